@@ -1,0 +1,90 @@
+// Builds everything that runs. What a file becomes follows from where it lies; see `targets`.
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { root } from './setup.mjs';
+
+const folder = path => (existsSync(join(root, path)) ? readdirSync(join(root, path), { withFileTypes: true }) : []);
+const stem = name => name.replace(/\.tsx?$/, '');
+const scripts = path =>
+  folder(path).filter(entry => /\.tsx?$/.test(entry.name) && !/\.test\.tsx?$/.test(entry.name) && !entry.name.endsWith('.d.ts'));
+const folders = path => folder(path).filter(entry => entry.isDirectory());
+
+const native = [
+  'electron',
+  'playwright',
+  'playwright-core',
+  '@nut-tree-fork/nut-js',
+  '@lydell/node-pty',
+  '@napi-rs/canvas',
+  'esbuild',
+  'vite',
+];
+const node = { platform: 'node', format: 'cjs', target: 'node20', external: native };
+const page = { platform: 'browser', format: 'iife', target: 'chrome120' };
+
+/** Entry points by folder: [source, output without ending, settings]. */
+export function targets() {
+  const list = [];
+  if (existsSync(join(root, 'main.ts'))) list.push(['main.ts', 'main', node]);
+  // preload scripts of windows and browsed pages
+  for (const entry of scripts('pages/bridges'))
+    list.push([`pages/bridges/${entry.name}`, `bridges/${stem(entry.name)}`, { ...page, format: 'cjs', external: ['electron'] }]);
+  // texts that the main process puts into pages: pageScript(name)
+  for (const entry of scripts('pages/scripts')) list.push([`pages/scripts/${entry.name}`, `scripts/${stem(entry.name)}`, page]);
+  if (existsSync(join(root, 'tendril/page.ts'))) list.push(['tendril/page.ts', 'scripts/tendril', page]);
+  // windows with pages of their own: index.html beside main.ts(x)
+  for (const entry of folders('pages/windows')) {
+    const main = ['main.tsx', 'main.ts'].find(name => existsSync(join(root, 'pages/windows', entry.name, name)));
+    if (main) list.push([`pages/windows/${entry.name}/${main}`, `windows/${entry.name}/main`, { ...page, loader: { '.css': 'css' } }]);
+  }
+  // MCP servers and other programs that run as processes of their own
+  for (const room of folders('src'))
+    for (const entry of scripts(`src/${room.name}/servers`))
+      list.push([`src/${room.name}/servers/${entry.name}`, `servers/${stem(entry.name)}`, node]);
+  for (const entry of folders('standins'))
+    if (existsSync(join(root, 'standins', entry.name, 'main.ts')))
+      list.push([`standins/${entry.name}/main.ts`, `standins/${entry.name}`, { ...node, packages: 'external' }]);
+  return list;
+}
+
+/** Bundles the scripts; with `ui`, the product UI too. */
+export async function build({ ui = true, minify = false } = {}) {
+  const { build: bundle } = await import('esbuild');
+  const out = join(root, 'build');
+  mkdirSync(out, { recursive: true });
+  await Promise.all(
+    targets().map(([source, output, settings]) =>
+      bundle({
+        absWorkingDir: root,
+        entryPoints: { [output]: source },
+        outdir: out,
+        bundle: true,
+        charset: 'utf8',
+        jsx: 'automatic',
+        sourcemap: settings.platform === 'node' ? 'linked' : false,
+        minify,
+        logLevel: 'warning',
+        loader: { '.svg': 'dataurl', '.png': 'dataurl', '.md': 'text', '.html': 'text', '.css': 'text' },
+        define: { 'process.env.NODE_ENV': '"production"' },
+        ...settings,
+      }),
+    ),
+  );
+  for (const entry of folders('pages/windows')) {
+    const from = join(root, 'pages/windows', entry.name);
+    const to = join(out, 'windows', entry.name);
+    mkdirSync(to, { recursive: true });
+    for (const file of readdirSync(from))
+      if (/\.(html|css|svg|png)$/.test(file)) if (!(file === 'main.css')) cpSync(join(from, file), join(to, file));
+  }
+  if (ui && existsSync(join(root, 'ui/vite.config.ts'))) {
+    const { build: buildUi } = await import('vite');
+    await buildUi({ root: join(root, 'ui'), configFile: join(root, 'ui/vite.config.ts'), logLevel: 'warn' });
+  }
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  if (process.argv.includes('--clean')) rmSync(join(root, 'build'), { recursive: true, force: true });
+  await build();
+}

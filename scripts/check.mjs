@@ -1,0 +1,44 @@
+// Types of every folder and the linter, side by side.
+import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { root } from './setup.mjs';
+
+const folders = ['common', 'src', 'pages', 'tendril', 'ui', 'standins', 'tests'];
+
+function run(name, args) {
+  return new Promise(done => {
+    const child = spawn(process.execPath, args, { cwd: root });
+    let output = '';
+    child.stdout.on('data', data => (output += data));
+    child.stderr.on('data', data => (output += data));
+    child.on('close', code => {
+      if (code) console.error(`--- ${name}\n${output.trim()}`);
+      done(code === 0);
+    });
+  });
+}
+
+/** True when everything is clean. */
+export async function check(only = folders) {
+  const results = await Promise.all([
+    run('lint', [
+      'node_modules/@biomejs/biome/bin/biome',
+      'check',
+      '--diagnostic-level=error',
+      '--max-diagnostics=40',
+      ...(only === folders ? [] : only),
+    ]),
+    ...only
+      .filter(folder => existsSync(join(root, folder, 'tsconfig.json')))
+      .map(folder => run(`types of ${folder}`, ['node_modules/typescript/bin/tsc', '-p', folder])),
+  ]);
+  return results.every(Boolean);
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const only = process.argv.slice(2);
+  if (!(await check(only.length ? only : undefined))) process.exit(1);
+  console.log('Types and lint are clean.');
+}

@@ -1,0 +1,62 @@
+// Makes a fresh checkout ready: packages, and on Debian the system programs that the stand-ins and tests use.
+import { execFileSync, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, lstatSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+const systemPackages = {
+  chromium: () => found('chromium') || found('chromium-browser') || found('google-chrome'),
+  'fonts-noto-cjk': () => existsSync('/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc'),
+  xvfb: () => found('Xvfb'),
+  libxtst6: () => ['x86_64', 'aarch64'].some(machine => existsSync(`/usr/lib/${machine}-linux-gnu/libXtst.so.6`)),
+  git: () => found('git'),
+  python3: () => found('python3'),
+};
+
+function found(program) {
+  return spawnSync('sh', ['-c', `command -v ${program}`], { stdio: 'ignore' }).status === 0;
+}
+
+function installPackages() {
+  const modules = join(root, 'node_modules');
+  if (existsSync(modules) && lstatSync(modules).isSymbolicLink()) return;
+  const stamp = join(modules, '.installed-lock');
+  const lock = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  console.log('Installing packages …');
+  execFileSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  });
+  writeFileSync(stamp, lock);
+}
+
+function installSystemPackages() {
+  if (process.platform !== 'linux' || !found('apt-get')) return;
+  const missing = Object.keys(systemPackages).filter(name => !systemPackages[name]());
+  if (missing.length === 0) return;
+  const command = `apt-get update && apt-get install -y --no-install-recommends ${missing.join(' ')}`;
+  if (process.getuid?.() !== 0) {
+    console.error(`These system packages are missing: ${missing.join(', ')}.\nInstall them once with:\n  sudo sh -c '${command}'`);
+    process.exit(1);
+  }
+  console.log(`Installing ${missing.join(', ')} …`);
+  const result = spawnSync('sh', ['-c', command], { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }, encoding: 'utf8' });
+  if (result.status !== 0) {
+    console.error(result.stdout.slice(-2000) + result.stderr.slice(-2000));
+    process.exit(1);
+  }
+}
+
+export function setUp() {
+  installPackages();
+  installSystemPackages();
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) setUp();

@@ -1,0 +1,31 @@
+// `npm test`: set-up, types, lint, build, every test. With arguments only the tests below those folders;
+// with --watch they run again on every change.
+import { spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { root, setUp } from './setup.mjs';
+
+const args = process.argv.slice(2);
+const watch = args.includes('--watch');
+const only = args.filter(argument => argument !== '--watch');
+
+setUp();
+const { build } = await import('./build.mjs');
+const { check } = await import('./check.mjs');
+
+const started = Date.now();
+if (only.length === 0 && !(await check())) process.exit(1);
+await build({ ui: only.length === 0 || only.some(path => path.startsWith('tests')) });
+
+const home = join(root, '.cache/home');
+mkdirSync(home, { recursive: true });
+const child = spawn(process.execPath, ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', ...only], {
+  cwd: root,
+  stdio: 'inherit',
+  env: { ...process.env, HOME: home, USERPROFILE: home, TZ: 'Asia/Shanghai' },
+});
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
+child.on('close', code => {
+  console.log(`Finished in ${Math.round((Date.now() - started) / 1000)} s`);
+  process.exitCode = code ?? 1;
+});

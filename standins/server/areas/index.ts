@@ -1,0 +1,5 @@
+import type { Area } from '../kit';
+import { health } from './health';
+
+/** Every area of the development server, one file each. */
+export const areas: Area[] = [health];

@@ -1,0 +1,31 @@
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright';
+import { test as base } from 'vitest';
+import { findChromium } from '../../standins/chromium';
+
+let browser: Promise<Browser> | undefined;
+
+/** One Chromium for a test file, started when the first page is asked for. */
+export function testBrowser(): Promise<Browser> {
+  browser ??= chromium.launch({ executablePath: findChromium(), args: ['--disable-site-isolation-trials', '--lang=zh-CN'] });
+  return browser;
+}
+
+export async function newPage(options: BrowserContextOptions = {}): Promise<Page> {
+  const context = await (await testBrowser()).newContext({
+    viewport: { width: 1280, height: 800 },
+    locale: 'zh-CN',
+    timezoneId: 'Asia/Shanghai',
+    ...options,
+  });
+  return context.newPage();
+}
+
+/** `test` with a fresh page of a real Chromium: `test('…', async ({ page }) => { await page.setContent('<p>') })`. */
+export const test = base.extend<{ page: Page }>({
+  // biome-ignore lint/correctness/noEmptyPattern: fixtures are told apart by their destructured arguments
+  page: async ({}, use) => {
+    const page = await newPage();
+    await use(page);
+    await page.context().close();
+  },
+});

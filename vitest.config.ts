@@ -1,0 +1,58 @@
+import { join } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { playwright } from '@vitest/browser-playwright';
+import { defineConfig } from 'vitest/config';
+import { findChromium } from './standins/chromium';
+
+const root = import.meta.dirname;
+// The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
+const electron = { electron: join(root, 'standins/desktop/index.ts') };
+
+export default defineConfig({
+  cacheDir: '.cache/vite',
+  test: {
+    reporters: ['default', join(root, 'tests/support/countReporter.ts')],
+    testTimeout: 20_000,
+    hookTimeout: 30_000,
+    projects: [
+      {
+        resolve: { alias: electron },
+        test: {
+          name: 'node',
+          include: ['{common,src,pages,tendril,standins,scripts}/**/*.test.ts'],
+          testTimeout: 20_000,
+          hookTimeout: 30_000,
+        },
+      },
+      {
+        plugins: [react()],
+        cacheDir: '.cache/vite-ui',
+        server: { fs: { strict: false } },
+        test: {
+          name: 'ui',
+          include: ['ui/**/*.test.{ts,tsx}'],
+          testTimeout: 20_000,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({
+              launchOptions: { executablePath: findChromium(), args: ['--lang=zh-CN'] },
+              contextOptions: { locale: 'zh-CN', timezoneId: 'Asia/Shanghai' },
+            }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+      {
+        resolve: { alias: electron },
+        test: {
+          name: 'app',
+          include: ['tests/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+});
