@@ -1,0 +1,28 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { type ReactNode, useMemo } from 'react';
+import { DesktopThemeProvider, GlobalToastHost } from '../layout';
+import { KitOverlays } from '../overlay/KitOverlays';
+import { type EnterpriseSession, isPersonalSession } from './session';
+import { WorkspaceWordingProvider } from './WorkspaceWording';
+
+/** Everything the kit's pieces need above them: once for each window, and around tests and samples. */
+export function KitProviders({ session, children }: { session?: EnterpriseSession; children: ReactNode }) {
+  const account = session && `${session.user.id} ${session.enterpriseId ?? ''}`;
+  // Another account or team starts with no server data at all.
+  const client = useMemo(newQueryClient, [account]);
+  return (
+    <DesktopThemeProvider>
+      <GlobalToastHost />
+      <QueryClientProvider client={client}>
+        <WorkspaceWordingProvider personal={session !== undefined && isPersonalSession(session)}>
+          <KitOverlays>{children}</KitOverlays>
+        </WorkspaceWordingProvider>
+      </QueryClientProvider>
+    </DesktopThemeProvider>
+  );
+}
+
+function newQueryClient(): QueryClient {
+  const queries = { retry: false, refetchOnWindowFocus: false, refetchOnReconnect: false, networkMode: 'always' } as const;
+  return new QueryClient({ defaultOptions: { queries, mutations: { retry: false, networkMode: 'always' } } });
+}

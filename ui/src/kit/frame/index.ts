@@ -1,0 +1,3 @@
+export * from './KitProviders';
+export * from './session';
+export * from './WorkspaceWording';

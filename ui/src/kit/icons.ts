@@ -1,0 +1,19 @@
+// Icons by the name of what they show, each from its own file: the whole set would slow every build and test.
+export { default as AddIcon } from '@mui/icons-material/Add';
+export { default as ChevronLeftIcon } from '@mui/icons-material/ChevronLeft';
+export { default as ChevronRightIcon } from '@mui/icons-material/ChevronRight';
+export { default as ClearIcon } from '@mui/icons-material/Clear';
+export { default as CloseIcon } from '@mui/icons-material/Close';
+export { default as DeleteIcon } from '@mui/icons-material/DeleteOutlined';
+export { default as DownloadIcon } from '@mui/icons-material/DownloadOutlined';
+export { default as EditIcon } from '@mui/icons-material/EditOutlined';
+export { default as ErrorIcon } from '@mui/icons-material/ErrorOutlineOutlined';
+export { default as ExpandMoreIcon } from '@mui/icons-material/ExpandMore';
+export { default as InboxIcon } from '@mui/icons-material/InboxOutlined';
+export { default as InfoIcon } from '@mui/icons-material/InfoOutlined';
+export { default as MoreIcon } from '@mui/icons-material/MoreHoriz';
+export { default as OpenInNewIcon } from '@mui/icons-material/OpenInNew';
+export { default as RefreshIcon } from '@mui/icons-material/Refresh';
+export { default as SearchIcon } from '@mui/icons-material/Search';
+export { default as SettingsIcon } from '@mui/icons-material/SettingsOutlined';
+export { default as UploadIcon } from '@mui/icons-material/UploadOutlined';
