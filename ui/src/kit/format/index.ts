@@ -1,1 +1,2 @@
-export {};
+export * from './codeTable';
+export * from './ToneChip';
