@@ -1,1 +1,6 @@
-export {};
+export { FileDrop } from './FileDrop';
+export { FileTiles, type ShownFile } from './FileTiles';
+export { ImagePreviewProvider, type ImagePreviewRequest, useImagePreview } from './ImagePreviewProvider';
+export { ImageUploadField } from './ImageUploadField';
+export { type PreviewImage, PreviewResourceSession } from './previewSession';
+export { type FileIntake, type FileIntakeOptions, type IntakeFile, useFileIntake } from './useFileIntake';

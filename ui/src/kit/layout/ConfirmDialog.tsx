@@ -24,6 +24,7 @@ export interface ConfirmDialogProps {
   danger?: boolean;
   severity?: 'default' | 'danger';
   loading?: boolean;
+  confirmDisabled?: boolean;
   onConfirm?(): void;
   onCancel?(): void;
   onClose?(): void;
@@ -31,7 +32,17 @@ export interface ConfirmDialogProps {
 
 /** A question with two answers; while `loading` neither a button nor the backdrop closes it. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { open, title = '确认操作', description, message = description, actions, icon, loading = false, hideCancel = false } = props;
+  const {
+    open,
+    title = '确认操作',
+    description,
+    message = description,
+    actions,
+    icon,
+    loading = false,
+    confirmDisabled = false,
+    hideCancel = false,
+  } = props;
   const { confirmText = '确定', loadingText, cancelText = '取消', onConfirm, onCancel, onClose } = props;
   const id = useId();
   const notice = props.appearance === 'notice';
@@ -92,7 +103,13 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
                 {cancelText}
               </Button>
             )}
-            <Button variant="contained" color={danger ? 'error' : 'primary'} onClick={onConfirm} disabled={loading} autoFocus>
+            <Button
+              variant="contained"
+              color={danger ? 'error' : 'primary'}
+              onClick={onConfirm}
+              disabled={loading || confirmDisabled}
+              autoFocus
+            >
               {loading && !loadingText && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
               {loading && loadingText ? loadingText : confirmText}
             </Button>

@@ -2,6 +2,10 @@
 export interface KitBridge {
   log?(...texts: string[]): unknown;
   cacheResolveMany?(urls: string[]): Promise<Record<string, string>>;
+  resolveServerUrl?(url: string): Promise<string> | string;
+  writeClipboardText?(text: string): Promise<{ written?: boolean } | undefined>;
+  pickFiles?(options: { title?: string; multiple?: boolean }): Promise<string[]>;
+  pickFolders?(): Promise<string[]>;
 }
 
 /** The bridge that the main process gives the page; absent in a plain browser. */

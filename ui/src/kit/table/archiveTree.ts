@@ -76,7 +76,10 @@ export function buildArchiveTree<Item extends ArchiveRecord>(records: readonly I
 }
 
 /** The records that pass, with everything above them, in their order. */
-export function filterArchiveTreeWithAncestors<Item extends ArchiveRecord>(records: readonly Item[], test: (record: Item) => boolean): Item[] {
+export function filterArchiveTreeWithAncestors<Item extends ArchiveRecord>(
+  records: readonly Item[],
+  test: (record: Item) => boolean,
+): Item[] {
   const byCode = new Map(records.map(record => [codeOf(record), record]));
   const kept = new Set<string>();
   for (const record of records) {
