@@ -83,7 +83,7 @@ export function LoadingArea() {
 }
 
 /** Says above the rows that they are not the ones asked for. */
-export function FailureNotice({ ledger }: { ledger: Pick<Ledger<never>, 'error' | 'rows' | 'failure' | 'loading' | 'reload'> }) {
+export function FailureNotice<Row>({ ledger }: { ledger: Ledger<Row> }) {
   if (ledger.error === undefined || ledger.rows.length === 0) return null;
   return (
     <NoticeAlert
