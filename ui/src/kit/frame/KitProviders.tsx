@@ -1,9 +1,10 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { type ReactNode, useMemo, useState } from 'react';
+import type { EnterpriseSession } from '../../api';
 import { createLocks, LocksContext } from '../data/useLock';
 import { DesktopThemeProvider, GlobalToastHost } from '../layout';
 import { KitOverlays } from '../overlay/KitOverlays';
-import { type EnterpriseSession, isPersonalSession } from './session';
+import { isPersonalSession } from './session';
 import { WorkspaceWordingProvider } from './WorkspaceWording';
 
 /** Everything the kit's pieces need above them: once for each window, and around tests and samples. */

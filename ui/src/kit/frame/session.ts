@@ -1,14 +1,8 @@
-/** What the kit reads of the signed-in session. */
-export interface EnterpriseSession {
-  user: { id: string };
-  enterpriseId?: string | null;
-  member?: { role?: string | null } | null;
-  scenarioKey?: string | null;
-  scenario?: { subjectType?: string | null } | null;
-}
+import type { EnterpriseSession } from '../../api';
 
 /** Owners and administrators. */
-export const isTeamAdmin = (session: EnterpriseSession): boolean => session.member?.role === 'owner' || session.member?.role === 'admin';
+export const isTeamAdmin = (session: Pick<EnterpriseSession, 'member'>): boolean =>
+  session.member?.role === 'owner' || session.member?.role === 'admin';
 
-export const isPersonalSession = (session: EnterpriseSession): boolean =>
+export const isPersonalSession = (session: Pick<EnterpriseSession, 'scenario' | 'scenarioKey'>): boolean =>
   session.scenario?.subjectType === 'personal' || session.scenarioKey === 'personal';

@@ -6,6 +6,7 @@ export interface KitBridge {
   writeClipboardText?(text: string): Promise<{ written?: boolean } | undefined>;
   pickFiles?(options: { title?: string; multiple?: boolean }): Promise<string[]>;
   pickFolders?(): Promise<string[]>;
+  browser?: { setOverlayFrozen?(frozen: boolean, reason: string): Promise<unknown> };
 }
 
 /** The bridge that the main process gives the page; absent in a plain browser. */

@@ -2,10 +2,11 @@ import Box, { type BoxProps } from '@mui/material/Box';
 import Paper, { type PaperProps } from '@mui/material/Paper';
 import type { SxProps, Theme } from '@mui/material/styles';
 import Tabs, { type TabsProps } from '@mui/material/Tabs';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { merged } from './containers';
 import { PageHeader, type PageHeaderProps } from './PageHeader';
 import { brandColor, fontSizes, panelRadius, radii, uiColors, workspaceTokens } from './tokens';
+import { useScrolling } from './useScrolling';
 
 type Style = SxProps<Theme>;
 /** `style` holds overrides that come after the piece's own; other attributes reach the outer element. */
@@ -87,9 +88,13 @@ export function PersonnelContent({
   style,
   ...rest
 }: Block & { noPadding?: boolean; scroll?: boolean }) {
+  const box = useRef<HTMLDivElement>(null);
+  const { needsFocus } = useScrolling(box);
   return (
     <Box
+      ref={box}
       data-personnel-content=""
+      tabIndex={needsFocus ? 0 : undefined}
       {...rest}
       sx={merged(
         {

@@ -4,6 +4,7 @@ import useMediaQuery from '@mui/material/useMediaQuery';
 import { type MouseEvent, type ReactNode, useMemo, useRef, useState } from 'react';
 import { ownId } from '../data';
 import { activateOnEnterOrSpace, FilterBar, RowActions } from '../layout';
+import { useScrolling } from '../layout/useScrolling';
 import { type Command, CommandButton } from '../overlay/commands';
 import { type Column, type PlacedColumn, placeColumns } from './columns';
 import { type BodyProps, Empty, type EmptyTexts, FailureNotice, LedgerPager, LoadingArea, LoadingVeil, NoRows } from './LedgerBody';
@@ -11,7 +12,7 @@ import { OverflowMenuButton } from './OverflowMenuButton';
 import { TableCells, TreeToggle } from './TableCells';
 import { tableLook } from './tableLook';
 import { flatLines, type Line, treeLines } from './treeRows';
-import { useScrollable } from './useScrollable';
+import { useActionWidth } from './useActionWidth';
 import { useVirtualLines } from './useVirtualLines';
 
 interface PlainRows<Row> {
@@ -65,10 +66,11 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const box = useRef<HTMLDivElement>(null);
   const virtual = (props.virtual ?? lines.length > longTable) && !asCards;
   const inSight = useVirtualLines(lines, virtual, box);
-  const scrollable = useScrollable(box);
+  const { sideways, needsFocus } = useScrolling(box);
 
-  const placed = placeColumns(commands ? [...columns, commandColumn(commands, commandsAs, columns)] : columns);
+  const placed = placeColumns(commands ? [...columns, commandColumn(commands, commandsAs, columns)] : columns, treeData);
   const fixedLayout = equalWidth || virtual;
+  const actionWidth = useActionWidth(box, fixedLayout);
   const spare = !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
   const isEmpty = lines.length === 0 || replaced;
   const span = placed.length + (spare ? 1 : 0);
@@ -88,7 +90,6 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
         data-row={key}
         data-dimmed={dimmed?.(row) ? '' : undefined}
         aria-rowindex={virtual ? position + 2 : undefined}
-        {...(treeData && { 'aria-level': line.level + 1 })}
         {...(onRowClick && {
           'data-clickable': '',
           tabIndex: 0,
@@ -128,21 +129,23 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
           <Box
             ref={box}
             data-table-box=""
-            {...(scrollable && { tabIndex: 0, role: 'group', 'aria-label': '表格' })}
+            data-sideways={sideways ? '' : undefined}
+            {...(needsFocus && { tabIndex: 0, role: 'group', 'aria-label': '表格' })}
             sx={[
               tableLook,
               { maxHeight: scroll?.y ?? (virtual ? 'max(320px, calc(100vh - 220px))' : undefined), minHeight: isEmpty ? 220 : 0 },
             ]}
           >
             <table
+              data-nested={treeData ? '' : undefined}
               aria-busy={loading}
               aria-rowcount={virtual ? lines.length + 1 : undefined}
               style={{
                 tableLayout: fixedLayout ? 'fixed' : undefined,
-                minWidth: isEmpty ? undefined : (scroll?.x ?? (fixedLayout ? leastWidth(placed) : undefined)),
+                minWidth: isEmpty ? undefined : (scroll?.x ?? (fixedLayout ? leastWidth(placed, actionWidth) : undefined)),
               }}
             >
-              {!(hideHeaderWhenEmpty && isEmpty && !loading) && <TableHead columns={placed} spare={spare} fixedLayout={fixedLayout} />}
+              {!(hideHeaderWhenEmpty && isEmpty && !loading) && <TableHead columns={placed} spare={spare} actionWidth={actionWidth} />}
               {!isEmpty &&
                 (virtual ? (
                   <>
@@ -178,7 +181,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   );
 }
 
-function TableHead<Row>({ columns, spare, fixedLayout }: { columns: PlacedColumn<Row>[]; spare: boolean; fixedLayout: boolean }) {
+function TableHead<Row>({ columns, spare, actionWidth }: { columns: PlacedColumn<Row>[]; spare: boolean; actionWidth: number }) {
   return (
     <thead>
       <tr>
@@ -190,7 +193,7 @@ function TableHead<Row>({ columns, spare, fixedLayout }: { columns: PlacedColumn
             data-fixed={column.fixed}
             style={{
               textAlign: column.align,
-              width: column.width ?? (column.isAction && !fixedLayout ? 1 : undefined),
+              width: column.width ?? (column.isAction ? actionWidth : undefined),
               minWidth: column.width,
               ...(column.fixed && { [column.fixed]: column.offset }),
             }}
@@ -241,7 +244,8 @@ function keyOfRow<Row>(row: Row, rowKey: (keyof Row & string) | ((row: Row) => s
   return rowKey ? String(row[rowKey] ?? '') : ownId(row);
 }
 
-const leastWidth = <Row,>(columns: PlacedColumn<Row>[]) => columns.reduce((sum, column) => sum + (column.width ?? 96), 0);
+const leastWidth = <Row,>(columns: PlacedColumn<Row>[], actionWidth: number) =>
+  columns.reduce((sum, column) => sum + (column.width ?? (column.isAction ? actionWidth : 140)), 0);
 
 /** A click on a control inside the row, or in a dialog that a cell has opened, is not one on the row. */
 function isOwnClick({ target, currentTarget }: MouseEvent<HTMLElement>): boolean {

@@ -29,6 +29,7 @@ export function TableCells<Row>({
         key={column.id}
         data-fixed={column.fixed}
         data-cut={cut ? '' : undefined}
+        data-action={column.isAction ? '' : undefined}
         title={cut && typeof content === 'string' ? content : undefined}
         style={{
           textAlign: column.align,
@@ -38,10 +39,12 @@ export function TableCells<Row>({
         }}
       >
         {lead && position === 0 ? (
-          <Box sx={{ display: 'flex', alignItems: 'center', textAlign: 'left', pl: `${level * 16}px` }}>
+          <div data-tree="" style={{ paddingLeft: level * 16 }}>
             {lead}
-            <Box sx={{ minWidth: 0 }}>{content}</Box>
-          </Box>
+            <div data-content={spare ? '' : undefined}>{content}</div>
+          </div>
+        ) : spare && !cut && !column.isAction ? (
+          <div data-content="">{content}</div>
         ) : (
           content
         )}
