@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach } from 'vitest';
+import { afterEach, vi } from 'vitest';
 import { KitProviders } from '../kit';
 
 export { page, userEvent } from 'vitest/browser';
@@ -45,4 +45,27 @@ export function later<Value = void>(): { promise: Promise<Value>; resolve(value:
     settle = { resolve, reject };
   });
   return { promise, ...settle! };
+}
+
+/** Runs a hook in the page; `current` is what it returned last. */
+export async function renderHook<Result>(
+  hook: () => Result,
+): Promise<{ readonly current: Result; unmount(): void; again(next: () => Result): void }> {
+  const latest: { result?: Result; use: () => Result } = { use: hook };
+  const Probe = () => {
+    latest.result = latest.use();
+    return <i data-hook="" />;
+  };
+  const { unmount, rerender, box } = render(<Probe />);
+  await vi.waitUntil(() => box.querySelector('[data-hook]'));
+  return {
+    get current() {
+      return latest.result as Result;
+    },
+    unmount,
+    again(next) {
+      latest.use = next;
+      rerender(<Probe />);
+    },
+  };
 }

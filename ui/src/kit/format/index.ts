@@ -7,6 +7,7 @@ export {
   type TimePrecision,
   toBeijingValue,
 } from './beijingTime';
+export * from './codeTable';
 export { copyText, copyViaTextarea } from './copyText';
 export { formatChineseDateTime, formatLocalDateTime, formatShanghaiDateTime } from './dateTexts';
 export { formatDecimal, formatExact, formatMoney, formatYuanFromCents, normalizeDecimal } from './decimals';
@@ -17,3 +18,4 @@ export { parseCalendarDate } from './parseCalendarDate';
 export { type RowError, RowErrorTable } from './RowErrorTable';
 export { saveContentAsFile } from './saveContentAsFile';
 export { exportSheet, readSheet, toSheetName } from './sheets';
+export * from './ToneChip';

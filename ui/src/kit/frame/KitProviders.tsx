@@ -1,5 +1,6 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { type ReactNode, useMemo } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
+import { createLocks, LocksContext } from '../data/useLock';
 import { DesktopThemeProvider, GlobalToastHost } from '../layout';
 import { KitOverlays } from '../overlay/KitOverlays';
 import { type EnterpriseSession, isPersonalSession } from './session';
@@ -10,13 +11,16 @@ export function KitProviders({ session, children }: { session?: EnterpriseSessio
   const account = session && `${session.user.id} ${session.enterpriseId ?? ''}`;
   // Another account or team starts with no server data at all.
   const client = useMemo(newQueryClient, [account]);
+  const [locks] = useState(createLocks);
   return (
     <DesktopThemeProvider>
       <GlobalToastHost />
       <QueryClientProvider client={client}>
-        <WorkspaceWordingProvider personal={session !== undefined && isPersonalSession(session)}>
-          <KitOverlays>{children}</KitOverlays>
-        </WorkspaceWordingProvider>
+        <LocksContext value={locks}>
+          <WorkspaceWordingProvider personal={session !== undefined && isPersonalSession(session)}>
+            <KitOverlays>{children}</KitOverlays>
+          </WorkspaceWordingProvider>
+        </LocksContext>
       </QueryClientProvider>
     </DesktopThemeProvider>
   );
