@@ -1,6 +1,6 @@
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';
-export type { Loaded } from './names';
+export { type Loaded, ownId } from './names';
 export * from './onceWithRetry';
 export * from './outcome';
 export * from './page';

@@ -23,6 +23,7 @@ export * from './PageHeader';
 export * from './Pagination';
 export * from './personnel';
 export * from './RegionalLoading';
+export * from './ResizableSplit';
 export * from './Spinner';
 export * from './StatusChip';
 export * from './theme';
