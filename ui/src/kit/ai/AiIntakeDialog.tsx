@@ -183,7 +183,7 @@ function Review<Draft extends object>({
                       px: 1.5,
                       py: 1,
                       textAlign: 'left',
-                      fontSize: 'inherit',
+                      font: 'inherit',
                       fontWeight: index === current ? 600 : 400,
                       overflow: 'hidden',
                       textOverflow: 'ellipsis',

@@ -158,7 +158,7 @@ function RowTile({ file, onOpen, onRemove }: TileProps) {
         disabled={!onOpen}
         onClick={onOpen}
         title={file.name}
-        sx={{ ...oneLine, display: 'block', flex: 1, textAlign: 'left', fontSize: 'inherit', py: 0.75 }}
+        sx={{ ...oneLine, display: 'block', flex: 1, textAlign: 'left', font: 'inherit', py: 0.75 }}
       >
         {file.name}
       </ButtonBase>
@@ -183,7 +183,7 @@ function ChipTile({ file, onOpen, onRemove }: TileProps) {
       onClick={onOpen}
       onDelete={onRemove}
       deleteIcon={<CloseIcon aria-label={`删除${file.name}`} />}
-      sx={{ maxWidth: 260 }}
+      sx={{ maxWidth: 260, '& .MuiChip-icon, & .MuiChip-deleteIcon': { fontSize: 16 } }}
     />
   );
 }

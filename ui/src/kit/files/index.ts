@@ -1,3 +1,4 @@
+export { uploadDocumentFile, uploadFileByCredential, uploadImageByCredential } from '../../api';
 export { FileDrop } from './FileDrop';
 export { FileTiles, type ShownFile } from './FileTiles';
 export { ImagePreviewProvider, type ImagePreviewRequest, useImagePreview } from './ImagePreviewProvider';

@@ -244,11 +244,12 @@ function Cell({
         width: round ? 34 : '100%',
         height: round ? 34 : 40,
         borderRadius: round ? '50%' : `${radii.control}px`,
+        fontFamily: 'inherit',
         fontSize: fontSizes.body,
         fontVariantNumeric: 'tabular-nums',
         color: faded ? 'text.disabled' : 'text.primary',
         '&:hover': { backgroundColor: uiColors.canvas },
-        '&.Mui-disabled': { color: 'text.disabled', opacity: 0.6, textDecoration: 'line-through' },
+        '&.Mui-disabled': { color: 'text.disabled', opacity: 0.7 },
         ...(selected && {
           color: '#fff',
           fontWeight: 600,

@@ -1,5 +1,5 @@
 import TextField from '@mui/material/TextField';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { fieldAttributes } from './fieldAttributes';
 import type { FieldProps } from './fields';
 
@@ -26,7 +26,11 @@ function within(value: number, { min = -Infinity, max = Infinity, decimals }: Li
  * A number. What is typed stays as it is typed; on leaving and on Enter it is converted and brought within the limits.
  * `keepText` lets other texts through, such as a placeholder in place of the number.
  */
-export function NumberField<Text extends string = never>({
+export function NumberField(props: FieldProps<number | null> & Limits): ReactNode;
+export function NumberField<Text extends string>(
+  props: FieldProps<number | Text | null> & Limits & { keepText(typed: string): Text | undefined },
+): ReactNode;
+export function NumberField({
   value,
   onChange,
   min,
@@ -41,11 +45,11 @@ export function NumberField<Text extends string = never>({
   helperText,
   placeholder,
   ...rest
-}: FieldProps<number | Text | null> & Limits & { keepText?(typed: string): Text | undefined }) {
+}: Omit<FieldProps<never>, 'value'> & Limits & { value: number | string | null; keepText?(typed: string): string | undefined }) {
   const [typed, setTyped] = useState<string>();
   const limits = { min, max, decimals };
-  const report = (next: number | Text | null) => {
-    if (next !== value) onChange(next);
+  const report = (next: number | string | null) => {
+    if (next !== value) onChange(next as never);
   };
 
   function type(text: string) {

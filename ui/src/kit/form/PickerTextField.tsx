@@ -48,7 +48,6 @@ export function PickerTextField({
   return (
     <TextField
       {...fieldAttributes(rest).outer}
-      ref={ref}
       name={name}
       label={label}
       value={text}
@@ -76,7 +75,7 @@ export function PickerTextField({
           title: text || undefined,
           sx: { textOverflow: 'ellipsis' },
         },
-        input: { endAdornment: icon, sx: { '& svg': { color: open ? 'primary.main' : 'text.secondary', flexShrink: 0 } } },
+        input: { ref, endAdornment: icon, sx: { '& svg': { color: open ? 'primary.main' : 'text.secondary', flexShrink: 0 } } },
       }}
       sx={[{ '& .MuiInputBase-root, & input': { cursor: disabled ? 'default' : 'pointer' } }, ...(Array.isArray(sx) ? sx : [sx])]}
     />

@@ -1,6 +1,5 @@
 import Autocomplete, { type AutocompleteProps } from '@mui/material/Autocomplete';
 import Box from '@mui/material/Box';
-import IconButton from '@mui/material/IconButton';
 import TextField from '@mui/material/TextField';
 import { type Key, type ReactNode, useRef, useState } from 'react';
 import { ChevronRightIcon, ExpandMoreIcon } from '../icons';
@@ -157,7 +156,7 @@ export function SearchSelect({
           component="li"
           key={key as Key}
           {...props}
-          sx={{ '&&': { justifyContent: 'flex-start', pl: 1 + (option.depth ?? 0) * 2, minWidth: 0 } }}
+          sx={isTree ? { '&&&&': { justifyContent: 'flex-start', pl: 1 + (option.depth ?? 0) * 2 } } : undefined}
         >
           {isTree && !option.creates && <BranchToggle option={option} collapsed={collapsed} onToggle={setCollapsed} />}
           <Box
@@ -211,6 +210,7 @@ function withoutCollapsed(options: Entry[], collapsed: ReadonlySet<string>): Ent
   });
 }
 
+/** For the pointer only: typing finds what lies in a closed branch as well. */
 function BranchToggle({
   option,
   collapsed,
@@ -220,21 +220,22 @@ function BranchToggle({
   collapsed: ReadonlySet<string>;
   onToggle(next: ReadonlySet<string>): void;
 }) {
-  if (!option.hasChildren) return <Box component="span" sx={{ width: 20, flexShrink: 0 }} />;
   const closed = collapsed.has(option.value);
+  const Icon = closed ? ChevronRightIcon : ExpandMoreIcon;
   return (
-    <IconButton
-      size="small"
-      tabIndex={-1}
-      aria-label={`${closed ? '展开' : '收起'}${option.label}`}
+    <Box
+      component="span"
+      aria-hidden
+      data-branch-toggle={option.hasChildren ? (closed ? 'closed' : 'open') : undefined}
       onMouseDown={event => event.preventDefault()}
       onClick={event => {
+        if (!option.hasChildren) return;
         event.stopPropagation();
         onToggle(closed ? new Set([...collapsed].filter(value => value !== option.value)) : new Set([...collapsed, option.value]));
       }}
-      sx={{ width: 20, height: 20, p: 0, flexShrink: 0 }}
+      sx={{ width: 20, height: 20, flexShrink: 0, display: 'grid', placeItems: 'center' }}
     >
-      {closed ? <ChevronRightIcon sx={{ fontSize: 16 }} /> : <ExpandMoreIcon sx={{ fontSize: 16 }} />}
-    </IconButton>
+      {option.hasChildren && <Icon sx={{ '&&': { display: 'block' }, fontSize: 16 }} />}
+    </Box>
   );
 }

@@ -133,6 +133,7 @@ export function WheelColumn({
               width: '100%',
               height: 32,
               borderRadius: `${radii.control}px`,
+              fontFamily: 'inherit',
               fontSize: fontSizes.body,
               fontVariantNumeric: 'tabular-nums',
               '&:hover': { backgroundColor: uiColors.canvas },

@@ -1,6 +1,6 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
-import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react';
+import { type FormEvent, type ReactNode, useCallback, useId, useRef, useState } from 'react';
 import type { Outcome } from '../data/outcome';
 import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore, Problems } from '../form/fields';
@@ -35,6 +35,12 @@ export type FormDialogProps<Form extends object> = OverlayProps & {
   ctrlEnter?: boolean;
 };
 
+/** Where typing starts, when the first thing in a form is a text field. */
+function focusFirstText(form: HTMLFormElement): void {
+  const first = form.querySelector<HTMLElement>('input, textarea, button, [tabindex]');
+  if (first?.matches('textarea, input:not([readonly], [role="combobox"], [type="file"], [type="checkbox"])')) first.focus();
+}
+
 /** A form in a dialog or drawer: it closes when the save succeeds and keeps everything typed when it fails. */
 export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const {
@@ -61,12 +67,11 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const sending = useRef(false);
   const element = useRef<HTMLFormElement>(null);
   const formId = useId();
-  const cannotSave = blocked || !(ready?.(form.values) ?? true);
-
-  useEffect(() => {
-    const first = element.current?.querySelector<HTMLElement>('input, textarea, button, [tabindex]');
-    if (first?.matches('textarea, input:not([readonly], [role="combobox"], [type="file"])')) first.focus();
+  const show = useCallback((form: HTMLFormElement | null) => {
+    element.current = form;
+    if (form) focusFirstText(form);
   }, []);
+  const cannotSave = blocked || !(ready?.(form.values) ?? true);
 
   function findProblem(): boolean {
     const [problem] = problemsIn(rules, form.values);
@@ -123,7 +128,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
       )}
     >
       <form
-        ref={element}
+        ref={show}
         id={formId}
         noValidate
         inert={busy}

@@ -50,6 +50,7 @@ export function CommandButton({ command, disabled }: { command: Command; disable
       disabled={disabled || busy || command.disabled}
       aria-pressed={command.checked}
       onClick={press}
+      sx={{ minWidth: 0, px: 1 }}
     >
       {command.label}
     </Button>

@@ -76,16 +76,15 @@ export function QuestionHost() {
   return questions.map(entry => <QuestionDialog key={entry.id} {...entry} />);
 }
 
+const selectAll = (field: HTMLInputElement | null) => field?.select();
+
 function QuestionDialog({ question, run, end }: OpenQuestion) {
   const [text, setText] = useState(question.start ?? '');
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
   const running = useRef(false);
-  const field = useRef<HTMLInputElement>(null);
   const asksText = question.label !== undefined;
   const blocked = asksText && question.required !== false && !text.trim();
-
-  useEffect(() => field.current?.select(), []);
 
   async function answer() {
     if (running.current || blocked) return;
@@ -116,7 +115,7 @@ function QuestionDialog({ question, run, end }: OpenQuestion) {
           {question.message}
           {asksText && (
             <TextField
-              inputRef={field}
+              inputRef={selectAll}
               fullWidth
               label={question.label}
               value={text}
@@ -131,7 +130,8 @@ function QuestionDialog({ question, run, end }: OpenQuestion) {
                 event.preventDefault();
                 void answer();
               }}
-              sx={{ mt: question.message ? 2 : 1 }}
+              slotProps={{ inputLabel: { shrink: true } }}
+              sx={{ mt: question.message ? 2.5 : 1 }}
             />
           )}
           {error && (
