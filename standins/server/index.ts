@@ -85,6 +85,7 @@ export async function startServer({ data, port = 5555, areas: chosen = areas, ui
       const call: Call = { ...describe(request, url), params: found.params, raw, signal: gone.signal, ...(await parseBody(request, raw)) };
       await write(response, await found.route.handler(call));
     } catch (error) {
+      if (gone.signal.aborted) return; // nobody is waiting any more
       const refusal = error instanceof Refusal ? error : new Refusal(500, error instanceof Error ? error.message : String(error));
       if (!(error instanceof Refusal)) console.error(`${request.method} ${url.pathname}`, error);
       if (response.headersSent) return void response.destroy();
