@@ -207,11 +207,13 @@ const longestPart = 200_000;
 function createErrorText() {
   let start = '';
   let end = '';
+  let tail = '';
   let hasOverflow = false;
   return {
     add(text: string) {
       // Looked for as the text arrives: the phrase may lie in the part that isn't kept.
-      hasOverflow ||= overflowPhrases.test((end || start).slice(-100) + text);
+      hasOverflow ||= overflowPhrases.test(tail + text);
+      tail = (tail + text).slice(-100);
       const room = longestPart - start.length;
       start += text.slice(0, room);
       end += text.slice(room);

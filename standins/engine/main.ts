@@ -28,6 +28,7 @@ async function run(): Promise<number> {
   const model = configuration.model?.[alias];
   if (!model) throw new Error(`unknown model "${alias}"`);
   const settings = { model: model.model, baseUrl: model.base_url, key: process.env[model.env_key] ?? '' };
+  delete process.env[model.env_key]; // the commands that the model runs have no use for it
 
   const tasks = createBackgroundTasks(emit);
   const permissions = createPermissions({ ...options, profile });

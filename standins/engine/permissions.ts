@@ -1,5 +1,4 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { engineHome, type SandboxProfile } from './configuration';
 
@@ -22,7 +21,7 @@ export function createPermissions({ deny, profile, cwd }: { deny: string[]; prof
     const file = realPath(resolve(cwd, path));
     if (deniedPaths(action).some(pattern => matchesPath(file, pattern))) throw new Error(`permission denied by rule: ${file}`);
     if (!profile) return file;
-    const writable = [...profile.read_write, tmpdir()];
+    const writable = profile.read_write;
     const readable = [...writable, ...profile.read_only, ...systemFolders, join(engineHome(), 'skills')];
     if (!(action === 'Edit' ? writable : readable).some(folder => isInside(file, realPath(folder))))
       throw new Error(`permission denied by sandbox: ${file}`);

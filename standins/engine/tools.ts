@@ -36,9 +36,8 @@ export function ownTools({
 }): Tool[] {
   function startCommand(command: string) {
     permissions.checkCommand(command);
-    const { QIWU_DESKTOP_TOKEN: _secret, ...env } = process.env;
     // In the engine's own process group: a signal to the group reaches what the command started, too.
-    const child = spawn(command, { shell: true, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
+    const child = spawn(command, { shell: true, cwd, stdio: ['ignore', 'pipe', 'pipe'] });
     return { child, output: collectOutput(child) };
   }
 
