@@ -161,6 +161,17 @@ test.each([
     { status: 'failed', failureCode: 'code_task_stalled', text: expect.stringContaining('连续约 1 秒无任何输出') },
     undefined,
   ],
+  [
+    'it falls silent at work, and its child ignores the soft signal',
+    'stubborn-child',
+    { silenceMs: 300 },
+    {
+      status: 'failed',
+      failureCode: 'code_task_stalled',
+      text: expect.stringContaining('超时前最后活动：模型文本输出。\n常见原因：等待某个系统权限'),
+    },
+    undefined,
+  ],
   ['it lingers after its answer', 'linger', { finishGraceMs: 100 }, { status: 'completed', text: '完成' }, {}],
   [
     'only the session file tells of the turn limit',
@@ -180,7 +191,8 @@ test.each([
 ])('an engine that misbehaves still gives a result: %s', async (_behaviour, scene, times, result, entry) => {
   const { run, events } = start({ times: { stuckKillMs: 100, guardKillMs: 100, ...times } });
   expect(await run(scene, { structuredResult: true, maxTurns: 2 })).toEqual(result);
-  if (scene === 'child-stays') await pidsOf(events);
+  const pids = scene.includes('child') ? await pidsOf(events) : [];
+  if (scene !== 'child-stays') await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]));
   expect(state.zaruSessions?.talk).toEqual(entry && expect.objectContaining({ id: expect.any(String) }));
 });
 

@@ -53,6 +53,7 @@ export function createEngine(deps: EngineDeps) {
   /** One task from start to answer. Rejects with the sentence to show when it is stopped or can't be carried out. */
   function runZaruTask(task: string, options: ZaruTaskOptions & { structuredResult: true }): Promise<ZaruTaskResult>;
   function runZaruTask(task: string, options: ZaruTaskOptions & { structuredResult?: false }): Promise<string>;
+  function runZaruTask(task: string, options: ZaruTaskOptions): Promise<string | ZaruTaskResult>;
   async function runZaruTask(task: string, options: ZaruTaskOptions): Promise<string | ZaruTaskResult> {
     const environment = gitEnvironment(bundledNodeEnvironment({ ...process.env, ...options.environment }));
     if (!options.deviceToken) throw new Error('设备未绑定');

@@ -122,7 +122,7 @@ test('the model works with its own tools and those of tool servers, within what 
     '内容',
     '你好',
     '\nb.txt\n\n[exit 3]',
-    ...Array(5).fill(expect.stringMatching(/^permission denied/)),
+    ...Array(5).fill(expect.stringMatching(/^Error: permission denied/)),
   ]);
   expect(asked[0].tools.map(tool => tool.function.name)).not.toContain('list_dir');
   expect(events.map(event => event.type)).toContain('mcp_server_failed');
