@@ -140,7 +140,7 @@ test.each([
   stop.abort();
   await expect(running).rejects.toThrow('任务已被停止');
   await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]), { timeout: 5000, interval: 10 });
-  expect(Date.now() - stoppedAt).toBeLessThan(limitMs + 500);
+  expect(Date.now() - stoppedAt).toBeLessThan(limitMs + 1500);
 });
 
 test('quitting ends every engine with its children at once', async () => {

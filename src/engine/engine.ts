@@ -2,11 +2,12 @@ import { ENV, type Env } from '../env';
 import { createSkillsWriter, fetchCloudSkills } from './engineSkills';
 import { gitEnvironment } from './gitToolchain';
 import { bundledNodeEnvironment } from './nodeToolchain';
+import type { RunTimes } from './runTimes';
 import { createSandboxWriter } from './sandboxConfig';
 import { createSecuritySettings, type EngineStore } from './securitySettings';
 import { canResume, createSessionMap, repairZaruSessionRuntime, sessionTerms } from './sessions';
 import { createStartLock } from './startLock';
-import { createSupervisor, type RunTimes } from './supervisor';
+import { createSupervisor } from './supervisor';
 import { type Log, runKind, type ZaruRunOutcome, type ZaruTaskOptions, type ZaruTaskResult } from './types';
 import { type Bridges, createConfigWriter, type EngineSkillLibrary } from './zaruConfig';
 
