@@ -274,8 +274,13 @@ test('the next task leaves the engine files alone until the engine before it has
   const code = { usage: 'code', codeMode: 'standard', cwd: folder } as const;
   const first = engine.runZaruTask('zaru-scene:answer', options({ ...code, conversationId: '', onProgress: note }));
   const second = engine.runZaruTask('zaru-scene:answer', options({ conversationId: '' }));
+  const stop = new AbortController();
+  const stoppedWhileWaiting = engine.runZaruTask('zaru-scene:answer', options({ signal: stop.signal }));
+  stop.abort();
+  await expect(stoppedWhileWaiting).rejects.toThrow('任务已被停止');
   await Promise.all([first, second]);
   expect(events[0]).toBe('text after 1');
+  expect(state.zaruSessions).toBeUndefined();
 });
 
 test('a silent engine holds up the next task only for a moment', async () => {

@@ -3,7 +3,6 @@ import { randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
 import type { Env } from '../env';
 import { buildArgs, normalizeMaxTurns } from './commandLine';
-import { expandHome } from './homeFolder';
 import { terminateZaruProcessTree } from './processTree';
 import { createPromptFolder } from './promptFolder';
 import { type RunTimes, runTimes } from './runTimes';
@@ -26,7 +25,7 @@ export function createSupervisor(deps: { env: Env; security: Security; log: Log;
   const activeZaruProcesses = new Set<ChildProcess>();
 
   function startProcess(args: string[], cwd: string, environment: Variables) {
-    const program = env.ZARU.BIN ? expandHome(env.ZARU.BIN, homeDir) : resolveZaruBin();
+    const program = resolveZaruBin({ configured: env.ZARU.BIN });
     // A process group of its own, so that one signal reaches all that the engine starts.
     const detached = process.platform !== 'win32';
     const engine = spawn(program, args, { cwd, env: environment, stdio: 'pipe', detached, windowsHide: true });
@@ -65,10 +64,9 @@ export function createSupervisor(deps: { env: Env; security: Security; log: Log;
       const args = buildArgs(run, { env, security, homeDir });
       return startProcess(args, cwd, engineEnvironment(environment, options.deviceToken, kind.isCode));
     };
-    const zaruHomeDir = environment.ZARU_HOME || process.env.ZARU_HOME;
     return superviseRun({
       start,
-      session: { cwd, sessionId, resume: !!resumeId, homeDir, zaruHomeDir },
+      session: { cwd, sessionId, resume: !!resumeId, homeDir, zaruHomeDir: environment.ZARU_HOME },
       isCode: kind.isCode,
       maxTurns,
       times: { ...runTimes(env.ZARU, kind.isCode), ...deps.times },
