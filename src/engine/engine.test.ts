@@ -106,6 +106,12 @@ test('a conversation goes on in its session until the sandbox changes', async ()
   expect(state.zaruSessions).toEqual({});
 });
 
+test('sub-agents that only the session file tells of are reported, up to the last moment', async () => {
+  const { run, events } = start();
+  await run('subagent');
+  expect(events).toContainEqual(expect.objectContaining({ stream: 'subagent', action: 'spawned', description: '查资料' }));
+});
+
 test('neither the task nor a secret shows on the command line, in the log or in a file that others can read', async () => {
   const { run, events, options, engine } = start();
   const stop = new AbortController();

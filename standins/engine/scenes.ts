@@ -33,6 +33,10 @@ function answer({ emit, session }: Stage, text = '完成') {
 /** Ways in which an engine behaves badly, or just quickly, without asking a model. */
 const scenes: Record<string, (stage: Stage) => number | Promise<number>> = {
   answer,
+  subagent(stage) {
+    stage.session.update({ sessionUpdate: 'subagent_spawned', subagent_id: 'a1', description: '查资料' });
+    return answer(stage);
+  },
   silence: forever,
   'silent-resume': stage => (stage.isResumed ? forever() : answer(stage)),
   linger(stage) {
