@@ -176,6 +176,7 @@ export const bookkeepingTable = {
   })).returns<FinanceEnvelope<{ drafts?: BookkeepingEntryDraft[] }>>(),
   createEntry: operation('POST /api/enterprise/finance/bookkeeping/entries')
     .takes<BookkeepingEntryBody>()
+    .keyed()
     .returns<FinanceEnvelope<LedgerEntryRow>>(),
   importEntries: operation('POST /api/enterprise/finance/bookkeeping/entries/import', (rows: unknown[]) => ({ body: { rows } })).returns<
     FinanceEnvelope<unknown>
@@ -239,6 +240,6 @@ export const financeTable = {
   createAdvance: operation('POST /api/enterprise/finance/advance-payments').takes<Changes>(),
   deleteAdvance: operation('DELETE /api/enterprise/finance/advance-payments/:id').takes<undefined>(),
   listAdvanceSettlements: operation('GET /api/enterprise/finance/advance-payments/:id/settlements').takes<undefined>(),
-  createSettlement: operation('POST /api/enterprise/finance/settlements').takes<Changes>(),
+  createSettlement: operation('POST /api/enterprise/finance/settlements').takes<Changes>().keyed(),
   deleteSettlement: operation('DELETE /api/enterprise/finance/settlements/:id').takes<undefined>(),
 };
