@@ -1,11 +1,13 @@
 import type { Area } from '../kit';
 import { accounts } from './accounts';
+import { archive } from './archive';
 import { diagnostics } from './diagnostics';
 import { employees } from './employees';
 import { files } from './files';
 import { health } from './health';
+import { legal } from './legal';
 import { notices } from './notices';
 import { team } from './team';
 
 /** Every area of the development server, one file each. */
-export const areas: Area[] = [health, accounts, team, employees, files, notices, diagnostics];
+export const areas: Area[] = [health, accounts, team, employees, files, notices, diagnostics, archive, legal];
