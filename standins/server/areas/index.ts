@@ -1,6 +1,7 @@
 import type { Area } from '../kit';
 import { accounts } from './accounts';
 import { archive } from './archive';
+import { assets } from './assets';
 import { diagnostics } from './diagnostics';
 import { employees } from './employees';
 import { files } from './files';
@@ -10,4 +11,4 @@ import { notices } from './notices';
 import { team } from './team';
 
 /** Every area of the development server, one file each. */
-export const areas: Area[] = [health, accounts, team, employees, files, notices, diagnostics, archive, legal];
+export const areas: Area[] = [health, accounts, team, employees, files, notices, diagnostics, archive, legal, assets];
