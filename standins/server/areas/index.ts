@@ -5,10 +5,11 @@ import { assets } from './assets';
 import { diagnostics } from './diagnostics';
 import { employees } from './employees';
 import { files } from './files';
+import { finance } from './finance';
 import { health } from './health';
 import { legal } from './legal';
 import { notices } from './notices';
 import { team } from './team';
 
 /** Every area of the development server, one file each. */
-export const areas: Area[] = [health, accounts, team, employees, files, notices, diagnostics, archive, legal, assets];
+export const areas: Area[] = [health, accounts, team, employees, files, notices, diagnostics, archive, legal, assets, finance];
