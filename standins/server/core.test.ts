@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
@@ -39,6 +39,22 @@ describe('files', () => {
     expect((await fetch(credential.accessUrl)).headers.get('content-security-policy')).toBe('sandbox');
     await expect(enterprise.createImageUploadCredential({ fileName: 'a.pdf', category: 'images' })).rejects.toThrow('仅支持图片上传');
   });
+});
+
+test('the built product UI is served with its types, and nothing beside it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ui-'));
+  mkdirSync(join(folder, 'ui/assets'), { recursive: true });
+  writeFileSync(join(folder, 'secret.txt'), 'x');
+  writeFileSync(join(folder, 'ui/index.html'), '<h1>栖梧AI</h1>');
+  writeFileSync(join(folder, 'ui/assets/a.js'), '1');
+  const { origin } = await openServer({ ui: join(folder, 'ui') });
+  const ask = async (path: string) => {
+    const answer = await fetch(origin + path);
+    return [answer.status, answer.headers.get('content-type')];
+  };
+  expect(await ask('/')).toEqual([200, 'text/html; charset=utf-8']);
+  expect(await ask('/assets/a.js')).toEqual([200, 'text/javascript; charset=utf-8']);
+  expect(await ask('/..%2fsecret.txt')).toEqual([501, 'application/json; charset=utf-8']);
 });
 
 test('an operation without a route answers 501 with its name', async () => {
