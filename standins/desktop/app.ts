@@ -65,7 +65,7 @@ class App extends EventEmitter {
   whenReady = () => this.#whenReady;
 
   /** For the application itself; tests keep a folder of their own. */
-  useSystemFolders() {
+  keepInSystemFolders() {
     this.#appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
   }
   getPath(name: string): string {
