@@ -110,8 +110,8 @@ export function sendInputEvent(page: WebContents, event: MouseInputEvent | Mouse
   const type = mouseTypes[mouse.type] ?? 'mouseMoved';
   page.tell('Input.dispatchMouseEvent', {
     type,
-    x: mouse.x,
-    y: mouse.y,
+    x: mouse.x / page.getZoomFactor(),
+    y: mouse.y / page.getZoomFactor(),
     modifiers: toBits(modifiers),
     buttons: modifiers.reduce((sum, name) => sum | (buttonBits[name.toLowerCase()] ?? 0), 0),
     ...(type === 'mousePressed' || type === 'mouseReleased' ? { button: mouse.button ?? 'left', clickCount: mouse.clickCount ?? 1 } : {}),

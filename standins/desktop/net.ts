@@ -3,7 +3,7 @@ import { extname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Session } from './session';
 
-const types: Record<string, string> = {
+export const contentTypes: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -28,7 +28,7 @@ export async function fetchIn(session: Session, input: string | Request, init: R
   if (url.protocol === 'file:') {
     const path = fileURLToPath(url);
     return new Response(await readFile(path), {
-      headers: { 'content-type': types[extname(path).toLowerCase()] ?? 'application/octet-stream' },
+      headers: { 'content-type': contentTypes[extname(path).toLowerCase()] ?? 'application/octet-stream' },
     });
   }
   if (request.credentials !== 'omit' && !request.headers.has('cookie')) {

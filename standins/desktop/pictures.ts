@@ -9,7 +9,7 @@ import type { WebContents } from './webContents';
 const canvases = () => require('@napi-rs/canvas') as typeof import('@napi-rs/canvas');
 
 export interface Surface {
-  page?: WebContents;
+  page: WebContents;
   /** Relative to the window's content. */
   bounds: Rectangle;
   radius: number;
@@ -35,7 +35,7 @@ export function surfacesOf(window: BrowserWindow): Surface[] {
 
 async function paint(paper: SKRSContext2D, window: BrowserWindow, left: number, top: number) {
   const surfaces = surfacesOf(window);
-  const pictures = await Promise.all(surfaces.map(({ page }) => page?.capturePage().catch(() => undefined)));
+  const pictures = await Promise.all(surfaces.map(({ page }) => page.capturePage().catch(() => undefined)));
   for (const [at, { bounds, radius }] of surfaces.entries()) {
     const picture = pictures[at];
     if (!picture || picture.isEmpty()) continue;

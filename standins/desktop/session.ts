@@ -6,6 +6,7 @@ import { ChromiumProcess, type PageTarget } from './chromiumProcess';
 import { Cookies } from './cookies';
 import { followDownloads } from './downloads';
 import { fetchIn } from './net';
+import type { Protocol } from './protocol';
 import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
 import type { WebContents } from './webContents';
@@ -19,6 +20,20 @@ interface Home {
 
 /** The persistent partition whose DevTools port other programs find in the user-data folder. */
 const sharedPartition = 'persist:qiwu-browser';
+
+/** A page that asks gets it, as in Electron, where the application has no rule. */
+const grantedByDefault: Protocol.Browser.PermissionType[] = [
+  'audioCapture',
+  'videoCapture',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'displayCapture',
+  'durableStorage',
+  'geolocation',
+  'idleDetection',
+  'midi',
+  'notifications',
+];
 
 type PopupTaker = (target: PageTarget, close: (targetId: string) => void) => void;
 let takePopup: PopupTaker = (target, close) => close(target.id);
@@ -46,9 +61,6 @@ export class Session extends EventEmitter {
     return this.#home;
   }
 
-  get #downloads() {
-    return join(app.getPath('userData'), 'profiles', 'downloads');
-  }
   get storagePath(): string | null {
     return this.persistent ? join(app.getPath('userData'), 'profiles', this.partition.replace('persist:', '') || 'default') : null;
   }
@@ -103,15 +115,21 @@ export class Session extends EventEmitter {
     const { product } = await chromium.version;
     versions.chrome = product.split('/')[1];
     if (shared && switches.has('remote-debugging-port')) copyFileSync(portFile, join(app.getPath('userData'), 'DevToolsActivePort'));
-    followDownloads(this, { browser: chromium.browser, folder: this.#downloads });
-    return { chromium };
+    return this.#furnished({ chromium });
   }
 
   async #share(): Promise<Home> {
     const { chromium } = await defaultSession().home();
     const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', { disposeOnDetach: true });
-    followDownloads(this, { browser: chromium.browser, browserContextId, folder: this.#downloads });
-    return { chromium, contextId: browserContextId };
+    return this.#furnished({ chromium, contextId: browserContextId });
+  }
+
+  #furnished(home: Home): Home {
+    const { browser } = home.chromium;
+    const browserContextId = home.contextId;
+    browser.tell('Browser.grantPermissions', { permissions: grantedByDefault, browserContextId });
+    followDownloads(this, { browser, browserContextId, folder: join(app.getPath('userData'), 'profiles', 'downloads') });
+    return home;
   }
 }
 

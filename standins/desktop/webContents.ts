@@ -112,9 +112,7 @@ export class WebContents extends EventEmitter {
     session.tell('Runtime.addBinding', { name: preloadWorld.binding, executionContextName: preloadWorld.name });
     for (const script of preloadScripts(this.preferences)) session.tell('Page.addScriptToEvaluateOnNewDocument', script);
     if (popup) {
-      session.once('Page.domContentEventFired', () =>
-        this.frames.evaluate(this.mainFrame, 'watchDocument()', false, watcher.worldName).catch(() => {}),
-      );
+      session.once('Page.domContentEventFired', () => this.look('watchDocument()'));
       session.tell('Runtime.runIfWaitingForDebugger');
     }
     return session;
@@ -241,6 +239,11 @@ export class WebContents extends EventEmitter {
   insertText = async (text: string) => void (await this.command('Input.insertText', { text }));
   focus = () => focusPage(this);
   isFocused = () => focusedPage() === this;
+
+  /** Asks the stand-in's own script in the page; nothing where that has gone. */
+  look = <Answer>(question: string) =>
+    this.frames.evaluate(this.mainFrame, question, false, watcher.worldName).catch(() => undefined) as Promise<Answer | undefined>;
+  opened = () => this.#ready;
 
   /** A protocol session beside the layer's own. */
   async openSession(): Promise<DevtoolsSession> {
