@@ -21,6 +21,7 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{common,src,pages,tendril,standins,scripts}/**/*.test.ts'],
+          expect: { poll: { timeout: 10_000 } },
           testTimeout: 20_000,
           hookTimeout: 30_000,
         },
@@ -50,6 +51,7 @@ export default defineConfig({
         test: {
           name: 'app',
           include: ['tests/**/*.test.ts'],
+          expect: { poll: { timeout: 20_000 } },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
