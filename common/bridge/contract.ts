@@ -23,20 +23,22 @@ export interface SendMethod<Args extends Values, Sent extends Values> {
 }
 
 /** Messages that the main process pushes. */
-export interface ListenMethod<Payload, Heard extends Values = [Payload]> {
+export interface ListenMethod<Payload, Heard extends Values = [Payload], Remover = () => void> {
   readonly kind: 'listen';
   readonly channel: string;
   /** Turns the payload into the callback's arguments. */
   unpack(payload: Payload): Heard;
   /** The callback stays for the page's lifetime, and no remover is returned. */
   readonly forGood?: boolean;
+  /** Only a type: what the page gets back. */
+  readonly remover?: Remover;
 }
 
 /** The application's own windows that carry the bridge. */
 export type WindowKind = 'main' | 'tray' | 'editor' | 'canvas' | 'panel';
 
 // biome-ignore lint/suspicious/noExplicitAny: a method of any argument list
-type AnyMethod = InvokeMethod<any, any, any> | SendMethod<any, any> | ListenMethod<any, any>;
+export type AnyMethod = InvokeMethod<any, any, any> | SendMethod<any, any> | ListenMethod<any, any, any>;
 export interface BridgeTable {
   readonly [name: string]: AnyMethod | BridgeTable;
 }
@@ -47,6 +49,18 @@ interface InvokeDraft<Args extends Values, Sent extends Values> {
 }
 
 const nothing = () => [] as const;
+
+/** The packing of methods that send their one argument as it is. */
+export const pass =
+  <Value>() =>
+  (value: Value) =>
+    value;
+
+/** As `pass`, for an argument that a page may leave out. */
+export const passOptional =
+  <Value>() =>
+  (value?: Value) =>
+    value;
 
 /** `invoke(channel)` sends nothing; `invoke(channel, pack)` sends the one value that `pack` makes of the page's arguments. */
 export function invoke(channel: string, options?: { from: readonly WindowKind[] }): InvokeDraft<[], readonly []>;
@@ -77,8 +91,13 @@ export function send<Args extends Values, Sent extends Values>(
   return { kind: 'send', channel, pack, from };
 }
 
-export function listen<Payload>(channel: string, options: { forGood?: boolean } = {}): ListenMethod<Payload> {
-  return { kind: 'listen', channel, unpack: payload => [payload], ...options };
+export function listen<Payload>(channel: string): ListenMethod<Payload> {
+  return { kind: 'listen', channel, unpack: payload => [payload] };
+}
+
+/** A listener that stays for the page's lifetime. */
+export function listenForGood<Payload>(channel: string): ListenMethod<Payload, [Payload], void> {
+  return { kind: 'listen', channel, unpack: payload => [payload], forGood: true };
 }
 
 /** A listener whose callback hears something else than the payload. */
@@ -95,8 +114,8 @@ export type BridgeApi<Table> = {
     ? (...args: Args) => Promise<Answer>
     : Table[Name] extends SendMethod<infer Args, infer _Sent>
       ? (...args: Args) => void
-      : Table[Name] extends ListenMethod<infer _Payload, infer Heard>
-        ? (callback: (...heard: Heard) => void) => () => void
+      : Table[Name] extends ListenMethod<infer _Payload, infer Heard, infer Remover>
+        ? (callback: (...heard: Heard) => void) => Remover
         : BridgeApi<Table[Name]>;
 };
 
@@ -108,7 +127,7 @@ export interface PageChannel {
   listen(channel: string, callback: (payload: unknown) => void): () => void;
 }
 
-function isMethod(entry: AnyMethod | BridgeTable): entry is AnyMethod {
+export function isMethod(entry: AnyMethod | BridgeTable): entry is AnyMethod {
   return typeof entry.kind === 'string';
 }
 
