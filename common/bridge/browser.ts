@@ -87,7 +87,7 @@ export const browserBridge = {
   setVisible: invoke('browser:setVisible', pass<boolean>()).returns<unknown>(),
   setViewOwner: invokeValues(
     'browser:setViewOwner',
-    (owner: string | null, expectedOwner?: string) => [owner, expectedOwner] as const,
+    (owner: string | null, expectedOwner?: string): [owner: string | null, expectedOwner?: string] => [owner, expectedOwner],
   ).returns<Done>(),
   openNavView: invoke('browser:openNavView', (navId: string, options?: NavViewOptions) => ({ ...options, navId })).returns<
     Done & { id?: string }

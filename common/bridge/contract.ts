@@ -35,7 +35,9 @@ export interface ListenMethod<Payload, Heard extends Values = [Payload], Remover
 }
 
 /** The application's own windows that carry the bridge. */
-export type WindowKind = 'main' | 'tray' | 'editor' | 'canvas' | 'panel';
+export const bridgeWindows = ['main', 'tray', 'editor', 'canvas'] as const;
+/** `page` is a browsed page: it reaches only methods that name it. A small window with a table of its own adds its name. */
+export type WindowKind = (typeof bridgeWindows)[number] | 'page';
 
 // biome-ignore lint/suspicious/noExplicitAny: a method of any argument list
 export type AnyMethod = InvokeMethod<any, any, any> | SendMethod<any, any> | ListenMethod<any, any, any>;
@@ -48,7 +50,7 @@ interface InvokeDraft<Args extends Values, Sent extends Values> {
   returns<Answer>(): InvokeMethod<Args, Sent, Answer>;
 }
 
-const nothing = () => [] as const;
+const nothing = (): [] => [];
 
 /** The packing of methods that send their one argument as it is. */
 export const pass =
@@ -63,12 +65,12 @@ export const passOptional =
     value;
 
 /** `invoke(channel)` sends nothing; `invoke(channel, pack)` sends the one value that `pack` makes of the page's arguments. */
-export function invoke(channel: string, options?: { from: readonly WindowKind[] }): InvokeDraft<[], readonly []>;
+export function invoke(channel: string, options?: { from: readonly WindowKind[] }): InvokeDraft<[], []>;
 export function invoke<Args extends Values, Value>(
   channel: string,
   pack: (...args: Args) => Value,
   options?: { from: readonly WindowKind[] },
-): InvokeDraft<Args, readonly [Value]>;
+): InvokeDraft<Args, [Value]>;
 export function invoke(channel: string, pack?: unknown, options?: { from: readonly WindowKind[] }): InvokeDraft<Values, Values> {
   const packs = typeof pack === 'function';
   const from = packs ? options?.from : (pack as typeof options)?.from;
@@ -117,6 +119,17 @@ export type BridgeApi<Table> = {
       : Table[Name] extends ListenMethod<infer _Payload, infer Heard, infer Remover>
         ? (callback: (...heard: Heard) => void) => Remover
         : BridgeApi<Table[Name]>;
+};
+
+/** Functions that stand for the main process, named and called as the page calls the bridge. */
+export type BridgeAnswers<Table> = {
+  readonly [Name in keyof Table]?: Table[Name] extends InvokeMethod<infer Args, infer _Sent, infer Answer>
+    ? (...args: Args) => Answer | Promise<Answer>
+    : Table[Name] extends SendMethod<infer Args, infer _Sent>
+      ? (...args: Args) => void
+      : Table[Name] extends AnyMethod
+        ? never
+        : BridgeAnswers<Table[Name]>;
 };
 
 /** The page's end of the message channel: Electron's `ipcRenderer`, or a fake. */

@@ -1,31 +1,11 @@
-import {
-  type AnyMethod,
-  type BridgeApi,
-  type BridgeTable,
-  createBridgeApi,
-  type InvokeMethod,
-  isMethod,
-  type ListenMethod,
-  type SendMethod,
-} from './contract';
+import { type BridgeAnswers, type BridgeApi, type BridgeTable, createBridgeApi, isMethod, type ListenMethod } from './contract';
 import { qiwuBridge } from './index';
-
-/** Functions in place of the main process, named and called as the page calls the bridge. */
-export type BridgeAnswers<Table = typeof qiwuBridge> = {
-  readonly [Name in keyof Table]?: Table[Name] extends InvokeMethod<infer Args, infer _Sent, infer Answer>
-    ? (...args: Args) => Answer | Promise<Answer>
-    : Table[Name] extends SendMethod<infer Args, infer _Sent>
-      ? (...args: Args) => void
-      : Table[Name] extends AnyMethod
-        ? never
-        : BridgeAnswers<Table[Name]>;
-};
 
 /**
  * The window bridge of a test. `qiwu` is what the page gets; `push` speaks as the main process;
  * `calls` has what the page called, such as `['browser.navigate', 'tab-1', 'https://…']`.
  */
-export function fakeBridge(answers: BridgeAnswers = {}) {
+export function fakeBridge(answers: BridgeAnswers<typeof qiwuBridge> = {}) {
   const calls: [name: string, ...args: unknown[]][] = [];
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const api = createBridgeApi(qiwuBridge, {

@@ -206,8 +206,8 @@ export const topLevelBridge = {
   windowIsFocused: invoke('windowIsFocused').returns<boolean>(),
 
   log: send('renderer-log', (message: unknown) => ['info', String(message)] as [level: string, message: string]),
-  trayResize: send('trayResize', (height: number) => [height] as const, ['tray']),
-  trayReady: send('trayReady', (prepareId: number) => [prepareId] as const, ['tray']),
+  trayResize: send('trayResize', (height: number): [number] => [height], ['tray']),
+  trayReady: send('trayReady', (prepareId: number): [number] => [prepareId], ['tray']),
 
   onStatus: listenForGood<DeviceStatus>('status'),
   onCodeProjectEvent: listen<CodeProjectEvent>('code:project-event'),
