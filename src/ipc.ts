@@ -10,9 +10,12 @@ import {
 } from '../common/bridge/contract';
 import { isOwnPage } from '../common/ownPages';
 
-type Values = readonly unknown[];
-// biome-ignore lint/suspicious/noExplicitAny: what the page's arguments were does not matter here
-type PageArguments = any;
+// biome-ignore lint/suspicious/noExplicitAny: a method of any kind
+type Any = any;
+type AnyInvoke = InvokeMethod<Any, Any, Any>;
+type SentOf<Method> = Method extends { pack(...args: Any): infer Sent extends unknown[] } ? Sent : never;
+type AnswerOf<Method> = Method extends InvokeMethod<Any, Any, infer Answer> ? Answer | Promise<Answer> : never;
+type PayloadOf<Method> = Method extends ListenMethod<infer Payload, Any, unknown> ? Payload : never;
 
 interface Options {
   ipcMain: Pick<IpcMain, 'handle' | 'on'>;
@@ -56,39 +59,33 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
     },
 
     /** Answers a method. What the handler throws rejects the page's call with the same sentence. */
-    handle<Sent extends Values, Answer>(
-      method: InvokeMethod<PageArguments, Sent, Answer>,
-      handler: (...sent: Sent) => NoInfer<Answer> | Promise<NoInfer<Answer>>,
-    ) {
+    handle<Method extends AnyInvoke>(method: Method, handler: (...sent: SentOf<Method>) => AnswerOf<Method>) {
       ipc.handleFrom(method, (_caller, ...sent) => handler(...sent));
     },
 
     /** As `handle`, for answers that depend on the calling page. */
-    handleFrom<Sent extends Values, Answer>(
-      method: InvokeMethod<PageArguments, Sent, Answer>,
-      handler: (caller: WebContents, ...sent: Sent) => NoInfer<Answer> | Promise<NoInfer<Answer>>,
-    ) {
+    handleFrom<Method extends AnyInvoke>(method: Method, handler: (caller: WebContents, ...sent: SentOf<Method>) => AnswerOf<Method>) {
       handled.add(method.channel);
       ipcMain.handle(method.channel, async (event, ...sent) => {
         check(event, method);
-        return handler(event.sender, ...(sent as unknown as Sent));
+        return handler(event.sender, ...(sent as SentOf<Method>));
       });
     },
 
     /** Hears a message that nobody answers; one from a page that may not send it is dropped. */
-    listen<Sent extends Values>(method: SendMethod<PageArguments, Sent>, listener: (...sent: Sent) => void) {
+    listen<Method extends SendMethod<Any, Any>>(method: Method, listener: (...sent: SentOf<Method>) => void) {
       ipcMain.on(method.channel, (event, ...sent) => {
         try {
           check(event, method);
         } catch {
           return; // `check` has logged it
         }
-        listener(...(sent as unknown as Sent));
+        listener(...(sent as SentOf<Method>));
       });
     },
 
     /** Sends to one page, or to every open window of a kind. */
-    push<Payload>(to: WebContents | WindowKind, method: ListenMethod<Payload, PageArguments, unknown>, payload: NoInfer<Payload>) {
+    push<Method extends ListenMethod<Any, Any, unknown>>(to: WebContents | WindowKind, method: Method, payload: PayloadOf<Method>) {
       const targets = typeof to === 'string' ? [...admitted].filter(([, page]) => page.kind === to).map(([contents]) => contents) : [to];
       for (const contents of targets) if (!contents.isDestroyed()) contents.send(method.channel, payload);
     },

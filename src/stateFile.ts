@@ -2,10 +2,12 @@ import { closeSync, existsSync, fsyncSync, openSync, readFileSync, renameSync, r
 
 /**
  * A small JSON file that holds state. It is written beside and renamed, so that it is never half written;
- * a file that can't be read is moved aside before the first write and never overwritten.
+ * a file that can't be read is moved aside before the first write and never overwritten. `onFailure` hears a
+ * sentence when that happens, and when writing begins to fail.
  */
 export function openStateFile(path: string, onFailure: (message: string) => void) {
   let unreadable = false;
+  let failing = false;
   return {
     /** The file's value; undefined when there is none or it can't be read. */
     read(isValid: (value: unknown) => boolean = () => true): unknown {
@@ -36,9 +38,11 @@ export function openStateFile(path: string, onFailure: (message: string) => void
           closeSync(file);
         }
         renameSync(beside, path);
+        failing = false;
         return true;
       } catch (error) {
-        onFailure(`${path} 无法写入：${(error as Error).message}`);
+        if (!failing) onFailure(`${path} 无法写入：${(error as Error).message}`);
+        failing = true;
         try {
           rmSync(beside, { force: true });
         } catch {

@@ -62,11 +62,11 @@ const canvasOnly: { from: readonly WindowKind[] } = { from: ['canvas'] };
 export const codeBridge = {
   hasPublishedIntroduction: invoke('code:has-published-introduction', pass<string>()).returns<boolean>(),
   runTask: invoke('code:run-task', pass<Payload>()).returns<CodeTaskResult>(),
-  revealProject: invoke('code:reveal-project', pass<string>()).returns<{ opened: true }>(),
+  revealProject: invoke('code:reveal-project', pass<string>()).returns<{ opened: boolean }>(),
   repositoryStatus: invoke('code:repository-status', pass<Payload>()).returns<unknown>(),
   repositoryPush: invoke('code:repository-push', pass<Payload>()).returns<unknown>(),
   repositoryPull: invoke('code:repository-pull', pass<Payload>()).returns<PullAnswer>(),
-  installTemplate: invoke('code:install-template', pass<Payload>()).returns<{ installed: true; cwd: string }>(),
+  installTemplate: invoke('code:install-template', pass<Payload>()).returns<{ installed: boolean; cwd: string }>(),
   prepareTemplateWorkspace: invoke('code:prepare-template-workspace', pass<Payload>()).returns<TemplateWorkspace>(),
   getTaskState: invoke('code:get-task-state', pass<string>()).returns<CodeTaskSnapshot | null>(),
   acknowledgeTask: invoke('code:ack-task', (sessionId: string, executionId?: string) => ({ sessionId, executionId })).returns<{

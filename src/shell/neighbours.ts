@@ -1,3 +1,4 @@
+import { shell } from 'electron';
 import type { BridgeAnswers } from '../../common/bridge/contract';
 import type {
   BindingRecord,
@@ -150,7 +151,7 @@ const browser: BuiltInBrowser = {
     lockFitWidth: nothing,
   },
   browserExecutionWindow: { openForTask: async () => refuse(), dispose: nothing },
-  openLink: nothing,
+  openLink: url => void shell.openExternal(url),
 };
 
 const skills: SkillRunner = {

@@ -2,14 +2,13 @@ import { Notification } from 'electron';
 import { type NoticeTarget, qiwuBridge } from '../../common/bridge/index';
 import type { Ipc } from '../ipc';
 import type { Log } from './log';
-import type { MainWindow } from './mainWindow';
 
 interface Options {
   ipc: Ipc;
   log: Log;
   label: string;
   iconPath: string;
-  mainWindow: MainWindow;
+  showMainWindow(): void;
 }
 export interface Notice {
   title?: string;
@@ -22,7 +21,7 @@ export interface Notice {
 }
 
 /** Shows system notifications, and puts them into the product UI's own list too. */
-export function createNotifier({ ipc, log, label, iconPath, mainWindow }: Options) {
+export function createNotifier({ ipc, log, label, iconPath, showMainWindow }: Options) {
   return function notifyUser({ title, body = '', silent, target, echoToRenderer = true }: Notice) {
     try {
       if (Notification.isSupported()) {
@@ -34,7 +33,7 @@ export function createNotifier({ ipc, log, label, iconPath, mainWindow }: Option
           ...(process.platform !== 'darwin' && { icon: iconPath }),
         });
         notification.on('click', () => {
-          mainWindow.show();
+          showMainWindow();
           if (target) ipc.push('main', qiwuBridge.onNotificationNavigate, target);
         });
         notification.show();

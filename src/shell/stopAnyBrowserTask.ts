@@ -11,12 +11,7 @@ interface Options {
 export function createStopAnyBrowserTask({ device, skills, agent, browser }: Options) {
   return (taskId?: string): boolean => {
     if (taskId) return [device.stopTask(taskId), skills.browserSkillRunner.stop(taskId)].some(Boolean);
-    const stopped = [
-      device.stopTask(),
-      skills.browserSkillRunner.stop(),
-      agent.browserAgent.stopTask(),
-      agent.scrapeRunner.stopAll() > 0,
-    ];
+    const stopped = [device.stopTask(), skills.browserSkillRunner.stop(), agent.browserAgent.stopTask(), agent.scrapeRunner.stopAll() > 0];
     browser.browserView.lockFitWidth(0); // ends the zoom of a skill run
     return stopped.some(Boolean);
   };
