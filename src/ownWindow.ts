@@ -8,7 +8,7 @@ import type { Ipc } from './ipc';
 import { appRoot } from './paths';
 
 const file = (path: string) => pathToFileURL(join(appRoot, path)).href;
-const builtUi = 'ui/dist/index.html';
+const builtUi = 'build/ui/index.html';
 
 /** Where the product UI is served during development; empty when the application shows its own files. */
 export const developmentAddress = process.env.QIWU_APP_DEV_URL || (process.env.QIWU_APP_DEV ? 'http://127.0.0.1:5560' : '');
