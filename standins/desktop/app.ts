@@ -34,6 +34,7 @@ class App extends EventEmitter {
   #name = productName;
   readonly #paths = new Map<string, string>();
   #appData?: string;
+  #ownsProcess = false;
   #ready = false;
   #quitting = false;
   #releaseLock?: () => void;
@@ -64,8 +65,9 @@ class App extends EventEmitter {
   isReady = () => this.#ready;
   whenReady = () => this.#whenReady;
 
-  /** For the application itself; tests keep a folder of their own. */
-  keepInSystemFolders() {
+  /** The process is the application's: it ends with it and keeps its files. A test's process outlives its windows. */
+  ownProcess() {
+    this.#ownsProcess = true;
     this.#appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
   }
   getPath(name: string): string {
@@ -126,8 +128,10 @@ class App extends EventEmitter {
   }
   exit(code = 0) {
     this.emit('quit', createEvent(), code);
-    process.exitCode = code;
-    void this.dispose().finally(() => process.exit(code));
+    void this.dispose().finally(() => {
+      this.#quitting = false;
+      if (this.#ownsProcess) process.exit(code);
+    });
   }
   relaunch({ args = process.argv.slice(1), execPath = process.execPath }: RelaunchOptions = {}) {
     process.once('exit', () => spawn(execPath, [...process.execArgv, ...args], { detached: true, stdio: 'inherit' }).unref());
@@ -136,7 +140,7 @@ class App extends EventEmitter {
   windowsClosed() {
     if (this.#quitting) return;
     if (this.listenerCount('window-all-closed') > 0) this.emit('window-all-closed');
-    else this.quit();
+    else if (this.#ownsProcess) this.quit();
   }
 
   /** Ends everything that the stand-in started. */

@@ -5,6 +5,7 @@ import { app } from './app';
 import { deskChanged } from './changes';
 import { workArea } from './display';
 import { createEvent } from './event';
+import { decidePopups } from './popups';
 import { View, type WebContentsView } from './views';
 import { WebContents } from './webContents';
 
@@ -312,3 +313,4 @@ app.closeWindows = () => {
   for (const window of BrowserWindow.getAllWindows()) window.close();
   return stack.length === 0;
 };
+decidePopups((options, page) => new BrowserWindow(options, page));

@@ -1,16 +1,13 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { BrowserWindow, ipcMain } from 'electron';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Site, startSite } from '../../tests/support/site';
 
 const folder = mkdtempSync(join(tmpdir(), 'desktop-'));
 const preload = join(folder, 'preload.js');
-const strictPolicy = "default-src 'none'; script-src 'nonce-own'; frame-src *; require-trusted-types-for 'script'";
-let server: Server;
-let origin: string;
+let site: Site;
 
 beforeAll(async () => {
   writeFileSync(
@@ -25,17 +22,17 @@ beforeAll(async () => {
       },
     });`,
   );
-  const frames = { '/': '<iframe src="/inner"></iframe><iframe srcdoc="x"></iframe>', '/inner': '' };
-  server = createServer(({ url }, answer) =>
-    answer
-      .writeHead(200, { 'content-type': 'text/html', 'content-security-policy': strictPolicy })
-      .end(`<script nonce="own">document.title = typeof bridge</script>${frames[url as '/'] ?? ''}`),
-  ).listen(0, '127.0.0.1');
-  await new Promise(done => server.once('listening', done));
-  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const headers = {
+    'content-security-policy': "default-src 'none'; script-src 'nonce-own'; frame-src *; require-trusted-types-for 'script'",
+  };
+  const title = '<script nonce="own">document.title = typeof bridge</script>';
+  site = await startSite({
+    '/': { headers, body: `${title}<iframe src="/inner"></iframe><iframe srcdoc="x"></iframe>` },
+    '/inner': { headers, body: title },
+  });
 });
-afterAll(() => {
-  server.close();
+afterAll(async () => {
+  await site.close();
   rmSync(folder, { recursive: true, force: true });
 });
 
@@ -46,14 +43,14 @@ test('the bridge is there before page scripts in every frame, under a strict pol
     if (value === 'fail') throw new Error('坏了');
     return { value, from: event.senderFrame?.url };
   });
-  await window.loadURL(`${origin}/`);
+  await window.loadURL(`${site.origin}/`);
   expect(webContents.getTitle()).toBe('object');
 
   const frames = webContents.mainFrame.framesInSubtree;
   const askTime = `bridge.ask({ at: new Date(5), list: [undefined, new Uint8Array([1, 2])] })
     .then(({ value, from }) => [from, value.at.getTime(), value.list[0] === undefined, value.list[1].length])`;
   expect(await Promise.all(frames.map(frame => frame.executeJavaScript(askTime)))).toEqual(
-    [`${origin}/`, `${origin}/inner`, 'about:srcdoc'].map(url => [url, 5, true, 2]),
+    [`${site.origin}/`, `${site.origin}/inner`, 'about:srcdoc'].map(url => [url, 5, true, 2]),
   );
   await expect(webContents.executeJavaScript(`bridge.ask('fail')`)).rejects.toThrow("Error invoking remote method 'ask': Error: 坏了");
 

@@ -10,5 +10,5 @@ loader._load = (request, ...rest) => (request === 'electron' ? electron : load.c
 
 Object.defineProperty(process, 'versions', { value: versions, enumerable: true, configurable: true });
 Object.assign(process, { type: 'browser' });
-electron.app.keepInSystemFolders();
+electron.app.ownProcess();
 setImmediate(startEarly);

@@ -3,7 +3,9 @@ import { copyFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from './app';
 import { ChromiumProcess, type PageTarget } from './chromiumProcess';
+import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
+import { WebRequest } from './webRequest';
 
 /** Where a session's pages live: a Chromium and, for a session that forgets, a context in it. */
 interface Home {
@@ -14,14 +16,17 @@ interface Home {
 /** The persistent partition whose DevTools port other programs find in the user-data folder. */
 const sharedPartition = 'persist:qiwu-browser';
 
-type PopupTaker = (target: PageTarget) => void;
-const popupTakers = new Set<PopupTaker>();
+type PopupTaker = (target: PageTarget, close: (targetId: string) => void) => void;
+let takePopup: PopupTaker = (target, close) => close(target.id);
 /** Hears of every page that a page opened. */
-export const onPopup = (take: PopupTaker) => popupTakers.add(take);
+export const onPopup = (take: PopupTaker) => void (takePopup = take);
 
 /** Cookies, storage, cache and network rules that pages share. */
 export class Session extends EventEmitter {
   readonly persistent: boolean;
+  readonly pages = new Set<{ requests: { update(): void } }>();
+  readonly webRequest = new WebRequest(() => this.#rulesChanged());
+  readonly protocol = new ProtocolHandlers(() => this.#rulesChanged());
   #home?: Promise<Home>;
 
   constructor(readonly partition: string) {
@@ -40,6 +45,10 @@ export class Session extends EventEmitter {
   }
   getStoragePath = () => this.storagePath;
 
+  #rulesChanged() {
+    for (const page of this.pages) page.requests.update();
+  }
+
   async #start(): Promise<Home> {
     const profile = this.storagePath!;
     const shared = this.partition === sharedPartition;
@@ -51,9 +60,7 @@ export class Session extends EventEmitter {
     const chromium = new ChromiumProcess({
       profile,
       switches,
-      onPopup: target => {
-        for (const take of popupTakers) take(target);
-      },
+      onPopup: target => takePopup(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
       onExit: code => {
         this.#home = undefined;
         app.emit('child-process-gone', {}, { type: 'Browser', reason: code === 0 ? 'clean-exit' : 'crashed', exitCode: code });

@@ -6,8 +6,10 @@ import { createEvent } from './event';
 import { FrameTree } from './frames';
 import { ipcMain } from './ipcMain';
 import { Navigation } from './navigation';
+import { noteWindowOpen, setWindowOpenHandler } from './popups';
 import { ownPageScript, preloadScripts, preloadWorld } from './preload';
 import type { Protocol } from './protocol';
+import { Requests } from './requests';
 import { defaultSession, fromPartition, type Session } from './session';
 
 const all = new Map<number, WebContents>();
@@ -30,6 +32,7 @@ export class WebContents extends EventEmitter {
   readonly session: Session;
   readonly frames = new FrameTree(this);
   readonly navigation: Navigation;
+  readonly requests = new Requests(this);
   targetId = '';
   readonly #ready: Promise<DevtoolsSession>;
   #size: Size = { width: 800, height: 600 };
@@ -44,6 +47,7 @@ export class WebContents extends EventEmitter {
     this.session =
       (preferences.session as unknown as Session) ?? (preferences.partition ? fromPartition(preferences.partition) : defaultSession());
     all.set(this.id, this);
+    this.session.pages.add(this);
     this.#ready = this.#open(popup);
     this.#ready.catch(error => {
       if (!this.#destroyed) console.error(error);
@@ -63,6 +67,8 @@ export class WebContents extends EventEmitter {
     byTarget.set(target.id, this);
     this.frames.attach(session, target.id);
     this.navigation.attach(session);
+    this.requests.attach(session);
+    session.on('Page.windowOpen', opening => noteWindowOpen(this, opening));
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === watcher.binding) return this.navigation.noticed(JSON.parse(payload));
       const frame = this.frames.ofContext(executionContextId);
@@ -92,7 +98,12 @@ export class WebContents extends EventEmitter {
     session.tell('Page.addScriptToEvaluateOnNewDocument', { source: ownPageScript('watcher'), worldName: watcher.worldName });
     session.tell('Runtime.addBinding', { name: preloadWorld.binding, executionContextName: preloadWorld.name });
     for (const script of preloadScripts(this.preferences)) session.tell('Page.addScriptToEvaluateOnNewDocument', script);
-    if (popup) session.tell('Runtime.runIfWaitingForDebugger');
+    if (popup) {
+      session.once('Page.domContentEventFired', () =>
+        this.frames.evaluate(this.mainFrame, 'watchDocument()', false, watcher.worldName).catch(() => {}),
+      );
+      session.tell('Runtime.runIfWaitingForDebugger');
+    }
     return session;
   }
 
@@ -138,6 +149,8 @@ export class WebContents extends EventEmitter {
   reloadIgnoringCache = () => this.navigation.reload(true);
   stop = () => this.tell('Page.stopLoading');
 
+  setWindowOpenHandler = (handler: Parameters<typeof setWindowOpenHandler>[1]) => setWindowOpenHandler(this, handler);
+
   setSize(size: Size) {
     if (size.width === this.#size.width && size.height === this.#size.height) return;
     this.#size = size;
@@ -162,6 +175,7 @@ export class WebContents extends EventEmitter {
     if (this.#destroyed) return;
     this.#destroyed = true;
     all.delete(this.id);
+    this.session.pages.delete(this);
     byTarget.delete(this.targetId);
     this.emit('destroyed', createEvent());
   }

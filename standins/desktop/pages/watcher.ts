@@ -33,4 +33,6 @@ function start() {
   document.addEventListener('DOMContentLoaded', observe);
 }
 
+// A new window's first document is replaced without this script running again; the main process starts it then.
+Object.assign(globalThis, { watchDocument: start });
 if (window === window.top && location.protocol !== 'chrome-error:') start();
