@@ -1,5 +1,11 @@
 import type { Area } from '../kit';
+import { accounts } from './accounts';
+import { diagnostics } from './diagnostics';
+import { employees } from './employees';
+import { files } from './files';
 import { health } from './health';
+import { notices } from './notices';
+import { team } from './team';
 
 /** Every area of the development server, one file each. */
-export const areas: Area[] = [health];
+export const areas: Area[] = [health, accounts, team, employees, files, notices, diagnostics];
