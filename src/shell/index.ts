@@ -1,3 +1,4 @@
+export { enableApiCors } from './apiCors';
 export { type BrowserExecution, browserExecutionDetails } from './browserExecutionDetails';
 export { registerShellHandlers } from './handlers';
 export { createIssueTelemetry, reportConsoleErrors } from './issueTelemetry';
