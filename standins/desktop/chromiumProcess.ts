@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { findChromium } from '../chromium';
 import { DevtoolsConnection, type DevtoolsSession } from './devtools';
@@ -68,10 +69,12 @@ export class ChromiumProcess {
   readonly #connection: DevtoolsConnection;
   readonly #unclaimed = new Map<string, PageTarget>();
   readonly #onPopup: (target: PageTarget) => void;
+  readonly #profile: string;
   #creating = 0;
 
   constructor({ profile, switches: more = new Map(), onPopup, onExit }: ChromiumOptions) {
     mkdirSync(profile, { recursive: true });
+    this.#profile = profile;
     this.#onPopup = onPopup;
     const features = [...disabledFeatures, ...(more.get('disable-features')?.split(',') ?? [])];
     const child = spawn(
@@ -106,7 +109,8 @@ export class ChromiumProcess {
         onExit(code ?? 1);
       });
     });
-    this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      if (!waitingForDebugger) return; // asked for by `attach`
       if (targetInfo.type !== 'page') return this.#connection.session(sessionId).tell('Runtime.runIfWaitingForDebugger');
       this.#unclaimed.set(targetInfo.targetId, {
         id: targetInfo.targetId,
@@ -146,6 +150,21 @@ export class ChromiumProcess {
     } finally {
       this.#creating--;
       this.#offerPopups();
+    }
+  }
+
+  /** A further session on a page, beside the one it came with. */
+  async attach(targetId: string): Promise<DevtoolsSession> {
+    const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true });
+    return this.#connection.session(sessionId);
+  }
+
+  /** Where other programs reach the DevTools protocol, if the application or a test opened that door. */
+  port(): number | undefined {
+    try {
+      return Number.parseInt(readFileSync(join(this.#profile, 'DevToolsActivePort'), 'utf8'), 10);
+    } catch {
+      return undefined;
     }
   }
 

@@ -1,5 +1,6 @@
 // Loaded before the application's own script (`node --require`): answers its `require('electron')`.
 import Module from 'node:module';
+import { showDesk } from './deskServer';
 import * as electron from './index';
 import { startEarly } from './session';
 import { versions } from './versions';
@@ -11,4 +12,7 @@ loader._load = (request, ...rest) => (request === 'electron' ? electron : load.c
 Object.defineProperty(process, 'versions', { value: versions, enumerable: true, configurable: true });
 Object.assign(process, { type: 'browser' });
 electron.app.ownProcess();
-setImmediate(startEarly);
+setImmediate(() => {
+  startEarly();
+  showDesk().catch(error => console.error(`The desktop cannot be shown: ${error.message}`));
+});
