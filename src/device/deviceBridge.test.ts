@@ -71,8 +71,11 @@ test('a computer bound by signing in carries out a task, and its progress and re
   runs[0].end('整理好了');
   expect(await answer).toMatchObject({ success: true, answer: '整理好了' });
   expect(bridge.getStatus().taskRunning).toBe(false);
-  const events = [];
-  for await (const event of hub().follow(AbortSignal.abort())) events.push(event);
+  expect(hub().events.map(({ message }) => message)).toContainEqual({
+    type: 'progress',
+    taskId: expect.any(String),
+    event: { stream: 'text', text: '好' },
+  });
   expect(lines.join('\n')).not.toContain(bound.token);
   expect(lines.join('\n')).not.toContain('sign-in-user-lin');
 });

@@ -164,6 +164,7 @@ function createDeviceHub({ records, onClose }: ServerKit) {
   return {
     devices,
     tasks,
+    events,
     addDevice,
     revoke,
     attach,
