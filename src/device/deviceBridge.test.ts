@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { device } from '../../standins/server/areas/device';
 import { deviceHub } from '../../standins/server/areas/deviceHub';
+import { company } from '../../standins/server/company';
 import { startServer } from '../../standins/server/index';
 import { createDeviceBridge } from './deviceBridge';
 import { testContext } from './testContext';
@@ -29,6 +30,10 @@ async function start(overrides: Parameters<typeof testContext>[1] = {}) {
     bridge,
     origin: server.origin,
     hub: () => deviceHub(server.kit),
+    signIn(number: number) {
+      const people = company(server.kit);
+      return people.signIn(people.accounts[number].id, people.teams[0].id).token;
+    },
     stopServer: () => server.close(),
     async restartServer() {
       server = await startServer({ data, port, areas: [device] });
@@ -54,8 +59,9 @@ function controlledEngine() {
 
 test('a computer bound by signing in carries out a task, and its progress and result come back', async () => {
   const { runs, zaruRunner } = controlledEngine();
-  const { bridge, hub, isOnline, lines } = await start({ zaruRunner });
-  expect(await bridge.syncAuth('sign-in-user-lin')).toMatchObject({ ok: true, bound: true });
+  const { bridge, hub, signIn, isOnline, lines } = await start({ zaruRunner });
+  const token = signIn(0);
+  expect(await bridge.syncAuth(token)).toMatchObject({ ok: true, bound: true });
   await isOnline();
   await vi.waitFor(() => expect(bridge.getStatus()).toMatchObject({ bound: true, userDisplayName: '林晓', taskRunning: false }));
   const [bound] = hub().devices;
@@ -77,7 +83,7 @@ test('a computer bound by signing in carries out a task, and its progress and re
     event: { stream: 'text', text: '好' },
   });
   expect(lines.join('\n')).not.toContain(bound.token);
-  expect(lines.join('\n')).not.toContain('sign-in-user-lin');
+  expect(lines.join('\n')).not.toContain(token);
 });
 
 test('a computer is bound by a code that somebody confirms on the server', async () => {
@@ -91,7 +97,7 @@ test('a computer is bound by a code that somebody confirms on the server', async
   await fetch(`${origin}/operator/device/confirm`, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ code: binding.id, userId: 'user-zhou' }),
+    body: JSON.stringify({ code: binding.id, userId: 'user-2' }),
   });
   expect(await bridge.pollBinding(binding.id)).toMatchObject({ status: 'confirmed' });
   await isOnline();
@@ -101,8 +107,8 @@ test('a computer is bound by a code that somebody confirms on the server', async
 
 test('a result that ends while the server is away arrives after it is back, and counts once', async () => {
   const { runs, zaruRunner } = controlledEngine();
-  const { bridge, hub, isOnline, stopServer, restartServer } = await start({ zaruRunner });
-  await bridge.syncAuth('sign-in-user-lin');
+  const { bridge, hub, signIn, isOnline, stopServer, restartServer } = await start({ zaruRunner });
+  await bridge.syncAuth(signIn(0));
   await isOnline();
   const taskId = hub().send(hub().devices[0].id, { type: 'execute', task: '长任务' });
   await vi.waitFor(() => expect(runs).toHaveLength(1));
@@ -117,23 +123,23 @@ test('a result that ends while the server is away arrives after it is back, and 
 });
 
 test.each([
-  ['sign-out', '', false],
-  ['a change of account', 'sign-in-user-zhou', true],
-])('%s stops the running task, and nothing of it reaches the next account', async (_what, nextSignIn, isBound) => {
+  ['sign-out', false],
+  ['a change of account', true],
+])('%s stops the running task, and nothing of it reaches the next account', async (_what, isBound) => {
   const { runs, zaruRunner } = controlledEngine();
-  const { bridge, hub, isOnline } = await start({ zaruRunner });
-  await bridge.syncAuth('sign-in-user-lin');
+  const { bridge, hub, signIn, isOnline } = await start({ zaruRunner });
+  await bridge.syncAuth(signIn(0));
   await isOnline();
   hub().send(hub().devices[0].id, { type: 'execute', task: '旧账号的任务' });
   await vi.waitFor(() => expect(runs).toHaveLength(1));
 
-  expect(await bridge.syncAuth(nextSignIn)).toMatchObject({ ok: true, bound: isBound });
+  expect(await bridge.syncAuth(isBound ? signIn(1) : '')).toMatchObject({ ok: true, bound: isBound });
   expect(runs[0].signal.aborted).toBe(true);
-  await bridge.syncAuth('sign-in-user-zhou');
+  await bridge.syncAuth(signIn(1));
   await isOnline();
   await vi.waitFor(() => expect(bridge.getStatus().taskRunning).toBe(false));
   // Whatever the old task might send precedes this answer on the same socket.
-  const { id } = hub().devices.find(entry => entry.userId === 'user-zhou')!;
+  const { id } = hub().devices.find(entry => entry.userId === 'user-2')!;
   await hub().ask(id, { type: 'code_task_state', sessionId: 's' });
   expect(
     hub()
@@ -143,8 +149,8 @@ test.each([
 });
 
 test('a binding that the server revokes is gone at once, with the token', async () => {
-  const { bridge, hub, isOnline, context } = await start();
-  await bridge.syncAuth('sign-in-user-lin');
+  const { bridge, hub, signIn, isOnline, context } = await start();
+  await bridge.syncAuth(signIn(0));
   await isOnline();
   hub().revoke(hub().devices[0].id);
   await vi.waitFor(() => expect(bridge.getStatus()).toMatchObject({ bound: false, online: false }));
@@ -152,8 +158,8 @@ test('a binding that the server revokes is gone at once, with the token', async 
 });
 
 test('10,000 malformed or unknown messages in a row leave the computer as it was', async () => {
-  const { bridge, hub, isOnline } = await start();
-  await bridge.syncAuth('sign-in-user-lin');
+  const { bridge, hub, signIn, isOnline } = await start();
+  await bridge.syncAuth(signIn(0));
   await isOnline();
   const { id } = hub().devices[0];
   const before = process.memoryUsage().heapUsed;

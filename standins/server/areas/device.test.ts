@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect } from 'vitest';
 import { WebSocket } from 'ws';
 import { test } from '../../../tests/support/page';
+import { company } from '../company';
 import { startServer } from '../index';
 import type { Reply } from '../kit';
 import { device } from './device';
@@ -26,9 +27,14 @@ const post = (path: string, token: string, body: unknown) =>
     body: JSON.stringify(body),
   });
 
+const signIn = (number: number) => {
+  const people = company(server.kit);
+  return people.signIn(people.accounts[number].id, people.teams[0].id).token;
+};
+
 /** A bound device that answers as the test says. */
 async function connect(clientId: string) {
-  const { deviceToken, deviceId } = await (await post('/binding/self', 'sign-in-user-lin', { clientId, deviceName: '测试电脑' })).json();
+  const { deviceToken, deviceId } = await (await post('/binding/self', signIn(0), { clientId, deviceName: '测试电脑' })).json();
   const socket = new WebSocket(`${server.origin.replace('http', 'ws')}/api/desktop-agent/ws?token=${deviceToken}`);
   const received: Record<string, unknown>[] = [];
   socket.on('message', data => received.push(JSON.parse(String(data))));
@@ -62,7 +68,7 @@ test('an operator confirms a code, sends a task and sees what comes back', async
 test('a computer that goes over to another user gets a new token, and the old one ends its connection', async () => {
   const { socket, deviceToken } = await connect('shared');
   const closed = new Promise(done => socket.once('close', done));
-  const next = await (await post('/binding/self', 'sign-in-user-zhou', { clientId: 'shared' })).json();
+  const next = await (await post('/binding/self', signIn(1), { clientId: 'shared' })).json();
   expect(next.deviceToken).not.toBe(deviceToken);
   expect(await closed).toBe(4001);
   expect((await post('/llm-proxy/v1/chat/completions', deviceToken, {})).status).toBe(401);
@@ -117,7 +123,7 @@ test('with a model configured every question goes there, streamed back as it com
     response.writeHead(200, { 'content-type': 'text/event-stream' }).end('data: {"choices":[]}\n\n');
   });
   await new Promise<void>(done => model.listen(0, '127.0.0.1', done));
-  const url = `http://127.0.0.1:${(model.address() as AddressInfo).port}/v1/`;
+  const url = `http://127.0.0.1:${(model.address() as AddressInfo).port}/v1/chat/completions`;
   const request = { model: 'qiwu-desktop', messages: [{ role: 'user', content: '你好' }], stream: true, enable_thinking: false };
   const reply = (await completeChat(request, new AbortController().signal, { url, key: 'k', model: 'm' })) as Reply;
   let text = '';

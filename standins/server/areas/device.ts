@@ -1,9 +1,7 @@
-import { randomUUID } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
 import { toDataURL } from 'qrcode';
-import { type Area, type Call, Refusal, Reply, type ServerKit } from '../kit';
-import { accountOf, accounts, findAccount } from './deviceAccounts';
+import { company } from '../company';
+import { type Area, type Call, Refusal, Reply } from '../kit';
+import { storeFile } from '../storage';
 import { type BindingCode, type Device, deviceHub } from './deviceHub';
 import { completeChat } from './deviceModel';
 import { devicePanel } from './devicePanel';
@@ -13,6 +11,7 @@ const base = '/api/desktop-agent';
 /** Bound computers: binding, identity, uploads, their WebSocket, the model proxies, and the operator's place to send them work. */
 export const device: Area = kit => {
   const hub = deviceHub(kit);
+  const people = company(kit);
 
   /** The device whose token the call carries. */
   function deviceOf({ token }: Pick<Call, 'token'>): Device {
@@ -21,11 +20,10 @@ export const device: Area = kit => {
     return found;
   }
 
-  kit.on(`POST ${base}/binding/self`, ({ token, body }) => {
-    const user = accountOf(kit, token);
-    if (!user) throw new Refusal(401, '登录已失效', 'UNAUTHORIZED');
-    const { clientId = '', deviceName: name = '电脑', platform = '' } = body ?? {};
-    const bound = hub.addDevice(user.id, { clientId, name, platform });
+  kit.on(`POST ${base}/binding/self`, call => {
+    const { user, team } = people.caller(call);
+    const { clientId = '', deviceName: name = '电脑', platform = '' } = call.body ?? {};
+    const bound = hub.addDevice({ userId: user.id, teamId: team.id, clientId, name, platform });
     return { deviceToken: bound.token, deviceId: bound.id, userId: user.id, device: { id: bound.id, name: bound.name } };
   });
 
@@ -56,13 +54,13 @@ export const device: Area = kit => {
   kit.on(`GET ${base}/me`, ({ token }) => {
     const bound = hub.deviceOf(token);
     if (!bound) throw new Refusal(404, '设备不存在', 'NOT_FOUND');
-    const user = findAccount(kit, bound.userId);
+    const user = people.accountOf(bound.userId);
     return {
       userId: bound.userId,
       device: { name: bound.name },
       userDisplayName: user?.displayName ?? '',
       userAvatarUrl: user?.avatarUrl ?? '',
-      enterpriseName: user?.enterpriseName ?? '',
+      enterpriseName: people.teamOf(bound.teamId)?.name ?? '',
     };
   });
 
@@ -72,20 +70,7 @@ export const device: Area = kit => {
     deviceOf(call);
     const file = call.form?.get('file');
     if (!(file instanceof Blob)) throw new Refusal(400, '缺少文件');
-    return storeFile(kit, Buffer.from(await file.arrayBuffer()), (file as File).name || 'file', file.type);
-  });
-  kit.on(`GET ${base}/files/:id/:name`, ({ params }) => {
-    const path = join(kit.records.folder('device-files'), basename(params.id));
-    if (!existsSync(path)) throw new Refusal(404, '文件不存在', 'NOT_FOUND');
-    const type = kit.records.list<StoredFile>('deviceFiles').find(entry => entry.id === params.id)?.type;
-    const content = readFileSync(path);
-    return new Reply(content, {
-      headers: {
-        'content-type': type || 'application/octet-stream',
-        'content-length': String(content.length),
-        'x-content-type-options': 'nosniff',
-      },
-    });
+    return toAnswer(storeFile(kit, (file as File).name, Buffer.from(await file.arrayBuffer()), file.type));
   });
 
   kit.on(`GET ${base}/skills`, call => {
@@ -107,7 +92,7 @@ export const device: Area = kit => {
 
   kit.operator.section('电脑助手', () => devicePanel());
   kit.on('GET /operator/device/state', () => ({
-    accounts: accounts(kit),
+    accounts: people.accounts.map(({ id, displayName }) => ({ id, displayName })),
     codes: hub.openCodes(),
     devices: hub.devices.map(({ token: _token, ...shown }) => ({
       ...shown,
@@ -126,8 +111,9 @@ export const device: Area = kit => {
   kit.on('POST /operator/device/confirm', ({ body }) => {
     const code = hub.openCodes().find(entry => entry.id === body?.code);
     if (!code) throw new Refusal(404, '绑定码不存在或已过期', 'NOT_FOUND');
-    if (!findAccount(kit, body.userId)) throw new Refusal(400, '请选择账号');
-    return { deviceId: hub.confirmCode(code, body.userId).id };
+    const [member] = people.membershipsOf(String(body.userId));
+    if (!member) throw new Refusal(400, '请选择在职的账号');
+    return { deviceId: hub.confirmCode(code, member.userId, member.enterpriseId).id };
   });
   kit.on('POST /operator/device/revoke', ({ body }) => hub.revoke(String(body?.deviceId)));
   kit.on('POST /operator/device/send', ({ body }) => {
@@ -135,18 +121,7 @@ export const device: Area = kit => {
     if (taskId === undefined) throw new Refusal(409, '设备不在线', 'OFFLINE');
     return { taskId };
   });
-  kit.on('POST /operator/device/file', ({ raw, query }) => storeFile(kit, raw, query.get('name') || 'file', query.get('type') ?? ''));
+  kit.on('POST /operator/device/file', ({ raw, query }) => toAnswer(storeFile(kit, query.get('name') ?? '', raw, query.get('type') ?? '')));
 };
 
-interface StoredFile {
-  id: string;
-  type: string;
-}
-
-function storeFile(kit: ServerKit, content: Buffer, fileName: string, type: string) {
-  const id = randomUUID();
-  writeFileSync(join(kit.records.folder('device-files'), id), content);
-  kit.records.list<StoredFile>('deviceFiles').push({ id, type });
-  kit.records.save();
-  return { url: `${kit.origin()}${base}/files/${id}/${encodeURIComponent(fileName)}`, fileName };
-}
+const toAnswer = ({ url, name }: ReturnType<typeof storeFile>) => ({ url, fileName: name });

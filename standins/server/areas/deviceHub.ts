@@ -9,6 +9,7 @@ export interface Device {
   clientId: string;
   token: string;
   userId: string;
+  teamId: string;
   name: string;
   platform: string;
   boundAt: number;
@@ -79,20 +80,13 @@ function createDeviceHub({ records, onClose }: ServerKit) {
     news.emit('event', event);
   }
 
-  function addDevice(userId: string, { clientId, name, platform }: Pick<Device, 'clientId' | 'name' | 'platform'>): Device {
+  function addDevice({ userId, teamId, clientId, name, platform }: Omit<Device, 'id' | 'token' | 'boundAt'>): Device {
     const known = clientId ? devices.find(device => device.clientId === clientId) : undefined;
     // The same user keeps the token, so that what runs on the computer goes on; another user never gets it.
-    if (known?.userId === userId) return Object.assign(known, { name });
+    if (known?.userId === userId) return Object.assign(known, { name, teamId });
     if (known) revoke(known.id);
-    const device = {
-      id: randomUUID(),
-      clientId,
-      token: randomBytes(24).toString('base64url'),
-      userId,
-      name,
-      platform,
-      boundAt: Date.now(),
-    };
+    const token = randomBytes(24).toString('base64url');
+    const device = { id: randomUUID(), clientId, token, userId, teamId, name, platform, boundAt: Date.now() };
     devices.push(device);
     records.save();
     tell(device.id, 'state', { type: 'bound' });
@@ -197,8 +191,8 @@ function createDeviceHub({ records, onClose }: ServerKit) {
     },
     findCode: (id: string) => codes.find(code => code.id === id),
     openCodes: () => codes.filter(code => !code.deviceId && code.expiresAt > Date.now()),
-    confirmCode(code: BindingCode, userId: string) {
-      const device = addDevice(userId, { clientId: '', name: code.deviceName, platform: code.platform });
+    confirmCode(code: BindingCode, userId: string, teamId: string) {
+      const device = addDevice({ userId, teamId, clientId: '', name: code.deviceName, platform: code.platform });
       code.deviceId = device.id;
       records.save();
       return device;

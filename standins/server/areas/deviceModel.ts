@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { Refusal, Reply } from '../kit';
+import { modelSettings } from '../model';
 import { answerByRules, type ChatMessage, type ChatTool } from './deviceRules';
 
 export interface ChatRequest {
@@ -8,19 +9,6 @@ export interface ChatRequest {
   stream?: boolean;
   [option: string]: unknown;
 }
-
-/** An OpenAI-compatible server: its base address (ending in /v1 for most), key and model. */
-export interface ModelSettings {
-  url?: string;
-  key?: string;
-  model?: string;
-}
-
-const configuredModel = (): ModelSettings => ({
-  url: process.env.QIWU_MODEL_URL,
-  key: process.env.QIWU_MODEL_KEY,
-  model: process.env.QIWU_MODEL_NAME,
-});
 
 // Callers add options of their own model's maker, which other servers refuse.
 const commonOptions = [
@@ -38,8 +26,8 @@ const commonOptions = [
 ];
 
 /** One chat completion, streamed when asked for: from the configured model, else by fixed rules. */
-export async function completeChat(request: ChatRequest, signal: AbortSignal, settings = configuredModel()): Promise<unknown> {
-  if (settings.url) return askModel(request, signal, settings);
+export async function completeChat(request: ChatRequest, signal: AbortSignal, settings = modelSettings()): Promise<unknown> {
+  if (settings) return askModel(request, signal, settings);
   const message = answerByRules(request.messages ?? [], request.tools ?? []);
   const finish_reason = message.tool_calls ? 'tool_calls' : 'stop';
   const id = `chat-${Date.now()}`;
@@ -61,12 +49,12 @@ export async function completeChat(request: ChatRequest, signal: AbortSignal, se
   return new Reply(chunks(), { headers: { 'content-type': 'text/event-stream', 'cache-control': 'no-store' } });
 }
 
-async function askModel(request: ChatRequest, signal: AbortSignal, { url = '', key, model }: ModelSettings) {
+async function askModel(request: ChatRequest, signal: AbortSignal, { url, key, model }: NonNullable<ReturnType<typeof modelSettings>>) {
   const options = Object.fromEntries(commonOptions.flatMap(name => (name in request ? [[name, request[name]]] : [])));
-  const answer = await fetch(`${url.replace(/\/+$/, '')}/chat/completions`, {
+  const answer = await fetch(url, {
     method: 'POST',
-    headers: { 'content-type': 'application/json', ...(key && { authorization: `Bearer ${key}` }) },
-    body: JSON.stringify({ ...options, ...(model && { model }) }),
+    headers: { 'content-type': 'application/json', authorization: `Bearer ${key}` },
+    body: JSON.stringify({ ...options, model }),
     signal,
   }).catch(error => {
     throw new Refusal(502, `模型服务无法连接：${error.message}`, 'MODEL_UNREACHABLE');

@@ -2,14 +2,12 @@
 export function devicePanel(): string {
   // The function is the page's script as it stands: it may use nothing from outside itself.
   return `<style>
-#device .row{display:flex;gap:8px;align-items:center;flex-wrap:wrap;margin:6px 0}
+#device .row{display:flex;gap:8px;align-items:center;flex-wrap:wrap;margin:6px 0}#device textarea{font:13px/1.5 ui-monospace,monospace;min-height:130px}
 #device .dot{width:10px;height:10px;border-radius:50%;background:#c9bfb8}#device .dot.on{background:#3a9b5c}
-#device button{border:1px solid #cdbfb5;border-radius:8px;background:#fff;cursor:pointer}#device button.main{background:#8a4b2f;border-color:#8a4b2f;color:#fff}
-#device .device{border:1px solid #e6ddd6;border-radius:10px;padding:8px 12px;margin:6px 0;cursor:pointer}#device .device.chosen{border-color:#8a4b2f;background:#fbf6f2}
-#device small{color:#85766c}#device textarea{font:13px/1.5 ui-monospace,monospace;border-radius:8px;border:1px solid #cdbfb5;box-sizing:border-box}
+#device .device{border:1px solid var(--line);border-radius:10px;padding:8px 12px;margin:6px 0;cursor:pointer}#device .device.chosen{border-color:var(--accent);background:#fdf8f5}
 #device .log{background:#f7f2ee;border-radius:10px;padding:8px 12px;height:380px;overflow:auto;font-size:14px}
-#device .log>div{white-space:pre-wrap;overflow-wrap:anywhere;margin:3px 0}#device .log img{max-width:100%;max-height:240px;display:block;margin:6px 0;border:1px solid #e6ddd6}
-#device .to{color:#8a4b2f}#device .result{background:#e6f3ea;border-radius:6px;padding:4px 8px}#device .error{background:#fbe7e3;border-radius:6px;padding:4px 8px}#device .state,#device .quiet{color:#85766c}
+#device .log>div{white-space:pre-wrap;overflow-wrap:anywhere;margin:3px 0}#device .log img{max-width:100%;max-height:240px;display:block;margin:6px 0;border:1px solid var(--line)}
+#device .to{color:var(--accent)}#device .result{background:#e6f3ea;border-radius:6px;padding:4px 8px}#device .error{background:#fbe7e3;border-radius:6px;padding:4px 8px}
 </style><div id="device"></div><script>(${runDevicePanel})(document.getElementById('device'))</script>`;
 }
 
@@ -39,7 +37,7 @@ function runDevicePanel(root: HTMLElement) {
     element.append(...children);
     return element;
   };
-  const button = (label: string, onclick: () => void, className = '') => make('button', { type: 'button', onclick, className }, label);
+  const button = (label: string, onclick: () => void, className = 'quiet') => make('button', { type: 'button', onclick, className }, label);
 
   async function post(path: string, body: unknown) {
     const answer = await fetch(`/operator/device/${path}`, {
@@ -95,7 +93,7 @@ function runDevicePanel(root: HTMLElement) {
     if (answer && message.type !== 'stop') lastTaskId = answer.taskId;
   }
 
-  root.append(codes, devices, presets, editor, file, make('div', { className: 'row' }, button('发送', send, 'main')), log);
+  root.append(codes, devices, presets, editor, file, make('div', { className: 'row' }, button('发送', send, '')), log);
   show(starts[0][1]());
 
   async function refresh() {
@@ -106,7 +104,7 @@ function runDevicePanel(root: HTMLElement) {
       ...state.codes.map(code => {
         const options = state.accounts.map(account => make('option', { value: account.id }, account.displayName));
         const account = make('select', { ariaLabel: '账号' }, ...options);
-        const confirm = button('确认绑定', () => post('confirm', { code: code.id, userId: account.value }), 'main');
+        const confirm = button('确认绑定', () => post('confirm', { code: code.id, userId: account.value }), '');
         return make('div', { className: 'row' }, `“${code.deviceName}”请求绑定，绑定码 ${code.id}`, account, confirm);
       }),
     );
@@ -156,17 +154,17 @@ function runDevicePanel(root: HTMLElement) {
       const kind = String(event.stream ?? event.stage ?? '');
       if (kind === 'text' || kind === 'thought') {
         const key = `${message.taskId} ${kind}`;
-        if (flowing?.key !== key) flowing = { key, line: say(kind === 'text' ? '' : 'quiet') };
+        if (flowing?.key !== key) flowing = { key, line: say(kind === 'text' ? '' : 'soft') };
         flowing.line.append(String(event.text ?? ''));
         log.scrollTop = log.scrollHeight;
         return;
       }
       flowing = undefined;
       const { stream: _stream, stage: _stage, ...rest } = event;
-      return say('quiet', `· ${kind} ${JSON.stringify(rest)}`);
+      return say('soft', `· ${kind} ${JSON.stringify(rest)}`);
     }
     flowing = undefined;
-    if (message.type === 'ready') return say('state', '电脑报告了它的能力');
+    if (message.type === 'ready') return say('soft', '电脑报告了它的能力');
     if (message.type === 'error') return say('error', `✗ ${message.message}`);
     const data = String(message.data ?? '');
     const line = say('result', `✓ ${data}${message.repeated ? '（重复，只计一次）' : ''}`);
@@ -181,7 +179,7 @@ function runDevicePanel(root: HTMLElement) {
     const { direction, message, deviceId } = JSON.parse(data);
     if (direction === 'to') say('to', `→ ${JSON.stringify(message)}`);
     else if (direction === 'from') tell(message);
-    else say('state', `${state.devices.find(device => device.id === deviceId)?.name ?? '电脑'}：${states[message.type] ?? message.type}`);
+    else say('soft', `${state.devices.find(device => device.id === deviceId)?.name ?? '电脑'}：${states[message.type] ?? message.type}`);
     if (direction === 'state' || message.type === 'ready' || message.type === 'result') refresh();
   };
   refresh();
