@@ -36,6 +36,7 @@ export async function startServer({ data, port = 5555, areas: chosen = areas, ui
   const disposers: (() => void)[] = [];
   const records = new Records(join(data, 'server.json'));
   let origin = '';
+  let closed = false;
 
   const on: ServerKit['on'] = (route, handler) => {
     const [method, path] = route.split(' ');
@@ -121,6 +122,8 @@ export async function startServer({ data, port = 5555, areas: chosen = areas, ui
         .filter(({ route }) => !routes.some(known => `${known.method} ${known.path}` === route))
         .map(({ name }) => name),
     async close() {
+      if (closed) return;
+      closed = true;
       for (const dispose of disposers) dispose();
       for (const client of socketServer.clients) client.terminate();
       server.closeAllConnections();

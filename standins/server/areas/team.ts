@@ -49,11 +49,13 @@ export const team: Area = kit => {
     for (let above = parentId; above; above = all.find(entry => entry.id === above)?.parentId)
       if (above === id) throw new Refusal(400, '不能把部门移到它自己或下级部门里', 'INVALID_PARENT');
     if (parentId) findDepartment(caller, parentId);
+    // Whoever leads a department is one of its members.
+    const members = memberUserIds ?? (managerUserIds && (all.find(entry => entry.id === id)?.memberUserIds ?? []));
     const fields = {
       name: name?.trim(),
       parentId: parentId === '' ? null : parentId,
       managerUserIds,
-      memberUserIds: memberUserIds && [...new Set([...memberUserIds, ...(managerUserIds ?? [])])],
+      memberUserIds: members && [...new Set([...members, ...(managerUserIds ?? [])])],
     };
     return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<Department>;
   }

@@ -1,5 +1,4 @@
 import { type AnyOperation, type ApiTable, fillPath, type Operation, type Sent } from '../../../common/api/contract';
-import { apiRequest, fetchBlob, postFormData } from './request';
 
 /** The functions that pages call, made from a table. */
 export type Client<Table> = {
@@ -15,10 +14,7 @@ export interface Transport {
   form(path: string, form: FormData): Promise<unknown>;
 }
 
-export const standardTransport: Transport = { json: apiRequest, file: fetchBlob, form: postFormData };
-
-export function createClient<Table extends ApiTable>(table: Table, transport: Partial<Transport> = {}): Client<Table> {
-  const { json, file, form } = { ...standardTransport, ...transport };
+export function createClient<Table extends ApiTable>(table: Table, { json, file, form }: Transport): Client<Table> {
   const call = async (operation: AnyOperation, args: unknown[]) => {
     const sent = operation.pack(...args);
     const path = requestPath(operation, sent);

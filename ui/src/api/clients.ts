@@ -4,29 +4,35 @@ import { authTable, type EnterpriseSession, type ScanLoginTicket } from '../../.
 import { collaborationTable } from '../../../common/api/collaboration';
 import { feedbackTable } from '../../../common/api/feedback';
 import { usageTable, walletTable } from '../../../common/api/wallet';
-import { type Client, createClient, toQuery } from './client';
+import { type Client, createClient, type Transport, toQuery } from './client';
 import {
+  apiRequest,
   clearAuthToken,
   collaborationRequest,
+  fetchBlob,
   getAuthToken,
   ledgerRequest,
+  postFormData,
   readJson,
   serverOrigin,
   setAuthToken,
   withToken,
 } from './request';
 
+const standard: Transport = { json: apiRequest, file: fetchBlob, form: postFormData };
+
 /** One method for each operation of every product area. */
-export const enterpriseApi = createClient(enterpriseTable);
-export const walletApi = createClient(walletTable);
-export const { getMyQuota, listUserLedger } = createClient(usageTable, { json: ledgerRequest });
+export const enterpriseApi = createClient(enterpriseTable, standard);
+export const walletApi = createClient(walletTable, standard);
+export const { getMyQuota, listUserLedger } = createClient(usageTable, { ...standard, json: ledgerRequest });
 
 export const collaborationApi = createClient(collaborationTable, {
+  ...standard,
   json: (path, { body, ...options }) =>
     collaborationRequest(path, { ...options, ...(body !== undefined && { body: JSON.stringify(body) }) }),
 });
 
-const auth = createClient(authTable);
+const auth = createClient(authTable, standard);
 
 async function storingToken<Answer extends object>(request: Promise<Answer>): Promise<Answer> {
   const answer = await request;
@@ -59,7 +65,7 @@ export const authApi = {
 
 /** The two image calls never sign the user out and fail with their own texts. */
 export const feedbackApi = {
-  ...createClient(feedbackTable),
+  ...createClient(feedbackTable, standard),
   async uploadImage(file: File, signal?: AbortSignal): Promise<{ id: string }> {
     const form = new FormData();
     form.append('file', file);
@@ -77,7 +83,7 @@ export const feedbackApi = {
   },
 };
 
-const assets = createClient(assetsTable);
+const assets = createClient(assetsTable, standard);
 
 /** The asset service. An export that the server refuses never becomes a file. */
 export const assetApi: Client<typeof assetsTable> = {

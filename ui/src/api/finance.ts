@@ -1,6 +1,6 @@
 import { bookkeepingTable, type FinanceEnvelope, financeAccessTable, financeBase, type LedgerEntryRow } from '../../../common/api/finance';
 import { type Client, createClient, toQuery } from './client';
-import { getAuthToken, serverOrigin } from './request';
+import { fetchBlob, getAuthToken, postFormData, serverOrigin } from './request';
 
 /** Without the "?"; absent and empty values are left out. */
 export const toFinanceQuery = toQuery;
@@ -51,7 +51,7 @@ type Unwrapped<Api> = {
 function unwrapping<Table extends typeof financeAccessTable | typeof bookkeepingTable>(table: Table): Unwrapped<Client<Table>> {
   const json = async (path: string, { method, body }: { method: string; body?: unknown }) =>
     (await send(method)(path.slice(financeBase.length), body)).data;
-  return createClient(table, { json }) as unknown as Unwrapped<Client<Table>>;
+  return createClient(table, { json, file: fetchBlob, form: postFormData }) as unknown as Unwrapped<Client<Table>>;
 }
 
 export const financeAccessApi = unwrapping(financeAccessTable);

@@ -1,5 +1,5 @@
 export type * from '../../../common/api';
-export { type Client, createClient, type Transport, toQuery } from './client';
+export { type Client, toQuery } from './client';
 export * from './clients';
 export * from './diagnostics';
 export * from './finance';
