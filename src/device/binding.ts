@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { BindingRecord, SyncAuthResult } from '../../common/device/records';
+import type { BindingRecord, StartedBinding, SyncAuthResult } from '../../common/bridge/index';
 import { createAddresses, type Env } from '../env';
 import { type AccountTime, messageOf } from './accountTime';
 import type { Connection } from './connection';
@@ -175,12 +175,12 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     }
   }
 
-  async function startBinding(): Promise<unknown> {
+  async function startBinding(): Promise<StartedBinding> {
     const answer = await request(`${apiBase()}/binding`, {
       body: { deviceName: buildDeviceName(), platform: process.platform, deviceType: 'desktop' },
     });
     if (!answer.ok) throw new Error(`创建绑定失败：${answer.status}`);
-    return answer.json();
+    return (await answer.json()) as StartedBinding;
   }
 
   async function pollBinding(bindId: string): Promise<BindingRecord> {

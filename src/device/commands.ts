@@ -5,9 +5,10 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { ServerMessage, ServerMessageOf } from '../../common/device/messages';
+import { expandHome } from '../engine';
 import type { AccountTime, ServerRequest } from './accountTime';
 import type { BridgeContext, UploadBuffer } from './context';
-import { absoluteFolders, contentTypeOf, expandHome, isDenied, isInside, nameFromAddress, realPathOf, safeBaseName } from './filePaths';
+import { absoluteFolders, contentTypeOf, isDenied, isInside, nameFromAddress, realPathOf, safeBaseName } from './filePaths';
 import type { TaskSlot } from './taskSlot';
 import type { Upload } from './upload';
 

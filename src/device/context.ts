@@ -1,4 +1,4 @@
-import type { CodeProjectEvent, DeviceStatus, ServerPrompt } from '../../common/device/records';
+import type { CodeProjectEvent, DeviceStatus, ServerPrompt } from '../../common/bridge/index';
 import type { Env } from '../env';
 import type { DeviceSocket } from './connection';
 
@@ -62,6 +62,17 @@ export interface AiDownloadRequest {
   mimeType?: string;
   totalBytes?: number;
   item?: DownloadItem;
+}
+
+/** A file that the AI downloaded during a task, as it goes out with the task's result. */
+export interface DownloadAttachment {
+  type: 'file';
+  name: string;
+  fileName: string;
+  url: string;
+  fileUrl: string;
+  mimeType: string;
+  source: 'public_url' | 'uploaded';
 }
 
 export interface BrowserView {

@@ -88,18 +88,15 @@ test('a computer bound by signing in carries out a task, and its progress and re
 
 test('a computer is bound by a code that somebody confirms on the server', async () => {
   const { bridge, hub, origin, isOnline } = await start();
-  const { binding, miniProgramCode } = (await bridge.startBinding()) as {
-    binding: { id: string };
-    miniProgramCode: { imageDataUrl: string };
-  };
-  expect(miniProgramCode.imageDataUrl).toMatch(/^data:image\/png/);
-  expect(await bridge.pollBinding(binding.id)).toMatchObject({ status: 'pending' });
+  const { binding, miniProgramCode } = await bridge.startBinding();
+  expect(miniProgramCode?.imageDataUrl).toMatch(/^data:image\/png/);
+  expect(await bridge.pollBinding(binding.id!)).toMatchObject({ status: 'pending' });
   await fetch(`${origin}/operator/device/confirm`, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify({ code: binding.id, userId: 'user-2' }),
   });
-  expect(await bridge.pollBinding(binding.id)).toMatchObject({ status: 'confirmed' });
+  expect(await bridge.pollBinding(binding.id!)).toMatchObject({ status: 'confirmed' });
   await isOnline();
   expect(hub().isOnline(hub().devices[0].id)).toBe(true);
   await expect(bridge.pollBinding('missing')).rejects.toThrow('查询绑定失败：404');

@@ -1,5 +1,5 @@
+import type { DeviceStatus } from '../../common/bridge/index';
 import { readServerMessage } from '../../common/device/messages';
-import type { DeviceStatus } from '../../common/device/records';
 import { createAddresses, ENV } from '../env';
 import { createAccountTime, messageOf } from './accountTime';
 import { createAiDownloads } from './aiDownloads';

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { basename, dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { expandHome } from '../engine';
 
 const contentTypes: Record<string, string> = {
   pdf: 'application/pdf',
@@ -36,11 +36,6 @@ export function nameFromAddress(address: string): string {
   } catch {
     return safeBaseName('');
   }
-}
-
-export function expandHome(path: string, home = homedir()): string {
-  if (path === '~') return home;
-  return path.startsWith('~/') ? join(home, path.slice(2)) : path;
 }
 
 /** The user's folders as absolute paths, each once. */

@@ -1,5 +1,5 @@
-import type { DownloadAttachment } from '../../common/device/records';
 import type { ServerRequest } from './accountTime';
+import type { DownloadAttachment } from './context';
 
 export interface SlotHolder {
   taskId: string;

@@ -1,7 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { DeviceStatus } from '../../common/device/records';
+import type { DeviceStatus } from '../../common/bridge/index';
 import { createEnv } from '../env';
 import type { AiDownloadRequest, BridgeContext, DeviceState, DeviceStore } from './context';
 
