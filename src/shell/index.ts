@@ -1,4 +1,5 @@
 export { type BrowserExecution, browserExecutionDetails } from './browserExecutionDetails';
+export { startConfirmServer } from './confirmationServer';
 export { registerShellHandlers } from './handlers';
 export { createIssueTelemetry, reportConsoleErrors } from './issueTelemetry';
 export { createLog, type Log } from './log';
