@@ -6,7 +6,6 @@ import { startServer } from '../../standins/server/index';
 import { type Call, Refusal } from '../../standins/server/kit';
 import { createEnv } from '../env';
 import { createBinding } from './binding';
-import type { DeviceState } from './context';
 import { buildDeviceName } from './deviceInfo';
 import { testStore } from './testContext';
 
@@ -18,7 +17,7 @@ afterEach(async () => {
 type Answers = Record<string, (call: Call) => unknown>;
 
 /** A server that answers as the test says, and a binding whose connection only notes what it is told. */
-async function start(answers: Answers, state: DeviceState = {}) {
+async function start(answers: Answers) {
   const server = await startServer({
     data: mkdtempSync(join(tmpdir(), 'server-')),
     port: 0,
@@ -39,7 +38,7 @@ async function start(answers: Answers, state: DeviceState = {}) {
   ends.push(stopServer);
   const events: string[] = [];
   const note = (event: string) => () => void events.push(event);
-  const store = testStore(state);
+  const store = testStore();
   const binding = createBinding({
     env: createEnv({ QIWU_API_DEV: server.origin }),
     store,
@@ -58,6 +57,14 @@ async function start(answers: Answers, state: DeviceState = {}) {
   return { binding, store, events, stopServer };
 }
 
+const settings = {
+  allowedDirs: ['/own'],
+  allowShell: true,
+  allowNetwork: true,
+  allowSubagents: true,
+  allowOpenApps: false,
+  allowComputerUse: true,
+};
 const bound = (user: string) => ({ deviceToken: `device-${user}`, deviceId: 'd', userId: user });
 const userOf = ({ token }: Call) => token.split(' ')[0];
 
@@ -71,21 +78,30 @@ test('each user keeps own settings, and a slow answer for an earlier sign-in cha
       });
     },
   });
-  store.savedSecurity.anna = 'own';
+  store.activateSecurityUser('anna');
+  store.saveState({ security: settings });
   const first = binding.syncAuth('anna');
   await expect.poll(() => answerAnna).toBeDefined();
   expect(await binding.syncAuth('bert')).toMatchObject({ ok: true, bound: true });
   answerAnna?.();
   expect(await first).toEqual({ ok: false, superseded: true });
-  expect(store.getState()).toMatchObject({ securityUserId: 'bert', deviceToken: 'device-bert', security: undefined });
+  expect(store.getState()).toMatchObject({ securityUserId: 'bert', deviceToken: 'device-bert' });
+  expect(store.getState().security).toBeUndefined();
 
   answerAnna = undefined;
   const second = binding.syncAuth('anna');
   await expect.poll(() => answerAnna).toBeDefined();
   await binding.syncAuth('');
   answerAnna?.();
+  answerAnna = undefined;
   expect(await second).toEqual({ ok: false, superseded: true });
-  expect(store.getState()).toEqual({ clientId: expect.any(String) });
+  expect(store.getState().deviceToken).toBeUndefined();
+  expect(store.getState().securityUserId).toBeUndefined();
+  const third = binding.syncAuth('anna');
+  await expect.poll(() => answerAnna).toBeDefined();
+  answerAnna?.();
+  expect(await third).toMatchObject({ ok: true });
+  expect(store.getState().security).toEqual(settings);
 });
 
 test('a page load without a network keeps the binding, and the sign-in is tried again until the server decides', async () => {
@@ -138,9 +154,10 @@ test.each([
 });
 
 test('settings of an older version go to the user whose device token they came with', async () => {
-  const { binding, store } = await start({ bind: call => bound(userOf(call)) }, { legacySecurity: { deviceToken: 'device-anna' } });
+  const { binding, store } = await start({ bind: call => bound(userOf(call)) });
+  store.saveState({ legacySecurity: { deviceToken: 'device-anna', security: settings } });
   await binding.syncAuth('bert');
-  expect(store.savedSecurity).toEqual({ anna: 'legacy' });
+  expect(store.getState()).toMatchObject({ securityUserId: 'bert', securityProfiles: { anna: settings } });
 });
 
 test('a server that names no owner is asked for the one who signed in', async () => {

@@ -12,7 +12,7 @@ import type { AiDownloadRequest } from './context';
 import { isDenied } from './filePaths';
 import { publishRunSnapshots } from './snapshots';
 import { createTaskSlot } from './taskSlot';
-import { testContext, testStore } from './testContext';
+import { testContext } from './testContext';
 import { createUpload } from './upload';
 
 /** A server with a file for everybody, one behind a login, and a place for uploads. */
@@ -45,9 +45,9 @@ beforeEach(() => void uploads.splice(0));
 
 function start({ allowedDirs = [] as string[], token = 'device-token' } = {}) {
   const computer = testContext(origin, {
-    store: testStore({ deviceToken: token }),
     zaruRunner: { getSecuritySettings: () => ({ allowedDirs, denyPaths: ['**/.env', '**/*.pem', '~/.ssh'] }) },
   });
+  computer.context.store.saveState({ deviceToken: token });
   const answers: Record<string, unknown>[] = [];
   const record = (message: Record<string, unknown>) => answers.push(message) > 0;
   const account = createAccountTime({ send: record, deliver: record, forgetKept() {} });
@@ -77,7 +77,11 @@ test('a file from the network gets its own name, and never replaces another one'
   expect(JSON.parse(String(await ask({ type: 'download_file', fileUrl, fileName: '../报告.pdf' })))).toMatchObject({
     fileName: '报告 (1).pdf',
   });
-  expect(readdirSync(userDataDir).sort()).toEqual(['报告 (1).pdf', '报告.pdf']);
+  expect(
+    readdirSync(userDataDir)
+      .filter(name => name.endsWith('.pdf'))
+      .sort(),
+  ).toEqual(['报告 (1).pdf', '报告.pdf']);
   expect(await ask({ type: 'download_file', fileUrl: `${origin}/gone.pdf` })).toBe('下载失败：404');
   expect(await ask({ type: 'download_file' })).toBe('缺少 fileUrl');
 });

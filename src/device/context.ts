@@ -1,36 +1,16 @@
 import type { CodeProjectEvent, DeviceStatus, ServerPrompt } from '../../common/bridge/index';
 import type { Env } from '../env';
+import type { Store } from '../shell';
 import type { DeviceSocket } from './connection';
 
 export type Log = (level: 'info' | 'warn' | 'error', message: string) => void;
 type Progress = (event: Record<string, unknown>) => void;
 
-/** The part of the local state that belongs to the binding. */
-export interface DeviceState {
-  clientId?: string;
-  deviceId?: string;
-  deviceToken?: string;
-  deviceName?: string;
-  userDisplayName?: string;
-  userAvatarUrl?: string;
-  enterpriseName?: string;
-  /** The verified owner whose settings are active. */
-  securityUserId?: string;
-  /** Digest of the sign-in token that the binding was made with. */
-  signInDigest?: string;
-  /** Settings of an older version, held back until the server names their owner. */
-  legacySecurity?: { deviceToken?: string };
-}
-
-export interface DeviceStore {
-  getState(): DeviceState;
-  saveState(patch: Omit<DeviceState, 'legacySecurity'>): unknown;
-  getClientId(): string;
-  clearState(): unknown;
-  suspendBinding(): unknown;
-  activateSecurityUser(userId: string): unknown;
-  migrateLegacySecurity(userId: string, verifiedDeviceToken: string): unknown;
-}
+/** The part of the local state that the binding reads and writes. */
+export type DeviceStore = Pick<
+  Store,
+  'getState' | 'saveState' | 'getClientId' | 'clearState' | 'suspendBinding' | 'activateSecurityUser' | 'migrateLegacySecurity'
+>;
 
 export interface ZaruRunner {
   runZaruTask(

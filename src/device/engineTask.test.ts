@@ -9,7 +9,6 @@ import { startServer } from '../../standins/server/index';
 import { createEngine } from '../engine';
 import { createEnv } from '../env';
 import { appRoot } from '../paths';
-import { createStore } from '../shell/store';
 import { createDeviceBridge } from './deviceBridge';
 import { testContext } from './testContext';
 
@@ -30,15 +29,7 @@ async function start() {
   const { context, lines, userDataDir } = testContext(server.origin);
   const env = createEnv({ QIWU_API_DEV: server.origin });
   env.ZARU.BIN = join(appRoot, 'standins/engine/bin/zaru');
-  const store = createStore({
-    userDataDir,
-    protection: {
-      isEncryptionAvailable: () => true,
-      encryptString: text => Buffer.from(text).reverse(),
-      decryptString: bytes => Buffer.from(bytes).reverse().toString(),
-    },
-    onFailure: message => void lines.push(message),
-  });
+  const { store } = context;
   const engine = createEngine({
     store,
     env,
@@ -48,7 +39,7 @@ async function start() {
     bridges: { computerUse: () => ({ url: '', token: '' }), mediaCapture: () => ({ url: '', token: '' }) },
     marketplacePreparation: '',
   });
-  const bridge = createDeviceBridge({ ...context, env, store, zaruRunner: engine });
+  const bridge = createDeviceBridge({ ...context, zaruRunner: engine });
   ends.push(server.close, engine.stopAllZaruProcesses, bridge.dispose);
   bridge.start();
   const people = company(server.kit);

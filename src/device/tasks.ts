@@ -1,6 +1,6 @@
 import type { ServerMessageOf } from '../../common/device/messages';
 import { type AccountTime, messageOf, type ServerRequest } from './accountTime';
-import type { BridgeContext, BrowserOutcome } from './context';
+import type { BridgeContext, BrowserOutcome, DownloadAttachment } from './context';
 import { delay } from './delay';
 import { createStructuredTasks, readPayload } from './structuredTasks';
 import type { SlotHolder, TaskSlot } from './taskSlot';
@@ -43,11 +43,17 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
     if (typeof task !== 'string') return;
     log('info', `[bridge] 收到任务 ${taskId}，通道：${channel || '默认'}`);
     if (channel === 'browser-skill') return runSkill(task, request);
-    if (slot.holder) {
-      const refusal = channel === 'browser' ? await makeRoom(slot.holder, taskId) : '上一个任务仍在执行，请稍后再试';
+    if (slot.holder && channel === 'browser') {
+      const refusal = await makeRoom(slot.holder, taskId);
       if (refusal) return request.error(refusal);
     }
-    await runExclusive(message, task, slot.take(request, []));
+    let holder: SlotHolder;
+    try {
+      holder = slot.take(request, []);
+    } catch (error) {
+      return request.error(error);
+    }
+    await runExclusive(message, task, holder);
   }
 
   async function runExclusive(message: Execute, task: string, holder: SlotHolder) {
@@ -68,7 +74,12 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
       });
       outcome = context.browserExecutionOutcome(result, signal.aborted);
       await delay(lateDownloadsMs);
-      const attachments = (await Promise.all(downloads)).filter(attachment => attachment !== undefined);
+      const attachments: DownloadAttachment[] = [];
+      // One by one: a page can start a download while another one is waited for.
+      for (const download of downloads) {
+        const attachment = await download;
+        if (attachment) attachments.push(attachment);
+      }
       // The flag of a task that was given up belongs to the task after it.
       const wasBlocked = slot.holder === holder && browserView.consumeAiFileChooserBlockedResult();
       const data = wrapResult(result, attachments, wasBlocked);

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DeviceStatus } from '../../common/bridge/index';
 import { createEnv } from '../env';
-import type { AiDownloadRequest, BridgeContext, DeviceState, DeviceStore } from './context';
+import { createStore, type Store } from '../shell';
+import type { AiDownloadRequest, BridgeContext } from './context';
 
 type Overrides = { [Name in keyof BridgeContext]?: Partial<BridgeContext[Name]> };
 
@@ -20,7 +21,7 @@ export function testContext(origin: string, overrides: Overrides = {}) {
     clientVersion: '1.2.3',
     log: (level, message) => void lines.push(`[${level}] ${message}`),
     env: createEnv({ QIWU_APP_DEV: '1', QIWU_API_DEV: origin }),
-    store: testStore(),
+    store: testStore(userDataDir),
     zaruRunner: {
       runZaruTask: async task => `做完了：${task}`,
       getSecuritySettings: () => ({ allowedDirs: [], denyPaths: [] }),
@@ -76,32 +77,17 @@ export function testContext(origin: string, overrides: Overrides = {}) {
   return { context, statuses, lines, told, files, userDataDir };
 }
 
-/** The local state, in memory. */
-export function testStore(start: DeviceState = {}): DeviceStore & { savedSecurity: Record<string, string> } {
-  let state: DeviceState & { security?: string } = { clientId: 'c'.repeat(32), ...start };
-  const savedSecurity: Record<string, string> = {};
-  return {
-    savedSecurity,
-    getState: () => structuredClone(state),
-    saveState(patch) {
-      state = { ...state, ...patch };
+/** A new state file, with a protection that tests can read. */
+export function testStore(userDataDir = mkdtempSync(join(tmpdir(), 'device-'))): Store {
+  return createStore({
+    userDataDir,
+    protection: {
+      isEncryptionAvailable: () => true,
+      encryptString: text => Buffer.from(text).reverse(),
+      decryptString: bytes => Buffer.from(bytes).reverse().toString(),
     },
-    getClientId: () => state.clientId ?? '',
-    clearState() {
-      const { clientId, legacySecurity } = state;
-      state = { clientId, legacySecurity };
+    onFailure(message) {
+      throw new Error(message);
     },
-    suspendBinding() {
-      const { security: _security, securityUserId: _user, deviceToken: _token, ...rest } = state;
-      state = rest;
-    },
-    activateSecurityUser(userId) {
-      state = { ...state, securityUserId: userId, security: savedSecurity[userId] };
-    },
-    migrateLegacySecurity(userId, token) {
-      if (!token || state.legacySecurity?.deviceToken !== token) return;
-      savedSecurity[userId] ??= 'legacy';
-      state = { ...state, legacySecurity: undefined };
-    },
-  };
+  });
 }
