@@ -1,6 +1,6 @@
 // The main process, from its start to its end.
 import { join } from 'node:path';
-import { app, BrowserWindow, ipcMain, nativeImage, safeStorage, shell } from 'electron';
+import { app, BrowserWindow, ipcMain, nativeImage, safeStorage, session, shell } from 'electron';
 import { qiwuBridge } from './common/bridge/index';
 import { createDeviceBridge, unavailableExecutors } from './src/device';
 import { createEngine } from './src/engine';
@@ -16,6 +16,7 @@ import {
   createStopAnyBrowserTask,
   createStore,
   createTray,
+  enableApiCors,
   registerShellHandlers,
   reportConsoleErrors,
   startConfirmServer,
@@ -148,6 +149,7 @@ async function start() {
     ['设备连接', device.dispose],
   );
 
+  enableApiCors(session.defaultSession, httpBase());
   mainWindow.create();
   tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
   tray.popover.get(); // loaded while hidden, so that its first opening is immediate

@@ -80,11 +80,14 @@ export async function startDevelopmentServer({ data, env }) {
   return { ...program, origin, signIn: `${account} / ${password}` };
 }
 
-/** The application; `usable` resolves when its window is, with the address of the drawn desktop where there is one. */
-export function startApplication({ data, env }) {
+/**
+ * The application; `usable` resolves when its window is, with the address of the drawn desktop where there is one.
+ * `main` runs another main script in its place.
+ */
+export function startApplication({ data, env, main }) {
   mkdirSync(join(data, 'home'), { recursive: true });
   const { command, args, env: own, viewer } = desktopCommand({ data, env });
-  const program = startProgram(command, args, { env: own });
+  const program = startProgram(command, main ? [...args.slice(0, -1), main] : args, { env: own });
   const usable = program
     .untilLine(/\[info\] 界面已就绪/)
     .then(() => (viewer && existsSync(viewer) ? JSON.parse(readFileSync(viewer, 'utf8')).address : undefined));

@@ -1,3 +1,4 @@
+export { enableApiCors } from './apiCors';
 export { type BrowserExecution, browserExecutionDetails } from './browserExecutionDetails';
 export { startConfirmServer } from './confirmationServer';
 export { registerShellHandlers } from './handlers';
