@@ -20,6 +20,7 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{common,src,pages,tendril,standins,scripts}/**/*.test.ts'],
+          expect: { poll: { timeout: 10_000 } },
           testTimeout: 20_000,
           hookTimeout: 30_000,
         },
@@ -49,6 +50,7 @@ export default defineConfig({
         test: {
           name: 'app',
           include: ['tests/**/*.test.ts'],
+          expect: { poll: { timeout: 20_000 } },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

@@ -66,7 +66,7 @@ export class BrowserWindow extends EventEmitter {
     this.webContents = webContents ?? new WebContents(options.webPreferences);
     this.webContents.once('destroyed', () => this.destroy());
     this.webContents.once('dom-ready', () => this.emit('ready-to-show'));
-    this.webContents.on('page-title-updated', (event: unknown, title: string, explicitSet: boolean) => {
+    this.webContents.on('page-title-updated', (_event: unknown, title: string, explicitSet: boolean) => {
       const ask = createEvent();
       this.emit('page-title-updated', ask, title, explicitSet);
       if (!ask.defaultPrevented && !this.#destroyed) this.setTitle(title);
@@ -131,6 +131,7 @@ export class BrowserWindow extends EventEmitter {
   focus() {
     if (this.#destroyed || !this.#visible || this.#minimized || this.options.focusable === false) return;
     this.moveTop();
+    if (!pagesIn(this.contentView).some(page => page.isFocused())) this.webContents.focus();
     if (focused === this) return;
     const before = focused;
     focused = this;

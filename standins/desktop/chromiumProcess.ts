@@ -106,7 +106,8 @@ export class ChromiumProcess {
         onExit(code ?? 1);
       });
     });
-    this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      if (!waitingForDebugger) return; // asked for by `attach`
       if (targetInfo.type !== 'page') return this.#connection.session(sessionId).tell('Runtime.runIfWaitingForDebugger');
       this.#unclaimed.set(targetInfo.targetId, {
         id: targetInfo.targetId,
@@ -147,6 +148,12 @@ export class ChromiumProcess {
       this.#creating--;
       this.#offerPopups();
     }
+  }
+
+  /** A further session on a page, beside the one it came with. */
+  async attach(targetId: string): Promise<DevtoolsSession> {
+    const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true });
+    return this.#connection.session(sessionId);
   }
 
   async dispose() {

@@ -13,6 +13,8 @@ interface Waiting {
 /** One attached target, or the browser itself. Events are emitted in the order in which they arrive. */
 export class DevtoolsSession extends EventEmitter<{ [Name in keyof Protocol.Events]: [Protocol.Events[Name]] } & { detached: [] }> {
   open = true;
+  /** Hears every event, whatever its name. */
+  onAny?: (method: string, params: unknown) => void;
 
   constructor(
     private readonly connection: DevtoolsConnection,
@@ -98,6 +100,7 @@ export class DevtoolsConnection {
       this.#sessions.delete(sessionId);
       if (gone) this.#end(gone);
     }
+    session.onAny?.(message.method!, message.params);
     session.emit(message.method as 'Page.loadEventFired', message.params as Protocol.Page.loadEventFiredPayload);
   }
 

@@ -5,7 +5,16 @@ import { defaultSession, fromPartition } from './session';
 
 export { app } from './app';
 export { BrowserWindow } from './browserWindow';
+export { clipboard } from './clipboard';
+export { dialog } from './dialogs';
+export { screen } from './display';
 export { ipcMain } from './ipcMain';
+export { nativeImage } from './nativeImage';
+export { desktopCapturer } from './pictures';
+export { safeStorage } from './safeStorage';
+export { shell } from './shell';
+export { Menu, nativeTheme, powerMonitor, systemPreferences } from './system';
+export { Notification, Tray } from './tray';
 export { View, WebContentsView } from './views';
 export { WebContents as webContents } from './webContents';
 
@@ -20,4 +29,8 @@ export const protocol = {
   handle: (...rule: Parameters<ReturnType<typeof defaultSession>['protocol']['handle']>) => defaultSession().protocol.handle(...rule),
   unhandle: (scheme: string) => defaultSession().protocol.unhandle(scheme),
   isProtocolHandled: (scheme: string) => defaultSession().protocol.isProtocolHandled(scheme),
+};
+export const net = {
+  fetch: (input: string | Request, init?: RequestInit) => defaultSession().fetch(input, init),
+  isOnline: () => true,
 };

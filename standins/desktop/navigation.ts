@@ -107,7 +107,10 @@ export class Navigation {
         page.off('did-finish-load', finished).off('did-fail-load', failed).off('did-start-navigation', navigating);
         page.off('did-stop-loading', stopped).off('destroyed', stopped);
       };
-      const finished = () => (end(), resolve());
+      const finished = () => {
+        end();
+        resolve();
+      };
       const failed = (_event: unknown, errno: number, code: string, failedUrl: string, isMainFrame: boolean) => {
         if (isMainFrame && !failure) failure = loadError(errno, code, failedUrl);
       };
@@ -119,7 +122,10 @@ export class Navigation {
         }
         started = true;
       };
-      const stopped = () => (end(), reject(failure ?? loadError(-2, 'ERR_FAILED', url)));
+      const stopped = () => {
+        end();
+        reject(failure ?? loadError(-2, 'ERR_FAILED', url));
+      };
       page.on('did-finish-load', finished).on('did-fail-load', failed).on('did-start-navigation', navigating);
       page.on('did-stop-loading', stopped).on('destroyed', stopped);
     });

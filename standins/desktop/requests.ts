@@ -34,6 +34,9 @@ export class Requests {
   /** Where the page itself asked to go; other navigations are the application's. */
   readonly #wanted = new Map<string, string>();
 
+  /** Answers to navigations, which may turn out to be downloads. */
+  readonly #documents = new Map<string, { mimeType: string; disposition?: string }>();
+
   constructor(private readonly page: WebContents) {
     page.on('newListener', (name: string) => {
       if (navigationEvents.includes(name)) queueMicrotask(() => this.update());
@@ -52,9 +55,12 @@ export class Requests {
       const open = this.#open.get(requestId);
       if (open) open.fromCache = true;
     });
-    session.on('Network.responseReceived', ({ requestId, response }) => {
+    session.on('Network.responseReceived', ({ requestId, response, type }) => {
       const open = this.#open.get(requestId);
       if (open) open.status = response;
+      if (type !== 'Document') return;
+      if (this.#documents.size > 20) this.#documents.clear();
+      this.#documents.set(response.url, { mimeType: response.mimeType, disposition: response.headers['Content-Disposition'] });
     });
     session.on('Network.loadingFinished', ({ requestId }) => this.#completed(requestId));
     session.on('Network.loadingFailed', ({ requestId, errorText }) => {
@@ -70,6 +76,8 @@ export class Requests {
     });
     this.update();
   }
+
+  documentResponse = (url: string) => this.#documents.get(url);
 
   /** Intercepts what somebody wants to be asked about, and nothing else. */
   update() {

@@ -3,8 +3,12 @@ import { copyFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from './app';
 import { ChromiumProcess, type PageTarget } from './chromiumProcess';
+import { Cookies } from './cookies';
+import { followDownloads } from './downloads';
+import { fetchIn } from './net';
 import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
+import type { WebContents } from './webContents';
 import { WebRequest } from './webRequest';
 
 /** Where a session's pages live: a Chromium and, for a session that forgets, a context in it. */
@@ -24,10 +28,12 @@ export const onPopup = (take: PopupTaker) => void (takePopup = take);
 /** Cookies, storage, cache and network rules that pages share. */
 export class Session extends EventEmitter {
   readonly persistent: boolean;
-  readonly pages = new Set<{ requests: { update(): void } }>();
+  readonly pages = new Set<WebContents>();
   readonly webRequest = new WebRequest(() => this.#rulesChanged());
   readonly protocol = new ProtocolHandlers(() => this.#rulesChanged());
+  readonly cookies = new Cookies(() => this.#storage());
   #home?: Promise<Home>;
+  #userAgent = '';
 
   constructor(readonly partition: string) {
     super();
@@ -40,10 +46,37 @@ export class Session extends EventEmitter {
     return this.#home;
   }
 
+  get #downloads() {
+    return join(app.getPath('userData'), 'profiles', 'downloads');
+  }
   get storagePath(): string | null {
     return this.persistent ? join(app.getPath('userData'), 'profiles', this.partition.replace('persist:', '') || 'default') : null;
   }
   getStoragePath = () => this.storagePath;
+
+  getUserAgent = () => this.#userAgent;
+  setUserAgent(userAgent: string) {
+    this.#userAgent = userAgent;
+    for (const page of this.pages) page.setUserAgent(userAgent);
+  }
+  fetch = (input: string | Request, init?: RequestInit) => fetchIn(this, input, init);
+
+  async clearCache() {
+    await Promise.all(Array.from(this.pages, page => page.command('Network.clearBrowserCache')));
+  }
+  async clearStorageData({ origin, storages }: { origin?: string; storages?: string[] } = {}) {
+    const { browser, browserContextId } = await this.#storage();
+    if (!storages || storages.includes('cookies')) await browser.send('Storage.clearCookies', { browserContextId });
+    const origins = origin ? [origin] : new Set(Array.from(this.pages, page => page.frames.main.origin).filter(name => name !== 'null'));
+    for (const name of origins)
+      await browser.send('Storage.clearDataForOrigin', { origin: name, storageTypes: storages?.join(',') ?? 'all' }).catch(() => {});
+  }
+  flushStorageData() {}
+
+  async #storage() {
+    const { chromium, contextId } = await this.home();
+    return { browser: chromium.browser, browserContextId: contextId };
+  }
 
   #rulesChanged() {
     for (const page of this.pages) page.requests.update();
@@ -70,12 +103,14 @@ export class Session extends EventEmitter {
     const { product } = await chromium.version;
     versions.chrome = product.split('/')[1];
     if (shared && switches.has('remote-debugging-port')) copyFileSync(portFile, join(app.getPath('userData'), 'DevToolsActivePort'));
+    followDownloads(this, { browser: chromium.browser, folder: this.#downloads });
     return { chromium };
   }
 
   async #share(): Promise<Home> {
     const { chromium } = await defaultSession().home();
     const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', { disposeOnDetach: true });
+    followDownloads(this, { browser: chromium.browser, browserContextId, folder: this.#downloads });
     return { chromium, contextId: browserContextId };
   }
 }

@@ -1,10 +1,15 @@
 import { EventEmitter } from 'node:events';
-import type { LoadURLOptions, WebPreferences } from 'electron';
+import type { Parameters as DeviceParameters, LoadURLOptions, PrintToPDFOptions, Rectangle, WebPreferences } from 'electron';
 import type { PageTarget } from './chromiumProcess';
+import { PageDebugger } from './debugger';
 import type { DevtoolsSession } from './devtools';
 import { createEvent } from './event';
+import { focusedPage, focusPage } from './focus';
 import { FrameTree } from './frames';
+import { NavigationHistory } from './history';
+import { sendInputEvent } from './input';
 import { ipcMain } from './ipcMain';
+import { NativeImage } from './nativeImage';
 import { Navigation } from './navigation';
 import { noteWindowOpen, setWindowOpenHandler } from './popups';
 import { ownPageScript, preloadScripts, preloadWorld } from './preload';
@@ -26,6 +31,7 @@ export interface Size {
 export class WebContents extends EventEmitter {
   static fromId = (id: number) => all.get(id);
   static getAllWebContents = () => [...all.values()];
+  static ofFrame = (frameId: string) => [...all.values()].find(page => page.frames.get(frameId));
   static ofTarget = (targetId: string) => byTarget.get(targetId);
 
   readonly id = ++lastId;
@@ -37,6 +43,11 @@ export class WebContents extends EventEmitter {
   readonly #ready: Promise<DevtoolsSession>;
   #size: Size = { width: 800, height: 600 };
   #destroyed = false;
+  #zoom = 1;
+  #userAgent = '';
+  #emulated?: Size & { scale?: number; deviceScaleFactor?: number; mobile: boolean };
+  readonly navigationHistory = new NavigationHistory(this);
+  readonly debugger = new PageDebugger(this);
 
   constructor(
     readonly preferences: WebPreferences = {},
@@ -66,6 +77,7 @@ export class WebContents extends EventEmitter {
     this.targetId = target.id;
     byTarget.set(target.id, this);
     this.frames.attach(session, target.id);
+    this.navigationHistory.attach(session); // before the events that make listeners ask it
     this.navigation.attach(session);
     this.requests.attach(session);
     session.on('Page.windowOpen', opening => noteWindowOpen(this, opening));
@@ -89,9 +101,10 @@ export class WebContents extends EventEmitter {
     session.tell('Network.enable');
     session.tell('Log.enable');
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
-    session.tell('Emulation.setDeviceMetricsOverride', { ...this.#size, deviceScaleFactor: 1, mobile: false });
+    session.tell('Emulation.setDeviceMetricsOverride', this.#metrics());
     const { userAgent } = await chromium.version;
-    session.tell('Emulation.setUserAgentOverride', { userAgent: userAgent.replace('HeadlessChrome', 'Chrome') });
+    this.#userAgent ||= this.session.getUserAgent() || userAgent.replace('HeadlessChrome', 'Chrome');
+    session.tell('Emulation.setUserAgentOverride', { userAgent: this.#userAgent });
     // the blank page that every target starts with is none of the application's, so its scripts wait for the next
     if (!popup) await session.send('Runtime.runIfWaitingForDebugger');
     session.tell('Runtime.addBinding', { name: watcher.binding, executionContextName: watcher.worldName });
@@ -135,13 +148,7 @@ export class WebContents extends EventEmitter {
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
-    if (!this.getURL() || this.isLoadingMainFrame())
-      await new Promise<void>((resolve, reject) => {
-        const stopped = () => (this.off('destroyed', closed), resolve());
-        const closed = () => (this.off('did-stop-loading', stopped), reject(new Error('The page has been closed')));
-        this.once('did-stop-loading', stopped);
-        this.once('destroyed', closed);
-      });
+    if (!this.getURL() || this.isLoadingMainFrame()) await this.#loadingStopped();
     return this.frames.evaluate(this.frames.main, code, userGesture);
   }
 
@@ -151,13 +158,97 @@ export class WebContents extends EventEmitter {
 
   setWindowOpenHandler = (handler: Parameters<typeof setWindowOpenHandler>[1]) => setWindowOpenHandler(this, handler);
 
+  #loadingStopped(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const end = () => {
+        this.off('did-stop-loading', end).off('destroyed', end);
+        if (this.#destroyed) reject(new Error('The page has been closed'));
+        else resolve();
+      };
+      this.on('did-stop-loading', end).on('destroyed', end);
+    });
+  }
+
+  get size() {
+    return this.#size;
+  }
   setSize(size: Size) {
     if (size.width === this.#size.width && size.height === this.#size.height) return;
     this.#size = size;
-    this.tell('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false });
+    this.#layOut();
   }
-  get size() {
-    return this.#size;
+  getZoomFactor = () => this.#zoom;
+  setZoomFactor(factor: number) {
+    if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0");
+    this.#zoom = factor;
+    this.#layOut();
+  }
+  get zoomFactor() {
+    return this.#zoom;
+  }
+  set zoomFactor(factor: number) {
+    this.setZoomFactor(factor);
+  }
+  getZoomLevel = () => Math.log(this.#zoom) / Math.log(1.2);
+  setZoomLevel = (level: number) => this.setZoomFactor(1.2 ** level);
+  enableDeviceEmulation({ viewSize, scale = 1, deviceScaleFactor, screenPosition }: Partial<DeviceParameters> = {}) {
+    this.#emulated = { ...(viewSize?.width ? viewSize : this.#size), scale, deviceScaleFactor, mobile: screenPosition === 'mobile' };
+    this.#layOut();
+  }
+  disableDeviceEmulation() {
+    this.#emulated = undefined;
+    this.#layOut();
+  }
+
+  getUserAgent = () => this.#userAgent;
+  setUserAgent(userAgent: string) {
+    this.#userAgent = userAgent;
+    this.tell('Emulation.setUserAgentOverride', { userAgent });
+  }
+  setBackgroundThrottling() {}
+  setAudioMuted() {}
+  getProcessId = () => this.id;
+  getOSProcessId = () => 0;
+
+  async capturePage(area?: Rectangle): Promise<NativeImage> {
+    const { data } = await this.command('Page.captureScreenshot', {
+      format: 'png',
+      optimizeForSpeed: true,
+      ...(area && { clip: { ...area, scale: 1 } }),
+    });
+    return new NativeImage(Buffer.from(data, 'base64'));
+  }
+  async printToPDF({ pageSize, landscape, printBackground, scale, margins }: PrintToPDFOptions = {}): Promise<Buffer> {
+    const { data } = await this.command('Page.printToPDF', {
+      landscape,
+      printBackground,
+      scale,
+      ...(typeof pageSize === 'object' && { paperWidth: pageSize.width, paperHeight: pageSize.height }),
+      ...(pageSize === 'A4' && { paperWidth: 8.27, paperHeight: 11.7 }),
+      ...(margins && { marginTop: margins.top, marginBottom: margins.bottom, marginLeft: margins.left, marginRight: margins.right }),
+    });
+    return Buffer.from(data, 'base64');
+  }
+
+  async insertCSS(css: string): Promise<string> {
+    return (await this.frames.evaluate(this.mainFrame, `insertStyle(${JSON.stringify(css)})`, false, watcher.worldName)) as string;
+  }
+  async removeInsertedCSS(key: string): Promise<void> {
+    await this.frames.evaluate(this.mainFrame, `removeStyle(${JSON.stringify(key)})`, false, watcher.worldName);
+  }
+
+  sendInputEvent = (event: Parameters<typeof sendInputEvent>[1]) => sendInputEvent(this, event);
+  insertText = async (text: string) => void (await this.command('Input.insertText', { text }));
+  focus = () => focusPage(this);
+  isFocused = () => focusedPage() === this;
+
+  /** A protocol session beside the layer's own. */
+  async openSession(): Promise<DevtoolsSession> {
+    await this.#ready;
+    return (await this.session.home()).chromium.attach(this.targetId);
+  }
+  closeSession(sessionId: string) {
+    void this.session.home().then(({ chromium }) => chromium.browser.tell('Target.detachFromTarget', { sessionId }));
   }
 
   close() {
@@ -169,6 +260,16 @@ export class WebContents extends EventEmitter {
       if (this.targetId) chromium.browser.tell('Target.closeTarget', { targetId: this.targetId });
     });
     this.#gone();
+  }
+
+  /** Zoom is a smaller layout in finer pixels, so the picture keeps the view's size. */
+  #metrics(): Protocol.Emulation.setDeviceMetricsOverrideParameters {
+    if (this.#emulated) return { deviceScaleFactor: 0, ...this.#emulated };
+    const { width, height } = this.#size;
+    return { width: Math.round(width / this.#zoom), height: Math.round(height / this.#zoom), deviceScaleFactor: this.#zoom, mobile: false };
+  }
+  #layOut() {
+    this.tell('Emulation.setDeviceMetricsOverride', this.#metrics());
   }
 
   #gone() {

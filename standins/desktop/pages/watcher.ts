@@ -33,6 +33,19 @@ function start() {
   document.addEventListener('DOMContentLoaded', observe);
 }
 
+const styles = new Map<string, CSSStyleSheet>();
+function insertStyle(css: string): string {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(css);
+  document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
+  const key = `style-${styles.size + 1}`;
+  styles.set(key, sheet);
+  return key;
+}
+function removeStyle(key: string) {
+  document.adoptedStyleSheets = document.adoptedStyleSheets.filter(sheet => sheet !== styles.get(key));
+}
+
 // A new window's first document is replaced without this script running again; the main process starts it then.
-Object.assign(globalThis, { watchDocument: start });
+Object.assign(globalThis, { watchDocument: start, insertStyle, removeStyle });
 if (window === window.top && location.protocol !== 'chrome-error:') start();
