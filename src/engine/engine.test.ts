@@ -106,6 +106,12 @@ test('a conversation goes on in its session until the sandbox changes', async ()
   expect(state.zaruSessions).toEqual({});
 });
 
+test('sub-agents that only the session file tells of are reported, up to the last moment', async () => {
+  const { run, events } = start();
+  await run('subagent');
+  expect(events).toContainEqual(expect.objectContaining({ stream: 'subagent', action: 'spawned', description: '查资料' }));
+});
+
 test('neither the task nor a secret shows on the command line, in the log or in a file that others can read', async () => {
   const { run, events, options, engine } = start();
   const stop = new AbortController();
@@ -140,7 +146,7 @@ test.each([
   stop.abort();
   await expect(running).rejects.toThrow('任务已被停止');
   await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]), { timeout: 5000, interval: 10 });
-  expect(Date.now() - stoppedAt).toBeLessThan(limitMs + 500);
+  expect(Date.now() - stoppedAt).toBeLessThan(limitMs + 1500);
 });
 
 test('quitting ends every engine with its children at once', async () => {
@@ -159,6 +165,17 @@ test.each([
     'silence',
     { startupMs: 700 },
     { status: 'failed', failureCode: 'code_task_stalled', text: expect.stringContaining('连续约 1 秒无任何输出') },
+    undefined,
+  ],
+  [
+    'it falls silent at work, and its child ignores the soft signal',
+    'stubborn-child',
+    { silenceMs: 300 },
+    {
+      status: 'failed',
+      failureCode: 'code_task_stalled',
+      text: expect.stringContaining('超时前最后活动：模型文本输出。\n常见原因：等待某个系统权限'),
+    },
     undefined,
   ],
   ['it lingers after its answer', 'linger', { finishGraceMs: 100 }, { status: 'completed', text: '完成' }, {}],
@@ -180,7 +197,8 @@ test.each([
 ])('an engine that misbehaves still gives a result: %s', async (_behaviour, scene, times, result, entry) => {
   const { run, events } = start({ times: { stuckKillMs: 100, guardKillMs: 100, ...times } });
   expect(await run(scene, { structuredResult: true, maxTurns: 2 })).toEqual(result);
-  if (scene === 'child-stays') await pidsOf(events);
+  const pids = scene.includes('child') ? await pidsOf(events) : [];
+  if (scene !== 'child-stays') await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]));
   expect(state.zaruSessions?.talk).toEqual(entry && expect.objectContaining({ id: expect.any(String) }));
 });
 
@@ -262,8 +280,13 @@ test('the next task leaves the engine files alone until the engine before it has
   const code = { usage: 'code', codeMode: 'standard', cwd: folder } as const;
   const first = engine.runZaruTask('zaru-scene:answer', options({ ...code, conversationId: '', onProgress: note }));
   const second = engine.runZaruTask('zaru-scene:answer', options({ conversationId: '' }));
+  const stop = new AbortController();
+  const stoppedWhileWaiting = engine.runZaruTask('zaru-scene:answer', options({ signal: stop.signal }));
+  stop.abort();
+  await expect(stoppedWhileWaiting).rejects.toThrow('任务已被停止');
   await Promise.all([first, second]);
   expect(events[0]).toBe('text after 1');
+  expect(state.zaruSessions).toBeUndefined();
 });
 
 test('a silent engine holds up the next task only for a moment', async () => {

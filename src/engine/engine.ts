@@ -2,11 +2,12 @@ import { ENV, type Env } from '../env';
 import { createSkillsWriter, fetchCloudSkills } from './engineSkills';
 import { gitEnvironment } from './gitToolchain';
 import { bundledNodeEnvironment } from './nodeToolchain';
+import type { RunTimes } from './runTimes';
 import { createSandboxWriter } from './sandboxConfig';
 import { createSecuritySettings, type EngineStore } from './securitySettings';
 import { canResume, createSessionMap, repairZaruSessionRuntime, sessionTerms } from './sessions';
 import { createStartLock } from './startLock';
-import { createSupervisor, type RunTimes } from './supervisor';
+import { createSupervisor } from './supervisor';
 import { type Log, runKind, type ZaruRunOutcome, type ZaruTaskOptions, type ZaruTaskResult } from './types';
 import { type Bridges, createConfigWriter, type EngineSkillLibrary } from './zaruConfig';
 
@@ -53,6 +54,7 @@ export function createEngine(deps: EngineDeps) {
   /** One task from start to answer. Rejects with the sentence to show when it is stopped or can't be carried out. */
   function runZaruTask(task: string, options: ZaruTaskOptions & { structuredResult: true }): Promise<ZaruTaskResult>;
   function runZaruTask(task: string, options: ZaruTaskOptions & { structuredResult?: false }): Promise<string>;
+  function runZaruTask(task: string, options: ZaruTaskOptions): Promise<string | ZaruTaskResult>;
   async function runZaruTask(task: string, options: ZaruTaskOptions): Promise<string | ZaruTaskResult> {
     const environment = gitEnvironment(bundledNodeEnvironment({ ...process.env, ...options.environment }));
     if (!options.deviceToken) throw new Error('设备未绑定');

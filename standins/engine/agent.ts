@@ -51,7 +51,7 @@ async function callTool({ id, function: { name, arguments: text } }: ToolCall, {
     if (!tool) throw new Error(`unknown tool ${name}`);
     return finish('completed', (await tool.run(input, signal)) ?? '');
   } catch (error) {
-    return finish('failed', error instanceof Error ? error.message : String(error));
+    return finish('failed', `Error: ${error instanceof Error ? error.message : error}`);
   }
 }
 

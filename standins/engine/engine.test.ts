@@ -40,6 +40,7 @@ beforeEach(async () => {
   mkdirSync(join(folder, '.zaru'));
   mkdirSync(join(folder, 'work'));
   writeFileSync(join(folder, 'work/.env'), 'SECRET=1');
+  writeFileSync(join(folder, 'work/my.env'), '公开');
   writeFileSync(join(folder, 'prompt.txt'), '看看文件');
   writeFileSync(join(folder, 'tools.mjs'), toolServer);
   writeFileSync(
@@ -103,6 +104,7 @@ test('the model works with its own tools and those of tool servers, within what 
     [
       { name: 'write_file', input: { path: 'a/b.txt', content: '内容' } },
       { name: 'read_file', input: { path: 'a/b.txt' } },
+      { name: 'read_file', input: { path: 'my.env' } },
       { name: 'echo__hello', input: {} },
       { name: 'run_terminal_command', input: { command: 'echo $MODEL_KEY; ls a; exit 3' } },
     ],
@@ -120,9 +122,10 @@ test('the model works with its own tools and those of tool servers, within what 
   expect(toolAnswers()).toEqual([
     `wrote ${join(folder, 'work/a/b.txt')}`,
     '内容',
+    '公开',
     '你好',
     '\nb.txt\n\n[exit 3]',
-    ...Array(5).fill(expect.stringMatching(/^permission denied/)),
+    ...Array(5).fill(expect.stringMatching(/^Error: permission denied/)),
   ]);
   expect(asked[0].tools.map(tool => tool.function.name)).not.toContain('list_dir');
   expect(events.map(event => event.type)).toContain('mcp_server_failed');

@@ -24,6 +24,7 @@ async function run(): Promise<number> {
   };
   if (scene) return scene({ session, emit, isResumed: !!options.resume, fail: writeError, drained: () => flushed(process.stdout) });
 
+  emit({ type: 'available_commands', commands: [] });
   const alias = options.model ?? configuration.models?.default ?? '';
   const model = configuration.model?.[alias];
   if (!model) throw new Error(`unknown model "${alias}"`);

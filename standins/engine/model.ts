@@ -1,3 +1,5 @@
+import { setTimeout as wait } from 'node:timers/promises';
+
 export interface ToolCall {
   id: string;
   type: 'function';
@@ -43,7 +45,7 @@ export async function askModel(
   signal?: AbortSignal,
 ): Promise<Message> {
   const functions = tools.map(tool => ({ type: 'function', function: tool }));
-  const response = await fetch(`${baseUrl}/chat/completions`, {
+  const response = await fetchPatiently(`${baseUrl}/chat/completions`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${key}` },
     body: JSON.stringify({ model, messages, stream: true, ...(functions.length > 0 && { tools: functions }) }),
@@ -76,6 +78,16 @@ export async function askModel(
   }
   const made = calls.filter(Boolean);
   return { role: 'assistant', content: content || null, ...(made.length > 0 && { tool_calls: made }) };
+}
+
+/** Asks again when the server is busy. */
+async function fetchPatiently(url: string, request: RequestInit) {
+  for (const delayMs of [1000, 3000]) {
+    const response = await fetch(url, request);
+    if (response.status !== 429 && response.status !== 503) return response;
+    await wait(delayMs, undefined, { signal: request.signal ?? undefined });
+  }
+  return fetch(url, request);
 }
 
 async function* serverEvents(response: Response) {

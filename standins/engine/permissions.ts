@@ -54,7 +54,8 @@ function matchesPath(file: string, pattern: string) {
 /** `*` stands for anything; in paths it stays within one folder, and `**` does not. */
 function globExpression(pattern: string, isPath = false) {
   const source = pattern.replace(/\*\*\/?|[*?]|[.+^${}()|[\]\\]/g, piece => {
-    if (piece.startsWith('**')) return '.*';
+    if (piece === '**/') return '(?:.*/)?';
+    if (piece === '**') return '.*';
     if (piece === '*') return isPath ? '[^/]*' : '[\\s\\S]*';
     return piece === '?' ? '.' : `\\${piece}`;
   });

@@ -13,11 +13,15 @@ export interface Stage {
 
 const forever = () => new Promise<never>(() => setInterval(() => {}, 60_000));
 
-/** A child that stays, ignores the soft signal and holds the engine's output open. */
-const stubbornChild = () =>
-  spawn(process.execPath, ['-e', "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)"], {
-    stdio: ['ignore', 'inherit', 'inherit'],
-  });
+const stubborn = "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000); process.send('ready')";
+
+/** Starts a child that stays, ignores the soft signal and holds the engine's output open. Gives its process id. */
+async function stubbornChild() {
+  const child = spawn(process.execPath, ['-e', stubborn], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
+  await new Promise(resolve => child.once('message', resolve));
+  child.disconnect();
+  return child.pid;
+}
 
 function answer({ emit, session }: Stage, text = '完成') {
   emit({ type: 'text', data: text });
@@ -29,6 +33,10 @@ function answer({ emit, session }: Stage, text = '完成') {
 /** Ways in which an engine behaves badly, or just quickly, without asking a model. */
 const scenes: Record<string, (stage: Stage) => number | Promise<number>> = {
   answer,
+  subagent(stage) {
+    stage.session.update({ sessionUpdate: 'subagent_spawned', subagent_id: 'a1', description: '查资料' });
+    return answer(stage);
+  },
   silence: forever,
   'silent-resume': stage => (stage.isResumed ? forever() : answer(stage)),
   linger(stage) {
@@ -70,16 +78,16 @@ const scenes: Record<string, (stage: Stage) => number | Promise<number>> = {
     process.stdout.write('{"type":"te', () => process.kill(process.pid, 'SIGKILL'));
     return forever();
   },
-  deaf({ emit }) {
+  async deaf({ emit }) {
     process.on('SIGTERM', () => {});
-    emit({ type: 'text', data: `pids ${process.pid} ${stubbornChild().pid}` });
+    emit({ type: 'text', data: `pids ${process.pid} ${await stubbornChild()}` });
     return forever();
   },
-  'child-stays'(stage) {
-    return answer(stage, `pids ${stubbornChild().pid}`);
+  async 'child-stays'(stage) {
+    return answer(stage, `pids ${await stubbornChild()}`);
   },
-  'stubborn-child'({ emit }) {
-    emit({ type: 'text', data: `pids ${process.pid} ${stubbornChild().pid}` });
+  async 'stubborn-child'({ emit }) {
+    emit({ type: 'text', data: `pids ${process.pid} ${await stubbornChild()}` });
     return forever();
   },
 };
