@@ -69,37 +69,34 @@ const bound = (user: string) => ({ deviceToken: `device-${user}`, deviceId: 'd',
 const userOf = ({ token }: Call) => token.split(' ')[0];
 
 test('each user keeps own settings, and a slow answer for an earlier sign-in changes nothing', async () => {
-  let answerAnna: (() => void) | undefined;
+  /** Anna's requests, each answered when the test says so. */
+  const waiting: (() => void)[] = [];
   const { binding, store } = await start({
     bind(call) {
       if (userOf(call) !== 'anna') return bound(userOf(call));
-      return new Promise(done => {
-        answerAnna = () => done(bound('anna'));
-      });
+      return new Promise(done => waiting.push(() => done(bound('anna'))));
     },
   });
   store.activateSecurityUser('anna');
   store.saveState({ security: settings });
   const first = binding.syncAuth('anna');
-  await expect.poll(() => answerAnna).toBeDefined();
+  await expect.poll(() => waiting.length).toBe(1);
   expect(await binding.syncAuth('bert')).toMatchObject({ ok: true, bound: true });
-  answerAnna?.();
+  waiting[0]();
   expect(await first).toEqual({ ok: false, superseded: true });
   expect(store.getState()).toMatchObject({ securityUserId: 'bert', deviceToken: 'device-bert' });
   expect(store.getState().security).toBeUndefined();
 
-  answerAnna = undefined;
   const second = binding.syncAuth('anna');
-  await expect.poll(() => answerAnna).toBeDefined();
+  await expect.poll(() => waiting.length).toBe(2);
   await binding.syncAuth('');
-  answerAnna?.();
-  answerAnna = undefined;
+  waiting[1]();
   expect(await second).toEqual({ ok: false, superseded: true });
   expect(store.getState().deviceToken).toBeUndefined();
   expect(store.getState().securityUserId).toBeUndefined();
   const third = binding.syncAuth('anna');
-  await expect.poll(() => answerAnna).toBeDefined();
-  answerAnna?.();
+  await expect.poll(() => waiting.length).toBe(3);
+  waiting[2]();
   expect(await third).toMatchObject({ ok: true });
   expect(store.getState().security).toEqual(settings);
 });
