@@ -6,6 +6,7 @@ test.each([
   ['no message', '["ping"]', undefined],
   ['an unknown type', '{"type":"reboot"}', undefined],
   ['a name that every object has', '{"type":"constructor"}', undefined],
+  ['a stop of something that is no task, which must not stop the running one', '{"type":"stop","taskId":5}', { type: 'stop', taskId: '5' }],
   [
     'fields of the wrong kind, and one too many',
     '{"type":"navigate","taskId":"t","url":5,"newTab":"yes","extra":1}',

@@ -4,6 +4,8 @@
 type Fields = Record<string, unknown>;
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
+/** An absent id means something else than one that can't be right. */
+const optionalId = (value: unknown) => (value === undefined || value === null ? '' : String(value));
 const flag = (value: unknown) => value === true;
 const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0);
 const record = (value: unknown): Fields => (isRecord(value) ? value : {});
@@ -17,7 +19,7 @@ const fromServer = {
   unauthorized: {},
   /** `task` is natural language, or a record (also as JSON text) for the structured channels. */
   execute: { taskId: text, task: any, conversationId: text, channel: text, browserExecution: record },
-  stop: { taskId: text },
+  stop: { taskId: optionalId },
   teach_prompt: { reason: text, intentHint: text },
   run_skill_prompt: { name: text },
   code_task_state: { taskId: text, sessionId: text },

@@ -30,6 +30,8 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
   let kept: { number: number; frame: string }[] = [];
   let lastNumber = 0;
   let silentBeats = 0;
+  /** A server that stays away is told once. */
+  let isAway = false;
 
   const isOpen = () => current?.readyState === WebSocket.OPEN;
 
@@ -54,6 +56,8 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
       if (socket !== current) return;
       nextDelayMs = firstDelayMs;
       silentBeats = 0;
+      isAway = false;
+      log('info', '[bridge] 已连接服务器');
       onOpen();
       for (const { frame } of kept) socket.send(frame);
       if (kept.length) socket.ping(String(lastNumber));
@@ -70,13 +74,15 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
     socket.on('close', code => {
       if (socket !== current) return;
       current = undefined;
+      if (!isAway) log('info', `[bridge] 与服务器的连接已断开（${code}）`);
+      isAway = true;
       if (code !== 4001) waitAndReconnect();
       onClose(code);
     });
     // Also a forgotten socket can fail; its error must find a listener.
     socket.on('error', error => {
       if (socket !== current) return;
-      log('warn', `[bridge] 服务器连接出错：${error.message}`);
+      if (!isAway) log('warn', `[bridge] 服务器连接出错：${error.message}`);
       socket.close();
     });
   }

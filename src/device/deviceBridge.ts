@@ -23,7 +23,6 @@ export function createDeviceBridge(context: BridgeContext) {
     openSocket: context.openSocket,
     reconnect: () => binding.connect(),
     onOpen() {
-      log('info', '[bridge] 已连接服务器');
       binding.settle();
       publishReadyContext();
       void binding.fetchMe();
@@ -31,7 +30,6 @@ export function createDeviceBridge(context: BridgeContext) {
     },
     onMessage: handle,
     onClose(code) {
-      log('info', `[bridge] 与服务器的连接已断开（${code}）`);
       if (code === 4001) binding.unbind();
       else pushStatus();
     },
