@@ -52,8 +52,8 @@ test('an operator confirms a code, sends a task and sees what comes back', async
 
   const { received, say } = await connect('operator-test');
   await page.getByText('测试电脑', { exact: true }).click();
-  await page.getByRole('button', { name: '任务', exact: true }).click();
-  await page.getByRole('button', { name: '发送', exact: true }).click();
+  await page.getByLabel('任务').fill('列出文件夹');
+  await page.keyboard.press('Enter');
   await expect.poll(() => received.at(-1)).toMatchObject({ type: 'execute', task: '列出文件夹' });
   const taskId = received.at(-1)?.taskId;
   say({ type: 'progress', taskId, event: { stream: 'text', text: '正在' } });

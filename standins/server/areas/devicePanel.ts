@@ -2,7 +2,7 @@
 export function devicePanel(): string {
   // The function is the page's script as it stands: it may use nothing from outside itself.
   return `<style>
-#device .row{display:flex;gap:8px;align-items:center;flex-wrap:wrap;margin:6px 0}#device textarea{font:13px/1.5 ui-monospace,monospace;min-height:130px}
+#device .row{display:flex;gap:8px;align-items:center;flex-wrap:wrap;margin:6px 0}#device .row>input{flex:1;min-width:280px}#device summary{cursor:pointer;margin:10px 0 4px}#device textarea{font:13px/1.5 ui-monospace,monospace;min-height:130px}
 #device .dot{width:10px;height:10px;border-radius:50%;background:#c9bfb8}#device .dot.on{background:#3a9b5c}
 #device .device{border:1px solid var(--line);border-radius:10px;padding:8px 12px;margin:6px 0;cursor:pointer}#device .device.chosen{border-color:var(--accent);background:#fdf8f5}
 #device .log{background:#f7f2ee;border-radius:10px;padding:8px 12px;height:380px;overflow:auto;font-size:14px}
@@ -57,14 +57,27 @@ function runDevicePanel(root: HTMLElement) {
   const file = make('input', { type: 'file', hidden: true });
   const presets = make('div', { className: 'row' });
 
-  /** Messages to start from; the rest of their fields is there to be changed. */
+  const wish = make('input', { placeholder: '想让电脑做什么？例如：写一个文件 你好.txt，然后列出文件夹', ariaLabel: '任务' });
+
+  async function send(message: Fields) {
+    const answer = await post('send', { deviceId: chosen, message });
+    if (answer && message.type !== 'stop') lastTaskId = answer.taskId;
+  }
+  function sendWish(isFollowUp: boolean) {
+    if (!wish.value.trim()) return wish.focus();
+    if (!isFollowUp || !conversationId) conversationId = `c-${Date.now()}`;
+    void send({ type: 'execute', task: wish.value.trim(), conversationId });
+    wish.value = '';
+  }
+  wish.onkeydown = event => {
+    if (event.key === 'Enter' && !event.isComposing) sendWish(false);
+  };
+
+  /** Other messages to start from; their fields are there to be changed. */
   const starts: [string, () => Fields][] = [
-    ['任务', () => ({ type: 'execute', task: '列出文件夹', conversationId: (conversationId = `c-${Date.now()}`) })],
-    ['追问', () => ({ type: 'execute', task: '我刚才让你做了什么？', conversationId })],
-    ['浏览器任务', () => ({ type: 'execute', channel: 'browser', task: '点击「登录」', conversationId })],
-    ['停止', () => ({ type: 'stop', taskId: lastTaskId })],
     ['截图', () => ({ type: 'screenshot', hint: '' })],
     ['打开网页', () => ({ type: 'navigate', url: 'https://example.com', newTab: true })],
+    ['浏览器任务', () => ({ type: 'execute', channel: 'browser', task: '点击「登录」', conversationId })],
     ['取回文件', () => ({ type: 'capture_file', path: '~/便签.txt' })],
   ];
   const show = (message: Fields) => {
@@ -81,33 +94,47 @@ function runDevicePanel(root: HTMLElement) {
     show({ type: 'download_file', fileUrl: stored.url, fileName: picked.name });
     file.value = '';
   };
-
-  async function send() {
-    let message: Fields;
+  function sendEdited() {
     try {
-      message = JSON.parse(editor.value);
+      void send(JSON.parse(editor.value));
     } catch {
-      return say('error', '消息不是有效的 JSON');
+      say('error', '消息不是有效的 JSON');
     }
-    const answer = await post('send', { deviceId: chosen, message });
-    if (answer && message.type !== 'stop') lastTaskId = answer.taskId;
   }
 
-  root.append(codes, devices, presets, editor, file, make('div', { className: 'row' }, button('发送', send, '')), log);
+  root.append(
+    codes,
+    devices,
+    make(
+      'div',
+      { className: 'row' },
+      wish,
+      button('新任务', () => sendWish(false), ''),
+      button('追问', () => sendWish(true)),
+      button('停止', () => send({ type: 'stop', taskId: lastTaskId })),
+    ),
+    log,
+    make('details', {}, make('summary', {}, '其他消息'), presets, editor, file, button('发送消息', sendEdited, '')),
+  );
   show(starts[0][1]());
 
+  let shownCodes = '';
   async function refresh() {
     state = await (await fetch('/operator/device/state')).json();
     if (!state.devices.some(device => device.id === chosen))
       chosen = (state.devices.find(device => device.online) ?? state.devices[0])?.id ?? '';
-    codes.replaceChildren(
-      ...state.codes.map(code => {
-        const options = state.accounts.map(account => make('option', { value: account.id }, account.displayName));
-        const account = make('select', { ariaLabel: '账号' }, ...options);
-        const confirm = button('确认绑定', () => post('confirm', { code: code.id, userId: account.value }), '');
-        return make('div', { className: 'row' }, `“${code.deviceName}”请求绑定，绑定码 ${code.id}`, account, confirm);
-      }),
-    );
+    const openCodes = state.codes.map(code => code.id).join();
+    // Drawn again only for a new code: somebody may be choosing an account.
+    if (openCodes !== shownCodes)
+      codes.replaceChildren(
+        ...state.codes.map(code => {
+          const options = state.accounts.map(account => make('option', { value: account.id }, account.displayName));
+          const account = make('select', { ariaLabel: '账号' }, ...options);
+          const confirm = button('确认绑定', () => post('confirm', { code: code.id, userId: account.value }), '');
+          return make('div', { className: 'row' }, `“${code.deviceName}”请求绑定，绑定码 ${code.id}`, account, confirm);
+        }),
+      );
+    shownCodes = openCodes;
     devices.replaceChildren(
       ...state.devices.map(device => {
         const owner = state.accounts.find(account => account.id === device.userId)?.displayName ?? device.userId;
@@ -160,6 +187,8 @@ function runDevicePanel(root: HTMLElement) {
         return;
       }
       flowing = undefined;
+      if (kind === 'tool_call') return say('soft', `· 使用工具 ${event.name}`);
+      if (kind === 'tool_call_update' || kind === 'response_end') return;
       const { stream: _stream, stage: _stage, ...rest } = event;
       return say('soft', `· ${kind} ${JSON.stringify(rest)}`);
     }
