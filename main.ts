@@ -2,6 +2,8 @@
 import { join } from 'node:path';
 import { app, BrowserWindow, ipcMain, nativeImage, safeStorage, session, shell } from 'electron';
 import { qiwuBridge } from './common/bridge/index';
+import { createDeviceBridge, unavailableExecutors } from './src/device';
+import { createEngine } from './src/engine';
 import { ENV, httpBase } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
@@ -17,6 +19,7 @@ import {
   enableApiCors,
   registerShellHandlers,
   reportConsoleErrors,
+  startConfirmServer,
   unavailable,
   unavailableAnswers,
 } from './src/shell';
@@ -74,9 +77,30 @@ async function start() {
     },
   });
 
-  const { tools, engine, code, browser, skills, agent, device } = unavailable;
+  const { tools, code, browser, skills, agent } = unavailable;
+  const confirmation = await startConfirmServer({ mainWindow: () => mainWindow.get(), log });
   await startListener('电脑操作服务', tools.computerUseBridge.start);
   await startListener('网页截图服务', tools.mediaCaptureBridge.start);
+
+  const engine = createEngine({
+    store,
+    log,
+    skillLibrary: { syncSkillsForUsage() {}, mcpServersForUsage: () => [] },
+    bridges: { computerUse: () => ({ url: '', token: '' }), mediaCapture: () => ({ url: '', token: '' }) },
+    marketplacePreparation: '',
+  });
+  const device = createDeviceBridge({
+    ...unavailableExecutors,
+    userDataDir,
+    confirmUrl: confirmation.url,
+    clientVersion: app.getVersion(),
+    log,
+    store,
+    zaruRunner: engine,
+    onStatus: status => ipc.push('main', qiwuBridge.onStatus, status),
+    onPrompt: prompt => ipc.push('main', qiwuBridge.browser.onServerPrompt, prompt),
+    onCodeProjectEvent: event => ipc.push('main', qiwuBridge.onCodeProjectEvent, event),
+  });
 
   let tray: AppTray | undefined;
   const mainWindow = createMainWindow({
@@ -120,6 +144,7 @@ async function start() {
     ['网页截图服务', tools.mediaCaptureBridge.stop],
     ['引擎', engine.stopAllZaruProcesses],
     ['预览服务', code.stopPreview],
+    ['确认服务', confirmation.close],
     ['定时执行', skills.browserSkillScheduler.dispose],
     ['设备连接', device.dispose],
   );

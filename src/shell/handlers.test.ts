@@ -83,7 +83,7 @@ test('a stop reaches one task, or everything that works in a browser', () => {
       return answer;
     };
   const stop = createStopAnyBrowserTask({
-    device: { stopTask: call('task', false) },
+    device: { stopCurrentTask: call('task', false) },
     skills: { browserSkillRunner: { stop: call('skill', false) } },
     agent: { browserAgent: { stopTask: call('agent', false) }, scrapeRunner: { stopAll: call('scrapes', 2) } },
     browser: { browserView: { lockFitWidth: call('zoom', undefined) } },

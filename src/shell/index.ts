@@ -1,5 +1,6 @@
 export { enableApiCors } from './apiCors';
 export { type BrowserExecution, browserExecutionDetails } from './browserExecutionDetails';
+export { startConfirmServer } from './confirmationServer';
 export { registerShellHandlers } from './handlers';
 export { createIssueTelemetry, reportConsoleErrors } from './issueTelemetry';
 export { createLog, type Log } from './log';

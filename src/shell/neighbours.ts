@@ -26,7 +26,7 @@ export interface DeviceBridge {
   start(): unknown;
   /** Tells the server the current safe folders, when connected. */
   publishReadyContext(): unknown;
-  stopTask(taskId?: string): boolean;
+  stopCurrentTask(taskId?: string): boolean;
   dispose(): unknown;
 }
 
@@ -117,7 +117,7 @@ const device: DeviceBridge = {
   connect: nothing,
   start: nothing,
   publishReadyContext: () => false,
-  stopTask: () => false,
+  stopCurrentTask: () => false,
   dispose: nothing,
 };
 

@@ -1,7 +1,7 @@
 import type { BuiltInBrowser, DeviceBridge, SkillRunner, WebAgent } from './neighbours';
 
 interface Options {
-  device: Pick<DeviceBridge, 'stopTask'>;
+  device: Pick<DeviceBridge, 'stopCurrentTask'>;
   skills: Pick<SkillRunner, 'browserSkillRunner'>;
   agent: WebAgent;
   browser: { browserView: Pick<BuiltInBrowser['browserView'], 'lockFitWidth'> };
@@ -10,8 +10,13 @@ interface Options {
 /** Stops the task with the given id, or without an id everything that works in a browser. True when something stopped. */
 export function createStopAnyBrowserTask({ device, skills, agent, browser }: Options) {
   return (taskId?: string): boolean => {
-    if (taskId) return [device.stopTask(taskId), skills.browserSkillRunner.stop(taskId)].some(Boolean);
-    const stopped = [device.stopTask(), skills.browserSkillRunner.stop(), agent.browserAgent.stopTask(), agent.scrapeRunner.stopAll() > 0];
+    if (taskId) return [device.stopCurrentTask(taskId), skills.browserSkillRunner.stop(taskId)].some(Boolean);
+    const stopped = [
+      device.stopCurrentTask(),
+      skills.browserSkillRunner.stop(),
+      agent.browserAgent.stopTask(),
+      agent.scrapeRunner.stopAll() > 0,
+    ];
     browser.browserView.lockFitWidth(0); // ends the zoom of a skill run
     return stopped.some(Boolean);
   };

@@ -1,5 +1,6 @@
 import type { Area } from '../kit';
 import { accounts } from './accounts';
+import { device } from './device';
 import { diagnostics } from './diagnostics';
 import { employees } from './employees';
 import { files } from './files';
@@ -8,4 +9,4 @@ import { notices } from './notices';
 import { team } from './team';
 
 /** Every area of the development server, one file each. */
-export const areas: Area[] = [health, accounts, team, employees, files, notices, diagnostics];
+export const areas: Area[] = [health, accounts, team, employees, files, notices, device, diagnostics];
