@@ -87,15 +87,15 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     // Pages sign in again with every load: the same sign-in keeps its binding, whatever happens to the request.
     const isRenewal = Boolean(before.deviceToken && before.securityUserId) && before.signInDigest === signInDigest;
     disconnect();
+    const current = { owner: before.securityUserId ?? '', deviceName: before.deviceName ?? '' };
     if (!isRenewal) {
-      suspended ??= { owner: before.securityUserId ?? '', deviceName: before.deviceName ?? '' };
+      suspended ??= current;
       store.suspendBinding();
     }
     pushStatus();
     const revision = authRevision;
     asking = revision;
-    const previous = suspended ?? { owner: before.securityUserId ?? '', deviceName: before.deviceName ?? '' };
-    const result = await bindSelf(token, signInDigest, previous, revision).catch(
+    const result = await bindSelf(token, signInDigest, suspended ?? current, revision).catch(
       (error): SyncAuthResult => ({ ok: false, error: messageOf(error).replaceAll(token, '…') }),
     );
     if (revision !== authRevision) return superseded;

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createAccountTime } from './accountTime';
 import { createConnection, type DeviceSocket } from './connection';
 
 class FakeSocket extends EventEmitter {
@@ -84,6 +85,19 @@ test('an answer is kept until a ping sent after it is answered, and goes out aga
   await vi.advanceTimersByTimeAsync(1000);
   sockets[2].open();
   expect(sockets[2].frames).toEqual([]);
+});
+
+test('answers of an account that has left go to nobody, neither those kept nor those that come late', () => {
+  const { connection, sockets } = start();
+  const account = createAccountTime(connection);
+  const old = account.request('old');
+  old.result('kept while the server is away');
+  account.end();
+  old.error(new Error('late'));
+  account.request('new').result('answer');
+  sockets[0].open();
+  old.progress({ stream: 'text' });
+  expect(sockets[0].frames.map(frame => JSON.parse(frame).taskId)).toEqual(['new']);
 });
 
 test('what a replaced socket still does changes nothing, also when it fails', () => {

@@ -88,11 +88,14 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
       outcome = context.browserExecutionErrorOutcome(error, signal.aborted);
       answer = () => request.error(error);
     }
-    if (slot.holder === holder) await blockFileChoosers(false);
-    if (isBrowser) finishWindow(taskId, outcome);
-    slot.release(holder);
-    // Last, so that the server's next task finds the slot free.
-    answer();
+    try {
+      if (slot.holder === holder) await blockFileChoosers(false);
+      if (isBrowser) finishWindow(taskId, outcome);
+    } finally {
+      slot.release(holder);
+      // Last, so that the server's next task finds the slot free.
+      answer();
+    }
   }
 
   async function runExecutor(
@@ -152,9 +155,9 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
       outcome = context.browserExecutionErrorOutcome(error, signal.aborted);
       request.error(error);
     }
-    finishWindow(taskId, outcome);
     skillRuns.delete(taskId);
     pushStatus();
+    finishWindow(taskId, outcome);
   }
 
   /** Stops the running task for a new browser task. Gives the sentence that refuses the new one, if it can't go on. */

@@ -206,7 +206,7 @@ function runDevicePanel(root: HTMLElement) {
   events.onopen = () => log.replaceChildren();
   events.onmessage = ({ data }) => {
     const { direction, message, deviceId } = JSON.parse(data);
-    if (direction === 'to') say('to', `→ ${JSON.stringify(message)}`);
+    if (direction === 'to') say('to', `→ ${message.type === 'execute' ? message.task : JSON.stringify(message)}`);
     else if (direction === 'from') tell(message);
     else say('soft', `${state.devices.find(device => device.id === deviceId)?.name ?? '电脑'}：${states[message.type] ?? message.type}`);
     if (direction === 'state' || message.type === 'ready' || message.type === 'result') refresh();
