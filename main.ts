@@ -2,13 +2,14 @@
 import { join } from 'node:path';
 import { app, BrowserWindow, ipcMain, nativeImage, safeStorage, session, shell } from 'electron';
 import { qiwuBridge } from './common/bridge/index';
-import { createDeviceBridge, unavailableExecutors } from './src/device';
+import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
 import { ENV, httpBase } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
 import {
   type AppTray,
+  browserExecutionDetails,
   createIssueTelemetry,
   createLog,
   createMainWindow,
@@ -77,29 +78,40 @@ async function start() {
     },
   });
 
-  const { tools, code, browser, skills, agent } = unavailable;
+  // The rooms that are still to come. Each takes the place of its stand-in here.
+  const { tools, browser, recorder, skills, agent, code } = unavailable;
+  const engine = createEngine({ store, log, ...tools });
+
   const confirmation = await startConfirmServer({ mainWindow: () => mainWindow.get(), log });
   await startListener('电脑操作服务', tools.computerUseBridge.start);
   await startListener('网页截图服务', tools.mediaCaptureBridge.start);
 
-  const engine = createEngine({
-    store,
-    log,
-    skillLibrary: { syncSkillsForUsage() {}, mcpServersForUsage: () => [] },
-    bridges: { computerUse: () => ({ url: '', token: '' }), mediaCapture: () => ({ url: '', token: '' }) },
-    marketplacePreparation: '',
-  });
   const device = createDeviceBridge({
-    ...unavailableExecutors,
     userDataDir,
     confirmUrl: confirmation.url,
     clientVersion: app.getVersion(),
     log,
     store,
     zaruRunner: engine,
+    ...browser,
+    ...recorder,
+    ...skills,
+    ...agent,
+    input: tools.input,
     onStatus: status => ipc.push('main', qiwuBridge.onStatus, status),
     onPrompt: prompt => ipc.push('main', qiwuBridge.browser.onServerPrompt, prompt),
     onCodeProjectEvent: event => ipc.push('main', qiwuBridge.onCodeProjectEvent, event),
+    getCodeTaskState: code.getTaskState,
+    stopCodeTask: code.stopTask,
+    // A browser task works in a window of its own, never where the user is looking.
+    ensureBrowserVisible: ({ taskId, channel, task, browserExecution }) =>
+      browser.browserExecutionWindow.openForTask({
+        ...browserExecutionDetails(task, channel, browser.browserView.getActiveTabUrl(), browserExecution),
+        taskId,
+        returnFocusToConversation: browserExecution?.sourceKind !== 'application',
+      }),
+    onBrowserExecutionProgress: browser.browserExecutionWindow.updateProgress,
+    finishBrowserExecution: browser.browserExecutionWindow.finishTask,
   });
 
   let tray: AppTray | undefined;

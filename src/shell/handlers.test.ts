@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { qiwuBridge } from '../../common/bridge/index';
+import { qiwuBridge, type SecuritySettings } from '../../common/bridge/index';
 import { createTestIpc } from '../../tests/support/ipc';
 import { registerShellHandlers, resolveServerUrl } from './handlers';
 import { unavailable } from './neighbours';
@@ -22,15 +22,15 @@ function setUp() {
     onFailure: () => {},
     protection: { isEncryptionAvailable: () => false, encryptString: text => Buffer.from(text), decryptString: String },
   });
-  const saveSecuritySettings = vi.fn(unavailable.engine.getSecuritySettings);
+  const saveSecuritySettings = vi.fn();
   const publishReadyContext = vi.fn();
   const log = vi.fn();
   registerShellHandlers({
     ipc: channel.ipc,
     log,
     store,
-    device: { ...unavailable.device, publishReadyContext },
-    engine: { ...unavailable.engine, saveSecuritySettings },
+    device: { publishReadyContext } as never,
+    engine: { getSecuritySettings: () => ({ allowShell: true }) as SecuritySettings, saveSecuritySettings },
     skills: unavailable.skills,
     telemetry: { syncAuth: () => {} },
     mainWindow: { get: () => undefined } as never,

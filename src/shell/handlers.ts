@@ -1,11 +1,13 @@
 import { app, shell } from 'electron';
 import { qiwuBridge, type SecurityRecord } from '../../common/bridge/index';
+import type { DeviceBridge } from '../device';
+import type { Engine } from '../engine';
 import { ENV, httpBase } from '../env';
 import type { Ipc } from '../ipc';
 import type { IssueTelemetry } from './issueTelemetry';
 import type { Log } from './log';
 import type { MainWindow } from './mainWindow';
-import type { DeviceBridge, EngineRunner, SkillRunner } from './neighbours';
+import type { SkillRunner } from './neighbours';
 import type { Notice } from './notifications';
 import { getPermissions, openPermission } from './permissions';
 import type { Store } from './store';
@@ -17,8 +19,11 @@ interface Options {
   openLogs(): void;
   store: Store;
   telemetry: Pick<IssueTelemetry, 'syncAuth'>;
-  device: DeviceBridge;
-  engine: EngineRunner;
+  device: Pick<
+    DeviceBridge,
+    'getStatus' | 'fetchMe' | 'syncAuth' | 'startBinding' | 'pollBinding' | 'unbind' | 'connect' | 'publishReadyContext'
+  >;
+  engine: Pick<Engine, 'getSecuritySettings' | 'saveSecuritySettings'>;
   skills: SkillRunner;
   mainWindow: MainWindow;
   /** Absent until the tray is there. */
@@ -39,7 +44,7 @@ export function registerShellHandlers(options: Options) {
 
 function answerBinding({ ipc, telemetry, device, stopAnyBrowserTask }: Options) {
   ipc.handle(qiwuBridge.getStatus, () => {
-    void Promise.resolve(device.fetchMe()).catch(() => {}); // news come with the next status, a failure changes nothing
+    void device.fetchMe(); // its news come with the next status
     return device.getStatus();
   });
   ipc.handle(qiwuBridge.syncAuth, token => {
@@ -48,12 +53,12 @@ function answerBinding({ ipc, telemetry, device, stopAnyBrowserTask }: Options) 
   });
   ipc.handle(qiwuBridge.startBinding, () => device.startBinding());
   ipc.handle(qiwuBridge.pollBinding, bindingId => device.pollBinding(bindingId));
-  ipc.handle(qiwuBridge.unbind, async () => {
-    await device.unbind();
+  ipc.handle(qiwuBridge.unbind, () => {
+    device.unbind();
     return { ok: true };
   });
   ipc.handle(qiwuBridge.reconnect, () => {
-    void device.connect();
+    device.connect();
     return { ok: true };
   });
   ipc.handle(qiwuBridge.stopTask, () => ({ stopped: stopAnyBrowserTask() }));

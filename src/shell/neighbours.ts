@@ -1,55 +1,38 @@
 import { shell } from 'electron';
 import type { BridgeAnswers } from '../../common/bridge/contract';
-import type {
-  BindingRecord,
-  BrowserSkillSchedule,
-  DeviceStatus,
-  qiwuBridge,
-  SecurityPatch,
-  SecuritySettings,
-  StartedBinding,
-  SyncAuthResult,
-} from '../../common/bridge/index';
-import { ENV } from '../env';
+import type { BrowserSkillSchedule, qiwuBridge } from '../../common/bridge/index';
+import { type BridgeContext, unavailableExecutors } from '../device';
+import type { EngineDeps } from '../engine';
 
-// What the shell uses of the other rooms. `unavailable` stands in for a room that is not there yet.
+// What the shell uses of the rooms that are still to come, and hands on to the device and the engine.
+// `unavailable` stands in for them: each room that comes takes the place of one of its members in main.ts.
 
-export interface DeviceBridge {
-  getStatus(): DeviceStatus;
-  /** Refreshes who is signed in; the news come with the next status. */
-  fetchMe(): Promise<unknown>;
-  syncAuth(userToken: string): Promise<SyncAuthResult>;
-  startBinding(): Promise<StartedBinding>;
-  pollBinding(bindingId: string): Promise<BindingRecord>;
-  unbind(): unknown;
-  connect(): unknown;
-  start(): unknown;
-  /** Tells the server the current safe folders, when connected. */
-  publishReadyContext(): unknown;
-  stopCurrentTask(taskId?: string): boolean;
-  dispose(): unknown;
+/** A service on a loopback port. */
+interface Listener {
+  start(): Promise<unknown>;
+  stop(): unknown;
 }
 
-export interface EngineRunner {
-  getSecuritySettings(): SecuritySettings;
-  saveSecuritySettings(patch: SecurityPatch): SecuritySettings;
-  stopAllZaruProcesses(): unknown;
+export interface ToolServers extends Pick<EngineDeps, 'skillLibrary' | 'bridges' | 'marketplacePreparation'> {
+  input: BridgeContext['input'];
+  computerUseBridge: Listener;
+  mediaCaptureBridge: Listener;
 }
 
-export interface ToolServers {
-  computerUseBridge: { start(): Promise<unknown>; stop(): unknown };
-  mediaCaptureBridge: { start(): Promise<unknown>; stop(): unknown };
-}
-
-export interface BuiltInBrowser {
-  browserView: {
+export interface BuiltInBrowser
+  extends Pick<BridgeContext, 'browserExecutionOutcome' | 'browserExecutionErrorOutcome' | 'browserFileTransfer'> {
+  browserView: BridgeContext['browserView'] & {
     isActiveSection(): boolean;
     reloadActive(): void;
     hostReloaded(): void;
     getActiveTabUrl(): string;
-    lockFitWidth(width: number): unknown;
   };
-  browserExecutionWindow: { openForTask(options: ExecutionWindowOptions): Promise<unknown>; dispose(): void };
+  browserExecutionWindow: {
+    openForTask(options: ExecutionWindowOptions): Promise<unknown>;
+    updateProgress(event: Record<string, unknown>): void;
+    finishTask(outcome: { taskId: string; status?: string; success?: boolean; message?: string }): void;
+    dispose(): void;
+  };
   /** Opens an http(s) address in the in-app link window. */
   openLink(url: string): void;
 }
@@ -67,8 +50,9 @@ export interface ExecutionWindowOptions {
   returnFocusToConversation?: boolean;
 }
 
-export interface SkillRunner {
-  browserSkillRunner: { stop(taskId?: string): boolean };
+export type Recorder = Pick<BridgeContext, 'browserElementPicker'>;
+
+export interface SkillRunner extends Pick<BridgeContext, 'browserSkillRunner'> {
   browserSkillScheduler: {
     setContext(context: { enterpriseId?: string; userId?: string }): BrowserSkillSchedule[];
     list(): BrowserSkillSchedule[];
@@ -82,13 +66,12 @@ export interface SkillRunner {
   };
 }
 
-export interface WebAgent {
-  browserAgent: { stopTask(): boolean };
-  /** `stopAll` gives the number of ended sidecars. */
-  scrapeRunner: { stopAll(): number };
-}
+/** `stopAll` of the scrape runner gives the number of ended sidecars. */
+export type WebAgent = Pick<BridgeContext, 'browserAgent' | 'scrapeRunner'>;
 
 export interface CodeRunner {
+  getTaskState(sessionId: string): unknown;
+  stopTask(request: { sessionId: string; executionId: string }): unknown;
   stopAllTasks(): unknown;
   stopPreview(): unknown;
 }
@@ -98,64 +81,33 @@ const refuse = (): never => {
   throw new Error(sentence);
 };
 const nothing = () => undefined;
-
-const device: DeviceBridge = {
-  getStatus: () => ({
-    bound: false,
-    online: false,
-    userDisplayName: '',
-    userAvatarUrl: '',
-    enterpriseName: '',
-    taskRunning: false,
-    capabilities: { screenshot: false, input: false },
-  }),
-  fetchMe: async () => undefined,
-  syncAuth: async () => ({ ok: false, error: sentence }),
-  startBinding: async () => refuse(),
-  pollBinding: async () => refuse(),
-  unbind: nothing,
-  connect: nothing,
-  start: nothing,
-  publishReadyContext: () => false,
-  stopCurrentTask: () => false,
-  dispose: nothing,
-};
-
-const engine: EngineRunner = {
-  getSecuritySettings: () => ({
-    allowedDirs: ENV.SECURITY.ALLOWED_DIRS,
-    allowShell: ENV.SECURITY.ALLOW_SHELL,
-    allowNetwork: ENV.SECURITY.ALLOW_NETWORK,
-    allowSubagents: ENV.SECURITY.ALLOW_SUBAGENTS,
-    allowOpenApps: ENV.SECURITY.OPEN_APPS,
-    allowComputerUse: ENV.COMPUTER_USE.ENABLED,
-    sandboxBase: ENV.SECURITY.OPEN_APPS ? 'off' : 'strict',
-    denyPaths: ENV.SECURITY.DENY_PATHS,
-    denyRules: ENV.SECURITY.DENY_RULES,
-  }),
-  saveSecuritySettings: refuse,
-  stopAllZaruProcesses: nothing,
-};
+const silent: Listener = { start: async () => undefined, stop: nothing };
+const executors = unavailableExecutors;
 
 const tools: ToolServers = {
-  computerUseBridge: { start: async () => undefined, stop: nothing },
-  mediaCaptureBridge: { start: async () => undefined, stop: nothing },
+  skillLibrary: { syncSkillsForUsage: nothing, mcpServersForUsage: () => [] },
+  bridges: { computerUse: () => ({ url: '', token: '' }), mediaCapture: () => ({ url: '', token: '' }) },
+  marketplacePreparation: '',
+  input: executors.input,
+  computerUseBridge: silent,
+  mediaCaptureBridge: silent,
 };
 
 const browser: BuiltInBrowser = {
+  ...executors,
   browserView: {
+    ...executors.browserView,
     isActiveSection: () => false,
     reloadActive: nothing,
     hostReloaded: nothing,
     getActiveTabUrl: () => '',
-    lockFitWidth: nothing,
   },
-  browserExecutionWindow: { openForTask: async () => refuse(), dispose: nothing },
+  browserExecutionWindow: { openForTask: async () => refuse(), updateProgress: nothing, finishTask: nothing, dispose: nothing },
   openLink: url => void shell.openExternal(url),
 };
 
 const skills: SkillRunner = {
-  browserSkillRunner: { stop: () => false },
+  browserSkillRunner: executors.browserSkillRunner,
   browserSkillScheduler: {
     setContext: () => [],
     list: () => [],
@@ -169,10 +121,16 @@ const skills: SkillRunner = {
   },
 };
 
-const agent: WebAgent = { browserAgent: { stopTask: () => false }, scrapeRunner: { stopAll: () => 0 } };
-const code: CodeRunner = { stopAllTasks: nothing, stopPreview: nothing };
+const recorder: Recorder = executors;
+const agent: WebAgent = executors;
+const code: CodeRunner = {
+  getTaskState: () => null,
+  stopTask: () => ({ stopped: false }),
+  stopAllTasks: nothing,
+  stopPreview: nothing,
+};
 
-export const unavailable = { device, engine, tools, browser, skills, agent, code };
+export const unavailable = { tools, browser, recorder, skills, agent, code };
 
 const failed = () => ({ ok: false, error: sentence });
 const none = () => [];

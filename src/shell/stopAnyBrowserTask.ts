@@ -1,9 +1,10 @@
-import type { BuiltInBrowser, DeviceBridge, SkillRunner, WebAgent } from './neighbours';
+import type { DeviceBridge } from '../device';
+import type { BuiltInBrowser, SkillRunner, WebAgent } from './neighbours';
 
 interface Options {
   device: Pick<DeviceBridge, 'stopCurrentTask'>;
-  skills: Pick<SkillRunner, 'browserSkillRunner'>;
-  agent: WebAgent;
+  skills: { browserSkillRunner: Pick<SkillRunner['browserSkillRunner'], 'stop'> };
+  agent: { browserAgent: Pick<WebAgent['browserAgent'], 'stopTask'>; scrapeRunner: Pick<WebAgent['scrapeRunner'], 'stopAll'> };
   browser: { browserView: Pick<BuiltInBrowser['browserView'], 'lockFitWidth'> };
 }
 
@@ -15,7 +16,7 @@ export function createStopAnyBrowserTask({ device, skills, agent, browser }: Opt
       device.stopCurrentTask(),
       skills.browserSkillRunner.stop(),
       agent.browserAgent.stopTask(),
-      agent.scrapeRunner.stopAll() > 0,
+      Number(agent.scrapeRunner.stopAll()) > 0,
     ];
     browser.browserView.lockFitWidth(0); // ends the zoom of a skill run
     return stopped.some(Boolean);
