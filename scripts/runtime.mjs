@@ -12,11 +12,12 @@ function electronBinary() {
 }
 
 /**
- * The command that runs `build/main.js` with everything it keeps below the folder `data`.
+ * The command that runs the built application, or another script, with everything it keeps below the folder `data`.
  * On the stand-in, `viewer` is the file that tells where the desktop is shown, once it is.
+ * @param {{ data: string, env?: NodeJS.ProcessEnv, main?: string }} options
+ * @returns {{ command: string, args: string[], env: NodeJS.ProcessEnv, viewer?: string }}
  */
-export function desktopCommand({ data, env = process.env }) {
-  const main = join(root, 'build/main.js');
+export function desktopCommand({ data, env = process.env, main = join(root, 'build/main.js') }) {
   const home = join(data, 'home');
   const own = { ...env, HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: data };
   const binary = electronBinary();

@@ -90,7 +90,7 @@ class App extends EventEmitter {
       videos: 'Videos',
     };
     if (!folders[name]) throw new Error(`Failed to get '${name}' path`);
-    return this.#made(join(homedir(), folders[name]));
+    return join(homedir(), folders[name]);
   }
   setPath(name: string, path: string) {
     this.#paths.set(name, path);
@@ -109,6 +109,10 @@ class App extends EventEmitter {
     this.#releaseLock = undefined;
   }
 
+  /** The application is about to end; nothing more is started for it. */
+  get isEnding() {
+    return this.#quitting;
+  }
   /** Asks every window to close; one that stays open keeps the application running. */
   quit() {
     if (this.#quitting) return;
@@ -127,6 +131,7 @@ class App extends EventEmitter {
     });
   }
   exit(code = 0) {
+    this.#quitting = true;
     this.emit('quit', createEvent(), code);
     void this.dispose().finally(() => {
       this.#quitting = false;

@@ -88,7 +88,7 @@ export class ChromiumProcess {
           text => !text.startsWith('--disable-features='),
         ),
       ],
-      { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+      { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: { ...process.env, LANGUAGE: 'zh_CN' } },
     );
     const kill = () => child.kill('SIGKILL');
     process.once('exit', kill);

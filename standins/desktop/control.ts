@@ -1,4 +1,5 @@
 import type { WebSocket } from 'ws';
+import { app } from './app';
 import { BrowserWindow } from './browserWindow';
 import { clipboard } from './clipboard';
 import { describeDesk } from './desk';
@@ -21,6 +22,7 @@ function windowOf(id: number): BrowserWindow {
 /** What a test can do as the person at the desktop. Places in a window are those of its content. */
 export const control = {
   desk: describeDesk,
+  userData: () => app.getPath('userData'),
   /** Every page with its address, and where its protocol can be reached. */
   async pages() {
     return Promise.all(
@@ -77,6 +79,7 @@ export const control = {
   },
   answerDialog: (id: number, answer: DialogAnswer) => answerDialog(id, answer),
   closeWindow: (id: number) => windowOf(id).close(),
+  quit: () => app.quit(),
   clipboard: () => clipboard.readText(),
   /** Addresses and files handed to the system. */
   openedOutside: () => openedOutside(),

@@ -1,5 +1,5 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
-import { createReadStream, writeFileSync } from 'node:fs';
+import { createReadStream, renameSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join } from 'node:path';
@@ -107,7 +107,7 @@ export async function showDesk() {
   // a restarted application is found where it was
   const { port, pathname } = new URL(server.address);
   Object.assign(process.env, { QIWU_DESKTOP_PORT: port, QIWU_DESKTOP_TOKEN: pathname.slice(1, -1) });
-  writeFileSync(join(app.getPath('appData'), 'desktop.json'), JSON.stringify({ address: server.address, pid: process.pid }), {
-    mode: 0o600,
-  });
+  const file = join(app.getPath('appData'), 'desktop.json');
+  writeFileSync(`${file}.part`, JSON.stringify({ address: server.address, pid: process.pid }), { mode: 0o600 });
+  renameSync(`${file}.part`, file);
 }

@@ -13,6 +13,7 @@ Object.defineProperty(process, 'versions', { value: versions, enumerable: true, 
 Object.assign(process, { type: 'browser' });
 electron.app.ownProcess();
 setImmediate(() => {
+  if (electron.app.isEnding) return; // another instance runs, with the same profiles
   startEarly();
   showDesk().catch(error => console.error(`The desktop cannot be shown: ${error.message}`));
 });

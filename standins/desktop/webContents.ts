@@ -11,6 +11,7 @@ import { sendInputEvent } from './input';
 import { ipcMain } from './ipcMain';
 import { NativeImage } from './nativeImage';
 import { Navigation } from './navigation';
+import { handlePageDialogs } from './pageDialogs';
 import { noteWindowOpen, setWindowOpenHandler } from './popups';
 import { ownPageScript, preloadScripts, preloadWorld } from './preload';
 import type { Protocol } from './protocol';
@@ -96,6 +97,7 @@ export class WebContents extends EventEmitter {
     session.on('Inspector.targetCrashed', () => this.emit('render-process-gone', createEvent(), { reason: 'crashed', exitCode: 1 }));
     session.on('detached', () => this.#gone());
 
+    handlePageDialogs(this, session);
     session.tell('Page.enable');
     session.tell('Runtime.enable');
     session.tell('Network.enable');
