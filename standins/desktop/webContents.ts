@@ -153,6 +153,11 @@ export class WebContents extends EventEmitter {
   }
 
   reload = () => this.navigation.reload();
+  // The drawn desktop has no room for a page's tools; any Chromium can open them over the DevTools protocol.
+  openDevTools() {}
+  closeDevTools() {}
+  toggleDevTools() {}
+  isDevToolsOpened = () => false;
   reloadIgnoringCache = () => this.navigation.reload(true);
   stop = () => this.tell('Page.stopLoading');
 

@@ -10,17 +10,21 @@ const { freeze, entries, getPrototypeOf } = Object;
 const { isArray } = Array;
 const PromiseNow = Promise;
 const ErrorNow = Error;
+const FunctionNow = Function;
 
 /** What crosses: `[kind, value]`. Functions and promises cross as numbers that the other world asks for. */
 type Parcel = [kind: 'plain' | 'list' | 'record' | 'function' | 'promise' | 'error', value: unknown];
 type Message =
   | { do: 'expose'; name: string; value: Parcel }
+  | { do: 'run'; source: string; args: Parcel[] }
   | { do: 'call'; id: number; args: Parcel[] }
   | { do: 'settle'; id: number; ok: boolean; value: Parcel };
 type Reply = { ok: boolean; value: Parcel };
 
 export interface World {
   expose(name: string, value: unknown): void;
+  /** Runs the text of a function in the other world. */
+  run(source: string, args: unknown[]): unknown;
 }
 
 export function joinWorlds(line: EventTarget, mine: string, theirs: string, onExpose?: (name: string, value: unknown) => void): World {
@@ -90,6 +94,8 @@ export function joinWorlds(line: EventTarget, mine: string, theirs: string, onEx
 
   function act(message: Message): unknown {
     if (message.do === 'expose') return onExpose?.(message.name, unpack(message.value));
+    // before the page's own policy stands, which may forbid this
+    if (message.do === 'run') return apply(new FunctionNow(`return (${message.source})`)(), undefined, message.args.map(unpack));
     if (message.do === 'call') return apply(functions[message.id], undefined, message.args.map(unpack));
     pending[message.id]?.(message.ok, unpack(message.value));
     delete pending[message.id];
@@ -107,7 +113,10 @@ export function joinWorlds(line: EventTarget, mine: string, theirs: string, onEx
   line.addEventListener(`${mine}-reply`, event => {
     reply = apply(detailOf, event, []) as Reply;
   });
-  return { expose: (name, value) => void ask({ do: 'expose', name, value: pack(value) }) };
+  return {
+    expose: (name, value) => void ask({ do: 'expose', name, value: pack(value) }),
+    run: (source, args) => ask({ do: 'run', source, args: args.map(pack) }),
+  };
 }
 
 /** Nothing that a page was given can be changed by it. */

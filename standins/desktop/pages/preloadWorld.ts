@@ -85,6 +85,7 @@ function start() {
     ipcRenderer,
     contextBridge: {
       exposeInMainWorld: (name: string, api: unknown) => mainWorld.expose(name, api),
+      executeInMainWorld: ({ func, args = [] }: { func: unknown; args?: unknown[] }) => mainWorld.run(String(func), args),
       exposeInIsolatedWorld: () => {
         throw new Error('The stand-in desktop has one isolated world');
       },

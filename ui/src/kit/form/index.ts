@@ -1,0 +1,14 @@
+export { BeijingDateTimePicker, type BeijingDateTimePickerProps } from './BeijingDateTimePicker';
+export type { BeijingRange } from './beijingPicking';
+export { DateField } from './DateField';
+export { FormCompletionHint } from './FormCompletionHint';
+export type { ChangeRecord, Choice, FieldDefinition, FieldProps, FieldType, FormStore, Problems } from './fields';
+export { MonthYearCalendar } from './MonthYearCalendar';
+export { NumberField } from './NumberField';
+export { PickerTimeSection } from './PickerTimeSection';
+export { collectSelectOptions, SearchableSelectField, type SelectOption } from './SearchableSelectField';
+export { SearchSelect } from './SearchSelect';
+export { TimePicker, WheelColumn } from './TimePicker';
+export { DateTimeTextField, UnifiedTextField } from './UnifiedTextField';
+export { type FormRules, useForm } from './useForm';
+export { useLines } from './useLines';
