@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import { desktopCommand } from './runtime.mjs';
 import { root } from './setup.mjs';
 
@@ -86,9 +86,7 @@ export async function startDevelopmentServer({ data, env }) {
  */
 export function startApplication({ data, env, main }) {
   mkdirSync(join(data, 'home'), { recursive: true });
-  // Last on the search path: an engine that is installed is preferred to the stand-in.
-  const path = [env.PATH, join(root, 'standins/engine/bin')].filter(Boolean).join(delimiter);
-  const { command, args, env: own, viewer } = desktopCommand({ data, env: { ...env, PATH: path } });
+  const { command, args, env: own, viewer } = desktopCommand({ data, env });
   const program = startProgram(command, main ? [...args.slice(0, -1), main] : args, { env: own });
   const usable = program
     .untilLine(/\[info\] 界面已就绪/)
