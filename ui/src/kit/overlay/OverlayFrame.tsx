@@ -49,18 +49,26 @@ export function OverlayFrame({
   busy = false,
   unsaved = false,
   footer,
+  height,
+  fullScreenBelow = 'sm',
+  flush = false,
   children,
   ...markers
 }: OverlayProps & {
   busy?: boolean;
   unsaved?: Question | false;
   footer?: ReactNode | ((close: () => void) => ReactNode);
+  /** A dialog of fixed height, never taller than the window. */
+  height?: number;
+  fullScreenBelow?: 'sm' | 'md';
+  /** The content lays itself out and scrolls by itself. */
+  flush?: boolean;
   children: ReactNode;
 }) {
   const titleId = useId();
   const asking = useRef(false);
   const pixels = typeof width === 'number' ? width : widths[as][width];
-  const narrow = useMediaQuery(theme => theme.breakpoints.down('sm'));
+  const narrow = useMediaQuery(theme => theme.breakpoints.down(fullScreenBelow));
 
   async function close() {
     if (busy || asking.current) return;
@@ -78,6 +86,7 @@ export function OverlayFrame({
     open: true,
     onClose: close,
     'aria-labelledby': header ? undefined : titleId,
+    'aria-label': header && typeof title === 'string' ? title : undefined,
     disableEnforceFocus: hidden,
     sx: hidden ? { display: 'none' } : undefined,
   };
@@ -98,7 +107,14 @@ export function OverlayFrame({
           />
         )}
       </Box>
-      <Box data-overlay-body sx={{ flex: '1 1 auto', minHeight: 0, overflowY: 'auto', px: { xs: 2, sm: 3 }, py: 2.5 }}>
+      <Box
+        data-overlay-body
+        sx={{
+          flex: '1 1 auto',
+          minHeight: 0,
+          ...(flush ? { display: 'flex', overflow: 'hidden' } : { overflowY: 'auto', px: { xs: 2, sm: 3 }, py: 2.5 }),
+        }}
+      >
         {children}
       </Box>
       {footer && (
@@ -145,7 +161,11 @@ export function OverlayFrame({
       {...shell}
       fullScreen={narrow && pixels > widths.dialog.small}
       maxWidth={false}
-      slotProps={{ paper: { sx: narrow ? undefined : { width: pixels, maxWidth: 'calc(100vw - 32px)', m: 2 } } }}
+      slotProps={{
+        paper: {
+          sx: narrow ? undefined : { width: pixels, height, maxWidth: 'calc(100vw - 32px)', maxHeight: 'calc(100vh - 48px)', m: 2 },
+        },
+      }}
     >
       {content}
     </Dialog>
