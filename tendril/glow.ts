@@ -34,8 +34,8 @@ void main() {
 
 /** The light needs no sharp edges, so it is drawn small and enlarged by the browser. */
 const scale = 1 / 4;
-const reachPx = 72;
-const frameMs = 33;
+const reachPx = 64;
+const frameMs = { graphicsCard: 33, processor: 200 };
 
 /** A soft coloured light along the edges of a canvas. Fails where WebGL2 is unavailable. */
 export function createGlow({ mode, styles }: { mode: 'dark' | 'light'; styles: Partial<CSSStyleDeclaration> }) {
@@ -66,6 +66,7 @@ export function createGlow({ mode, styles }: { mode: 'dark' | 'light'; styles: P
   const place = (name: string) => gl.getUniformLocation(program, name);
   const [size, reach, time, strength] = [place('size'), place('reach'), place('time'), place('strength')];
 
+  const frame = isDrawnByProcessor(gl) ? frameMs.processor : frameMs.graphicsCard;
   const started = now();
   let isRunning = false;
   let isLooping = false;
@@ -78,13 +79,13 @@ export function createGlow({ mode, styles }: { mode: 'dark' | 'light'; styles: P
     gl!.uniform2f(size, width, height);
     gl!.uniform1f(reach, reachPx * scale);
     gl!.uniform1f(time, (now() - started) / 1000);
-    gl!.uniform1f(strength, mode === 'dark' ? 0.85 : 0.7);
+    gl!.uniform1f(strength, mode === 'dark' ? 0.75 : 0.55);
     gl!.drawArrays(gl!.TRIANGLES, 0, 3);
   }
   function loop() {
     isLooping = isRunning;
     if (!isRunning) return;
-    if (now() - lastDrawn >= frameMs) {
+    if (now() - lastDrawn >= frame) {
       lastDrawn = now();
       draw();
     }
@@ -123,6 +124,12 @@ export function createGlow({ mode, styles }: { mode: 'dark' | 'light'; styles: P
       element.parentNode?.removeChild(element);
     },
   };
+}
+
+/** Without a graphics card every picture of the page costs the processor: a slower light then does. */
+function isDrawnByProcessor(gl: WebGL2RenderingContext): boolean {
+  const info = gl.getExtension('WEBGL_debug_renderer_info');
+  return /swiftshader|llvmpipe|software|basic render/i.test(String(gl.getParameter(info ? info.UNMASKED_RENDERER_WEBGL : gl.RENDERER)));
 }
 
 export type Glow = ReturnType<typeof createGlow>;

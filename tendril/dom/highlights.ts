@@ -124,8 +124,12 @@ function placeBox({ style }: HTMLElement, rect: DOMRect, { x, y }: Offset) {
   style.height = `${rect.height}px`;
 }
 
+/** Keeps the label of an element at the edge of the view inside it; that of one beyond the edge is not shown. */
 function placeLabel({ style }: HTMLElement, rect: DOMRect, { x, y }: Offset) {
   const { width, height } = labelSize;
+  const isInView = rect.bottom + y >= 0 && rect.top + y <= innerHeight && rect.right + x >= 0 && rect.left + x <= innerWidth;
+  style.display = isInView ? 'block' : 'none';
+  if (!isInView) return;
   let top = rect.top + y + 2;
   let left = rect.right + x - width - 2;
   if (rect.width < width + 4 || rect.height < height + 4) {
@@ -158,8 +162,8 @@ function followPage(highlights: Highlight[]) {
         box.style.display = isShown ? 'block' : 'none';
         if (isShown) placeBox(box, rect, offset);
       }
-      highlight.label.style.display = rects[0] ? 'block' : 'none';
       if (rects[0]) placeLabel(highlight.label, rects[0], offset);
+      else highlight.label.style.display = 'none';
     }
   };
   window.addEventListener('scroll', reposition, true);

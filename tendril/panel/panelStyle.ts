@@ -4,13 +4,13 @@ export const panelStyle = `
   position: fixed; left: 50%; bottom: 28px; z-index: 2147483647;
   display: none; width: min(400px, calc(100vw - 32px));
   opacity: 0; transform: translate(-50%, 20px); transition: opacity 240ms ease, transform 240ms ease;
-  font: 13px/1.6 system-ui, -apple-system, 'PingFang SC', 'Microsoft YaHei', 'Noto Sans CJK SC', sans-serif;
+  font: 13px/1.6 -apple-system, 'PingFang SC', 'Segoe UI', 'Microsoft YaHei UI', 'Noto Sans CJK SC', system-ui, 'Apple Color Emoji', 'Segoe UI Emoji', 'Noto Color Emoji', sans-serif;
   color: #1f2638; text-align: left; -webkit-font-smoothing: antialiased;
 }
 * { box-sizing: border-box; }
 .background {
   position: absolute; inset: 0; border-radius: 16px;
-  background: rgb(255 255 255 / 96%); border: 1px solid rgb(110 125 175 / 22%);
+  background: #fff; border: 1px solid rgb(110 125 175 / 22%);
   box-shadow: 0 12px 36px rgb(28 38 80 / 18%), 0 2px 8px rgb(28 38 80 / 8%);
 }
 .body { position: relative; display: flex; flex-direction: column; }
