@@ -1,0 +1,136 @@
+/** How a target stands to an auxiliary element that narrows duplicates. */
+export type LocatorRelation = 'within' | 'contains' | 'sameRow' | 'sameColumn' | 'near';
+
+export interface LocatorAnchor {
+  relation: LocatorRelation;
+  /** Only `near` uses it, in CSS pixels. */
+  maxDistance: number;
+  locator: ElementLocator;
+}
+
+export type MatchPolicy = 'unique' | 'first' | 'last' | 'nth';
+export type LocatorScope = 'page' | 'dialog' | 'loopItem';
+
+export interface LocatorRect {
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+  vw?: number;
+}
+
+export interface RegionRatios {
+  xRatio: number;
+  yRatio: number;
+  widthRatio: number;
+  heightRatio: number;
+}
+
+/** The one description of one element of one page, kept in recordings and skill steps as JSON. */
+export interface ElementLocator {
+  tag: string;
+  id: string;
+  classes: string[];
+  text: string;
+  domText: string;
+  cssSelector: string;
+  /** The same selector under the name that skill steps use. */
+  css?: string;
+  xpath: string;
+  ariaLabel: string;
+  role: string;
+  name: string;
+  placeholder: string;
+  labelText: string;
+  scope: LocatorScope;
+  title: string;
+  alt: string;
+  href: string;
+  type: string;
+  multiple?: boolean;
+  checkedAfter?: boolean;
+  checked?: boolean | null;
+  rect: LocatorRect;
+  viewport: { w: number; h: number; zoomFactor?: number };
+  inFrame: boolean;
+  frameUrl: string;
+  anchors?: LocatorAnchor[];
+  matchPolicy?: MatchPolicy;
+  /** 1-based, used with the policy `nth`. */
+  matchIndex?: number;
+  fallbacks?: Partial<ElementLocator>[];
+  /** The recorded text holds changing parts such as counts. */
+  textVolatile?: boolean;
+  /** The longest piece of a volatile text without digits. */
+  textStable?: string;
+  sampleText?: string;
+  selectionMode?: 'region';
+  region?: RegionRatios;
+  dynamicContent?: boolean;
+}
+
+/** Where the repeated record of a list begins and ends. */
+export interface ItemSelectorHint {
+  /** Empty when no container was found. */
+  sel: string;
+  count: number;
+  matchedIndex: number;
+}
+
+/** The decision that a person took about duplicates while recording. */
+export interface IterationEvidence {
+  requested: boolean;
+  decision: 'all' | 'single';
+  over: { css: string };
+  count: number;
+  matchedIndex: number;
+  source: 'recording-review';
+  anchors?: LocatorAnchor[];
+  matchPolicy?: 'nth';
+  matchIndex?: number;
+}
+
+export interface ElementBrief {
+  tag: string;
+  role: string;
+  text: string;
+  href: string;
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+}
+
+export interface ContainerBrief extends ElementBrief {
+  id: string;
+  cls: string[];
+  sibCount?: number;
+  sibSameCls?: number;
+}
+
+/** The page around a recorded target, in text and numbers. */
+export interface UiSnapshot {
+  url: string;
+  title: string;
+  viewport: { w: number; h: number };
+  scrollY: number;
+  inDialog?: boolean;
+  ancestors?: ContainerBrief[];
+  item?: ItemSelectorHint | null;
+  siblings?: (ElementBrief & { isTarget: boolean })[];
+  nearby?: (ElementBrief & { dist: number })[];
+  interactive: ElementBrief[];
+}
+
+export interface LoaderSighting {
+  signature: string;
+  rect: { x: number; y: number; width: number; height: number };
+}
+
+/** The loading indicators that were already visible before an action. */
+export interface LoadingBaseline {
+  readyState: DocumentState;
+  loaders: LoaderSighting[];
+  target: { css: string; rect: LocatorRect | null } | null;
+}
+export type DocumentState = 'loading' | 'interactive' | 'complete';

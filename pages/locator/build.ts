@@ -1,0 +1,107 @@
+import type { ElementLocator, LocatorAnchor } from '../../common/locator';
+import { anchorDistance, isElement, modalSurfaceOf, relationBetween } from './context';
+import { checkedStateOf, contentOf, controlValue, labelTextOf, renderedTextOf } from './controls';
+import { pickerDialect, recorderDialect } from './dialect';
+import { cssPath, tagOf, xPath } from './paths';
+
+const iconPart = 'svg, path, use, span, i';
+const interactive = 'button, a, input, select, textarea, label, [role="button"], [role="link"], [role="checkbox"], [role="option"]';
+const recordedContainer = 'a, button, [role], input, select, textarea, label, li, td, th, div, span';
+
+function iconOwner(raw: Element): Element | null {
+  return raw.matches(iconPart) ? raw.closest(interactive) : null;
+}
+
+/** The element that a person means who picks a node: the button, not the icon inside it. */
+export function pickedElement(raw: unknown): Element | null {
+  return isElement(raw) ? (iconOwner(raw) ?? raw) : null;
+}
+
+/** The element that a recorded event stands for. */
+export function recordedElement(raw: unknown): Element | null {
+  return isElement(raw) ? (iconOwner(raw) ?? raw.closest(recordedContainer) ?? raw) : null;
+}
+
+function frameOf(view: Window): Pick<ElementLocator, 'inFrame' | 'frameUrl'> {
+  const inFrame = view.self !== view.top;
+  return { inFrame, frameUrl: inFrame ? view.location.href.slice(0, 300) : '' };
+}
+
+function placeOf(element: Element): Pick<ElementLocator, 'rect' | 'viewport' | 'inFrame' | 'frameUrl' | 'scope'> {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const view = element.ownerDocument.defaultView ?? window;
+  return {
+    scope: modalSurfaceOf(element) ? 'dialog' : 'page',
+    rect: { x: Math.round(x), y: Math.round(y), w: Math.round(width), h: Math.round(height) },
+    viewport: { w: view.innerWidth, h: view.innerHeight },
+    ...frameOf(view),
+  };
+}
+
+/** The locator that goes into a recording; null for what is no element. */
+export function fingerprint(element: unknown): ElementLocator | null {
+  if (!isElement(element)) return null;
+  const { cut, labelLimit } = recorderDialect;
+  const attribute = (name: string) => element.getAttribute(name) ?? '';
+  const tag = tagOf(element);
+  const classes = typeof element.className === 'string' ? element.className.split(/\s+/).filter(Boolean) : [];
+  const { checked, multiple, type } = element as HTMLInputElement;
+  return {
+    tag,
+    id: element.id,
+    classes: classes.slice(0, 6),
+    text: cut(renderedTextOf(element), 80),
+    domText: cut(contentOf(element), 160),
+    cssSelector: cssPath(element),
+    xpath: xPath(element),
+    ariaLabel: cut(attribute('aria-label'), 60),
+    role: attribute('role'),
+    name: attribute('name'),
+    placeholder: attribute('placeholder'),
+    labelText: cut(labelTextOf(element), labelLimit),
+    title: cut(attribute('title'), 60),
+    alt: cut(attribute('alt'), 60),
+    href: tag === 'a' ? attribute('href') : '',
+    type: attribute('type').toLowerCase(),
+    ...(tag === 'input' && type === 'file' && { multiple }),
+    ...(typeof checked === 'boolean' && { checkedAfter: checked }),
+    checked: checkedStateOf(element),
+    ...placeOf(element),
+  };
+}
+
+/** The locator that the element picker answers. */
+export function locatorFor(element: Element): ElementLocator {
+  const { cut } = pickerDialect;
+  const attribute = (name: string, limit = 160) => cut(element.getAttribute(name), limit);
+  const tag = tagOf(element);
+  const selector = cssPath(element);
+  const { checked } = element as HTMLInputElement;
+  return {
+    tag,
+    id: element.id,
+    classes: Array.from(element.classList).slice(0, 6),
+    text: cut(renderedTextOf(element) || controlValue(element), 160),
+    domText: cut(contentOf(element), 160),
+    cssSelector: selector,
+    css: selector,
+    xpath: xPath(element),
+    ariaLabel: attribute('aria-label'),
+    role: attribute('role'),
+    name: attribute('name'),
+    placeholder: attribute('placeholder'),
+    labelText: cut(labelTextOf(element), 160),
+    title: attribute('title'),
+    alt: attribute('alt'),
+    href: tag === 'a' ? attribute('href', 300) : '',
+    type: attribute('type'),
+    ...(typeof checked === 'boolean' && { checked }),
+    ...placeOf(element),
+  };
+}
+
+/** The anchor by which an auxiliary element narrows duplicates of a target. */
+export function anchorFor(target: Element, auxiliary: Element, locator: ElementLocator): LocatorAnchor {
+  const relation = relationBetween(target, auxiliary);
+  return { relation, maxDistance: anchorDistance(relation), locator };
+}

@@ -1,0 +1,92 @@
+import type { LocatorRelation } from '../../common/locator';
+
+const modalTokens = new Set([
+  'el-dialog',
+  'ant-modal',
+  'van-popup',
+  'arco-modal',
+  'semi-modal',
+  'ivu-modal',
+  'n-modal',
+  'MuiDialog-root',
+  'MuiModal-root',
+]);
+const modalWord = /(^|[-_\s])(modal|dialog|drawer|popup|popover)($|[-_\s])/i;
+const insideOfModal = /(__|-)(body|header|footer|content|title|actions?)($|[-_\s])/i;
+const rowContainer = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
+const cellContainer = 'td, th, [role="cell"], [role="gridcell"], [aria-colindex]';
+/** Rows and columns tolerate this many pixels between centres. */
+const alignment = 24;
+
+export const isElement = (value: unknown): value is Element => !!value && (value as Node).nodeType === 1;
+
+function isModalSurface(element: Element): boolean {
+  const role = element.getAttribute('role')?.toLowerCase();
+  if (role === 'dialog' || role === 'alertdialog' || element.getAttribute('aria-modal')?.toLowerCase() === 'true') return true;
+  const classes = typeof element.className === 'string' ? element.className : '';
+  if (classes.split(/\s+/).some(name => modalTokens.has(name))) return true;
+  return modalWord.test(classes) && !insideOfModal.test(classes);
+}
+
+/** The dialog, drawer or popup that an element lies in; never a wrapper inside one. */
+export function modalSurfaceOf(element: unknown): Element | null {
+  for (let node = isElement(element) ? element : null; node; node = node.parentElement) if (isModalSurface(node)) return node;
+  return null;
+}
+
+function centreOf(element: Element) {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return { x: left + width / 2, y: top + height / 2 };
+}
+
+function columnOf(element: Element): { table: Element; column: number } | undefined {
+  const cell = element.closest(cellContainer);
+  const table = cell?.closest('table, [role="grid"], [role="table"]');
+  if (!cell || !table) return undefined;
+  const column = Number(cell.getAttribute('aria-colindex')) || Array.from(cell.parentElement?.children ?? []).indexOf(cell) + 1;
+  return column > 0 ? { table, column } : undefined;
+}
+
+function inSameRow(one: Element, other: Element): boolean {
+  const row = one.closest(rowContainer);
+  return !!row && row === other.closest(rowContainer);
+}
+
+function inSameColumn(one: Element, other: Element): boolean {
+  const here = columnOf(one);
+  const there = columnOf(other);
+  return !!here && !!there && here.table === there.table && here.column === there.column;
+}
+
+/** How a target stands to an auxiliary element. Containment comes first: whoever picks a whole row means the container. */
+export function relationBetween(target: Element, auxiliary: Element): LocatorRelation {
+  if (auxiliary.contains(target)) return 'within';
+  if (target.contains(auxiliary)) return 'contains';
+  if (inSameRow(target, auxiliary)) return 'sameRow';
+  if (inSameColumn(target, auxiliary)) return 'sameColumn';
+  const from = centreOf(target);
+  const to = centreOf(auxiliary);
+  if (Math.abs(from.y - to.y) <= alignment) return 'sameRow';
+  if (Math.abs(from.x - to.x) <= alignment) return 'sameColumn';
+  return 'near';
+}
+
+/** The distance that goes into an anchor with this relation. */
+export const anchorDistance = (relation: LocatorRelation) => (relation === 'near' ? 300 : alignment);
+
+/** A stored distance, where a missing, zero or unreadable one means 300. */
+export const readDistance = (value: unknown) => Number(value) || 300;
+
+/** Whether a candidate stands to a reference as recorded. */
+export function matchesRelation(target: Element, reference: Element, relation: string, maxDistance = 300): boolean {
+  const surface = modalSurfaceOf(reference);
+  if (surface && modalSurfaceOf(target) !== surface) return false;
+  if (relation === 'within') return reference.contains(target);
+  if (relation === 'contains') return target.contains(reference);
+  if (relation === 'near' && (reference.contains(target) || target.contains(reference))) return true;
+  const from = centreOf(target);
+  const to = centreOf(reference);
+  if (relation === 'sameRow') return inSameRow(target, reference) || Math.abs(from.y - to.y) <= alignment;
+  if (relation === 'sameColumn') return inSameColumn(target, reference) || Math.abs(from.x - to.x) <= alignment;
+  return Math.hypot(from.x - to.x, from.y - to.y) <= maxDistance;
+}

@@ -1,0 +1,67 @@
+import { isElement } from './context';
+
+const toggleInput = 'input[type="checkbox" i], input[type="radio" i]';
+const toggleRole = '[role="checkbox"], [role="switch"], [role="radio"]';
+
+/** A field whose content never leaves the page: passwords and payment cards. */
+export function isSecretControl(element: Element): boolean {
+  const type = element.getAttribute('type')?.toLowerCase();
+  const autocomplete = element.getAttribute('autocomplete')?.toLowerCase() ?? '';
+  return type === 'password' || /password|cc-|credit/.test(autocomplete);
+}
+
+/** What a control holds; nothing for a secret one and for what is no control. */
+export function controlValue(element: Element): string {
+  const { value } = element as HTMLInputElement;
+  return typeof value === 'string' && !isSecretControl(element) ? value : '';
+}
+
+export const contentOf = (element: Element) => element.textContent || controlValue(element);
+export const renderedTextOf = (element: Element) => (element as HTMLElement).innerText || element.textContent || '';
+
+/** The checkbox, radio button or switch that an element stands for. */
+export function toggleControlOf(element: unknown): Element | null {
+  if (!isElement(element)) return null;
+  return element.matches(toggleInput)
+    ? element
+    : (element.querySelector(toggleInput) ?? element.closest('label')?.querySelector(toggleInput) ?? element.closest(toggleRole));
+}
+
+/** The state of that control, null for an element that stands for none. */
+export function checkedStateOf(element: unknown): boolean | null {
+  const control = toggleControlOf(element);
+  if (!control) return null;
+  if (control.matches(toggleInput)) return (control as HTMLInputElement).checked;
+  const state = control.getAttribute('aria-checked');
+  return state === 'true' || (state === 'false' ? false : null);
+}
+
+/** The text that labels an element: its labels, what it is labelled by, the label around it, or its row's header. */
+export function labelTextOf(element: Element): string {
+  const page = element.ownerDocument;
+  const { labels } = element as HTMLInputElement;
+  if (labels?.length) return Array.from(labels, label => label.textContent ?? '').join(' ');
+  const named = (element.getAttribute('aria-labelledby') ?? '')
+    .split(/\s+/)
+    .map(id => (id ? page.getElementById(id)?.textContent : undefined))
+    .filter(text => text !== undefined)
+    .join(' ');
+  if (named.trim()) return named;
+  const label =
+    (element.id && Array.from(page.querySelectorAll('label')).find(one => one.htmlFor === element.id)) || element.closest('label');
+  if (label) return label.textContent ?? '';
+  return element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '';
+}
+
+/** The role that an element has, told or by its kind. */
+export function roleOf(element: Element): string {
+  const role = element.getAttribute('role');
+  if (role) return role.toLowerCase();
+  const tag = element.tagName.toLowerCase();
+  if (tag === 'a') return 'link';
+  if (tag === 'textarea') return 'textbox';
+  if (tag !== 'input') return tag;
+  const { type } = element as HTMLInputElement;
+  if (type === 'checkbox' || type === 'radio') return type;
+  return type === 'file' ? 'input' : 'textbox';
+}

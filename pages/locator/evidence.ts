@@ -1,0 +1,180 @@
+import type { ContainerBrief, ElementBrief, LoaderSighting, LoadingBaseline, UiSnapshot } from '../../common/locator';
+import { isElement } from './context';
+import { renderedTextOf, toggleControlOf } from './controls';
+import { clip } from './dialect';
+import { deriveItemSelector } from './matching';
+import { cssPath, queryAll, tagOf } from './paths';
+
+const interactiveElements =
+  'a, button, [role="button"], [role="tab"], [role="menuitem"], input, select, textarea, summary, [onclick], [tabindex]';
+const dialogWord = /modal|dialog|drawer|popup|popover|overlay|mask/i;
+const loadingElements = [
+  '[aria-busy="true"]',
+  '[role="progressbar"]',
+  ...['loading', 'spinner', 'skeleton'].map(word => `[class*="${word}" i]`),
+  ...['ant-spin-spinning', 'el-loading-mask', 'van-loading'].map(word => `[class*="${word}"]`),
+].join(', ');
+/** The recorder's own layers, whose spinners are not the page's. */
+export const ownLayers = ['__qiwu_rec_hud', '__qiwu_rec_node_menu', '__qiwu_rec_duplicate_review'];
+
+function roundedBox(element: Element) {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return { x: Math.round(left), y: Math.round(top), w: Math.round(width), h: Math.round(height) };
+}
+
+export function elBrief(element: unknown, max = 40): ElementBrief | null {
+  if (!isElement(element)) return null;
+  const attribute = (name: string) => element.getAttribute(name) ?? '';
+  const tag = tagOf(element);
+  return {
+    tag,
+    role: attribute('role'),
+    text: clip(renderedTextOf(element), max) || clip(attribute('aria-label') || attribute('placeholder') || attribute('title'), max),
+    href: tag === 'a' ? clip(attribute('href'), 120) : '',
+    ...roundedBox(element),
+  };
+}
+
+export function containerBrief(element: unknown): ContainerBrief | null {
+  const brief = elBrief(element, 60);
+  if (!brief || !isElement(element)) return null;
+  const classes = typeof element.className === 'string' ? element.className.split(/\s+/).filter(Boolean) : [];
+  const twins = element.parentElement && Array.from(element.parentElement.children).filter(child => child.tagName === element.tagName);
+  const alike = (twin: Element) => classes.length === 0 || classes.some(name => twin.classList.contains(name));
+  return {
+    ...brief,
+    id: element.id,
+    cls: classes.slice(0, 4),
+    ...(twins && { sibCount: twins.length, sibSameCls: twins.filter(alike).length }),
+  };
+}
+
+function ancestorsOf(target: Element, most: number): Element[] {
+  const list: Element[] = [];
+  for (let node = target.parentElement; node && node !== target.ownerDocument.body && list.length < most; node = node.parentElement)
+    list.push(node);
+  return list;
+}
+
+function isDialogLike(element: Element): boolean {
+  const role = element.getAttribute('role')?.toLowerCase();
+  return (
+    role === 'dialog' ||
+    role === 'alertdialog' ||
+    tagOf(element) === 'dialog' ||
+    dialogWord.test(`${element.id} ${element.getAttribute('class') ?? ''}`)
+  );
+}
+
+function nearbyControls(target: Element): UiSnapshot['nearby'] {
+  const centre = (element: Element) => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return { x: left + width / 2, y: top + height / 2, empty: !width || !height };
+  };
+  const here = centre(target);
+  const found: { element: Element; dist: number }[] = [];
+  for (const element of queryAll(target.ownerDocument, interactiveElements)) {
+    if (found.length === 60) break;
+    if (element === target) continue;
+    const there = centre(element);
+    const distance = Math.hypot(there.x - here.x, there.y - here.y);
+    if (!there.empty && distance <= 240) found.push({ element, dist: Math.round(distance) });
+  }
+  found.sort((one, other) => one.dist - other.dist);
+  return found.slice(0, 8).map(({ element, dist }) => ({ ...(elBrief(element, 32) as ElementBrief), dist }));
+}
+
+function interactiveOverview(page: Document): ElementBrief[] {
+  const list: ElementBrief[] = [];
+  const seen = new Set<string>();
+  for (const element of queryAll(page, interactiveElements)) {
+    if (list.length === 14) break;
+    const { top, bottom, width, height } = element.getBoundingClientRect();
+    if (!width || !height || bottom < 0 || top > innerHeight) continue;
+    const brief = elBrief(element, 32);
+    const key = `${brief?.tag}|${brief?.text}`;
+    if (!brief?.text || seen.has(key)) continue;
+    seen.add(key);
+    list.push(brief);
+  }
+  return list;
+}
+
+/** The page around a target; null when the page does not allow the reading. */
+export function uiSnapshot(target: unknown): UiSnapshot | null {
+  try {
+    const page = isElement(target) ? target.ownerDocument : document;
+    const head = {
+      url: location.href,
+      title: clip(page.title, 80),
+      viewport: { w: innerWidth, h: innerHeight },
+      scrollY: Math.round(scrollY) || 0,
+    };
+    if (!isElement(target)) return { ...head, interactive: interactiveOverview(page) };
+    const parent = target.parentElement;
+    return {
+      ...head,
+      inDialog: [target, ...ancestorsOf(target, 11)].some(isDialogLike),
+      ancestors: ancestorsOf(target, 6).map(node => containerBrief(node) as ContainerBrief),
+      item: deriveItemSelector(target),
+      ...(parent && {
+        siblings: Array.from(parent.children)
+          .slice(0, 6)
+          .map(child => ({ ...(elBrief(child) as ElementBrief), isTarget: child === target })),
+      }),
+      nearby: nearbyControls(target),
+      interactive: interactiveOverview(page),
+    };
+  } catch {
+    return null; // recorded without its surroundings
+  }
+}
+
+/** The identity of a loading indicator, the same while recording and while replaying. */
+export function loaderSignature(element: Element): string {
+  const classes = Array.from(element.classList).filter(name => /load|spin|skeleton|progress|mask|busy/i.test(name));
+  const parent = element.parentElement;
+  const parentHint = parent ? `${tagOf(parent)}#${clip(parent.id, 48)}.${Array.from(parent.classList).slice(0, 2).join('.')}` : '';
+  return [tagOf(element), element.getAttribute('role') ?? '', clip(element.id, 64), classes.slice(0, 4).join('.'), parentHint].join('|');
+}
+
+/** The visible loading indicators of a page, in document order. */
+export function visibleLoaders(page: Document = document): Element[] {
+  return queryAll(page, loadingElements).filter(element => {
+    if (ownLayers.some(id => element.closest(`#${id}`))) return false;
+    const { width, height } = element.getBoundingClientRect();
+    if (!width || !height) return false;
+    const { display, visibility, opacity } = getComputedStyle(element);
+    return display !== 'none' && visibility !== 'hidden' && opacity !== '0';
+  });
+}
+
+export function sightLoader(element: Element): LoaderSighting {
+  const { x, y, w, h } = roundedBox(element);
+  return { signature: loaderSignature(element), rect: { x, y, width: w, height: h } };
+}
+
+export function captureLoadingBaseline(target: unknown): LoadingBaseline {
+  return {
+    readyState: document.readyState,
+    loaders: visibleLoaders().slice(0, 24).map(sightLoader),
+    target: isElement(target) ? { css: cssPath(target), rect: roundedBox(target) } : null,
+  };
+}
+
+/** Calls back once the control's state has settled: some libraries update it in a later task or the next frame. */
+export function afterToggleSettles(element: unknown, callback: () => void): void {
+  const control = toggleControlOf(element);
+  let timer: ReturnType<typeof setTimeout>;
+  const onChange = () => requestAnimationFrame(() => requestAnimationFrame(finish));
+  let done = false;
+  function finish() {
+    if (done) return;
+    done = true;
+    clearTimeout(timer);
+    control?.removeEventListener('change', onChange);
+    callback();
+  }
+  control?.addEventListener('change', onChange);
+  timer = setTimeout(finish, 120);
+}

@@ -1,0 +1,7 @@
+export * from './build';
+export * from './context';
+export * from './controls';
+export * from './dialect';
+export * from './evidence';
+export * from './matching';
+export * from './paths';

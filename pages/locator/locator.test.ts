@@ -1,0 +1,171 @@
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { expect } from 'vitest';
+import type { ElementLocator } from '../../common/locator';
+import { addModule } from '../../tests/support/bundle';
+import { test } from '../../tests/support/page';
+import type * as Locator from './index';
+
+declare const locator: typeof Locator;
+
+async function open(page: Page, html: string) {
+  await page.setContent(`<body style="margin:0">${html}`);
+  await addModule(page, join(__dirname, 'index.ts'), 'locator');
+}
+const element = (selector: string) => `document.querySelector(${JSON.stringify(selector)})`;
+const both = (page: Page, selector: string): Promise<[ElementLocator, ElementLocator]> =>
+  page.evaluate(`[locator.fingerprint(${element(selector)}), locator.locatorFor(${element(selector)})]`);
+
+const box = (x: number, y: number, w: number, h: number) => `position:absolute;left:${x}px;top:${y}px;width:${w}px;height:${h}px`;
+
+test.for([
+  [
+    'an identifying attribute alone names the element',
+    '<button id="go" data-testid="x">a</button>',
+    'button',
+    'button[data-testid="x"]',
+    '//*[@id="go"]',
+  ],
+  ['generated ids name nothing', '<main><p id="el-id-9">a</p></main>', 'p', 'p', '/html/body/main/p'],
+  ['state classes are left out', '<p class="menu-open opener">a</p><p>b</p>', 'p', 'p.opener', '/html/body/p[1]'],
+  [
+    'twins without classes are told apart by position',
+    '<ul><li>a</li><li>b</li></ul>',
+    'li + li',
+    'li:nth-of-type(2)',
+    '/html/body/ul/li[2]',
+  ],
+  ['a path ends at an ancestor with a unique name', '<div name="f"><b></b><i><b>c</b></i></div>', 'i b', 'b', '/html/body/div/i/b'],
+  ['an id with a quote is still an XPath', "<div id='a\"b'><p>x</p></div><p></p>", 'div p', 'p:nth-of-type(1)', "//*[@id='a\"b']/p"],
+] as const)('%s', async ([, html, selector, css, xpath], { page }) => {
+  await open(page, html);
+  const [recorded, picked] = await both(page, selector);
+  expect([picked.css, picked.xpath]).toEqual([recorded.cssSelector, recorded.xpath]);
+  expect(recorded.xpath).toBe(xpath);
+  const found = await page.evaluate(`(${element(selector)}).matches(${JSON.stringify(recorded.cssSelector)})`);
+  expect([found, recorded.cssSelector]).toEqual([true, expect.stringContaining(css.split(':')[0])]);
+});
+
+test('what is typed into a secret field is in no locator', async ({ page }) => {
+  await open(page, '<input type=password id=p><input id=card autocomplete="cc-number"><input id=name>');
+  for (const id of ['p', 'card', 'name']) await page.fill(`#${id}`, 'geheim-4111');
+  const texts = await Promise.all(['#p', '#card', '#name'].map(async selector => JSON.stringify(await both(page, selector))));
+  expect(texts.map(text => text.includes('geheim'))).toEqual([false, false, true]);
+});
+
+test('both builders know dialogs, labels and toggles', async ({ page }) => {
+  await open(
+    page,
+    '<div class="x-modal-box"><div class="x-modal-content"><label for=c>同意\n 条款</label><input type=checkbox id=c checked></div></div><div role=switch aria-checked=false>a</div>',
+  );
+  const [recorded, picked] = await both(page, '#c');
+  expect([recorded.scope, recorded.labelText, recorded.checked, recorded.checkedAfter]).toEqual(['dialog', '同意\n 条款', true, true]);
+  expect([picked.scope, picked.labelText, picked.checked]).toEqual(['dialog', '同意 条款', true]);
+  const [toggle] = await both(page, '[role=switch]');
+  expect([toggle.checked, 'checkedAfter' in toggle, toggle.scope]).toEqual([false, false, 'page']);
+});
+
+test('relations follow containment, structure and then distance, and hold when matched', async ({ page }) => {
+  await open(
+    page,
+    `<div id=box style="${box(0, 0, 500, 100)}"><div id=target style="${box(430, 40, 20, 20)}"></div></div>
+    <div id=row style="${box(100, 40, 20, 20)}"></div><div id=column style="${box(430, 180, 20, 20)}"></div><div id=near style="${box(520, 180, 20, 20)}"></div><div id=far style="${box(900, 700, 20, 20)}"></div>`,
+  );
+  const answer = await page.evaluate(() => {
+    const [target, ...others] = ['target', 'box', 'row', 'column', 'near', 'far'].map(id => document.getElementById(id) as Element);
+    return others.map(other => {
+      const relation = locator.relationBetween(target, other);
+      return [relation, locator.matchesRelation(target, other, relation, locator.anchorDistance(relation))];
+    });
+  });
+  expect(answer).toEqual([
+    ['within', true],
+    ['sameRow', true],
+    ['sameColumn', true],
+    ['near', true],
+    ['near', false],
+  ]);
+});
+
+const rows = [1, 2, 3].map(n => `<div class="list-row"><b>商品${n}</b><div class="action"><button>领取</button></div></div>`).join('');
+const cover =
+  '<div style="position:relative;width:80px;height:30px"><button style="width:80px;height:30px">领取</button><div style="position:absolute;inset:0;background:#fff"></div></div>';
+
+test.for([
+  ['every button of a list counts', rows, 3],
+  [
+    'hidden, faded, covered and disabled copies do not',
+    `${rows}<div aria-hidden=true><button>领取</button></div><button style="opacity:.01">领取</button>${cover}<button disabled>领取</button>`,
+    3,
+  ],
+  ['a button below the fold does', `${rows}<div style="height:2000px"></div><button>领取</button>`, 4],
+  ['a button behind a dialog counts for the page', `${rows}<div role=dialog><button>取消</button></div>`, 3],
+] as const)('duplicates: %s', async ([, html, count], { page }) => {
+  await open(page, html);
+  const answer = await page.evaluate(() => {
+    const recorded = locator.fingerprint(document.querySelector('button'));
+    return [locator.recorderDialect, locator.pickerDialect].map(dialect => locator.semanticCandidates(recorded, dialect).length);
+  });
+  expect(answer).toEqual([count, count]);
+});
+
+test('a list is repeated by its record, and an anchor leaves one target', async ({ page }) => {
+  await open(page, rows);
+  const answer = await page.evaluate(() => {
+    const [, second] = document.querySelectorAll('button');
+    const name = document.querySelectorAll('b')[1];
+    const target = locator.fingerprint(second) as NonNullable<ReturnType<typeof locator.fingerprint>>;
+    const anchor = locator.anchorFor(second, name, locator.fingerprint(name) as typeof target);
+    const left = locator.applyAnchors(locator.semanticCandidates(target, locator.recorderDialect), [anchor], locator.recorderDialect);
+    return {
+      item: locator.deriveItemSelector(second),
+      left: left.length === 1 && left[0] === second,
+      evidence: locator.iterationEvidence({ count: 5, matchedIndex: 2 }, false, [], true),
+    };
+  });
+  expect(answer.item).toEqual({ sel: 'div.list-row', count: 3, matchedIndex: 1 });
+  expect(answer.left).toBe(true);
+  expect(answer.evidence).toMatchObject({ decision: 'single', count: 5, matchPolicy: 'nth', matchIndex: 3 });
+});
+
+test('a target in a dialog is looked for in that dialog alone', async ({ page }) => {
+  await open(page, '<button>确定</button><div role=dialog><button id=in>确定</button></div>');
+  const count = () =>
+    page.evaluate(() => locator.semanticCandidates({ tag: 'button', domText: '确定', scope: 'dialog' }, locator.pickerDialect).length);
+  expect(await count()).toBe(1);
+  await page.evaluate(() => document.querySelector('[role=dialog]')?.remove());
+  expect(await count()).toBe(0);
+});
+
+test('a snapshot tells the surroundings within its limits', async ({ page }) => {
+  const buttons = Array.from({ length: 70 }, (_, n) => `<button>${n}</button>`).join('');
+  await open(
+    page,
+    `<div class="overlay"><ul>${'<li>x</li>'.repeat(9)}<li id=t><a href="/a">甲</a></li></ul></div>${buttons}<div class="el-loading-mask" style="width:9px;height:9px"></div><i class=spinner style="opacity:0;display:block;width:9px;height:9px"></i>`,
+  );
+  const { ui, baseline } = await page.evaluate(() => {
+    const target = document.getElementById('t');
+    return { ui: locator.uiSnapshot(target), baseline: locator.captureLoadingBaseline(target) };
+  });
+  expect(ui).toMatchObject({
+    inDialog: true,
+    item: null,
+    ancestors: [{ tag: 'ul' }, { tag: 'div', cls: ['overlay'] }],
+  });
+  expect([ui?.siblings?.length, ui?.nearby?.length, ui?.interactive.length]).toEqual([6, 8, 14]);
+  expect(baseline.loaders.map(loader => loader.signature)).toEqual(['div|||el-loading-mask|body#.']);
+});
+
+test('a toggle is read after its own change has settled', async ({ page }) => {
+  await open(page, '<label>开<input type=checkbox></label>');
+  const checked = await page.evaluate(
+    () =>
+      new Promise(done => {
+        const label = document.querySelector('label');
+        const input = document.querySelector('input') as HTMLInputElement;
+        locator.afterToggleSettles(label, () => done(locator.checkedStateOf(label)));
+        setTimeout(() => input.click());
+      }),
+  );
+  expect(checked).toBe(true);
+});

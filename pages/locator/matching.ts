@@ -1,0 +1,204 @@
+import type { ElementLocator, ItemSelectorHint, IterationEvidence, LocatorAnchor } from '../../common/locator';
+import { fingerprint } from './build';
+import { isElement, matchesRelation, modalSurfaceOf, readDistance } from './context';
+import { contentOf, labelTextOf, roleOf } from './controls';
+import { type Dialect, recorderDialect } from './dialect';
+import { queryAll, tagOf } from './paths';
+
+export type PartialLocator = Partial<ElementLocator>;
+
+export const genericPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], label, li, td, th, p, span, strong, div';
+
+/** Has a size, is displayed and enabled. A disabled control is waited for, not clicked. */
+export function isVisible(element: unknown): element is Element {
+  if (!isElement(element)) return false;
+  const { width, height } = element.getBoundingClientRect();
+  if (!width || !height || (element as HTMLButtonElement).disabled === true || element.getAttribute('aria-disabled') === 'true')
+    return false;
+  const { display, visibility, opacity } = getComputedStyle(element);
+  return display !== 'none' && visibility !== 'hidden' && opacity !== '0';
+}
+
+function isConcealed(element: Element): boolean {
+  if (element.getAttribute('aria-hidden') === 'true' || element.hasAttribute('inert')) return true;
+  const { display, visibility, opacity, position, zIndex } = getComputedStyle(element);
+  if (display === 'none' || visibility === 'hidden' || Number.parseFloat(opacity) <= 0.01) return true;
+  return position !== 'static' && Number(zIndex) < 0;
+}
+
+/** Drops copies that have a size but are hidden behind the real control. */
+export function isHitTestVisible(element: unknown): element is Element {
+  if (!isVisible(element)) return false;
+  for (let node: Element | null = element; node; node = node.parentElement) if (isConcealed(node)) return false;
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const x = Math.round(left + width / 2);
+  const y = Math.round(top + height / 2);
+  // Outside the viewport nothing can be asked; the element is scrolled into view when it is used.
+  if (x < 0 || y < 0 || x >= innerWidth || y >= innerHeight) return true;
+  let hit: Element | null;
+  try {
+    hit = element.ownerDocument.elementFromPoint(x, y);
+  } catch {
+    return true; // the page took the question away: not the element's fault
+  }
+  return !!hit && (element.contains(hit) || hit.contains(element));
+}
+
+/** The elements that contain no other element of the list. */
+export function innermost(elements: Element[]): Element[] {
+  const containers = new Set<Element>();
+  const members = new Set(elements);
+  for (const element of elements)
+    for (let node = element.parentElement; node && !containers.has(node); node = node.parentElement)
+      if (members.has(node)) containers.add(node);
+  return elements.filter(element => !containers.has(element));
+}
+
+export function poolFor(tag: unknown): string {
+  const name = String(tag ?? '').toLowerCase();
+  return /^[a-z][a-z0-9-]*$/.test(name) ? name : genericPool;
+}
+
+/** Restricts matches to one dialog where the locator was recorded in one. */
+export function scopeSemanticCandidates(matches: Element[], locator: PartialLocator): Element[] {
+  if (locator.scope !== 'dialog') return matches;
+  const inDialogs = matches.filter(modalSurfaceOf);
+  if (inDialogs.length === 0) return [];
+  const { rect } = locator;
+  let chosen = inDialogs[inDialogs.length - 1];
+  if (rect) {
+    const distance = (element: Element) => {
+      const { left, top } = element.getBoundingClientRect();
+      return Math.hypot(left - (rect.x || 0), top - (rect.y || 0));
+    };
+    chosen = inDialogs.reduce((best, element) => (distance(element) < distance(best) ? element : best));
+  }
+  const surface = modalSurfaceOf(chosen);
+  return inDialogs.filter(element => modalSurfaceOf(element) === surface);
+}
+
+/** The live elements that a locator means, by meaning rather than by path, so that duplicates come to light. */
+export function semanticCandidates(locator: PartialLocator | null | undefined, dialect: Dialect, page: Document = document): Element[] {
+  const { compare, cut, labelLimit } = dialect;
+  const wanted = locator && typeof locator === 'object' ? locator : {};
+  const attribute = (element: Element, name: string) => compare(element.getAttribute(name));
+  const criteria: [expected: string, read: (element: Element) => string][] = [
+    [compare(wanted.domText || wanted.text || wanted.sampleText), element => compare(contentOf(element))],
+    [compare(wanted.ariaLabel), element => attribute(element, 'aria-label')],
+    [compare(wanted.placeholder), element => attribute(element, 'placeholder')],
+    [compare(wanted.labelText), element => compare(cut(labelTextOf(element), labelLimit))],
+    [compare(wanted.role).toLowerCase(), roleOf],
+    [compare(wanted.tag).toLowerCase(), tagOf],
+  ];
+  const asked = criteria.filter(([expected]) => expected);
+  // Layout is read last: most elements have been ruled out by then.
+  const matches = queryAll(page, poolFor(wanted.tag)).filter(
+    element => asked.every(([expected, read]) => read(element) === expected) && isHitTestVisible(element),
+  );
+  const scoped = scopeSemanticCandidates(innermost(matches), wanted);
+  if (scoped.length > 0) return scoped;
+  return scopeSemanticCandidates(queryAll(page, dialect.selectorOf(wanted)).filter(isHitTestVisible), wanted);
+}
+
+/** The targets that satisfy every anchor. */
+export function applyAnchors(targets: Element[], anchors: readonly LocatorAnchor[] | undefined, dialect: Dialect): Element[] {
+  if (!Array.isArray(anchors) || anchors.length === 0) return targets;
+  const references = anchors.map(anchor => semanticCandidates(anchor.locator ?? anchor, dialect));
+  return targets.filter(target =>
+    anchors.every((anchor, index) =>
+      references[index].some(
+        reference =>
+          reference !== target && matchesRelation(target, reference, anchor.relation || 'near', readDistance(anchor.maxDistance)),
+      ),
+    ),
+  );
+}
+
+export interface RepeatedItemContainer {
+  css: string;
+  depth: number;
+  semantic: number;
+  matches: Element[];
+  owners: Element[];
+  score: number;
+}
+
+const iterationControls = new Set(['a', 'button', 'input', 'label', 'option', 'select', 'span', 'textarea']);
+const passingClass = /active|focus|hover|selected|disabled|open|loading|checked|css-|\d{4,}/i;
+const recordWord = /row|item|card|record|celebrity|product|order|entry/i;
+const partWord = /option|action|operation|button|control|content/i;
+
+const stableIterationClasses = (element: Element) =>
+  Array.from(element.classList).filter(name => name.length < 48 && !passingClass.test(name));
+const classWeight = (name: string) => (recordWord.test(name) ? 100 : partWord.test(name) ? -60 : 0);
+
+function containerCandidates(node: Element): [css: string, semantic: number][] {
+  const tag = tagOf(node);
+  const role = node.getAttribute('role')?.toLowerCase();
+  const classes = stableIterationClasses(node);
+  const withClass = (...names: string[]) => tag + names.map(name => `.${CSS.escape(name)}`).join('');
+  const list: [string, number][] = [];
+  if (tag === 'tr' || tag === 'li') list.push([tag, 120]);
+  if (role === 'row' || role === 'listitem') list.push([`${tag}[role="${node.getAttribute('role')}"]`, 120]);
+  for (const name of classes.slice(0, 5)) list.push([withClass(name), classWeight(name)]);
+  if (classes.length > 1) list.push([withClass(classes[0], classes[1]), 20]);
+  return list;
+}
+
+/** The boundary of the business record around each target of a list: a row, an item, a card, never the repeated button. */
+export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | null {
+  if (targets.length < 2) return null;
+  const page = targets[0].ownerDocument;
+  const most = Math.max(targets.length + 4, Math.ceil(targets.length * 1.5));
+  let best: RepeatedItemContainer | null = null;
+  let node = targets[0].parentElement;
+  for (let depth = 1; node && node !== page.body && node !== page.documentElement && depth <= 10; depth++, node = node.parentElement) {
+    if (iterationControls.has(tagOf(node))) continue;
+    for (const [css, semantic] of containerCandidates(node)) {
+      const matches = queryAll(page, css).filter(isVisible);
+      if (matches.length < 2 || matches.length > most) continue;
+      const owners = targets.map(target => target.closest(css)).filter(owner => owner !== null);
+      // One container for each target, and one target in each container.
+      if (owners.length < targets.length || new Set(owners).size < owners.length || !owners.every(owner => matches.includes(owner)))
+        continue;
+      if (!owners.every(owner => targets.filter(target => owner.contains(target)).length === 1)) continue;
+      const score = semantic + Math.max(0, 40 - 4 * depth) - 8 * Math.abs(matches.length - targets.length);
+      if (!best || score > best.score) best = { css, depth, semantic, matches, owners, score };
+    }
+  }
+  return best;
+}
+
+/** Whether a recorded element has duplicates, and what repeats around them. */
+export function deriveItemSelector(element: unknown): ItemSelectorHint | null {
+  try {
+    const locator = fingerprint(element);
+    const twins = locator ? semanticCandidates(locator, recorderDialect) : [];
+    if (twins.length < 2) return null;
+    const container = repeatedItemCss(twins);
+    const members = container?.matches ?? twins;
+    const own = container ? (element as Element).closest(container.css) : (element as Element);
+    return { sel: container?.css ?? '', count: members.length, matchedIndex: Math.max(0, own ? members.indexOf(own) : 0) };
+  } catch {
+    return null; // a page that broke the question gets no review of duplicates
+  }
+}
+
+export function iterationEvidence(
+  item: Partial<ItemSelectorHint>,
+  requested: boolean,
+  anchors: LocatorAnchor[] = [],
+  selectCurrent = false,
+): IterationEvidence {
+  const matchedIndex = Math.max(0, Number(item.matchedIndex) || 0);
+  return {
+    requested,
+    decision: requested ? 'all' : 'single',
+    over: { css: String(item.sel ?? '') },
+    count: Math.max(2, Number(item.count) || 2),
+    matchedIndex,
+    source: 'recording-review',
+    ...(anchors.length > 0 && { anchors }),
+    ...(selectCurrent && { matchPolicy: 'nth' as const, matchIndex: matchedIndex + 1 }),
+  };
+}

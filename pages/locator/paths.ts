@@ -1,0 +1,83 @@
+const identifyingAttributes = ['data-testid', 'data-test', 'data-cy', 'name', 'aria-label', 'placeholder'];
+const stateClass = /active|focus|hover|selected|disabled|popover-open|dropdown-open|menu-open|css-|\d{4,}|(^|[-_])open($|[-_])/i;
+
+export const tagOf = (element: Element) => element.tagName.toLowerCase();
+
+export function escapeCss(value: string): string {
+  if (typeof CSS !== 'undefined' && CSS.escape) return CSS.escape(value);
+  return value.replace(/[^a-zA-Z0-9_-]/g, '\\$&');
+}
+
+/** All elements that a selector matches; a selector that does not parse matches none. */
+export function queryAll(root: ParentNode, selector: string): Element[] {
+  try {
+    return selector ? Array.from(root.querySelectorAll(selector)) : [];
+  } catch {
+    return []; // not a selector
+  }
+}
+
+export function isUnique(selector: string, page: Document = document): boolean {
+  return queryAll(page, selector).length === 1;
+}
+
+/** False for ids that component libraries and counters generate. */
+export function isStableId(id: string): boolean {
+  return id !== '' && id.length < 80 && !/^(el-id-|rc-|mui-)/i.test(id) && !/\d{4,}|[0-9a-f]{12,}/i.test(id);
+}
+
+export function attributeSelector(element: Element): string {
+  const page = element.ownerDocument;
+  for (const name of identifyingAttributes) {
+    const value = element.getAttribute(name);
+    if (!value || value.length > 120) continue;
+    const selector = `${tagOf(element)}[${name}="${escapeCss(value)}"]`;
+    if (isUnique(selector, page)) return selector;
+  }
+  const byId = isStableId(element.id) ? `#${escapeCss(element.id)}` : '';
+  return byId && isUnique(byId, page) ? byId : '';
+}
+
+function sameTagPosition(element: Element): number {
+  const twins = Array.from(element.parentElement?.children ?? []).filter(child => child.tagName === element.tagName);
+  return twins.length > 1 ? twins.indexOf(element) + 1 : 0;
+}
+
+function pathStep(element: Element): string {
+  const classes = Array.from(element.classList)
+    .filter(name => name.length < 48 && !stateClass.test(name))
+    .slice(0, 2);
+  const position = classes.length === 0 && sameTagPosition(element);
+  return tagOf(element) + classes.map(name => `.${escapeCss(name)}`).join('') + (position ? `:nth-of-type(${position})` : '');
+}
+
+/** A selector that survives hover, open and selected states; unique where the page allows it. */
+export function cssPath(element: Element): string {
+  const own = attributeSelector(element);
+  if (own) return own;
+  const parts: string[] = [];
+  const page = element.ownerDocument;
+  for (let node: Element | null = element; node && node !== page.documentElement; node = node.parentElement) {
+    const anchor = attributeSelector(node);
+    parts.unshift(anchor || pathStep(node));
+    const path = parts.join(' > ');
+    if (anchor || isUnique(path, page)) return path;
+  }
+  return parts.join(' > ');
+}
+
+function xpathLiteral(text: string): string {
+  if (!text.includes('"')) return `"${text}"`;
+  if (!text.includes("'")) return `'${text}'`;
+  return `concat("${text.split('"').join(`", '"', "`)}")`;
+}
+
+export function xPath(element: Element): string {
+  const steps: string[] = [];
+  for (let node: Element | null = element; node; node = node.parentElement) {
+    if (isStableId(node.id)) return [`//*[@id=${xpathLiteral(node.id)}]`, ...steps].join('/');
+    const position = sameTagPosition(node);
+    steps.unshift(tagOf(node) + (position ? `[${position}]` : ''));
+  }
+  return `/${steps.join('/')}`;
+}
