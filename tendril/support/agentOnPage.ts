@@ -20,7 +20,7 @@ export interface Sight {
 }
 
 /** An action by its name, or a whole reply in place of one. */
-export type Answer = Record<string, unknown> | { reply: unknown; status?: number } | { text: string } | { error: string };
+export type Answer = Record<string, unknown> | { reply: unknown; status?: number } | { text: string; status?: number } | { error: string };
 export type Model = (sight: Sight) => Answer | Promise<Answer>;
 
 export interface Run {
@@ -92,7 +92,7 @@ export function execute(page: Page, task: string): Promise<Run> {
 function toReply(answer: Answer): { status: number; text: string } | { error: string } {
   if ('error' in answer) return { error: String(answer.error) };
   if ('reply' in answer) return { status: Number(answer.status ?? 200), text: JSON.stringify(answer.reply) };
-  if ('text' in answer) return { status: 200, text: String(answer.text) };
+  if ('text' in answer) return { status: Number(answer.status ?? 200), text: String(answer.text) };
   const { evaluation_previous_goal, memory, next_goal, ...action } = answer;
   return { status: 200, text: JSON.stringify(calling({ evaluation_previous_goal, memory, next_goal, action })) };
 }
