@@ -168,6 +168,8 @@ describe.concurrent('pages that make it hard', { timeout: 60_000 }, () => {
     };
     await evaluate(page, script);
     const before = { html: await page.evaluate(() => document.documentElement.outerHTML), listeners: await listeners() };
+    await expect(evaluate(page, `new Tendril({ model: 'm' })`)).rejects.toThrow('Please provide: baseURL, model.');
+    expect(await page.evaluate(() => document.documentElement.outerHTML)).toBe(before.html);
     await putAgent(page, script, fillForm);
     const loaded = await listeners();
     const running = execute(page, '填写');

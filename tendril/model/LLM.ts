@@ -9,9 +9,13 @@ export interface RetryDetail {
   lastError: unknown;
 }
 
-export function parseLLMConfig(config: LLMOptions): LLMConfig {
-  const { baseURL, model, apiKey, temperature, maxRetries, transformRequestBody, disableNamedToolChoice, customFetch } = config;
+export function assertModel({ baseURL, model }: LLMOptions) {
   if (!baseURL || !model) throw new Error('[Tendril] LLM configuration required. Please provide: baseURL, model.');
+}
+
+export function parseLLMConfig(config: LLMOptions): LLMConfig {
+  assertModel(config);
+  const { baseURL, model, apiKey, temperature, maxRetries, transformRequestBody, disableNamedToolChoice, customFetch } = config;
   if (temperature !== undefined)
     console.warn(
       '[Tendril] LLMConfig.temperature is deprecated and will be removed in a future version. Use transformRequestBody to set it only for models you have verified accept it.',

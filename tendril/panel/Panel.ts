@@ -27,7 +27,7 @@ export class Panel {
   readonly #list = element('div', 'list');
   readonly #expandButton = element('button', 'expand', '▼');
   readonly #stopButton = element('button', 'stop', 'X');
-  readonly #inputSection = element('div', 'input');
+  readonly #inputSection = element('div', 'prompt');
   readonly #field = element('input', 'field');
   readonly #subscriptions: [type: string, listener: (event: Event) => void][];
   #isExpanded = false;
@@ -103,16 +103,16 @@ export class Panel {
   }
 
   #build(): HTMLElement {
-    const { t } = this.#texts();
+    const i18n = this.#i18n;
     const { host, root } = createOwnElement('tendril-runtime_agent-panel', panelStyle);
-    this.#statusText.textContent = t('ui.panel.ready');
-    this.#expandButton.title = t('ui.panel.expand');
-    this.#stopButton.title = t('ui.panel.close');
+    this.#statusText.textContent = i18n.t('ui.panel.ready');
+    this.#expandButton.title = i18n.t('ui.panel.expand');
+    this.#stopButton.title = i18n.t('ui.panel.close');
     this.#field.type = 'text';
     this.#field.maxLength = 1000;
     this.#inputSection.hidden = true;
     this.#inputSection.appendChild(this.#field);
-    this.#list.appendChild(createCard({ icon: '🧠', content: t('ui.panel.waitingPlaceholder') }));
+    this.#list.appendChild(createCard({ icon: '🧠', content: i18n.t('ui.panel.waitingPlaceholder') }));
     const header = element(
       'div',
       'header',
@@ -124,10 +124,6 @@ export class Panel {
     root.appendChild(element('div', 'background'));
     root.appendChild(element('div', 'body', element('div', 'history', this.#list), header, this.#inputSection));
     return host;
-  }
-
-  #texts() {
-    return { t: (key: string, values?: Record<string, unknown>) => this.#i18n.t(key, values) };
   }
 
   #bindControls() {
@@ -158,7 +154,7 @@ export class Panel {
       const answer = this.#answer;
       this.#endQuestion();
       answer?.(text);
-    } else void this.#agent.execute(text);
+    } else this.#agent.execute(text).catch(error => console.warn('[Tendril] The task was not started:', error));
   }
 
   #onStatus() {
@@ -184,7 +180,7 @@ export class Panel {
       case 'thinking':
         return this.#announce(this.#i18n.t('ui.panel.thinking'), 'thinking');
       case 'executing':
-        return this.#announce(describeTool(this.#texts(), activity.tool, activity.input), 'executing');
+        return this.#announce(describeTool(this.#i18n, activity.tool, activity.input), 'executing');
       case 'executed':
         return this.#announce(truncate(toText(activity.output), 50));
       case 'retrying':
@@ -229,7 +225,7 @@ export class Panel {
   #renderHistory() {
     const { task, history } = this.#agent;
     const cards: Card[] = task ? [{ icon: '🎯', content: task, type: 'input' }] : [];
-    for (const entry of history) cards.push(...cardsOf(entry, this.#texts()));
+    for (const entry of history) cards.push(...cardsOf(entry, this.#i18n));
     this.#list.replaceChildren(...cards.map(createCard));
     startTimer(() => this.#scrollToEnd(), 0);
   }

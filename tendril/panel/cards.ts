@@ -26,13 +26,13 @@ const toolLabels: Record<string, string> = {
   done: 'done',
 };
 
-export function describeTool({ t }: Pick<I18n, 't'>, toolName: string, input: unknown): string {
+export function describeTool(i18n: I18n, toolName: string, input: unknown): string {
   const label = Object.hasOwn(toolLabels, toolName) ? toolLabels[toolName] : 'executing';
-  return t(`ui.tools.${label}`, { ...(input as Record<string, unknown>), toolName });
+  return i18n.t(`ui.tools.${label}`, { ...(input as Record<string, unknown>), toolName });
 }
 
 /** What one entry of the agent's history looks like in the panel. */
-export function cardsOf(entry: AgentHistoryEntry, i18n: Pick<I18n, 't'>): Card[] {
+export function cardsOf(entry: AgentHistoryEntry, i18n: I18n): Card[] {
   switch (entry.type) {
     case 'step':
       return stepCards(entry, i18n);
@@ -49,7 +49,7 @@ export function cardsOf(entry: AgentHistoryEntry, i18n: Pick<I18n, 't'>): Card[]
   }
 }
 
-function stepCards({ stepIndex, reflection, action }: Extract<AgentHistoryEntry, { type: 'step' }>, i18n: Pick<I18n, 't'>): Card[] {
+function stepCards({ stepIndex, reflection, action }: Extract<AgentHistoryEntry, { type: 'step' }>, i18n: I18n): Card[] {
   const meta = i18n.t('ui.panel.step', { number: stepIndex + 1 });
   const cards: Card[] = [];
   const thoughts: string[] = [];

@@ -16,7 +16,7 @@ export const panelStyle = `
 .body { position: relative; display: flex; flex-direction: column; }
 .history { display: grid; grid-template-rows: 0fr; transition: grid-template-rows 240ms ease; }
 :host(.expanded) .history { grid-template-rows: 1fr; }
-.list { min-height: 0; max-height: min(380px, 55vh); overflow-y: auto; overscroll-behavior: contain; scrollbar-width: thin; scrollbar-color: #c9d0e2 transparent; }
+.list { min-height: 0; max-height: min(380px, 55vh); overflow-y: auto; border-radius: 16px 16px 0 0; overscroll-behavior: contain; scrollbar-width: thin; scrollbar-color: #c9d0e2 transparent; }
 .list::before, .list::after { content: ''; display: block; height: 12px; }
 :host(:not(.expanded)) .list { overflow: hidden; visibility: hidden; }
 .card { display: flex; gap: 8px; margin: 0 12px 6px; padding: 8px 10px; border-radius: 10px; background: #f5f7fb; }
@@ -50,8 +50,8 @@ button:focus-visible { outline: 2px solid #5b7cfa; outline-offset: -2px; }
 .stop { font-size: 12px; }
 .stop.running { color: #dd5252; }
 .stop.running:hover { background: #fdeeee; }
-.input { display: block; padding: 0 12px 12px; }
-.input[hidden] { display: none; }
+.prompt { display: block; padding: 0 12px 12px; }
+.prompt[hidden] { display: none; }
 input {
   all: unset; box-sizing: border-box; display: block; width: 100%; height: 38px; padding: 0 12px; border-radius: 10px;
   background: #f3f5fa; border: 1px solid transparent; font: inherit; color: inherit; cursor: text;
