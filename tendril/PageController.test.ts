@@ -80,6 +80,11 @@ test.concurrent.for<[string, string, string, PageOptions?]>([
     '盖',
     { viewportExpansion: 0 },
   ],
+  [
+    'a form whose fields have the names of its properties',
+    '<div style="cursor: pointer" class="menu"><form><input name="children"><input name="id"><input name="style"></form></div>',
+    '[0]<div  />\n\t[1]<form  />\n\t\t[2]<input name=children />\n\t\t[3]<input name=id />\n\t\t[4]<input name=style />',
+  ],
   ['an application root, but not its parts', '<div id="root" style="cursor: pointer"><button>一</button></div>', '[0]<button >一 />'],
 ])('the list shows %s', async ([, html, expected, config], { page }) => {
   expect(await list(page, html, config)).toBe(expected);
@@ -100,6 +105,13 @@ test('new elements are marked, and an element is named by its line from the seco
   expect(await control(page, 'clickElement(0)')).toMatchObject({ message: '✅ Clicked element ([0]<button >加 />).' });
   expect(await control(page, 'clickElement(99)')).toMatchObject({
     message: '❌ Failed to click element: Error: No interactive element found at index 99',
+  });
+  await page.evaluate(() => {
+    for (const link of document.querySelectorAll('a')) link.replaceWith('重画');
+  });
+  expect(await control(page, 'clickElement(1)')).toEqual({
+    success: false,
+    message: '❌ Failed to click element: Error: Element at index 1 is no longer on the page',
   });
 });
 

@@ -194,6 +194,9 @@ export class PageController extends EventTarget {
     if (!entry) throw new Error(`No interactive element found at index ${index}`);
     if (!entry.ref) throw new Error(`Element at index ${index} does not have a reference`);
     if (!isHTMLElement(entry.ref)) throw new Error(`Element at index ${index} is not an HTMLElement`);
+    // A click on what the page has replaced meanwhile would reach nothing and still look done.
+    if (!entry.ref.isConnected || !entry.ref.ownerDocument.defaultView)
+      throw new Error(`Element at index ${index} is no longer on the page`);
     return entry.ref;
   }
 

@@ -147,6 +147,7 @@ describe.concurrent('pages that make it hard', { timeout: 60_000 }, () => {
         .observe(document.body, { childList: true });
     </script></body>`,
       '/',
+      { 'content-security-policy': "default-src 'none'; script-src 'unsafe-inline'; require-trusted-types-for 'script'" },
     );
     await putAgent(page, script, fillForm);
     expect(await execute(page, '填写')).toMatchObject({ success: true, data: '已完成' });

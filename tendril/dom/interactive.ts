@@ -81,7 +81,8 @@ export function createInteractivityTests(layout: Layout, blacklist: ReadonlySet<
       element.hasAttribute('tabindex') ||
       clickableClass.test(element.getAttribute('class') ?? '');
     if (!hints || !layout.isRendered(element)) return false;
-    for (const child of element.children) if (layout.isRendered(child)) return true;
+    // `children` would be a field of that name where the element is a form.
+    for (let child = element.firstElementChild; child; child = child.nextElementSibling) if (layout.isRendered(child)) return true;
     return false;
   }
 
