@@ -21,6 +21,7 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{common,src,pages,tendril,standins,scripts}/**/*.test.ts'],
+          expect: { poll: { timeout: 10_000 } },
           testTimeout: 20_000,
           hookTimeout: 30_000,
         },
@@ -29,6 +30,9 @@ export default defineConfig({
         plugins: [react(), uiServer()],
         cacheDir: '.cache/vite-ui',
         server: { fs: { strict: false } },
+        // Every package the UI uses is prepared before the first test, each time anew: one that is found later, such as a new
+        // icon, would reload the page under the tests.
+        optimizeDeps: { entries: ['ui/src/**/*.{ts,tsx}'], force: true },
         test: {
           name: 'ui',
           include: ['ui/**/*.test.{ts,tsx}'],
@@ -50,6 +54,7 @@ export default defineConfig({
         test: {
           name: 'app',
           include: ['tests/**/*.test.ts'],
+          expect: { poll: { timeout: 20_000 } },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
