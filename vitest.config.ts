@@ -3,6 +3,7 @@ import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './standins/chromium';
+import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
@@ -20,12 +21,13 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{common,src,pages,tendril,standins,scripts}/**/*.test.ts'],
+          expect: { poll: { timeout: 10_000 } },
           testTimeout: 20_000,
           hookTimeout: 30_000,
         },
       },
       {
-        plugins: [react()],
+        plugins: [react(), uiServer()],
         cacheDir: '.cache/vite-ui',
         server: { fs: { strict: false } },
         // Every package the UI uses is prepared before the first test, each time anew: one that is found later, such as a new
@@ -52,6 +54,7 @@ export default defineConfig({
         test: {
           name: 'app',
           include: ['tests/**/*.test.ts'],
+          expect: { poll: { timeout: 20_000 } },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

@@ -32,6 +32,9 @@ export function targets() {
     list.push([`pages/bridges/${entry.name}`, `bridges/${stem(entry.name)}`, { ...page, format: 'cjs', external: ['electron'] }]);
   // texts that the main process puts into pages: pageScript(name)
   for (const entry of scripts('pages/scripts')) list.push([`pages/scripts/${entry.name}`, `scripts/${stem(entry.name)}`, page]);
+  // modules whose default export is called in a page and leaves nothing behind: pageCall(name, argument)
+  for (const entry of scripts('pages/calls'))
+    list.push([`pages/calls/${entry.name}`, `calls/${stem(entry.name)}`, { ...page, globalName: 'call' }]);
   if (existsSync(join(root, 'tendril/page.ts'))) list.push(['tendril/page.ts', 'scripts/tendril', page]);
   // windows with pages of their own: index.html beside main.ts(x)
   for (const entry of folders('pages/windows')) {
@@ -45,6 +48,10 @@ export function targets() {
   for (const entry of folders('standins'))
     if (existsSync(join(root, 'standins', entry.name, 'main.ts')))
       list.push([`standins/${entry.name}/main.ts`, `standins/${entry.name}`, { ...node, packages: 'external' }]);
+  // what a stand-in puts into pages
+  for (const room of folders('standins'))
+    for (const entry of scripts(`standins/${room.name}/pages`))
+      list.push([`standins/${room.name}/pages/${entry.name}`, `standins/${room.name}/${stem(entry.name)}`, page]);
   return list;
 }
 

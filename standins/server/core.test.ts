@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
@@ -7,7 +7,6 @@ import type { UploadCredential } from '../../common/api/uploads';
 import { openServer } from '../../tests/support/server';
 import { jobs } from './jobs';
 import type { Area } from './kit';
-import { createRepeats } from './repeats';
 import { teamRecords } from './teamRecords';
 
 async function upload(credential: UploadCredential, file: Blob, name = 'file') {
@@ -42,6 +41,22 @@ describe('files', () => {
   });
 });
 
+test('the built product UI is served with its types, and nothing beside it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ui-'));
+  mkdirSync(join(folder, 'ui/assets'), { recursive: true });
+  writeFileSync(join(folder, 'secret.txt'), 'x');
+  writeFileSync(join(folder, 'ui/index.html'), '<h1>栖梧AI</h1>');
+  writeFileSync(join(folder, 'ui/assets/a.js'), '1');
+  const { origin } = await openServer({ ui: join(folder, 'ui') });
+  const ask = async (path: string) => {
+    const answer = await fetch(origin + path);
+    return [answer.status, answer.headers.get('content-type')];
+  };
+  expect(await ask('/')).toEqual([200, 'text/html; charset=utf-8']);
+  expect(await ask('/assets/a.js')).toEqual([200, 'text/javascript; charset=utf-8']);
+  expect(await ask('/..%2fsecret.txt')).toEqual([501, 'application/json; charset=utf-8']);
+});
+
 test('an operation without a route answers 501 with its name', async () => {
   const server = await openServer();
   await expect(server.signedIn('林晓').enterprise.listHrLeaveTypes(true)).rejects.toMatchObject({
@@ -66,10 +81,9 @@ const team = { id: 'team-qinglan' };
 
 const teaArea: Area = kit => {
   const teas = teamRecords<Tea>(kit, 'teas', '茶叶', { versioned: true, start: () => [{ id: 'longjing', name: '龙井', version: 1 }] });
-  const once = createRepeats(kit);
   kit.serve(teaTable, {
     change: ({ params, body }) => teas.change(team, params.id, body),
-    add: call => once(call, team.id, () => teas.add(team, call.body)),
+    add: async ({ body }) => teas.add(team, body),
     async *watch() {
       yield { number: 1 };
       yield { number: 2 };
@@ -89,7 +103,8 @@ test('an old version is refused, a repeated request works once, and events arriv
   expect(late).toMatchObject({ status: 409, code: 'VERSION_CONFLICT', error: expect.stringContaining('刷新'), currentVersion: 2 });
 
   const add = () => post(`${origin}/api/tea`, 'POST', { name: '碧螺春' }, { 'idempotency-key': 'k1' });
-  expect((await add()).id).toBe((await add()).id);
+  const [one, two] = await Promise.all([add(), add()]);
+  expect([one.id, two.id, (await add()).id]).toEqual([one.id, one.id, one.id]);
   expect(await (await fetch(`${origin}/api/tea/watch`)).text()).toBe('data: {"number":1}\n\ndata: {"number":2}\n\n');
 });
 

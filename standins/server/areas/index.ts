@@ -1,11 +1,13 @@
-import type { Area } from '../kit';
-import { accounts } from './accounts';
-import { diagnostics } from './diagnostics';
-import { employees } from './employees';
-import { files } from './files';
-import { health } from './health';
-import { notices } from './notices';
-import { team } from './team';
-
-/** Every area of the development server, one file each. */
-export const areas: Area[] = [health, accounts, team, employees, files, notices, diagnostics];
+// Every area of the development server, one file and one line each.
+export { accounts } from './accounts';
+export { archive } from './archive';
+export { assets } from './assets';
+export { device } from './device';
+export { diagnostics } from './diagnostics';
+export { employees } from './employees';
+export { files } from './files';
+export { finance } from './finance';
+export { health } from './health';
+export { legal } from './legal';
+export { notices } from './notices';
+export { team } from './team';

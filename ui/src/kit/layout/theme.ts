@@ -182,6 +182,8 @@ export const cleanPreviewTheme = createTheme({
           ],
         },
         label: { paddingLeft: 6, paddingRight: 6 },
+        icon: { fontSize: 16, marginLeft: 5, marginRight: -2 },
+        deleteIcon: { fontSize: 16, marginLeft: -2, marginRight: 4 },
       },
     },
     MuiTableCell: {

@@ -52,6 +52,7 @@ export function OverlayFrame({
   height,
   fullScreenBelow = 'sm',
   flush = false,
+  sheet = false,
   children,
   ...markers
 }: OverlayProps & {
@@ -61,6 +62,8 @@ export function OverlayFrame({
   /** A dialog of fixed height, never taller than the window. */
   height?: number;
   fullScreenBelow?: 'sm' | 'md';
+  /** On narrow windows a sheet from below in place of the whole window. */
+  sheet?: boolean;
   /** The content lays itself out and scrolls by itself. */
   flush?: boolean;
   children: ReactNode;
@@ -156,17 +159,11 @@ export function OverlayFrame({
         {content}
       </Drawer>
     );
+  const wide = { width: pixels, height, maxWidth: 'calc(100vw - 32px)', maxHeight: 'calc(100vh - 48px)', m: 2 };
+  const fromBelow = { alignSelf: 'flex-end', width: '100%', height: '92vh', maxHeight: 'none', m: 0, borderRadius: '16px 16px 0 0' };
+  const paper = !narrow ? wide : sheet ? fromBelow : pixels > widths.dialog.small ? { borderRadius: 0 } : undefined;
   return (
-    <Dialog
-      {...shell}
-      fullScreen={narrow && pixels > widths.dialog.small}
-      maxWidth={false}
-      slotProps={{
-        paper: {
-          sx: narrow ? undefined : { width: pixels, height, maxWidth: 'calc(100vw - 32px)', maxHeight: 'calc(100vh - 48px)', m: 2 },
-        },
-      }}
-    >
+    <Dialog {...shell} fullScreen={narrow && !sheet && pixels > widths.dialog.small} maxWidth={false} slotProps={{ paper: { sx: paper } }}>
       {content}
     </Dialog>
   );

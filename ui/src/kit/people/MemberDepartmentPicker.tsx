@@ -176,6 +176,7 @@ function Picker({
       closeLabel="关闭选择器"
       width={forMembers ? 'large' : 'medium'}
       height={640}
+      sheet
       flush
       onClose={onClose}
       footer={

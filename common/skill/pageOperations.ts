@@ -1,0 +1,161 @@
+import type { DocumentState, ElementLocator, LoaderSighting, LoadingBaseline, RegionRatios } from '../locator';
+
+/** The target of a replayed step: what was recorded, with what its compiler added. */
+export interface StepLocator extends Partial<ElementLocator> {
+  toggle?: boolean;
+  wantChecked?: boolean;
+}
+
+/** The repeated items of a list. */
+export interface ListSelector {
+  css?: string;
+  text?: string;
+}
+
+export interface LoaderState extends LoaderSighting {
+  meaningful: true;
+  overlay: boolean;
+  coversTarget: boolean;
+  inScope: boolean;
+  hitBlocksTarget: boolean;
+}
+
+export interface LoadingState {
+  readyState: DocumentState;
+  loaders: LoaderState[];
+  relevantCount: number;
+  targetBlocked: boolean;
+  busy: boolean;
+}
+
+export interface ReadinessSnapshot {
+  status: 'ok';
+  count: number;
+  busy: boolean;
+  loading?: LoadingState;
+  readyState: DocumentState;
+  url: string;
+  targetSignature?: string;
+  dialogPresent?: boolean;
+  dialogSignature?: string;
+}
+
+export interface PickFailure {
+  status: 'miss' | 'ambiguous';
+  count?: number;
+  reason?: string;
+  url?: string;
+}
+
+export interface ActionResult {
+  matchedText?: string;
+  valueVerified?: boolean;
+  error?: 'input-value-mismatch' | 'not-a-select' | 'option-not-found' | 'select-value-mismatch';
+  actualLength?: number;
+  expectedLength?: number;
+  skipped?: 'already-in-target-state';
+}
+export type ActionAnswer =
+  (ActionResult & { status: 'ok' | 'action-mismatch' }) | PickFailure | { status: 'occluded' | 'offscreen'; count: number };
+
+export interface ProbeMatch {
+  tag: string;
+  text: string;
+  role: string;
+  ariaLabel: string;
+  placeholder: string;
+  inputType: string;
+  disabled: boolean;
+}
+export interface LocatorProbeResult {
+  status: 'ok';
+  count: number;
+  busy: boolean;
+  url?: string;
+  matches: ProbeMatch[];
+}
+
+export interface PreparedTarget {
+  status: 'ok' | 'occluded' | 'offscreen';
+  count: number;
+  url: string;
+  viewport: { width: number; height: number };
+  rect: LoaderSighting['rect'];
+  matched: { tag: string; text: string };
+  occluder: { tag: string; text: string; className: string } | null;
+}
+
+export interface ReadingRules {
+  attribute?: string;
+  regex?: string;
+  regexFlags?: string;
+  group?: number;
+}
+export type ReadValue =
+  | { status: 'ok'; value: string; empty: boolean; selectedElements?: number }
+  | { status: 'error'; reason: 'attribute-missing' | 'regex-no-match' | 'invalid-regex'; error: string };
+
+interface Target {
+  locator?: StepLocator | null;
+}
+interface WithBaseline {
+  loadingBaseline?: LoadingBaseline | LoadingState | null;
+}
+interface Item {
+  over: ListSelector;
+  index: number;
+}
+interface Action {
+  action?: string;
+  value?: unknown;
+  optionText?: string;
+}
+type Ok<Fields = unknown> = { status: 'ok' } & Fields;
+
+/** Everything that a run asks of a page: kind → [what it takes, what the page answers]. */
+export interface PageOperations {
+  waitDialog: [WithBaseline, Ok<{ present: boolean; text: string; busy: boolean; loading?: LoadingState }>];
+  loadingState: [Target, Ok<LoadingState>];
+  act: [Target & Action, ActionAnswer];
+  dismissDialogs: [unknown, Ok<{ closed: number; remaining: boolean }>];
+  count: [{ over: ListSelector }, Ok<{ count: number }>];
+  listState: [{ over: ListSelector } & WithBaseline, Ok<{ count: number; busy: boolean; loading: LoadingState; explicitEmpty: boolean }>];
+  exists: [Target & WithBaseline, Ok<{ count: number; busy: boolean }>];
+  targetState: [Target & WithBaseline, ReadinessSnapshot];
+  itemTargetState: [Target & Item & WithBaseline, ReadinessSnapshot];
+  probe: [Target & WithBaseline, LocatorProbeResult];
+  prepareTarget: [Target, PreparedTarget | PickFailure];
+  listSig: [{ over: ListSelector } & WithBaseline, Ok<{ sig: string; busy: boolean; loading: LoadingState }>];
+  actItem: [Target & Item & Action, ActionAnswer];
+  scroll: [{ x?: number; y?: number }, Ok];
+  pageText: [unknown, Ok<{ text: string }>];
+  extractDom: [Target & ReadingRules, ReadValue | PickFailure];
+  extractRegion: [Target & ReadingRules & { region?: RegionRatios }, ReadValue | PickFailure];
+  extractItem: [Target & Item & ReadingRules & { region?: RegionRatios }, ReadValue | PickFailure];
+  itemText: [Item, { status: 'ok' | 'miss'; text: string }];
+  clickNext: [Target, Ok<{ matchedText?: string }> | PickFailure];
+  hoverReveal: [{ ancestorTexts?: string[] }, Ok<{ hovered: number }>];
+  hover: [Target, Ok<{ x: number; y: number; matchedText: string; tag: string }> | PickFailure];
+  hoverState: [Target, { status: 'ok' | 'miss' | 'ambiguous'; hovered: boolean }];
+  checkState: [Target, Ok<{ checked: boolean; consistent: boolean; count: number }> | { status: 'unknown'; count: number }];
+  deriveItems: [Target, Ok<{ sel: string; count: number; covered?: number }>];
+  verifyOutcome: [
+    { expectText?: string },
+    Ok<{ matched: boolean; where: 'notice' | 'page' | ''; genericSuccess: boolean; notices: string[]; url: string; title: string }>,
+  ];
+  visualClick: [
+    Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
+    Ok<{ matchedText: string; tag: string }> | PickFailure,
+  ];
+  drag: [{ from?: StepLocator; to?: StepLocator }, Ok | PickFailure];
+  markFileInput: [Target, Ok<{ selector: string }> | PickFailure];
+  key: [Target & { key?: string; code?: string; metaKey?: boolean; ctrlKey?: boolean; altKey?: boolean; shiftKey?: boolean }, Ok];
+}
+
+export type PageOperationKind = keyof PageOperations;
+export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = {
+  [Name in Kind]: { kind: Name } & PageOperations[Name][0];
+}[Kind];
+/** What can come instead of the page's own answer. */
+export type PageFailure = { status: 'error' | 'timeout'; error: string } | { status: 'unknown-op' };
+export type PageAnswer<Kind extends PageOperationKind> = PageOperations[Kind][1] | PageFailure;

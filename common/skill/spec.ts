@@ -1,0 +1,91 @@
+import type { LoadingBaseline, UiSnapshot } from '../locator';
+import type { ListSelector, ReadingRules, StepLocator } from './pageOperations';
+
+export type StepAction =
+  | 'click'
+  | 'input'
+  | 'select'
+  | 'navigate'
+  | 'check'
+  | 'hover'
+  | 'scroll'
+  | 'key'
+  | 'tab'
+  | 'browser'
+  | 'upload'
+  | 'download'
+  | 'drag'
+  | 'visualClick'
+  | 'verify'
+  | 'wait'
+  | 'waitFor'
+  | 'break'
+  | 'continue'
+  | 'assign'
+  | 'script'
+  | 'extract'
+  | 'extractRecord'
+  | 'forEach'
+  | 'if'
+  | 'while'
+  | 'subflow';
+
+export type FailurePolicy = 'stop' | 'continue' | 'ai';
+
+/** One step of a skill. The fields that only some actions read are typed where those actions live. */
+export interface BrowserSkillStep extends ReadingRules {
+  id: string;
+  action: StepAction;
+  intent?: string;
+  enabled?: boolean;
+  failurePolicy?: string;
+  retryCount?: number;
+  retryDelayMs?: number;
+  optional?: boolean;
+  optionalReason?: string;
+  locator?: StepLocator;
+  loadingBaseline?: LoadingBaseline;
+  ui?: UiSnapshot;
+  value?: unknown;
+  optionText?: string;
+  waitForMs?: number;
+  waitForDialog?: boolean;
+  waitForNavigation?: boolean;
+  navigationTimeoutMs?: number;
+  navigationEffect?: boolean;
+  timeoutMs?: number;
+  into?: string;
+  url?: string;
+  key?: string;
+  /** The ids of the steps inside a container. */
+  body?: string[];
+  elseBody?: string[];
+  over?: ListSelector;
+  // biome-ignore lint/suspicious/noExplicitAny: the rest belongs to single actions
+  [field: string]: any;
+}
+
+export interface ParamDefinition {
+  type?: string;
+  required?: boolean;
+  secret?: boolean;
+  label?: string;
+}
+
+export interface BrowserSkillSpec {
+  meta?: {
+    schemaVersion?: string | number;
+    name?: string;
+    recordingCompiled?: boolean;
+    recordedViewportWidth?: number;
+    recordedZoomFactor?: number;
+    paramDefinitions?: Record<string, ParamDefinition>;
+    [field: string]: unknown;
+  };
+  params?: Record<string, unknown>;
+  steps: BrowserSkillStep[];
+  notes?: unknown;
+  [field: string]: unknown;
+}
+
+export type Variables = Record<string, unknown>;

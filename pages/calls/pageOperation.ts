@@ -1,0 +1,1 @@
+export { runOperation as default } from '../operations';

@@ -1,0 +1,261 @@
+import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget } from '../../common/skill/pageOperations';
+import { innermost, isVisible, queryAll, tagOf } from '../locator';
+import { candidates, type Pick, pick, type Root, renderedText } from './candidates';
+
+const toggleInput = 'input[type="checkbox" i], input[type="radio" i]';
+const menuPool = 'a, button, li, [role="menuitem"], [role="tab"], span, div';
+const hoverEvents = ['pointerover', 'pointerenter', 'mouseover', 'mouseenter', 'mousemove'];
+
+export function centreOf(element: Element) {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return { x: left + width / 2, y: top + height / 2, empty: !width || !height };
+}
+
+function scrollToCentre(element: Element) {
+  element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+}
+
+function notPicked(result: Pick) {
+  return { status: result.status as 'miss' | 'ambiguous' };
+}
+
+/** Writes a value as typing would: frameworks that watch the element's own property notice it too. */
+function setNativeValue(element: HTMLElement, value: string) {
+  if (element.isContentEditable) {
+    element.focus();
+    element.textContent = value;
+    element.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertText', data: value }));
+  } else {
+    const prototype = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement.prototype : HTMLInputElement.prototype;
+    const setter = Object.getOwnPropertyDescriptor(prototype, 'value')?.set;
+    if (setter) setter.call(element, value);
+    else (element as HTMLInputElement).value = value;
+    element.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+  element.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
+function typeText(element: HTMLElement, value: unknown): ActionResult {
+  const expected = String(value ?? '');
+  setNativeValue(element, expected);
+  const actual = element.isContentEditable
+    ? (element.innerText ?? element.textContent ?? '')
+    : String((element as HTMLInputElement).value ?? '');
+  if (actual === expected) return { valueVerified: true };
+  return { valueVerified: false, error: 'input-value-mismatch', actualLength: actual.length, expectedLength: expected.length };
+}
+
+function chooseOption(element: Element, value: unknown, optionText: unknown): ActionResult {
+  const select = element instanceof HTMLSelectElement ? element : element.querySelector('select');
+  if (!select) return { error: 'not-a-select' };
+  const options = Array.from(select.options);
+  const wantedText = String(optionText ?? '').trim();
+  const wantedValue = String(value ?? '');
+  const labelOf = (option?: HTMLOptionElement) => (option?.label || option?.text || '').trim();
+  // Shown texts come first: option values are often ids that differ between installations.
+  const option =
+    (wantedText && (options.find(one => labelOf(one) === wantedText) ?? options.find(one => labelOf(one).includes(wantedText)))) ||
+    (wantedValue && options.find(one => one.value === wantedValue));
+  if (!option) return { error: 'option-not-found' };
+  select.selectedIndex = option.index;
+  for (const type of ['input', 'change']) select.dispatchEvent(new Event(type, { bubbles: true }));
+  const now = select.options[select.selectedIndex];
+  const valueVerified = wantedText ? labelOf(now).includes(wantedText) : now?.value === wantedValue;
+  return { matchedText: labelOf(now).slice(0, 60), valueVerified, ...(!valueVerified && { error: 'select-value-mismatch' }) };
+}
+
+function toggleInputOf(element: Element): HTMLInputElement | null {
+  return element instanceof HTMLInputElement
+    ? element
+    : (element.querySelector<HTMLInputElement>(toggleInput) ??
+        element.closest('label')?.querySelector<HTMLInputElement>(toggleInput) ??
+        null);
+}
+
+type ActOptions = PageOperations['act'][0];
+
+/** Acts on an element that was picked. */
+function act(element: Element, { action, value, optionText, locator }: ActOptions): ActionAnswer {
+  element.scrollIntoView({ block: 'center', inline: 'center' });
+  const matchedText = renderedText(element).slice(0, 60);
+  let result: ActionResult = {};
+  if (action === 'input') result = typeText(element as HTMLElement, value);
+  else if (action === 'select') result = chooseOption(element, value, optionText);
+  else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && toggleInputOf(element)?.checked === locator.wantChecked)
+    result = { skipped: 'already-in-target-state' };
+  else (element as HTMLElement).click();
+  return { status: result.error ? 'action-mismatch' : 'ok', matchedText, ...result };
+}
+
+export function actOn(options: ActOptions, root: Root | undefined): ActionAnswer {
+  if (!root) return { status: 'miss', reason: 'no-dialog', count: 0 };
+  const target = pick(options.locator, root);
+  return target.status === 'hit' ? act(target.element, options) : { ...notPicked(target), count: target.count ?? 0 };
+}
+
+export function actInItem(options: ActOptions, item: Element | undefined): ActionAnswer {
+  if (!item) return { status: 'miss' };
+  const target = pick(options.locator, item);
+  if (target.status !== 'hit') return notPicked(target);
+  const { element, count } = target;
+  scrollToCentre(element);
+  const centre = centreOf(element);
+  const hit = centre.empty ? null : document.elementFromPoint(Math.round(centre.x), Math.round(centre.y));
+  if (!element.contains(hit) || !hit) return { status: hit ? 'occluded' : 'offscreen', count };
+  return act(element, options);
+}
+
+/** Whether a click at the target's centre would reach it. */
+export function prepareTarget({ locator }: PageOperations['prepareTarget'][0], root: Root | undefined): PageOperations['prepareTarget'][1] {
+  const url = location.href;
+  if (!root) return { status: 'miss', reason: 'dialog-missing', url };
+  const target = pick(locator, root);
+  if (target.status !== 'hit') return { ...notPicked(target), count: target.count ?? 0, reason: target.reason ?? '', url };
+  const { element, count } = target;
+  scrollToCentre(element);
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const x = Math.round(left + width / 2);
+  const y = Math.round(top + height / 2);
+  const inViewport = width > 0 && height > 0 && x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
+  const hit = inViewport ? document.elementFromPoint(x, y) : null;
+  const reachable = !!hit && element.contains(hit);
+  const describe = (one: Element) => ({ tag: tagOf(one), text: renderedText(one).slice(0, 160) });
+  const occluder: PreparedTarget['occluder'] =
+    hit && !reachable ? { ...describe(hit), className: (hit.getAttribute('class') ?? '').slice(0, 160) } : null;
+  return {
+    status: reachable ? 'ok' : inViewport ? 'occluded' : 'offscreen',
+    count,
+    url,
+    viewport: { width: innerWidth, height: innerHeight },
+    rect: { x: Math.round(left), y: Math.round(top), width: Math.round(width), height: Math.round(height) },
+    matched: describe(element),
+    occluder,
+  };
+}
+
+export function clickNext(options: PageOperations['clickNext'][0]): PageOperations['clickNext'][1] {
+  const target = pick(options.locator, document);
+  if (target.status !== 'hit') return { status: 'miss' };
+  const result = act(target.element, { action: 'click' });
+  return { status: 'ok', matchedText: 'matchedText' in result ? result.matchedText : '' };
+}
+
+function sendHover(element: Element) {
+  const { x, y } = centreOf(element);
+  for (const type of hoverEvents)
+    try {
+      element.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, clientX: Math.round(x), clientY: Math.round(y) }));
+    } catch {
+      // one kind of event less; the others still reach the page
+    }
+}
+
+export function hover({ locator }: PageOperations['hover'][0]): PageOperations['hover'][1] {
+  const target = pick(locator, document);
+  if (target.status !== 'hit') return notPicked(target);
+  const { element } = target;
+  element.scrollIntoView({ block: 'center', inline: 'nearest', behavior: 'instant' });
+  const { x, y, empty } = centreOf(element);
+  if (empty) return { status: 'miss' };
+  sendHover(element);
+  return { status: 'ok', x: Math.round(x), y: Math.round(y), matchedText: renderedText(element).slice(0, 60), tag: element.tagName };
+}
+
+export function hoverState({ locator }: PageOperations['hoverState'][0]): PageOperations['hoverState'][1] {
+  const target = pick(locator, document);
+  return target.status === 'hit' ? { status: 'ok', hovered: target.element.matches(':hover') } : { ...notPicked(target), hovered: false };
+}
+
+/** Opens the menus that a hidden entry hangs under, by their recorded texts. */
+export function hoverReveal({ ancestorTexts }: PageOperations['hoverReveal'][0]): PageOperations['hoverReveal'][1] {
+  let hovered = 0;
+  for (const text of Array.isArray(ancestorTexts) ? ancestorTexts : []) {
+    const name = String(text ?? '').slice(0, 30);
+    if (hovered === 2) break;
+    if (name.length < 2) continue;
+    const pool = queryAll(document, menuPool).filter(isVisible);
+    const exact = pool.filter(element => renderedText(element) === name);
+    const [element] = innermost(exact.length ? exact : pool.filter(one => renderedText(one).includes(name)));
+    if (!element) continue;
+    sendHover(element);
+    hovered++;
+  }
+  return { status: 'ok', hovered };
+}
+
+export function visualClick({
+  locator,
+  x: givenX,
+  y: givenY,
+  xRatio,
+  yRatio,
+}: PageOperations['visualClick'][0]): PageOperations['visualClick'][1] {
+  let x = Number(givenX);
+  let y = Number(givenY);
+  if (locator && Number.isFinite(xRatio) && Number.isFinite(yRatio)) {
+    const target = pick(locator, document);
+    if (target.status !== 'hit') return { status: 'miss' };
+    const { left, top, width, height } = target.element.getBoundingClientRect();
+    x = left + width * Number(xRatio);
+    y = top + height * Number(yRatio);
+  }
+  const element = Number.isFinite(x) && Number.isFinite(y) ? document.elementFromPoint(x, y) : null;
+  if (!isVisible(element)) return { status: 'miss' };
+  for (const type of ['mousedown', 'mouseup']) element.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: x, clientY: y }));
+  const answer = { status: 'ok', matchedText: renderedText(element).slice(0, 60), tag: element.tagName } as const;
+  (element as HTMLElement).click();
+  return answer;
+}
+
+export function drag({ from, to }: PageOperations['drag'][0]): PageOperations['drag'][1] {
+  const source = pick(from, document);
+  const target = pick(to, document);
+  if (source.status !== 'hit' || target.status !== 'hit') return { status: 'miss' };
+  const dataTransfer = new DataTransfer();
+  const tell = (element: Element, type: string, placed = true) => {
+    const { x, y } = centreOf(element);
+    element.dispatchEvent(
+      new DragEvent(type, { bubbles: true, dataTransfer, ...(placed && { cancelable: true, clientX: x, clientY: y }) }),
+    );
+  };
+  tell(source.element, 'dragstart');
+  tell(target.element, 'dragover');
+  tell(target.element, 'drop');
+  tell(source.element, 'dragend', false);
+  return { status: 'ok' };
+}
+
+export function pressKey({ locator, key = 'Enter', code = '', ...modifiers }: PageOperations['key'][0]): PageOperations['key'][1] {
+  const target = locator ? pick(locator, document) : undefined;
+  const element = (target?.status === 'hit' && target.element) || document.activeElement || document.body;
+  const { metaKey, ctrlKey, altKey, shiftKey } = modifiers;
+  for (const type of ['keydown', 'keyup'])
+    element.dispatchEvent(new KeyboardEvent(type, { key, code, metaKey, ctrlKey, altKey, shiftKey, bubbles: true, cancelable: true }));
+  return { status: 'ok' };
+}
+
+/** Marks a file input so that files can be set from outside the page. */
+export function markFileInput({ locator }: PageOperations['markFileInput'][0]): PageOperations['markFileInput'][1] {
+  const target = pick(locator, document);
+  if (target.status !== 'hit') return notPicked(target);
+  const fileInput = 'input[type="file" i]';
+  const input = target.element.matches(fileInput) ? target.element : target.element.querySelector(fileInput);
+  if (!input) return { status: 'miss', reason: 'not-file-input' };
+  const mark = `qiwu-upload-${Date.now()}-${Math.random().toString(16).slice(2)}`;
+  input.setAttribute('data-qiwu-upload', mark);
+  return { status: 'ok', selector: `[data-qiwu-upload="${mark}"]` };
+}
+
+export function checkState({ locator }: PageOperations['checkState'][0]): PageOperations['checkState'][1] {
+  const found = candidates(locator ?? {}, document);
+  const states: boolean[] = [];
+  for (const element of found) {
+    if (states.length === 5) break;
+    const checked = toggleInputOf(element)?.checked;
+    const aria = element.getAttribute('aria-checked');
+    if (typeof checked === 'boolean') states.push(checked);
+    else if (aria === 'true' || aria === 'false') states.push(aria === 'true');
+  }
+  if (!states.length) return { status: 'unknown', count: found.length };
+  return { status: 'ok', checked: states[0], consistent: states.every(state => state === states[0]), count: found.length };
+}

@@ -1,0 +1,203 @@
+import type { LocatorAnchor } from '../../common/locator';
+import type { StepLocator } from '../../common/skill/pageOperations';
+import {
+  compactText,
+  contentOf,
+  innermost,
+  isHitTestVisible,
+  matchesRelation,
+  poolFor,
+  queryAll,
+  readDistance,
+  renderedTextOf,
+  roleOf,
+  tagOf,
+} from '../locator';
+
+export type Root = Document | Element;
+export type Pick =
+  { status: 'hit'; element: Element; count: number } | { status: 'miss' | 'ambiguous'; element?: Element; count?: number; reason?: string };
+
+export const renderedText = (element: Element) => renderedTextOf(element).trim();
+const attributeOf = (element: Element, name: string) => (element.getAttribute(name) ?? '').trim();
+const textPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], li, td, th, span, div, label, i';
+const stableTextPool = 'a, button, [role], li, td, th, span, div, label';
+
+function withRoot(root: Root, selector: string): Element[] {
+  const inside = queryAll(root, selector);
+  if (!(root instanceof Element)) return inside;
+  try {
+    return root.matches(selector) ? [root, ...inside] : inside;
+  } catch {
+    return []; // not a selector
+  }
+}
+
+/** The label as a replayed step reads it: the first one, as it is rendered. */
+function labelText(element: Element): string {
+  const page = element.ownerDocument;
+  const own = (element as HTMLInputElement).labels?.[0];
+  const named = attributeOf(element, 'aria-labelledby')
+    .split(/\s+/)
+    .map(id => (id ? page.getElementById(id) : null))
+    .filter(label => label !== null)
+    .map(renderedText)
+    .join(' ')
+    .trim();
+  const label =
+    own ??
+    (!named &&
+      ((element.id && Array.from(page.querySelectorAll('label')).find(one => one.htmlFor === element.id)) || element.closest('label')));
+  const header = !label && !named ? element.closest('td, th')?.closest('tr')?.querySelector('th') : undefined;
+  return (label ? renderedText(label) : named || (header ? renderedText(header) : '')).slice(0, 60);
+}
+
+/** The fields of a locator that tell what an element is, rather than where it stands. */
+function readMeaning(locator: StepLocator) {
+  const recorded = locator.textVolatile ? '' : compactText(locator.domText);
+  const text = locator.text ?? '';
+  const given = [recorded, text, locator.ariaLabel, locator.placeholder, locator.labelText, locator.role, locator.tag].some(Boolean);
+  const sameKind = (element: Element) =>
+    (!locator.labelText || labelText(element) === locator.labelText.trim()) &&
+    (!locator.role || roleOf(element) === locator.role.toLowerCase()) &&
+    (!locator.tag || tagOf(element) === locator.tag.toLowerCase());
+  return {
+    recorded,
+    text,
+    given,
+    equals: (element: Element) =>
+      (recorded ? compactText(contentOf(element)) === recorded : !text || renderedText(element) === text) &&
+      (!locator.ariaLabel || attributeOf(element, 'aria-label') === locator.ariaLabel.trim()) &&
+      (!locator.placeholder || attributeOf(element, 'placeholder') === locator.placeholder.trim()) &&
+      sameKind(element),
+    /** `bound`: a unique path found the element, so a changed placeholder does not count against it. */
+    agrees: (element: Element, bound: boolean) =>
+      (recorded ? compactText(contentOf(element)) === recorded : renderedText(element).includes(text)) &&
+      attributeOf(element, 'aria-label').includes(locator.ariaLabel ?? '') &&
+      (bound || attributeOf(element, 'placeholder').includes(locator.placeholder ?? '')) &&
+      sameKind(element),
+  };
+}
+
+function usable(elements: Element[], fits: (element: Element) => boolean): Element[] {
+  return elements.filter(element => fits(element) && isHitTestVisible(element));
+}
+
+function evaluateXPath(xpath: string, root: Root): Element[] {
+  const page = root instanceof Document ? root : root.ownerDocument;
+  try {
+    const node = page.evaluate(xpath, root, null, XPathResult.FIRST_ORDERED_NODE_TYPE).singleNodeValue;
+    return node instanceof Element && isHitTestVisible(node) ? [node] : [];
+  } catch {
+    return []; // not an expression
+  }
+}
+
+function labelled(wanted: string, root: Root): Element[] {
+  const labels = queryAll(root, 'label');
+  const exact = usable(labels, label => renderedText(label) === wanted);
+  const shown = exact.length ? exact : usable(labels, label => renderedText(label).includes(wanted));
+  if (shown.length) return innermost(shown);
+  for (const label of labels) {
+    const id = label.getAttribute('for');
+    const control = id && renderedText(label).includes(wanted) ? queryAll(root, `[id="${CSS.escape(id)}"]`)[0] : undefined;
+    if (isHitTestVisible(control)) return [control];
+  }
+  return [];
+}
+
+/** Ways to find an element whose path is gone, from the surest to the weakest; the first that finds anything counts. */
+function* fallbackSearches(locator: StepLocator, root: Root, { recorded, text }: ReturnType<typeof readMeaning>): Generator<Element[]> {
+  if (recorded || text) {
+    const pool = queryAll(root, textPool);
+    yield innermost(usable(pool, element => (recorded ? compactText(contentOf(element)) === recorded : renderedText(element) === text)));
+    if (!recorded) yield innermost(usable(pool, element => renderedText(element).includes(text)));
+  }
+  const { textStable, labelText: label, placeholder, ariaLabel, xpath } = locator;
+  if (textStable) yield innermost(usable(queryAll(root, stableTextPool), element => renderedText(element).includes(textStable)));
+  if (label) yield labelled(label, root);
+  if (placeholder) yield usable(queryAll(root, '[placeholder]'), element => attributeOf(element, 'placeholder').includes(placeholder));
+  if (ariaLabel) yield usable(queryAll(root, '[aria-label]'), element => attributeOf(element, 'aria-label').includes(ariaLabel));
+  if (xpath) yield evaluateXPath(xpath, root);
+}
+
+function search(locator: StepLocator, root: Root): Element[] {
+  const meaning = readMeaning(locator);
+  const byPath = locator.css ? withRoot(root, locator.css) : [];
+  let bound = byPath.length === 1;
+  let found = byPath.filter(isHitTestVisible);
+  if (meaning.given) {
+    const alike = innermost(usable(withRoot(root, poolFor(locator.tag)), meaning.equals));
+    const narrowed = !!locator.anchors?.length || (locator.matchPolicy ?? 'unique') !== 'unique';
+    // A unique recorded path must not hide duplicates from anchors and positions, nor be swapped for a single twin.
+    if (alike.length > 1 || (alike.length === 1 && (narrowed || !bound))) {
+      if (alike.length > 1 || narrowed) bound = false;
+      found = alike;
+    }
+    const bindsPath = bound;
+    found = found.filter(element => meaning.agrees(element, bindsPath));
+  }
+  if (bound || found.length) return found;
+  for (const elements of fallbackSearches(locator, root, meaning)) if (elements.length) return elements;
+  return [];
+}
+
+function holds(anchor: LocatorAnchor, locator: StepLocator, root: Root): (candidate: Element) => boolean {
+  if (!anchor || typeof anchor !== 'object') return () => true;
+  const { fallbacks: _fallbacks, anchors: _anchors, ...auxiliary } = (anchor.locator ?? anchor) as StepLocator;
+  const references = search(auxiliary, root);
+  const label = locator.labelText?.trim();
+  // A checkbox's box and its caption, recorded as target and anchor, can both resolve to the same label.
+  const mayBeItself = !!label && label === auxiliary.labelText?.trim();
+  const distance = Math.max(1, readDistance(anchor.maxDistance));
+  return candidate =>
+    references.some(
+      reference => (mayBeItself || reference !== candidate) && matchesRelation(candidate, reference, anchor.relation || 'near', distance),
+    );
+}
+
+/** The elements that a locator means inside a root. */
+export function candidates(locator: StepLocator, root: Root): Element[] {
+  const found = search(locator, root);
+  if (!found.length || !locator.anchors?.length) return found;
+  const rules = locator.anchors.map(anchor => holds(anchor, locator, root));
+  return found.filter(candidate => rules.every(rule => rule(candidate)));
+}
+
+function pickSingle(locator: StepLocator, root: Root): Pick {
+  let list = candidates(locator, root);
+  const count = list.length;
+  if (count === 0) return { status: 'miss' };
+  if (count === 1) return { status: 'hit', element: list[0], count };
+  const exact = locator.text ? list.filter(element => renderedText(element) === locator.text) : [];
+  if (exact.length === 1) return { status: 'hit', element: exact[0], count };
+  if (exact.length) list = exact;
+  const hit = (element: Element): Pick => ({ status: 'hit', element, count: list.length });
+  switch (locator.matchPolicy) {
+    case 'first':
+      return hit(list[0]);
+    case 'last':
+      return hit(list[list.length - 1]);
+    case 'nth': {
+      const element = list[Math.trunc(Number(locator.matchIndex)) - 1];
+      return element ? hit(element) : { status: 'miss', count: list.length, reason: 'match-index-out-of-range' };
+    }
+    default:
+      return { status: 'ambiguous', element: list[0], count: list.length };
+  }
+}
+
+/** One target, by the locator itself or by the first of its fallbacks that finds one. */
+export function pick(locator: StepLocator | null | undefined, root: Root): Pick {
+  const { fallbacks = [], ...primary } = locator ?? {};
+  const { matchPolicy, matchIndex, scope, inFrame, frameUrl, anchors } = primary;
+  let kept = pickSingle(primary, root);
+  if (kept.status === 'hit') return kept;
+  for (const fallback of fallbacks) {
+    if (!fallback || typeof fallback !== 'object') continue;
+    const result = pickSingle({ matchPolicy, matchIndex, scope, inFrame, frameUrl, ...fallback, fallbacks: undefined, anchors }, root);
+    if (result.status === 'hit') return result;
+    if (kept.status === 'miss' && result.status === 'ambiguous') kept = result;
+  }
+  return kept;
+}

@@ -1,0 +1,250 @@
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { describe, expect } from 'vitest';
+import type { PageOperation, StepLocator } from '../../common/skill/pageOperations';
+import { bundleModule } from '../../tests/support/bundle';
+import { test } from '../../tests/support/page';
+
+async function ask(page: Page, operation: PageOperation): Promise<Record<string, unknown>> {
+  const library = await bundleModule(join(__dirname, 'index.ts'), 'operations');
+  return page.evaluate(`(() => { ${library}; return operations.runOperation(${JSON.stringify(operation)}) })()`);
+}
+
+const list = ['甲', '乙', '丙']
+  .map((name, n) => `<div id="row-${n}" class="row"><span>主播${name}</span><span>操作</span><button id="b${n}">领取</button></div>`)
+  .join('');
+const decoys = '<button style="display:none">领取</button><button disabled>领取</button>';
+const claim: StepLocator = { tag: 'button', role: 'button', domText: '领取' };
+const rowAnchor = (text: string) => ({ relation: 'sameRow' as const, maxDistance: 24, locator: { tag: 'span', domText: text } as never });
+const box = (x: number, y: number, w: number, h: number, more = '') =>
+  `style="position:absolute;left:${x}px;top:${y}px;width:${w}px;height:${h}px;${more}"`;
+const dialogs = `<button>领取</button><div class="el-dialog" ${box(100, 100, 300, 200, 'z-index:10')}><button>领取</button></div><div class="el-dialog" ${box(150, 120, 300, 200, 'z-index:20')}>第二层确认<button id=top>领取</button></div>`;
+
+describe('a target', () => {
+  test.for<[string, string, StepLocator, string | Record<string, unknown>]>([
+    ['a unique path does not hide duplicates', list + decoys, { ...claim, css: '#b0' }, { status: 'ambiguous', count: 3 }],
+    ['a position chooses among them', list + decoys, { ...claim, css: '#b1', matchPolicy: 'nth', matchIndex: 2 }, 'b1'],
+    [
+      'a position beyond them misses',
+      list,
+      { ...claim, matchPolicy: 'nth', matchIndex: 9 },
+      { status: 'miss', count: 3, reason: 'match-index-out-of-range' },
+    ],
+    ['an anchor in the row chooses', list + decoys, { ...claim, anchors: [rowAnchor('主播丙')] }, 'b2'],
+    ['an anchor that is gone drops all', list, { ...claim, anchors: [rowAnchor('主播丁')] }, { status: 'miss', count: 0 }],
+    [
+      'a path that now hits another button misses',
+      '<button id=x>删除</button><button id=y>保存</button>',
+      { tag: 'button', domText: '保存', css: '#x' },
+      { status: 'miss', count: 0 },
+    ],
+    [
+      'a changed placeholder does not count against a unique path',
+      '<input id=q placeholder="搜索新品">',
+      { tag: 'input', css: '#q', placeholder: '搜索商品' },
+      'q',
+    ],
+    ['a fallback finds what the first locator lost', list, { css: '#gone', domText: '旧', fallbacks: [{ css: '#b2' }] }, 'b2'],
+    [
+      'counts in a text may change',
+      '<button id=n>共 129 条记录</button>',
+      { domText: '共 128 条记录', text: '共 128 条记录', textVolatile: true, textStable: '条记录' },
+      'n',
+    ],
+    [
+      'a caption finds its box',
+      '<label for=c>同意协议</label><input type=checkbox id=c>',
+      { tag: 'input', role: 'checkbox', labelText: '同意协议' },
+      'c',
+    ],
+    ['a step of a dialog stays in the dialog in front', dialogs, { ...claim, scope: 'dialog' }, 'top'],
+    ['without a dialog there is none', list, { ...claim, scope: 'dialog' }, { status: 'miss', reason: 'dialog-missing' }],
+  ])('%s', async ([, html, locator, expected], { page }) => {
+    await page.setContent(html);
+    const answer = await ask(page, { kind: 'prepareTarget', locator });
+    if (typeof expected !== 'string') return expect(answer).toMatchObject(expected);
+    expect(answer.status).toBe('ok');
+    const { rect } = answer as { rect: { x: number; y: number } };
+    const found = await page.locator(`#${expected}`).boundingBox();
+    expect([rect.x, rect.y]).toEqual([Math.round(found?.x ?? -1), Math.round(found?.y ?? -1)]);
+  });
+
+  test('inside an item, a page-wide path still works and every item has its own', async ({ page }) => {
+    await page.setContent(list);
+    const locator: StepLocator = { ...claim, css: '#row-0 > button', scope: 'loopItem', anchors: [rowAnchor('操作')] };
+    const counts = await Promise.all(
+      [0, 1, 5].map(async index => (await ask(page, { kind: 'itemTargetState', over: { css: '.row' }, index, locator })).count),
+    );
+    expect(counts).toEqual([1, 1, 0]);
+  });
+});
+
+describe('an action', () => {
+  test.for<[string, string, PageOperation, Record<string, unknown>, string?]>([
+    [
+      'typing reaches a page that watches its field',
+      '<input id=f oninput="document.title = value">',
+      { kind: 'act', action: 'input', value: '你好', locator: { css: '#f' } },
+      { status: 'ok', valueVerified: true },
+      '你好',
+    ],
+    [
+      'a field that shortens the text is told, not the text',
+      '<input id=f oninput="value = value.slice(0, 2)">',
+      { kind: 'act', action: 'input', value: 'abcd', locator: { css: '#f' } },
+      { status: 'action-mismatch', error: 'input-value-mismatch', actualLength: 2, expectedLength: 4 },
+    ],
+    [
+      'an option is chosen by its shown text, also in part',
+      '<div id=s><select onchange="document.title = value"><option value=1>甲<option value=2>乙（默认）</select></div>',
+      { kind: 'act', action: 'select', optionText: '乙', value: '1', locator: { css: '#s' } },
+      { status: 'ok', matchedText: '乙（默认）' },
+      '2',
+    ],
+    [
+      'an unknown option chooses none',
+      '<select id=s><option>甲</select>',
+      { kind: 'act', action: 'select', optionText: '丙', locator: { css: '#s' } },
+      { status: 'action-mismatch', error: 'option-not-found' },
+    ],
+    [
+      'a ticked box stays ticked',
+      '<label id=l>a<input type=checkbox checked onchange="document.title = checked"></label>',
+      { kind: 'act', locator: { css: '#l', toggle: true, wantChecked: true } },
+      { skipped: 'already-in-target-state' },
+      '',
+    ],
+    [
+      'two equal pager buttons are not pressed',
+      '<button>下一页</button><button>下一页</button>',
+      { kind: 'clickNext', locator: { domText: '下一页' } },
+      { status: 'miss' },
+    ],
+    [
+      'a dialog is closed by its own button',
+      '<div role=dialog style="width:300px;height:90px"><button onclick="parentNode.remove(); document.title = 1">取消</button></div>',
+      { kind: 'dismissDialogs' },
+      { closed: 1, remaining: false },
+      '1',
+    ],
+    [
+      'a key goes to the focused element',
+      '<input autofocus onkeydown="document.title = event.key + event.ctrlKey">',
+      { kind: 'key', key: 'a', ctrlKey: true, locator: { css: '#gone' } },
+      { status: 'ok' },
+      'atrue',
+    ],
+    [
+      'a styled button hands on its file input',
+      '<label id=u>上传<input type=file hidden></label>',
+      { kind: 'markFileInput', locator: { css: '#u' } },
+      { status: 'ok', selector: expect.stringMatching(/^\[data-qiwu-upload="qiwu-upload-\d+-/) },
+    ],
+    ['an unknown operation is told', '', { kind: 'constructor' } as never, { status: 'unknown-op' }],
+  ])('%s', async ([, html, operation, expected, title], { page }) => {
+    await page.setContent(html);
+    expect(await ask(page, operation)).toMatchObject(expected);
+    if (title !== undefined) expect(await page.title()).toBe(title);
+  });
+});
+
+test('only what is new or in the way makes a page busy', async ({ page }) => {
+  const bar = `<div role=progressbar ${box(0, 300, 200, 20)}></div>`;
+  await page.setContent(
+    `<main ${box(0, 0, 800, 600)}><ul><li id=i ${box(0, 0, 300, 100)}>一项</li></ul>${bar}<div class="page-loading" style="height:200px"></div></main>`,
+  );
+  const before = await ask(page, { kind: 'loadingState', locator: { css: '#i' } });
+  const state = () => ask(page, { kind: 'targetState', locator: { css: '#i' }, loadingBaseline: before as never });
+  expect((before.loaders as unknown[]).length).toBe(1);
+  expect((await state()).busy).toBe(false);
+  await page.evaluate(
+    html => document.querySelector('main')?.insertAdjacentHTML('beforeend', html),
+    `<div class=el-loading-mask ${box(400, 400, 90, 90)}></div>`,
+  );
+  expect((await state()).busy).toBe(true);
+  await page.evaluate(
+    html => document.querySelector('main')?.insertAdjacentHTML('beforeend', html),
+    `<div class=el-loading-mask ${box(0, 0, 500, 300)}></div>`,
+  );
+  expect(await ask(page, { kind: 'listState', over: { css: '#i' } })).toMatchObject({
+    count: 1,
+    busy: true,
+    loading: { targetBlocked: true },
+  });
+});
+
+describe('reading', () => {
+  const card = `<div id=card ${box(0, 0, 400, 100)}><i ${box(10, 10, 50, 20)}>左</i><b ${box(300, 14, 50, 20)}>右二</b><b ${box(220, 10, 50, 20)}>右一</b><b ${box(220, 60, 50, 20)}>右三</b></div>`;
+  test.for<[string, string, PageOperation, Record<string, unknown>]>([
+    ['an empty field is a value', '<input id=v>', { kind: 'extractDom', locator: { css: '#v' } }, { status: 'ok', value: '', empty: true }],
+    [
+      'an attribute is read as written',
+      '<a id=v href="/a?b">x</a>',
+      { kind: 'extractDom', attribute: 'href', locator: { css: '#v' } },
+      { value: '/a?b' },
+    ],
+    [
+      'a missing attribute is named',
+      '<a id=v>x</a>',
+      { kind: 'extractDom', attribute: 'href', locator: { css: '#v' } },
+      { reason: 'attribute-missing', error: expect.stringContaining('“href”') },
+    ],
+    [
+      'a group is kept',
+      '<p id=v>单价 12 元</p>',
+      { kind: 'extractDom', regex: '(\\d+) 元', group: 1, locator: { css: '#v' } },
+      { value: '12' },
+    ],
+    ['a broken rule is told', '<p id=v>x</p>', { kind: 'extractDom', regex: '(', locator: { css: '#v' } }, { reason: 'invalid-regex' }],
+    [
+      'a rectangle is read in reading order',
+      card,
+      { kind: 'extractRegion', locator: { css: '#card' }, region: { xRatio: 0.5, yRatio: 0, widthRatio: 0.5, heightRatio: 1 } },
+      { value: '右一\n右二\n右三', selectedElements: 3 },
+    ],
+    [
+      'an empty list says so',
+      '<p>暂无数据</p>',
+      { kind: 'listState', over: { css: '.none' } },
+      { count: 0, explicitEmpty: true, busy: false },
+    ],
+    [
+      'the repeated layer is found from what each item has',
+      list,
+      { kind: 'deriveItems', locator: claim },
+      { sel: 'div.row', count: 3, covered: 3 },
+    ],
+    [
+      'a success message counts',
+      '<div class="ant-message">提交成功</div>',
+      { kind: 'verifyOutcome' },
+      { matched: false, genericSuccess: true },
+    ],
+  ])('%s', async ([, html, operation, expected], { page }) => {
+    await page.setContent(html);
+    expect(await ask(page, operation)).toMatchObject(expected);
+  });
+});
+
+test('a covered target is told with its cover, and an item is not clicked through it', async ({ page }) => {
+  await page.setContent(
+    `<div class=item style="height:60px"><button id=c ${box(10, 10, 80, 30)} onclick="document.title = 1">领取<span ${box(0, 0, 80, 30)}></span></button></div>`,
+  );
+  await page.evaluate(() => {
+    const cover = document.createElement('div');
+    cover.className = 'cover';
+    cover.style.cssText = 'position:absolute;left:0;top:0;width:200px;height:100px;display:none';
+    document.body.append(cover);
+    // The page covers the button the moment it is scrolled into view.
+    Element.prototype.scrollIntoView = () => void (cover.style.display = 'block');
+  });
+  expect(await ask(page, { kind: 'actItem', over: { css: '.item' }, index: 0, locator: { css: '#c' } })).toMatchObject({
+    status: 'occluded',
+  });
+  await page.evaluate(() => ((document.querySelector('.cover') as HTMLElement).style.display = 'none'));
+  expect(await ask(page, { kind: 'prepareTarget', locator: { css: '#c' } })).toMatchObject({
+    status: 'occluded',
+    occluder: { className: 'cover' },
+  });
+  expect(await page.title()).toBe('');
+});

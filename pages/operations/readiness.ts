@@ -1,0 +1,120 @@
+import type { LoaderSighting, LoadingBaseline } from '../../common/locator';
+import type { LoaderState, LoadingState, ReadinessSnapshot, StepLocator } from '../../common/skill/pageOperations';
+import { isVisible, sightLoader, tagOf, visibleLoaders } from '../locator';
+import { candidates, type Root, renderedText } from './candidates';
+import { topDialog } from './dialogs';
+
+type Baseline = LoadingBaseline | LoadingState | null | undefined;
+
+const busyClass = /(^|\s)(ant-spin-spinning|el-loading-mask|van-loading)(\s|$)/i;
+const loadingWord = /(^|[-_\s])(loading|spinner|spin)([-_\s]|$)/i;
+
+/** Whether an indicator is more than a container whose class merely says "loading". */
+function isMeaningful(element: Element, area: number, overlay: boolean): boolean {
+  const classes = element.getAttribute('class') ?? '';
+  if (element.getAttribute('aria-busy') === 'true' || element.getAttribute('role') === 'progressbar' || busyClass.test(classes))
+    return overlay || area >= 1200;
+  if (/skeleton/i.test(classes)) return area >= 4000;
+  return loadingWord.test(classes) && overlay && area >= 4000;
+}
+
+function isNew({ signature, rect }: LoaderSighting, baseline: Baseline): boolean {
+  const known = Array.isArray(baseline?.loaders) ? baseline.loaders.filter(loader => loader.signature === signature) : [];
+  return known.every(
+    ({ rect: old }) =>
+      Math.abs(old.x - rect.x) > 4 ||
+      Math.abs(old.y - rect.y) > 4 ||
+      Math.abs(old.width - rect.width) > 8 ||
+      Math.abs(old.height - rect.height) > 8,
+  );
+}
+
+export function collectLoadingState(target?: Element | null, scope?: Element | null, baseline?: Baseline): LoadingState {
+  const targetBox = target?.getBoundingClientRect();
+  const scopeBox = scope?.getBoundingClientRect() ?? targetBox;
+  const x = targetBox ? Math.round(targetBox.left + targetBox.width / 2) : -1;
+  const y = targetBox ? Math.round(targetBox.top + targetBox.height / 2) : -1;
+  const blocksTarget = (loader: Element, overlay: boolean) => {
+    if (!target) return false;
+    try {
+      const hit = document.elementFromPoint(x, y);
+      return !!hit && loader.contains(hit) && !target.contains(hit);
+    } catch {
+      return overlay;
+    }
+  };
+  const loaders: LoaderState[] = [];
+  for (const element of visibleLoaders()) {
+    if (loaders.length === 24) break;
+    if (!isVisible(element)) continue;
+    const box = element.getBoundingClientRect();
+    const overlay = ['fixed', 'absolute'].includes(getComputedStyle(element).position);
+    if (!isMeaningful(element, box.width * box.height, overlay)) continue;
+    const coversTarget = x >= box.left && x <= box.right && y >= box.top && y <= box.bottom;
+    const inScope =
+      !!scopeBox && box.left < scopeBox.right && box.right > scopeBox.left && box.top < scopeBox.bottom && box.bottom > scopeBox.top;
+    loaders.push({
+      ...sightLoader(element),
+      meaningful: true,
+      overlay,
+      coversTarget,
+      inScope,
+      hitBlocksTarget: coversTarget && blocksTarget(element, overlay),
+    });
+  }
+  const relevant = loaders.filter(loader => loader.hitBlocksTarget || (baseline && loader.inScope && isNew(loader, baseline)));
+  return {
+    readyState: document.readyState,
+    loaders,
+    relevantCount: relevant.length,
+    targetBlocked: loaders.some(loader => loader.hitBlocksTarget),
+    busy: relevant.length > 0,
+  };
+}
+
+/** The region whose loading concerns a target. */
+function scopeForTarget(target?: Element): Element | undefined {
+  return (
+    target?.closest('[role="dialog"], [role="alertdialog"], form, table, [role="grid"], [role="list"], section, main') ??
+    target?.parentElement ??
+    target
+  );
+}
+
+export function loadingAround(target?: Element, baseline?: Baseline) {
+  const loading = collectLoadingState(target, scopeForTarget(target), baseline);
+  return { loading, busy: document.readyState === 'loading' || loading.busy };
+}
+
+/** The root in which a locator is looked for; none when it belongs to a dialog and no dialog is open. */
+export const rootFor = (locator: StepLocator | null | undefined): Root | undefined =>
+  locator?.scope === 'dialog' ? topDialog() : document;
+
+function signatureOf(element: Element): string {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return [
+    tagOf(element),
+    renderedText(element).slice(0, 80),
+    ...[x, y, width, height].map(Math.round),
+    isDisabled(element) ? 'disabled' : 'enabled',
+  ].join(':');
+}
+
+export function isDisabled(element: Element): boolean {
+  return (element as HTMLButtonElement).disabled === true || element.getAttribute('aria-disabled') === 'true';
+}
+
+export function readinessSnapshot(locator: StepLocator, root: Root | undefined, baseline: Baseline): ReadinessSnapshot {
+  const dialog = topDialog();
+  const found = root ? candidates(locator, root) : [];
+  return {
+    status: 'ok',
+    count: found.length,
+    ...loadingAround(found[0], baseline),
+    readyState: document.readyState,
+    url: location.href,
+    targetSignature: found.slice(0, 3).map(signatureOf).join('|'),
+    dialogPresent: !!dialog,
+    dialogSignature: dialog ? renderedText(dialog).slice(0, 240) : '',
+  };
+}

@@ -1,0 +1,76 @@
+import type { RegionRatios } from '../../common/locator';
+import type { PageOperations, ReadingRules, ReadValue } from '../../common/skill/pageOperations';
+import { isVisible } from '../locator';
+import { pick, renderedText } from './candidates';
+
+function shownValue(element: Element): string {
+  const { value } = element as HTMLInputElement;
+  return value !== undefined && value !== null ? String(value) : renderedText(element);
+}
+
+function keepMatch(text: string, { regex, regexFlags, group }: ReadingRules, nothing: string): { text: string } | ReadValue {
+  if (!regex) return { text };
+  let expression: RegExp;
+  try {
+    expression = new RegExp(regex, regexFlags || '');
+  } catch {
+    return { status: 'error', reason: 'invalid-regex', error: '“只保留符合规则的部分”不是有效的正则表达式' };
+  }
+  const match = text.match(expression);
+  if (!match) return { status: 'error', reason: 'regex-no-match', error: nothing };
+  return { text: match[Number(group) || 0] ?? '' };
+}
+
+function extractValue(element: Element, rules: ReadingRules): ReadValue {
+  const { attribute } = rules;
+  if (attribute && !element.hasAttribute(attribute))
+    return {
+      status: 'error',
+      reason: 'attribute-missing',
+      error: `已找到字段，但元素没有“${attribute}”属性；普通文字请把“读取元素属性”留空`,
+    };
+  const text = attribute ? (element.getAttribute(attribute) ?? '') : shownValue(element);
+  const kept = keepMatch(text, rules, '已读取字段内容，但没有匹配“只保留符合规则的部分”；请检查规则或将其留空');
+  if ('status' in kept) return kept;
+  const value = kept.text.trim();
+  return { status: 'ok', value, empty: !value };
+}
+
+/** The text inside a rectangle of an element, in reading order. */
+function extractRegionValue(element: Element, region: RegionRatios, rules: ReadingRules): ReadValue {
+  const ratio = (value: unknown) => Math.min(1, Math.max(0, Number(value) || 0));
+  const box = element.getBoundingClientRect();
+  const left = box.left + box.width * ratio(region.xRatio);
+  const top = box.top + box.height * ratio(region.yRatio);
+  const right = left + box.width * ratio(region.widthRatio);
+  const bottom = top + box.height * ratio(region.heightRatio);
+  const descendants = Array.from(element.querySelectorAll('*')).slice(0, 6000);
+  const leaves = (descendants.length ? descendants : [element])
+    .filter(node => !node.firstElementChild && isVisible(node))
+    .map(node => ({ node, at: node.getBoundingClientRect() }))
+    .filter(({ at }) => {
+      const x = at.left + at.width / 2;
+      const y = at.top + at.height / 2;
+      return x >= left && x <= right && y >= top && y <= bottom;
+    })
+    .sort((one, other) => (Math.abs(one.at.top - other.at.top) <= 8 ? one.at.left - other.at.left : one.at.top - other.at.top));
+  const text = leaves
+    .map(({ node }) => shownValue(node))
+    .filter(Boolean)
+    .join('\n')
+    .trim();
+  const kept = keepMatch(text, rules, '已读取框选区域，但没有匹配“只保留符合规则的部分”');
+  return 'status' in kept ? kept : { status: 'ok', value: kept.text, empty: !kept.text, selectedElements: leaves.length };
+}
+
+/** Reads one value of a picked element, or of the rectangle inside it that the locator or the operation names. */
+export function extract(
+  operation: PageOperations['extractItem'][0] | PageOperations['extractRegion'][0],
+  root: Document | Element | undefined,
+  regions: boolean,
+): PageOperations['extractItem'][1] {
+  const target = root ? pick(operation.locator, root) : undefined;
+  if (target?.status !== 'hit') return { status: target?.status ?? 'miss' };
+  const region = operation.region ?? operation.locator?.region;
+  return regions && region ? extractRegionValue(target.element, region, operation) : extractValue(target.element, operation);
+}

@@ -1,0 +1,18 @@
+import { join } from 'node:path';
+import { allExist } from './runtimePath';
+
+export interface PythonLaunch {
+  cmd: string;
+  args: string[];
+}
+
+/** How to run one of the two Python helpers of a runtime folder; null where it holds no portable Python, a throw where that is damaged. */
+export function portablePythonLaunch(bin: string, kind: 'workflow' | 'scrape', platform: string = process.platform): PythonLaunch | null {
+  const root = join(bin, 'python-runtime');
+  if (!allExist(root)) return null;
+  const cmd = platform === 'win32' ? join(root, 'python', 'python.exe') : join(root, 'python', 'bin', 'python3.11');
+  const script = join(root, kind === 'workflow' ? 'workflow_python_runner.py' : 'scrapling_sidecar.py');
+  if (!allExist(cmd, script, join(root, '.qiwu-python-runtime.json')))
+    throw new Error('内置 Python 运行环境不完整，请重新准备组件或更新客户端');
+  return { cmd, args: ['-I', script] };
+}

@@ -1,0 +1,79 @@
+import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createAddresses, type Env } from '../env';
+import { appRoot } from '../paths';
+import { BUILTIN_SKILLS } from './builtinSkills';
+import { zaruHome } from './homeFolder';
+import { resourcesFolder } from './runtimePath';
+import type { EngineSkillLibrary } from './zaruConfig';
+import { record } from './zaruEvent';
+
+type Usage = 'code' | 'desktop';
+
+const BUNDLED_CODE_SKILLS = ['qiwu-app-development', 'ui-ux-pro-max', 'awesome-design-md'];
+
+/** Rebuilds the engine's skills folder for a run; skills that others put there stay. */
+export function createSkillsWriter(deps: { skillLibrary: EngineSkillLibrary; marketplacePreparation: string; homeDir?: string }) {
+  const skills = [{ name: 'marketplace-preparation', text: deps.marketplacePreparation }, ...BUILTIN_SKILLS];
+
+  return function writeSkills(usage: Usage = 'desktop') {
+    try {
+      deps.skillLibrary.syncSkillsForUsage(usage);
+    } catch {
+      // the run goes on with the skills that are there
+    }
+    const base = join(zaruHome(deps.homeDir), 'skills');
+    for (const { name, text } of skills) {
+      mkdirSync(join(base, name), { recursive: true });
+      writeFileSync(join(base, name, 'SKILL.md'), text);
+    }
+    writeBundledCodeSkills(base, usage);
+  };
+}
+
+/** Places the code skills that come with the application; one that is missing or can't be copied is left out. */
+export function writeBundledCodeSkills(base: string, usage: Usage, sources = [resourcesFolder(), join(appRoot, 'resources')]) {
+  if (usage !== 'code') return;
+  for (const name of BUNDLED_CODE_SKILLS) {
+    const from = sources
+      .map(folder => folder && join(folder, 'skills', name))
+      .find(folder => folder && existsSync(join(folder, 'SKILL.md')));
+    if (!from) continue;
+    const to = join(base, name);
+    try {
+      rmSync(to, { recursive: true, force: true });
+      copyBundledSkillDirectory(from, to);
+      writeFileSync(join(to, '.qiwu-lib'), `builtin-code:${name}`);
+    } catch {
+      // the others are still placed
+    }
+  }
+}
+
+/** Copies files and folders; links and other special entries stay behind. */
+export function copyBundledSkillDirectory(from: string, to: string) {
+  mkdirSync(to, { recursive: true });
+  for (const entry of readdirSync(from, { withFileTypes: true })) {
+    const [source, target] = [join(from, entry.name), join(to, entry.name)];
+    if (entry.isDirectory()) copyBundledSkillDirectory(source, target);
+    else if (entry.isFile()) copyFileSync(source, target);
+  }
+}
+
+const longestFetchMs = 5000;
+
+/** The cloud skills this device may install; empty on any failure. */
+export async function fetchCloudSkills(deviceToken: string, env: Env, signal?: AbortSignal): Promise<unknown[]> {
+  if (!deviceToken) return [];
+  try {
+    const limit = AbortSignal.timeout(longestFetchMs);
+    const response = await fetch(`${createAddresses(env).apiBase()}/skills`, {
+      headers: { Authorization: `Bearer ${deviceToken}` },
+      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    });
+    const { skills } = response.ok ? record(await response.json()) : {};
+    return Array.isArray(skills) ? skills : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,225 @@
+import type { Log, ZaruProgressEvent, ZaruRunOutcome } from './types';
+import { firstPresent, metaToolName, record, toolCallId, toolInput, unwrapZaruEvent, type ZaruEvent } from './zaruEvent';
+import { createZaruResponseTextCollector, summarizeZaruFailure } from './zaruStreamText';
+import { createZaruSubagentEventTracker } from './zaruSubagentEvents';
+
+/** The supervisor's timers that the engine's events start and stop. */
+export interface StreamGuards {
+  cancelFinish(): void;
+  armFinish(stopReason: string): void;
+  armTurnLimit(): void;
+}
+
+export interface EventStreamOptions {
+  maxTurns: number;
+  sessionId: string;
+  onProgress?(event: ZaruProgressEvent): void;
+  guards: StreamGuards;
+  log: Log;
+}
+
+const TOOL_EVENT_TYPES = new Set([
+  'tool_call',
+  'tool_use',
+  'tool_start',
+  'tool',
+  'tool_execution',
+  'function_call',
+  'toolCall',
+  'toolUse',
+  'tool_call_update',
+]);
+const rememberedTools = 1000;
+const overflowPhrases =
+  /context length|maximum context|context window|context_length_exceeded|too many tokens|prompt is too long|exceeds? the (model|maximum)/i;
+
+export type EventStream = ReturnType<typeof createEventStream>;
+
+/** Turns what one engine process writes into progress events and, at its end, into the outcome of the run. */
+export function createEventStream({ maxTurns, sessionId, onProgress, guards, log }: EventStreamOptions) {
+  const answer = createZaruResponseTextCollector();
+  const subagents = createZaruSubagentEventTracker();
+  const errorText = createErrorText();
+  const tools = new Map<string, { name: string; rawName: string }>();
+  const backgroundTaskIds = new Set<string>();
+  let line = '';
+  let hitTurnLimit = false;
+  let lastActivity = '执行引擎启动';
+  let isSinkBroken = false;
+
+  function report(event: ZaruProgressEvent) {
+    try {
+      onProgress?.(event);
+    } catch (error) {
+      if (!isSinkBroken) log('error', `[zaru] 进度上报失败：${error instanceof Error ? error.message : error}`);
+      isSinkBroken = true;
+    }
+  }
+
+  function emitSubagentEvents(rawEvent: unknown): number {
+    const events = subagents.accept(rawEvent);
+    for (const event of events) {
+      const state = event.action === 'finished' ? '子任务结束' : '子任务进行中';
+      lastActivity = `${state} ${event.description || event.subagentId}`.trim();
+      report(event);
+    }
+    return events.length;
+  }
+
+  function handleToolEvent(event: ZaruEvent, type: string) {
+    const id = toolCallId(event);
+    const known = tools.get(id);
+    const rawName = zaruToolName(event) || metaToolName(event) || known?.rawName || firstPresent(event.title);
+    // The engine calls the tools of tool servers through a wrapper: the tool inside is the one to show.
+    const name = rawName === 'use_tool' ? firstPresent(toolInput(event).tool_name) || known?.name || rawName : rawName;
+    if (id && name) tools.set(id, { name, rawName });
+    if (tools.size > rememberedTools) tools.delete(tools.keys().next().value!);
+    lastActivity = `工具调用 ${name}`;
+    const stream = type === 'tool_call_update' ? type : 'tool_call';
+    report({ stream, name, toolCallId: id, status: firstPresent(event.status) });
+  }
+
+  function handleEvent(rawEvent: unknown) {
+    guards.cancelFinish();
+    const event = unwrapZaruEvent(rawEvent);
+    const type = firstPresent(event.type);
+    answer.accept(event);
+    const toldOfSubagents = emitSubagentEvents(rawEvent) > 0;
+    if (TOOL_EVENT_TYPES.has(type)) return handleToolEvent(event, type);
+    if (toldOfSubagents) return;
+
+    const text = typeof event.data === 'string' ? event.data : '';
+    switch (type) {
+      case 'available_commands':
+        return;
+      case 'task_backgrounded': {
+        const id = firstPresent(event.task_id, event.taskId);
+        if (id) backgroundTaskIds.add(id);
+        lastActivity = '后台命令运行中';
+        return report({ stream: 'engine_event', name: type });
+      }
+      case 'task_completed':
+      case 'task_failed':
+      case 'task_cancelled':
+        backgroundTaskIds.delete(
+          firstPresent(event.task_id, event.taskId, record(event.task_snapshot).task_id, record(event.taskSnapshot).taskId),
+        );
+        lastActivity = '后台命令结束';
+        return report({ stream: 'engine_event', name: type });
+      case 'text':
+        lastActivity = '模型文本输出';
+        return report({ stream: 'text', text });
+      case 'thought':
+        lastActivity = '模型思考输出';
+        return report({ stream: 'thought', text });
+      case 'usage':
+        lastActivity = '模型响应结束';
+        return report({ stream: 'response_end', stopReason: firstPresent(event.stopReason) });
+      case 'error':
+        lastActivity = '执行引擎错误输出';
+        return errorText.add(`${firstPresent(event.message)}\n`);
+      case 'max_turns_reached':
+        lastActivity = '达到最大循环次数';
+        hitTurnLimit = true;
+        return;
+      case 'end':
+        lastActivity = '执行引擎结束';
+        sessionId = firstPresent(event.sessionId) || sessionId;
+        if (event.stopReason === 'max_turn_requests') hitTurnLimit = true;
+        return guards.armFinish(firstPresent(event.stopReason));
+      case 'turn_completed': {
+        lastActivity = '模型任务轮次结束';
+        const stopReason = firstPresent(event.stop_reason, event.stopReason);
+        answer.accept({ type: 'end', stopReason });
+        if (stopReason.toLowerCase() === 'end_turn' && backgroundTaskIds.size > 0) guards.armFinish(stopReason);
+        return;
+      }
+      default:
+        lastActivity = `执行事件 ${type || 'unknown'}`;
+        return report({ stream: 'engine_event', name: type || 'unknown' });
+    }
+  }
+
+  function handleLine(text: string) {
+    let event: unknown;
+    try {
+      event = JSON.parse(text);
+    } catch {
+      guards.cancelFinish();
+      lastActivity = '终端标准输出';
+      return report({ stream: 'stdout', text });
+    }
+    handleEvent(event);
+  }
+
+  return {
+    /** A piece of standard output, cut anywhere. */
+    stdout(text: string) {
+      const lines = (line + text).split('\n');
+      line = lines.pop()!;
+      for (const each of lines) if (each.trim()) handleLine(each.trim());
+    },
+
+    stderr(text: string) {
+      lastActivity = '终端错误输出';
+      errorText.add(text);
+      report({ stream: 'stderr', text });
+    },
+
+    /** A record of the session's `updates.jsonl`, or any other raw event. Returns how many sub-agent events it gave. */
+    emitSubagentEvents,
+
+    /** A record of the session's `events.jsonl`, where some engine versions alone report the turn limit. */
+    onLifecycleEvent(event: unknown) {
+      const { type, cancellation_context } = record(event);
+      if (type !== 'turn_ended' || record(cancellation_context).reason !== 'max_turns_reached') return;
+      hitTurnLimit = true;
+      lastActivity = `已达到最大循环次数 ${maxTurns}`;
+      answer.accept({ type: 'end', stopReason: 'max_turn_requests' });
+      guards.armTurnLimit();
+    },
+
+    lastActivity: () => lastActivity,
+    sessionId: () => sessionId,
+    answerText: () => answer.finalText(),
+
+    /** What the run came to; throws for an abnormal exit, with the error text as `stderr`. */
+    outcome(exitCode: number | null): ZaruRunOutcome {
+      const text = answer.finalText();
+      if (hitTurnLimit) return { text: text || '（本轮尚未产生最终结果）', sessionId, overflow: false, status: 'loop_limit', maxTurns };
+      if (exitCode === 0) return { text: text || '（任务完成，无文本输出）', sessionId, overflow: false };
+      const stderr = errorText.text();
+      if (errorText.hasOverflow()) return { text: text || summarizeZaruFailure(stderr), sessionId, overflow: true };
+      const summary = summarizeZaruFailure(stderr) || '未收到执行引擎错误详情';
+      throw Object.assign(new Error(`AI 执行引擎异常退出（${exitCode}）：${summary}`), { stderr });
+    },
+  };
+}
+
+function zaruToolName(event: ZaruEvent) {
+  const nested = [event.tool, event.toolUse, event.tool_use, event.function].map(value => record(value).name);
+  return firstPresent(event.name, event.toolName, event.tool_name, event.tool, ...nested);
+}
+
+const longestPart = 200_000;
+
+/** The engine's error text: its beginning and its end, however much it writes in between. */
+function createErrorText() {
+  let start = '';
+  let end = '';
+  let tail = '';
+  let hasOverflow = false;
+  return {
+    add(text: string) {
+      // Looked for as the text arrives: the phrase may lie in the part that isn't kept.
+      hasOverflow ||= overflowPhrases.test(tail + text);
+      tail = (tail + text).slice(-100);
+      const room = longestPart - start.length;
+      start += text.slice(0, room);
+      end += text.slice(room);
+      if (end.length > 2 * longestPart) end = end.slice(-longestPart);
+    },
+    hasOverflow: () => hasOverflow,
+    text: () => start + end,
+  };
+}

@@ -1,0 +1,14 @@
+import { randomUUID } from 'node:crypto';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
+
+/** Replaces a file whole; only its owner can read it, whoever could read the old one. */
+export function replacePrivateFile(file: string, text: string) {
+  const beside = `${file}.${randomUUID().slice(0, 8)}.new`;
+  try {
+    writeFileSync(beside, text, { mode: 0o600, flag: 'wx' });
+    renameSync(beside, file);
+  } catch (error) {
+    rmSync(beside, { force: true });
+    throw error;
+  }
+}

@@ -1,0 +1,180 @@
+import type { ChildProcess } from 'node:child_process';
+import { createEventStream } from './eventStream';
+import { terminateZaruProcessTree } from './processTree';
+import type { RunTimes } from './runTimes';
+import { type Stall, seconds, stallText } from './stallText';
+import { createTimers } from './timers';
+import type { Log, ZaruProgressEvent, ZaruRunOutcome } from './types';
+import { createZaruSessionLifecycleFollower, createZaruSessionUpdateFollower, type FollowerOptions } from './zaruSessionUpdateFollower';
+import { isProcessStopReason } from './zaruStreamText';
+
+export interface SupervisedRun {
+  /** Creates the process; may throw. */
+  start(): ChildProcess;
+  /** Where the engine keeps the run's session. */
+  session: FollowerOptions;
+  isCode: boolean;
+  maxTurns: number;
+  times: RunTimes;
+  log: Log;
+  signal?: AbortSignal;
+  onProgress?(event: ZaruProgressEvent): void;
+  /** Called once: when the engine has begun to write, has ended, or could not be started. */
+  onStarted(): void;
+  /** Called when the process has gone or the run is over. */
+  onEnded(): void;
+}
+
+export const stopped = () => new Error('任务已被停止');
+const failedStart = (prefix: string, cause: unknown) =>
+  new Error(`${prefix}${cause instanceof Error ? cause.message : String(cause)}`, { cause });
+
+/** Starts one engine process and watches it until it has given its outcome. */
+export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
+  const { session, isCode, maxTurns, times, log, signal } = run;
+  const timers = createTimers<'silence' | 'finish' | 'turnLimit' | 'exitFlush' | 'stopKill' | 'stopGiveUp' | 'startLock'>();
+  let resolve: (outcome: ZaruRunOutcome) => void;
+  let reject: (error: unknown) => void;
+  const outcome = new Promise<ZaruRunOutcome>((...settle) => {
+    [resolve, reject] = settle;
+  });
+  let engine: ChildProcess | undefined;
+  let sawEngineOutput = false;
+  let isTurnLimitArmed = false;
+  let isStarted = false;
+  let isSettled = false;
+  let stall: Stall | undefined;
+
+  const stream = createEventStream({
+    maxTurns,
+    sessionId: session.sessionId,
+    onProgress: run.onProgress,
+    log,
+    guards: {
+      cancelFinish: () => timers.cancel('finish'),
+      armFinish(stopReason) {
+        if (isProcessStopReason(stopReason)) return;
+        const warning = `[zaru] 结果已产出但 ${seconds(times.finishGraceMs)}s 内未退出，判定为残留子进程占用管道，直接收尾`;
+        timers.start('finish', times.finishGraceMs, () => reclaim(warning));
+      },
+      armTurnLimit() {
+        if (isTurnLimitArmed) return;
+        isTurnLimitArmed = true;
+        timers.start('turnLimit', times.finishGraceMs, () => reclaim(`[zaru] 本轮已达到 ${maxTurns} 轮上限，回收未退出的引擎`));
+      },
+    },
+  });
+
+  // Before the process: of a resumed session, only what this run appends counts.
+  const lifecycle = createZaruSessionLifecycleFollower({ ...session, onEvent: stream.onLifecycleEvent });
+  try {
+    engine = run.start();
+  } catch (error) {
+    lifecycle.stop();
+    run.onEnded();
+    run.onStarted();
+    return Promise.reject(failedStart('无法启动 AI 执行引擎：', error));
+  }
+  const updates = createZaruSessionUpdateFollower({ ...session, onEvent: stream.emitSubagentEvents });
+
+  function releaseStart() {
+    if (isStarted) return;
+    isStarted = true;
+    timers.cancel('startLock');
+    run.onStarted();
+  }
+
+  /** Ends the process tree softly, then by force; the force comes even when the run has been settled by then. */
+  function endTree(killAfterMs: number) {
+    terminateZaruProcessTree(engine, 'SIGTERM');
+    setTimeout(() => terminateZaruProcessTree(engine, 'SIGKILL'), killAfterMs).unref();
+  }
+
+  /** Ends an engine that has answered but stays. */
+  function reclaim(warning: string) {
+    log('warn', warning);
+    endTree(times.guardKillMs);
+    finalize(0);
+  }
+
+  function armStuck() {
+    const budgetMs = sawEngineOutput ? times.silenceMs : times.startupMs;
+    timers.start('silence', budgetMs, () => {
+      stall = { budgetMs, activity: stream.lastActivity() };
+      log('error', `[code-watchdog] ${seconds(budgetMs)}s 无输出，最后活动：${stall.activity}`);
+      endTree(times.stuckKillMs);
+    });
+  }
+
+  function onAbort() {
+    terminateZaruProcessTree(engine, 'SIGTERM');
+    timers.start('stopKill', times.stopKillMs, () => terminateZaruProcessTree(engine, 'SIGKILL'));
+    timers.start('stopGiveUp', times.stopGiveUpMs, () => reject(stopped()));
+  }
+
+  function finalize(exitCode: number | null) {
+    if (isSettled) return;
+    isSettled = true;
+    run.onEnded();
+    timers.cancel('silence', 'finish', 'turnLimit', 'exitFlush', 'stopKill', 'stopGiveUp');
+    signal?.removeEventListener('abort', onAbort);
+    updates.stop();
+    lifecycle.stop();
+    timers.cancel('turnLimit'); // the last read may have started it
+    try {
+      resolve(conclude(exitCode));
+    } catch (error) {
+      reject(error);
+    }
+  }
+
+  function conclude(exitCode: number | null): ZaruRunOutcome {
+    if (signal?.aborted) {
+      // What the engine started and did not end with itself goes too.
+      terminateZaruProcessTree(engine, 'SIGKILL');
+      throw stopped();
+    }
+    if (!stall) return stream.outcome(exitCode);
+    return {
+      text: stallText(stall, { isCode, sawEngineOutput, done: stream.answerText() }),
+      sessionId: stream.sessionId(),
+      overflow: false,
+      status: 'failed',
+      failureCode: 'code_task_stalled',
+      startupStuck: !sawEngineOutput,
+    };
+  }
+
+  const hear = (handle: (text: string) => void) => (text: string) => {
+    if (isSettled) return; // what a leftover process still writes belongs to no run
+    sawEngineOutput = true;
+    releaseStart();
+    armStuck();
+    handle(text);
+  };
+  const hearError = hear(text => {
+    timers.cancel('finish');
+    stream.stderr(text);
+  });
+  engine.stdout?.setEncoding('utf8').on('data', hear(stream.stdout));
+  engine.stderr?.setEncoding('utf8').on('data', hearError);
+  engine.stdin?.on('error', () => {}); // never written to; an engine that closes it is no failure
+
+  engine.on('error', error => {
+    if (engine.pid) return; // a signal that could not be delivered, not a failed start
+    reject(failedStart('AI 执行引擎启动失败：', error));
+    releaseStart();
+    finalize(null);
+  });
+  engine.on('exit', code => {
+    run.onEnded();
+    releaseStart();
+    if (!isSettled && !timers.has('exitFlush')) timers.start('exitFlush', times.exitFlushMs, () => finalize(code));
+  });
+  engine.on('close', finalize);
+
+  timers.start('startLock', times.startLockMs, releaseStart);
+  signal?.addEventListener('abort', onAbort, { once: true });
+  armStuck();
+  return outcome;
+}

@@ -1,0 +1,114 @@
+import type { ZaruSubagentEvent } from './zaruSubagentEvents';
+
+export type LogLevel = 'info' | 'warn' | 'error';
+export type Log = (level: LogLevel, message: string) => void;
+
+/** How far the user lets the AI reach on this computer. */
+export interface SecuritySettings {
+  /** The user's safe directories, absolute or beginning with "~". */
+  allowedDirs: string[];
+  allowShell: boolean;
+  allowNetwork: boolean;
+  allowSubagents: boolean;
+  allowOpenApps: boolean;
+  allowComputerUse: boolean;
+  sandboxBase: 'off' | 'strict';
+  denyPaths: string[];
+  denyRules: string[];
+}
+
+/** The fields of the settings that a user can save. */
+export type SavedSecurity = Pick<
+  SecuritySettings,
+  'allowedDirs' | 'allowShell' | 'allowNetwork' | 'allowSubagents' | 'allowOpenApps' | 'allowComputerUse'
+>;
+
+export type SandboxArg = 'off' | 'qiwu-desktop' | 'qiwu-desktop-code';
+
+/** What the engine fixed when it created a session: a later task resumes it only while all of this still holds. */
+export interface ZaruSessionEntry {
+  id: string;
+  /** Absent on entries of older versions. */
+  sandbox?: string;
+  cwd?: string;
+  modelId?: string;
+  codeMode?: string;
+  workspaceKey?: string;
+  capabilityKey?: string;
+}
+
+export interface ZaruTaskOptions {
+  deviceToken: string;
+  userDataDir: string;
+  /** Address that a computer-use action is confirmed at; empty: actions are not confirmed. */
+  confirmUrl?: string;
+  /** Key under which the engine's session is kept for the next task; without it nothing is resumed or saved. */
+  conversationId?: string;
+  usage?: string;
+  codeMode?: 'standard' | 'full';
+  modelId?: string;
+  maxTurns?: number;
+  cwd?: string;
+  workspacePaths?: string[];
+  readOnlyWorkspacePaths?: string[];
+  extraReadOnlyPaths?: string[];
+  environment?: Record<string, string | undefined>;
+  signal?: AbortSignal;
+  onProgress?(event: ZaruProgressEvent): void;
+  log?: Log;
+  structuredResult?: boolean;
+  interactionUrl?: string;
+  /** Bearer token of the bridge at `interactionUrl`. */
+  interactionToken?: string;
+  sessionId?: string;
+  executionId?: string;
+  projectId?: string;
+  publishSecret?: string;
+  releaseHistoryToolEnabled?: boolean;
+  publishProjectToolEnabled?: boolean;
+  templateSubmissionToolEnabled?: boolean;
+  templateHistoryToolEnabled?: boolean;
+}
+
+export type ZaruProgressEvent =
+  | { stream: 'text' | 'thought' | 'stdout' | 'stderr'; text: string }
+  | { stream: 'response_end'; stopReason: string }
+  | { stream: 'tool_call' | 'tool_call_update'; name: string; toolCallId: string; status: string }
+  | { stream: 'engine_event'; name: string }
+  | ZaruSubagentEvent;
+
+export interface ZaruTaskResult {
+  text: string;
+  status: 'completed' | 'loop_limit' | 'failed';
+  /** Only after the turn limit. */
+  maxTurns?: number;
+  /** Only after a failure that has one. */
+  failureCode?: string;
+}
+
+/** What one start of the engine gave. */
+export interface ZaruRunOutcome {
+  text: string;
+  sessionId: string;
+  overflow: boolean;
+  status?: 'loop_limit' | 'failed';
+  maxTurns?: number;
+  failureCode?: string;
+  /** The engine was ended before it wrote anything. */
+  startupStuck?: boolean;
+}
+
+/** What kind of run the options ask for; sandbox, tools and rules differ by it. */
+export interface RunKind {
+  isCode: boolean;
+  standardCode: boolean;
+  fullCode: boolean;
+  /** Full code with workspaces that must not be changed. */
+  enforceReadOnly: boolean;
+}
+
+export function runKind({ usage, codeMode, readOnlyWorkspacePaths }: Partial<ZaruTaskOptions>): RunKind {
+  const isCode = usage === 'code';
+  const fullCode = isCode && codeMode === 'full';
+  return { isCode, fullCode, standardCode: isCode && !fullCode, enforceReadOnly: fullCode && !!readOnlyWorkspacePaths?.length };
+}

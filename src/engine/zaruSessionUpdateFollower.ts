@@ -1,0 +1,106 @@
+import { closeSync, openSync, readSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+
+interface SessionPlace {
+  cwd: string;
+  sessionId: string;
+  homeDir?: string;
+  /** The engine's home itself, where it was moved away from the user's home. */
+  zaruHomeDir?: string;
+}
+
+export interface FollowerOptions extends SessionPlace {
+  /** Skip what earlier runs of the session wrote. */
+  resume?: boolean;
+  intervalMs?: number;
+  onEvent?(record: unknown): void;
+}
+
+/** Where the engine keeps one session: its working folder makes one folder name, whatever it holds. */
+export function zaruSessionFolder({ cwd, sessionId, homeDir = homedir(), zaruHomeDir }: SessionPlace) {
+  return join(zaruHomeDir || join(homeDir, '.zaru'), 'sessions', encodeURIComponent(resolve(cwd)), String(sessionId));
+}
+
+export const zaruSessionUpdatesFile = (cwd: string, sessionId: string, homeDir?: string) =>
+  join(zaruSessionFolder({ cwd, sessionId, homeDir }), 'updates.jsonl');
+
+export const createZaruSessionUpdateFollower = (options: FollowerOptions) => follow('updates.jsonl', options);
+export const createZaruSessionLifecycleFollower = (options: FollowerOptions) => follow('events.jsonl', options);
+export type ZaruSessionFollower = ReturnType<typeof follow>;
+
+const defaultIntervalMs = 120;
+const shortestIntervalMs = 25;
+
+/** Hands on each record that is appended to a file of JSON lines. */
+function follow(name: string, options: FollowerOptions) {
+  const file = join(zaruSessionFolder(options), name);
+  let offset = options.resume ? (sizeOf(file) ?? 0) : 0;
+  let partial = Buffer.alloc(0);
+  let stopped = false;
+  const timer = setInterval(poll, Math.max(shortestIntervalMs, Number(options.intervalMs) || defaultIntervalMs));
+  timer.unref();
+
+  function poll() {
+    const size = stopped ? undefined : sizeOf(file);
+    if (size === undefined) return;
+    if (size < offset) {
+      offset = 0;
+      partial = Buffer.alloc(0);
+    }
+    if (size === offset) return;
+    const added = readRange(file, offset, size);
+    if (!added) return; // the engine may be replacing the file: the next poll tries again
+    offset = size;
+    const bytes = Buffer.concat([partial, added]);
+    const end = bytes.lastIndexOf(10) + 1;
+    partial = Buffer.from(bytes.subarray(end));
+    for (const line of bytes.toString('utf8', 0, end).split('\n')) if (line.trim()) deliver(line);
+  }
+
+  function deliver(line: string) {
+    try {
+      options.onEvent?.(JSON.parse(line));
+    } catch {
+      // One bad line, or one the receiver can't take, must not cost the lines after it.
+    }
+  }
+
+  return {
+    file,
+    poll,
+    /** Reads once more, then never again. */
+    stop() {
+      poll();
+      stopped = true;
+      clearInterval(timer);
+    },
+  };
+}
+
+function sizeOf(file: string): number | undefined {
+  try {
+    return statSync(file).size;
+  } catch {
+    return undefined;
+  }
+}
+
+function readRange(file: string, from: number, to: number): Buffer | undefined {
+  let handle: number | undefined;
+  try {
+    handle = openSync(file, 'r');
+    const bytes = Buffer.alloc(to - from);
+    let length = 0;
+    while (length < bytes.length) {
+      const read = readSync(handle, bytes, length, bytes.length - length, from + length);
+      if (read === 0) return undefined; // shrank since its size was read
+      length += read;
+    }
+    return bytes;
+  } catch {
+    return undefined;
+  } finally {
+    if (handle !== undefined) closeSync(handle);
+  }
+}

@@ -1,0 +1,124 @@
+import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, Variables } from '../../common/skill/spec';
+
+const placeholder = /\{\{\s*([A-Za-z0-9_.]+)\s*\}\}/g;
+const wholePlaceholder = /^\{\{\s*([A-Za-z0-9_.]+)\s*\}\}$/;
+/** Names, references and code: never filled in, at any depth. */
+const literalFields = new Set([
+  'id',
+  'action',
+  'input',
+  'into',
+  'collectInto',
+  'variable',
+  'sourceVariable',
+  'parameter',
+  'language',
+  'code',
+  'body',
+  'elseBody',
+  'skillId',
+]);
+export const hiddenValue = '••••••';
+
+function definitionsOf(spec: BrowserSkillSpec): [string, ParamDefinition][] {
+  return Object.entries(spec.meta?.paramDefinitions ?? {}).map(([name, definition]) => [
+    name,
+    definition && typeof definition === 'object' ? definition : {},
+  ]);
+}
+
+const isTrue = (value: unknown) => value === true || String(value).toLowerCase() === 'true';
+
+function typed(name: string, value: unknown, type?: string): unknown {
+  if (type === 'boolean') return isTrue(value);
+  if (type === 'number') {
+    const number = Number(value);
+    if (!Number.isFinite(number)) throw new Error(`运行参数 ${name} 必须是数字`);
+    return number;
+  }
+  if (type !== 'json' || typeof value !== 'string') return value;
+  try {
+    return JSON.parse(value);
+  } catch {
+    throw new Error(`运行参数 ${name} 必须是合法 JSON`);
+  }
+}
+
+/** The variables that a run starts with; throws the sentence for the user when a parameter does not fit. */
+export function resolveRuntimeParams(spec: BrowserSkillSpec, supplied: Variables = {}): Variables {
+  const values: Variables = { ...spec.params, ...supplied };
+  for (const [name, { type, required }] of definitionsOf(spec)) {
+    const value = values[name];
+    if (value !== undefined && value !== null && value !== '') values[name] = typed(name, value, type);
+    else if (required === true) throw new Error(`缺少必填运行参数：${name}`);
+  }
+  return values;
+}
+
+export function secretParameterNames(spec: BrowserSkillSpec): Set<string> {
+  return new Set(definitionsOf(spec).flatMap(([name, { secret }]) => (secret === true ? [name] : [])));
+}
+
+function readPath(path: string, vars: Variables): unknown {
+  let value: unknown = vars;
+  for (const part of path.split('.')) {
+    if (value === null || typeof value !== 'object' || !Object.hasOwn(value, part)) return undefined;
+    value = (value as Variables)[part];
+  }
+  return value;
+}
+
+/** Fills in placeholders. A text that is nothing but one placeholder gives the value itself, with its type. */
+export function subst(value: unknown, vars?: Variables): unknown {
+  if (typeof value !== 'string' || !vars) return value;
+  const whole = wholePlaceholder.exec(value);
+  if (whole) return readPath(whole[1], vars) ?? '';
+  return value.replace(placeholder, (_, path) => {
+    const found = readPath(path, vars) ?? '';
+    return typeof found === 'string' ? found : JSON.stringify(found);
+  });
+}
+
+/** A copy of a step, or of any piece of one, with its placeholders filled in. */
+export function resolveStepInputs<Value>(value: Value, vars: Variables, key = ''): Value {
+  if (literalFields.has(key)) return value;
+  if (typeof value === 'string') return subst(value, vars) as Value;
+  if (Array.isArray(value)) return value.map(item => resolveStepInputs(item, vars)) as Value;
+  if (!value || typeof value !== 'object') return value;
+  return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, resolveStepInputs(field, vars, name)])) as Value;
+}
+
+/** What an `assign` step stores; throws when the value does not fit its type. */
+export function resolveAssignmentValue(step: BrowserSkillStep, vars: Variables): unknown {
+  if (step.sourceType === 'variable') return subst(`{{${String(step.sourceVariable ?? '').trim()}}}`, vars);
+  const value = subst(step.value, vars);
+  if (step.sourceType === 'boolean') return isTrue(value);
+  if (step.sourceType === 'number') {
+    const number = Number(value);
+    if (!Number.isFinite(number)) throw new Error('赋值内容不是有效数字');
+    return number;
+  }
+  if (step.sourceType !== 'json' || typeof value !== 'string') return value;
+  try {
+    return JSON.parse(value);
+  } catch {
+    throw new Error('赋值内容不是有效 JSON');
+  }
+}
+
+/** Replaces the values of secret parameters in whatever is shown or stored about a run. */
+export function createConcealer(vars: Variables, secretNames: ReadonlySet<string>) {
+  const secrets = Array.from(secretNames, name => vars[name])
+    .filter(value => value !== undefined && value !== null && typeof value !== 'boolean')
+    .map(value => (typeof value === 'string' ? value : JSON.stringify(value)))
+    .filter(text => text.length > 0)
+    .sort((one, other) => other.length - one.length);
+  return function conceal<Value>(value: Value): Value {
+    if (secrets.length === 0) return value;
+    if (typeof value === 'string') return secrets.reduce<string>((text, secret) => text.replaceAll(secret, hiddenValue), value) as Value;
+    if (typeof value === 'number') return (secrets.includes(String(value)) ? hiddenValue : value) as Value;
+    if (Array.isArray(value)) return value.map(conceal) as Value;
+    if (!value || typeof value !== 'object') return value;
+    return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, conceal(field)])) as Value;
+  };
+}

@@ -1,0 +1,100 @@
+import { spawn } from 'node:child_process';
+import type { Session } from './session';
+
+/** What a scene may do; it ends the process by returning an exit code. */
+export interface Stage {
+  session: Session;
+  isResumed: boolean;
+  emit(event: { type: string; [field: string]: unknown }): void;
+  /** Resolves once everything written so far has been taken. */
+  drained(): Promise<void>;
+  fail(text: string): void;
+}
+
+const forever = () => new Promise<never>(() => setInterval(() => {}, 60_000));
+
+const stubborn = "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000); process.send('ready')";
+
+/** Starts a child that stays, ignores the soft signal and holds the engine's output open. Gives its process id. */
+async function stubbornChild() {
+  const child = spawn(process.execPath, ['-e', stubborn], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
+  await new Promise(resolve => child.once('message', resolve));
+  child.disconnect();
+  return child.pid;
+}
+
+function answer({ emit, session }: Stage, text = '完成') {
+  emit({ type: 'text', data: text });
+  emit({ type: 'usage', stopReason: 'end_turn' });
+  emit({ type: 'end', sessionId: session.id, stopReason: 'end_turn' });
+  return 0;
+}
+
+/** Ways in which an engine behaves badly, or just quickly, without asking a model. */
+const scenes: Record<string, (stage: Stage) => number | Promise<number>> = {
+  answer,
+  subagent(stage) {
+    stage.session.update({ sessionUpdate: 'subagent_spawned', subagent_id: 'a1', description: '查资料' });
+    return answer(stage);
+  },
+  silence: forever,
+  'silent-resume': stage => (stage.isResumed ? forever() : answer(stage)),
+  linger(stage) {
+    answer(stage);
+    return forever();
+  },
+  'turn-limit'({ emit, session }) {
+    emit({ type: 'thought', data: '继续' });
+    emit({ type: 'tool_call', toolCallId: 'read', toolName: 'read_file', status: 'in_progress' });
+    // Told in the session's file alone, and followed by noise instead of an end.
+    session.lifecycle({ type: 'turn_ended', cancellation_context: { reason: 'max_turns_reached' } });
+    setInterval(() => process.stderr.write('still here\n'), 50);
+    return forever();
+  },
+  overflow({ emit, fail }) {
+    emit({ type: 'text', data: '写到一半' });
+    emit({ type: 'usage', stopReason: 'end_turn' });
+    fail('This request exceeds the model context window');
+    return 1;
+  },
+  'unknown-session'(stage) {
+    if (!stage.isResumed) return answer(stage);
+    stage.fail('No Such Session');
+    return 1;
+  },
+  async flood(stage) {
+    for (let index = 0; index < 50_000; index++) {
+      const toolCallId = `call-${index}`;
+      stage.emit({ type: 'tool_call', toolCallId, toolName: 'read_file', rawInput: { path: 'x'.repeat(200) } });
+      stage.emit({ type: 'tool_call_update', toolCallId, status: 'completed', rawOutput: 'y'.repeat(200) });
+      if (index % 500 === 0) await stage.drained();
+    }
+    return answer(stage);
+  },
+  async death({ emit, fail, drained }) {
+    emit({ type: 'text', data: '刚开始' });
+    fail('engine crashed');
+    await drained();
+    process.stdout.write('{"type":"te', () => process.kill(process.pid, 'SIGKILL'));
+    return forever();
+  },
+  async deaf({ emit }) {
+    process.on('SIGTERM', () => {});
+    emit({ type: 'text', data: `pids ${process.pid} ${await stubbornChild()}` });
+    return forever();
+  },
+  async 'child-stays'(stage) {
+    return answer(stage, `pids ${await stubbornChild()}`);
+  },
+  async 'stubborn-child'({ emit }) {
+    emit({ type: 'text', data: `pids ${process.pid} ${await stubbornChild()}` });
+    return forever();
+  },
+};
+
+/** The scene that the environment or the task's text asks for, as `zaru-scene:flood`. */
+export function findScene(prompt: string) {
+  const name = process.env.ZARU_SCENE || /zaru-scene:([a-z-]+)/.exec(prompt)?.[1];
+  if (name && !Object.hasOwn(scenes, name)) throw new Error(`unknown scene ${name}; there are ${Object.keys(scenes).join(', ')}`);
+  return name ? scenes[name] : undefined;
+}
