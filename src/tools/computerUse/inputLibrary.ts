@@ -1,11 +1,9 @@
 import { execFile } from 'node:child_process';
 import { createRequire } from 'node:module';
-import { join } from 'node:path';
-import { appRoot } from '../../paths';
 
 export type InputLibrary = typeof import('@nut-tree-fork/nut-js');
 
-const load = createRequire(join(appRoot, 'package.json'));
+const load = createRequire(__filename);
 
 /** Whether mouse and keyboard can be used here. */
 export async function isInputUsable(): Promise<boolean> {
