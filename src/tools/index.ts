@@ -1,4 +1,2 @@
-export { type ComputerUseBridge, createComputerUseBridge, type DesktopFacilities } from './computerUse/computerUseBridge';
-export { createInput } from './computerUse/input';
-export { marketplacePreparation } from './marketplacePreparation';
-export { type CaptureTarget, createMediaCaptureBridge, type MediaCaptureBridge } from './media/mediaCaptureBridge';
+export type { CaptureTarget } from './media/mediaCaptureBridge';
+export { createTools } from './tools';

@@ -63,7 +63,7 @@ export function createDesktop(bridge: BridgeConnection) {
     try {
       await keyboard.pressKey(...keys);
     } finally {
-      await keyboard.releaseKey(...keys.reverse());
+      await keyboard.releaseKey(...keys); // the last one is the key, those before it are held
     }
   }
 

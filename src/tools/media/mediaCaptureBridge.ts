@@ -55,7 +55,13 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
   }
 
   async function load({ url, contents, reusePage }: CaptureTarget, limitMs: number) {
-    if (!reusePage) await within(limitMs, '预览页面加载超时', contents.loadURL(url));
+    if (reusePage) return;
+    const endsAt = Date.now() + limitMs;
+    const loaded = contents.loadURL(url).catch(async error => {
+      if (!/ERR_ABORTED/.test(error.message)) throw error;
+      while (contents.isLoading() && Date.now() < endsAt) await wait(50); // the page has sent itself elsewhere
+    });
+    await within(limitMs, '预览页面加载超时', loaded);
   }
 
   async function take(project: string, { url, contents }: CaptureTarget, request: BridgeRequest) {
