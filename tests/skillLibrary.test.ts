@@ -14,6 +14,7 @@ test('a skill that is uploaded in the window is there for the next run, and gone
   const server = await openServer({ areas: [device, tools] });
   const hub = deviceHub(server.kit);
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin } });
+  await expect.poll(() => app.output(), { timeout: 30_000 }).toContain('界面已就绪');
   const { page } = await app.page('栖梧');
   const { people } = server;
   await page.evaluate(token => qiwu.syncAuth(token), people.signIn(people.accounts[0].id, people.teams[0].id).token);

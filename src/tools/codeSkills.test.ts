@@ -53,7 +53,7 @@ let server: ChildProcess | undefined;
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'app-'));
   app = join(folder, 'app');
-  cpSync(join(skills, 'qiwu-app-development/assets/service'), app, { recursive: true });
+  for (const part of ['common', 'service']) cpSync(join(skills, 'qiwu-app-development/assets', part), app, { recursive: true });
   symlinkSync(join(appRoot, 'node_modules'), join(folder, 'node_modules'));
   const { devDependencies } = JSON.parse(readFileSync(join(app, 'package.json'), 'utf8'));
   writeFileSync(join(app, 'package-lock.json'), JSON.stringify({ packages: { '': { devDependencies } } }));
