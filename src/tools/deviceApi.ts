@@ -102,7 +102,9 @@ export async function download(
 ): Promise<Buffer> {
   const url = new URL(address);
   if (url.protocol !== 'https:' && url.protocol !== 'http:') throw new Error('下载地址无效');
-  const response = await fetch(url, { headers, signal: AbortSignal.timeout(transferMs) });
+  const response = await fetch(url, { headers, signal: AbortSignal.timeout(transferMs) }).catch(error => {
+    throw new Error(`下载失败：${error.cause?.message ?? error.message}`);
+  });
   if (!response.ok || !response.body) throw new ServerRefusal(response.status);
   const pieces: Uint8Array[] = [];
   let size = 0;

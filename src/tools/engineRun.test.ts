@@ -170,4 +170,4 @@ test('a run sees the screen, clicks and types on it, captures its application, a
   expect(readFileSync(join(project, '周报.md'), 'utf8')).toContain('## 下周计划');
   expect(readFileSync(join(folder, '.zaru/skills/weekly-report/.qiwu-version'), 'utf8')).toBe('1.2.0');
   expect(reportFailure).not.toHaveBeenCalled();
-}, 60_000);
+});

@@ -54,6 +54,8 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
     return turn;
   }
 
+  const activate = (target: CaptureTarget, limitMs: number) => within(limitMs, '预览标签没有响应', Promise.resolve(target.activate?.()));
+
   async function load({ url, contents, reusePage }: CaptureTarget, limitMs: number) {
     if (reusePage) return;
     const endsAt = Date.now() + limitMs;
@@ -74,7 +76,7 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
     const target = await getCaptureTarget(project, text(request.url), text(request.path));
     if (!target) throw new Error(noTarget);
     if (!isLocal(target.url)) throw new Error('只能截取本机地址的页面');
-    await target.activate?.();
+    await activate(target, loadMs);
     await load(target, loadMs);
     const waitMs = Math.min(longestWaitMs, Number(request.waitMs) || 0);
     if (waitMs > 0) await wait(waitMs);
@@ -89,7 +91,7 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
       const target = await getCaptureTarget(project, '', path);
       if (!target || !isLocal(target.url)) throw new Error(noTarget);
       stage = 'activate';
-      await within(demo.activateMs, '预览标签没有响应', Promise.resolve(target.activate?.()));
+      await activate(target, demo.activateMs);
       stage = 'load';
       await load(target, demo.loadMs);
       stage = 'verify';
