@@ -44,6 +44,7 @@ async function connect(clientId: string) {
 
 test('an operator confirms a code, sends a task and sees what comes back', async ({ page }) => {
   const { binding } = await (await post('/binding', '', { deviceName: '客厅电脑' })).json();
+  await post('/binding', '', { deviceName: '客厅电脑' }); // its page has loaded again
   await page.goto(`${server.origin}/operator`);
   await page.getByRole('button', { name: '确认绑定' }).click();
   await page.getByText('离线').waitFor();
