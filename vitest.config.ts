@@ -30,6 +30,9 @@ export default defineConfig({
         plugins: [react(), uiServer()],
         cacheDir: '.cache/vite-ui',
         server: { fs: { strict: false } },
+        // Every package the UI uses is prepared before the first test, each time anew: one that is found later, such as a new
+        // icon, would reload the page under the tests.
+        optimizeDeps: { entries: ['ui/src/**/*.{ts,tsx}'], force: true },
         test: {
           name: 'ui',
           include: ['ui/**/*.test.{ts,tsx}'],
