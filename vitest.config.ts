@@ -3,6 +3,7 @@ import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './standins/chromium';
+import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
@@ -26,7 +27,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [react()],
+        plugins: [react(), uiServer()],
         cacheDir: '.cache/vite-ui',
         server: { fs: { strict: false } },
         test: {

@@ -101,7 +101,7 @@ export const assetsTable = {
   listAssets: operation('GET /api/enterprise/asset-management/assets').takes<AssetFilters & PageQuery>().returns<ItemPage<Asset>>(),
   exportAssets: operation('GET /api/enterprise/asset-management/assets/export').takes<AssetFilters>().returnsFile(),
   getAsset: operation('GET /api/enterprise/asset-management/assets/:id').takes<undefined>().returns<Asset>(),
-  createAsset: operation('POST /api/enterprise/asset-management/assets').takes<AssetPayload>().returns<Asset>(),
+  createAsset: operation('POST /api/enterprise/asset-management/assets').takes<AssetPayload>().keyed().returns<Asset>(),
   updateAsset: operation('PUT /api/enterprise/asset-management/assets/:id').takes<AssetPayload>().returns<Asset>(),
   deleteAsset: operation('DELETE /api/enterprise/asset-management/assets/:id').takes<undefined>().returns<object>(),
   uploadAssetPhoto: operation('POST /api/enterprise/asset-management/photos', (file: FormFile) => ({

@@ -49,6 +49,8 @@ type Packed<Route extends string, Input> = Asks<Route> extends true ? { query: I
 export interface Draft<Route extends string, Args extends Values, Input extends Sent> extends Operation<Args, Input, OpenAnswer> {
   /** The type of the filter record (GET, DELETE) or body that follows the ids; `undefined`: there is none. */
   takes<Value>(): Draft<Route, [...IdsOf<Route>, ...InputOf<Value>], Packed<Route, Value>>;
+  /** Adds a last argument: repeated requests with the same key do their work once and get the first answer. */
+  keyed(): Draft<Route, [...Args, requestKey?: string], Input>;
   returns<Answer>(): Operation<Args, Input, Answer>;
   /** Answers the bytes of a file. */
   returnsFile(): Operation<Args, Input, never, 'file'>;
@@ -70,6 +72,7 @@ export function operation(route: string, pack: (...args: never[]) => Sent = pack
     kind: 'json',
     pack,
     takes: () => draft,
+    keyed: () => operation(route, keyAfter(pathNames(route).length + 1, pack)),
     returns: () => draft,
     returnsFile: () => ({ ...draft, kind: 'file' }),
     streams: () => ({ ...draft, kind: 'events' }),
@@ -84,6 +87,13 @@ function packInOrder(route: string) {
     path: Object.fromEntries(names.map((name, index) => [name, args[index]])),
     [place]: args[names.length],
   });
+}
+
+function keyAfter(place: number, pack: (...args: never[]) => Sent) {
+  return (...args: never[]): Sent => {
+    const key = args[place] as string | undefined;
+    return { ...pack(...args), ...(key && { headers: { 'Idempotency-Key': key } }) };
+  };
 }
 
 /** The names of a route's path pieces, in order. */

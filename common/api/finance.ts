@@ -56,6 +56,27 @@ export interface FinancePartner {
   bankAccount?: string;
 }
 
+/** The pages of the finance application, by which menus are granted. */
+export const financeMenuKeys = [
+  'quickentry',
+  'dashboard',
+  'journal',
+  'report',
+  'receivablepayable',
+  'receivable',
+  'payable',
+  'advancepayment',
+  'advancereceipt',
+  'advancepaymentout',
+  'partner',
+  'company',
+  'account',
+  'accountsubject',
+  'permission',
+  'settings',
+] as const;
+export type FinanceMenuKey = (typeof financeMenuKeys)[number];
+
 export type BookkeepingEntryType = 'income' | 'expense' | 'receivable' | 'payable' | 'advance_receipt' | 'advance_payment';
 
 export interface BookkeepingOptions {
@@ -152,7 +173,8 @@ export interface LedgerQuery extends PageQuery {
   endDate?: string;
   companyId?: string;
   accountId?: string;
-  counterpartyName?: string;
+  /** The partner's name. */
+  counterparty?: string;
   subjectCode?: string;
   entryType?: string;
 }
@@ -176,6 +198,7 @@ export const bookkeepingTable = {
   })).returns<FinanceEnvelope<{ drafts?: BookkeepingEntryDraft[] }>>(),
   createEntry: operation('POST /api/enterprise/finance/bookkeeping/entries')
     .takes<BookkeepingEntryBody>()
+    .keyed()
     .returns<FinanceEnvelope<LedgerEntryRow>>(),
   importEntries: operation('POST /api/enterprise/finance/bookkeeping/entries/import', (rows: unknown[]) => ({ body: { rows } })).returns<
     FinanceEnvelope<unknown>
@@ -209,6 +232,55 @@ interface DocumentQuery extends PageQuery {
 
 type Changes = Record<string, unknown>;
 
+interface FinanceDocument {
+  id: number;
+  /** The month that it belongs to. */
+  period: string;
+  amount: number;
+  settledAmount: number;
+  companyId: number | null;
+  accountId: number | null;
+  subjectCode: string;
+  subjectName: string;
+  dueDate: string;
+  remark: string;
+}
+
+export interface AccrualRecord extends FinanceDocument {
+  direction: 'receivable' | 'payable';
+  sellerName: string;
+  accrualItem: string;
+}
+
+export interface AdvancePayment extends FinanceDocument {
+  direction: 'receipt' | 'payment';
+  balanceAmount: number;
+  counterpartyName: string;
+  advanceItem: string;
+  businessNo: string;
+}
+
+/** Takes a part or all of a document's open amount and books the money. */
+export interface SettlementBody {
+  sourceType: 'accrual' | 'advance';
+  sourceId: number;
+  settleAmount: number;
+  settleDate: string;
+  accountId: number;
+  subjectCode: string;
+  remark: string;
+}
+
+export interface SettlementRow {
+  id: number;
+  settleDate: string;
+  direction: 'receivable' | 'payable';
+  accountName: string;
+  settleAmount: number;
+  counterparty: string;
+  remark: string;
+}
+
 /** The archives and documents that the finance pages reach by path through `financeClient`. */
 export const financeTable = {
   listCompanies: operation('GET /api/enterprise/finance/companies').takes<ArchiveQuery>().returns<FinanceEnvelope<FinanceCompany[]>>(),
@@ -231,14 +303,23 @@ export const financeTable = {
   deletePartner: operation('DELETE /api/enterprise/finance/partners/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
 
   deleteJournalEntry: operation('DELETE /api/enterprise/finance/fund/fund-journal/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
-  listAccruals: operation('GET /api/enterprise/finance/accrual-records').takes<DocumentQuery>(),
-  createAccrual: operation('POST /api/enterprise/finance/accrual-records').takes<Changes>(),
-  deleteAccrual: operation('DELETE /api/enterprise/finance/accrual-records/:id').takes<undefined>(),
-  listAccrualSettlements: operation('GET /api/enterprise/finance/accrual-records/:id/settlements').takes<undefined>(),
-  listAdvances: operation('GET /api/enterprise/finance/advance-payments').takes<DocumentQuery>(),
-  createAdvance: operation('POST /api/enterprise/finance/advance-payments').takes<Changes>(),
-  deleteAdvance: operation('DELETE /api/enterprise/finance/advance-payments/:id').takes<undefined>(),
-  listAdvanceSettlements: operation('GET /api/enterprise/finance/advance-payments/:id/settlements').takes<undefined>(),
-  createSettlement: operation('POST /api/enterprise/finance/settlements').takes<Changes>(),
-  deleteSettlement: operation('DELETE /api/enterprise/finance/settlements/:id').takes<undefined>(),
+  listAccruals: operation('GET /api/enterprise/finance/accrual-records').takes<DocumentQuery>().returns<FinanceEnvelope<AccrualRecord[]>>(),
+  createAccrual: operation('POST /api/enterprise/finance/accrual-records').takes<Changes>().returns<FinanceEnvelope<AccrualRecord>>(),
+  deleteAccrual: operation('DELETE /api/enterprise/finance/accrual-records/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
+  listAccrualSettlements: operation('GET /api/enterprise/finance/accrual-records/:id/settlements')
+    .takes<undefined>()
+    .returns<FinanceEnvelope<SettlementRow[]>>(),
+  listAdvances: operation('GET /api/enterprise/finance/advance-payments')
+    .takes<DocumentQuery>()
+    .returns<FinanceEnvelope<AdvancePayment[]>>(),
+  createAdvance: operation('POST /api/enterprise/finance/advance-payments').takes<Changes>().returns<FinanceEnvelope<AdvancePayment>>(),
+  deleteAdvance: operation('DELETE /api/enterprise/finance/advance-payments/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
+  listAdvanceSettlements: operation('GET /api/enterprise/finance/advance-payments/:id/settlements')
+    .takes<undefined>()
+    .returns<FinanceEnvelope<SettlementRow[]>>(),
+  createSettlement: operation('POST /api/enterprise/finance/settlements')
+    .takes<SettlementBody>()
+    .keyed()
+    .returns<FinanceEnvelope<SettlementRow>>(),
+  deleteSettlement: operation('DELETE /api/enterprise/finance/settlements/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
 };

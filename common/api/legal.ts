@@ -158,6 +158,7 @@ export const legalTable = {
     .returns<LegalPageAnswer<LegalContract>>(),
   createLegalContract: operation('POST /api/enterprise/legal-compliance/contracts')
     .takes<Partial<LegalContract>>()
+    .keyed()
     .returns<{ record: LegalContract }>(),
   updateLegalContract: operation('PUT /api/enterprise/legal-compliance/contracts/:id')
     .takes<Partial<LegalContract>>()
@@ -176,6 +177,7 @@ export const legalTable = {
   ).returns<{ statuses: string[] }>(),
   createLegalIntellectualProperty: operation('POST /api/enterprise/legal-compliance/intellectual-properties')
     .takes<Partial<LegalIntellectualProperty>>()
+    .keyed()
     .returns<{ record: LegalIntellectualProperty }>(),
   updateLegalIntellectualProperty: operation('PUT /api/enterprise/legal-compliance/intellectual-properties/:id')
     .takes<Partial<LegalIntellectualProperty>>()
@@ -192,6 +194,7 @@ export const legalTable = {
     .returns<{ record: LegalLitigation }>(),
   createLegalLitigation: operation('POST /api/enterprise/legal-compliance/litigations')
     .takes<Partial<LegalLitigation>>()
+    .keyed()
     .returns<{ record: LegalLitigation }>(),
   updateLegalLitigation: operation('PUT /api/enterprise/legal-compliance/litigations/:id')
     .takes<Partial<LegalLitigation>>()

@@ -19,5 +19,10 @@ test('ids are encoded, unless the operation says otherwise, and never missing', 
 
 test('arguments go in order: ids, then one record', () => {
   expect(operation('PATCH /a/:one/b/:two').pack(1, 'x', { name: '茶' })).toEqual({ path: { one: 1, two: 'x' }, body: { name: '茶' } });
+  expect(operation('POST /a/:one').keyed().pack('x', { name: '茶' }, 'k')).toEqual({
+    path: { one: 'x' },
+    body: { name: '茶' },
+    headers: { 'Idempotency-Key': 'k' },
+  });
   expect(operation('GET /a/:one').pack('x', { page: 2 })).toEqual({ path: { one: 'x' }, query: { page: 2 } });
 });

@@ -7,7 +7,6 @@ import type { UploadCredential } from '../../common/api/uploads';
 import { openServer } from '../../tests/support/server';
 import { jobs } from './jobs';
 import type { Area } from './kit';
-import { createRepeats } from './repeats';
 import { teamRecords } from './teamRecords';
 
 async function upload(credential: UploadCredential, file: Blob, name = 'file') {
@@ -66,10 +65,9 @@ const team = { id: 'team-qinglan' };
 
 const teaArea: Area = kit => {
   const teas = teamRecords<Tea>(kit, 'teas', '茶叶', { versioned: true, start: () => [{ id: 'longjing', name: '龙井', version: 1 }] });
-  const once = createRepeats(kit);
   kit.serve(teaTable, {
     change: ({ params, body }) => teas.change(team, params.id, body),
-    add: call => once(call, team.id, () => teas.add(team, call.body)),
+    add: async ({ body }) => teas.add(team, body),
     async *watch() {
       yield { number: 1 };
       yield { number: 2 };
@@ -89,7 +87,8 @@ test('an old version is refused, a repeated request works once, and events arriv
   expect(late).toMatchObject({ status: 409, code: 'VERSION_CONFLICT', error: expect.stringContaining('刷新'), currentVersion: 2 });
 
   const add = () => post(`${origin}/api/tea`, 'POST', { name: '碧螺春' }, { 'idempotency-key': 'k1' });
-  expect((await add()).id).toBe((await add()).id);
+  const [one, two] = await Promise.all([add(), add()]);
+  expect([one.id, two.id, (await add()).id]).toEqual([one.id, one.id, one.id]);
   expect(await (await fetch(`${origin}/api/tea/watch`)).text()).toBe('data: {"number":1}\n\ndata: {"number":2}\n\n');
 });
 

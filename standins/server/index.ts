@@ -8,6 +8,7 @@ import { areas } from './areas';
 import { findUiFile } from './builtUi';
 import { type Area, type Call, type Handler, Records, Refusal, Reply, type ServerKit } from './kit';
 import { createOperatorPage } from './operatorPage';
+import { createRepeats } from './repeats';
 
 interface Route {
   method: string;
@@ -35,6 +36,7 @@ export async function startServer({ data, port = 5555, areas: chosen = areas, ui
   const sockets = new Map<string, Parameters<ServerKit['socket']>[1]>();
   const disposers: (() => void)[] = [];
   const records = new Records(join(data, 'server.json'));
+  const once = createRepeats(records);
   let origin = '';
   let closed = false;
 
@@ -83,8 +85,9 @@ export async function startServer({ data, port = 5555, areas: chosen = areas, ui
       if (!found) throw notImplemented(method, url.pathname);
       const raw = await readBody(request);
       const call: Call = { ...describe(request, url), params: found.params, raw, signal: gone.signal, ...(await parseBody(request, raw)) };
-      await write(response, await found.route.handler(call));
+      await write(response, await once(call, () => found.route.handler(call)));
     } catch (error) {
+      if (gone.signal.aborted) return; // nobody is waiting any more
       const refusal = error instanceof Refusal ? error : new Refusal(500, error instanceof Error ? error.message : String(error));
       if (!(error instanceof Refusal)) console.error(`${request.method} ${url.pathname}`, error);
       if (response.headersSent) return void response.destroy();

@@ -5,7 +5,7 @@ import { startServer } from './index';
 
 /**
  * `node build/standins/server.js --data <folder> [--port <port>]` prints its origin once it listens, then how to sign in.
- * With `--missing` it only lists the operations that it doesn't answer yet.
+ * With `--while-stdin` it ends with whoever started it. With `--missing` it only lists the operations that it doesn't answer yet.
  */
 const argument = (name: string) => process.argv[process.argv.indexOf(name) + 1 || process.argv.length];
 
@@ -25,7 +25,9 @@ async function run() {
   const [account] = company(server.kit).accounts;
   console.log(server.origin);
   console.log(`登录：${account.phone}，密码 ${developmentPassword()}；操作页：${server.origin}/operator`);
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void server.close().then(() => process.exit()));
+  const end = () => void server.close().then(() => process.exit());
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end);
+  if (process.argv.includes('--while-stdin')) process.stdin.once('end', end).resume();
 }
 run().catch(error => {
   console.error(error.message);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { strFromU8, unzipSync } from 'fflate';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { typeOf } from './fileTypes';
 import { Refusal, Reply, type ServerKit } from './kit';
 
@@ -79,4 +79,18 @@ export function documentText({ name, type, content }: Pick<ReadFile, 'name' | 't
   } catch {
     return ''; // no document although its name says so
   }
+}
+
+/** A Word document of plain paragraphs. */
+export function makeDocx(paragraphs: string[]): Buffer {
+  const head = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
+  const office = 'http://schemas.openxmlformats.org';
+  const plain = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;');
+  const body = paragraphs.map(text => `<w:p><w:r><w:t xml:space="preserve">${plain(text)}</w:t></w:r></w:p>`).join('');
+  const files = {
+    '[Content_Types].xml': `${head}<Types xmlns="${office}/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>`,
+    '_rels/.rels': `${head}<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="rId1" Type="${office}/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>`,
+    'word/document.xml': `${head}<w:document xmlns:w="${office}/wordprocessingml/2006/main"><w:body>${body}</w:body></w:document>`,
+  };
+  return Buffer.from(zipSync(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)]))));
 }

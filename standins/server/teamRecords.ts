@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { teamSeeds } from './companySeed';
 import { Refusal, type ServerKit } from './kit';
 
 interface Stored {
@@ -9,8 +10,10 @@ type Owner = { id: string };
 type Change<Row> = Partial<Row> & { version?: number };
 
 export interface RecordOptions<Row> {
-  /** What a team starts with. */
+  /** What every team starts with. */
   start?(team: Owner): Row[];
+  /** What the company that the server starts with has besides. */
+  seed?(team: Owner): Row[];
   /** Numbers instead of texts as ids. */
   numbered?: boolean;
   /** Rows count their changes, and a change that was made on an older state is refused. */
@@ -19,7 +22,11 @@ export interface RecordOptions<Row> {
 
 /** A collection that each team has for itself. `title` is what refusals call one row. */
 export function teamRecords<Row extends Stored>({ records }: ServerKit, name: string, title: string, options: RecordOptions<Row> = {}) {
-  const all = (team: Owner) => records.list<Row>(`${name}/${team.id}`, () => options.start?.(team) ?? []);
+  const all = (team: Owner) =>
+    records.list<Row>(`${name}/${team.id}`, () => [
+      ...(options.start?.(team) ?? []),
+      ...((team.id === teamSeeds[0].id && options.seed?.(team)) || []),
+    ]);
 
   function find(team: Owner, id: string | number): Row {
     const row = all(team).find(entry => String(entry.id) === String(id));

@@ -1,5 +1,5 @@
 import { bookkeepingTable, type FinanceEnvelope, financeAccessTable, financeBase, type LedgerEntryRow } from '../../../common/api/finance';
-import { type Client, createClient, toQuery } from './client';
+import { type Client, createClient, type Transport, toQuery } from './client';
 import { fetchBlob, getAuthToken, postFormData, serverOrigin } from './request';
 
 /** Without the "?"; absent and empty values are left out. */
@@ -31,8 +31,8 @@ function parse<Data>(text: string, response: Response): FinanceEnvelope<Data> {
 
 const send =
   (method: string) =>
-  <Data = unknown>(path: string, body?: unknown) =>
-    financeRequest<Data>(path, { method, ...(body !== undefined && { body: JSON.stringify(body) }) });
+  <Data = unknown>(path: string, body?: unknown, headers?: Record<string, string>) =>
+    financeRequest<Data>(path, { method, headers, ...(body !== undefined && { body: JSON.stringify(body) }) });
 
 export const financeClient = {
   get: <Data = unknown>(path: string) => financeRequest<Data>(path),
@@ -49,8 +49,8 @@ type Unwrapped<Api> = {
 };
 
 function unwrapping<Table extends typeof financeAccessTable | typeof bookkeepingTable>(table: Table): Unwrapped<Client<Table>> {
-  const json = async (path: string, { method, body }: { method: string; body?: unknown }) =>
-    (await send(method)(path.slice(financeBase.length), body)).data;
+  const json: Transport['json'] = async (path, { method, body, headers }) =>
+    (await send(method)(path.slice(financeBase.length), body, headers)).data;
   return createClient(table, { json, file: fetchBlob, form: postFormData }) as unknown as Unwrapped<Client<Table>>;
 }
 
