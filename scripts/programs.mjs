@@ -1,7 +1,7 @@
 // Programs that the start scripts run: started in groups of their own, heard, and ended with all they started.
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import { desktopCommand } from './runtime.mjs';
 import { root } from './setup.mjs';
 
@@ -85,9 +85,7 @@ export async function startDevelopmentServer({ data, env }) {
  */
 export function startApplication({ data, env, main }) {
   mkdirSync(join(data, 'home'), { recursive: true });
-  // Last on the search path: an engine that is installed is preferred to the stand-in.
-  const path = [env.PATH, join(root, 'standins/engine/bin')].filter(Boolean).join(delimiter);
-  const { command, args, env: own, viewer } = desktopCommand({ data, env: { ...env, PATH: path }, main });
+  const { command, args, env: own, viewer } = desktopCommand({ data, env, main });
   const program = startProgram(command, args, { env: own });
   const usable = program
     .untilLine(/\[info\] 界面已就绪/)

@@ -1,6 +1,6 @@
 // How the built application is started: with Electron's own binary where it is installed, else on the stand-in desktop.
 import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { root } from './setup.mjs';
 
 /** Electron's binary; undefined where only the package without it could be installed. */
@@ -19,7 +19,9 @@ function electronBinary() {
  */
 export function desktopCommand({ data, env = process.env, main = join(root, 'build/main.js') }) {
   const home = join(data, 'home');
-  const own = { ...env, HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: data };
+  // The stand-in engine comes last: one that is installed is preferred.
+  const path = [env.PATH, join(root, 'standins/engine/bin')].filter(Boolean).join(delimiter);
+  const own = { ...env, PATH: path, HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: data };
   const binary = electronBinary();
   if (binary) return { command: binary, args: [main], env: own };
   return {
