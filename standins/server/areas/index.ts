@@ -10,18 +10,3 @@ export { health } from './health';
 export { legal } from './legal';
 export { notices } from './notices';
 export { team } from './team';
-import type { Area } from '../kit';
-import { accounts } from './accounts';
-import { archive } from './archive';
-import { assets } from './assets';
-import { device } from './device';
-import { diagnostics } from './diagnostics';
-import { employees } from './employees';
-import { files } from './files';
-import { health } from './health';
-import { legal } from './legal';
-import { notices } from './notices';
-import { team } from './team';
-
-/** Every area of the development server, one file each. */
-export const areas: Area[] = [health, accounts, team, employees, files, notices, device, diagnostics, archive, legal, assets];
