@@ -124,7 +124,10 @@ async function start() {
     openLogs,
     browser: browser.browserView,
     onHiddenInTray: () => tray?.explainHiding(),
-    onUsable: () => log('info', '界面已就绪'),
+    onUsable() {
+      log('info', '界面已就绪');
+      tray?.popover.get(); // loaded while hidden, so that its first opening is immediate
+    },
   });
   app.on('second-instance', mainWindow.show);
 
@@ -164,7 +167,6 @@ async function start() {
   enableApiCors(session.defaultSession, httpBase());
   mainWindow.create();
   tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
-  tray.popover.get(); // loaded while hidden, so that its first opening is immediate
   device.start();
   mainWindow.show();
   app.on('activate', () => {

@@ -11,6 +11,7 @@ export default defineConfig({
   base: './',
   cacheDir: `${here}/../.cache/vite-dev`,
   plugins: [react()],
+  optimizeDeps: { entries: ['src/**/*.{ts,tsx}', '!src/**/*.test.*', '!src/testing/**'] },
   define: { 'import.meta.env.VITE_SERVER_ORIGIN': JSON.stringify(serverOrigin) },
   server: {
     host: '127.0.0.1',

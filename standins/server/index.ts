@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { WebSocketServer } from 'ws';
 import { apiTables } from '../../common/api';
-import { areas } from './areas';
+import * as areas from './areas';
 import { findUiFile } from './builtUi';
 import { type Area, type Call, type Handler, Records, Refusal, Reply, type ServerKit } from './kit';
 import { createOperatorPage } from './operatorPage';
@@ -31,7 +31,7 @@ export interface ServerOptions {
 const bodyLimit = 512 * 1024 * 1024;
 
 /** Starts the development server on 127.0.0.1. */
-export async function startServer({ data, port = 5555, areas: chosen = areas, ui }: ServerOptions) {
+export async function startServer({ data, port = 5555, areas: chosen = Object.values(areas), ui }: ServerOptions) {
   const routes: Route[] = [];
   const sockets = new Map<string, Parameters<ServerKit['socket']>[1]>();
   const disposers: (() => void)[] = [];

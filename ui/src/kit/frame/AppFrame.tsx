@@ -133,27 +133,27 @@ function WorkspaceShell({
           aria-label={`${name}导航`}
           sx={{
             display: 'flex',
-            flexDirection: 'column',
+            flexDirection: { xs: 'row', md: 'column' },
+            alignItems: { xs: 'center', md: 'stretch' },
             flexShrink: 0,
             width: { md: workspaceTokens.navWidth },
-            maxHeight: { xs: '40%', md: 'none' },
             overflow: 'auto',
-            p: 1,
+            p: { xs: 0.5, md: 1 },
+            // On narrow windows the modules stand in one row above the page.
+            ...narrowRow,
             border: `1px solid ${workspaceTokens.shellBorder}`,
             borderRadius: workspaceTokens.shellRadius,
             backgroundColor: workspaceTokens.navBg,
           }}
         >
-          {groups.map(group => (
-            <Box key={group ?? ''} sx={{ display: { xs: 'flex', md: 'block' }, flexWrap: 'wrap' }}>
-              {group && <NavGroupLabel>{group}</NavGroupLabel>}
-              {modules
-                .filter(module => module.group === group)
-                .map(({ key, label, icon, hint }) => (
-                  <NavItem key={key} icon={icon} label={label} hint={hint} selected={key === shown.key} onClick={() => onSelect(key)} />
-                ))}
-            </Box>
-          ))}
+          {groups.map(group => [
+            group && <NavGroupLabel key={`group ${group}`}>{group}</NavGroupLabel>,
+            ...modules
+              .filter(module => module.group === group)
+              .map(({ key, label, icon, hint }) => (
+                <NavItem key={key} icon={icon} label={label} hint={hint} selected={key === shown.key} onClick={() => onSelect(key)} />
+              )),
+          ])}
           {underNavigation && (
             <Box sx={{ mt: 'auto', pt: 1, borderTop: `1px solid ${workspaceTokens.navGroupDivider}` }}>{underNavigation}</Box>
           )}
@@ -179,5 +179,10 @@ function WorkspaceShell({
     </Box>
   );
 }
+
+const narrowRow = {
+  '& > button': { width: { xs: 'auto', md: '100%' }, flexShrink: 0 },
+  '& > div:not([data-under])': { display: { xs: 'none', md: 'flex' } },
+};
 
 const Page = ({ module }: { module: AppModule }) => module.page();

@@ -3,6 +3,7 @@ export * from './CachedImage';
 export * from './CenterSectionNav';
 export * from './DesktopApplicationWorkspace';
 export * from './KitProviders';
+export * from './MemberMenuPanel';
 export * from './PageErrorBoundary';
 export * from './session';
 export * from './unreadNotices';

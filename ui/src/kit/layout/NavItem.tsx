@@ -44,7 +44,7 @@ export function NavItem({ icon: Icon, label, hint, selected = false, onClick }: 
           <Icon sx={{ fontSize: 18, color: selected ? navIconColors.selected : navIconColors.idle }} />
         </Box>
       )}
-      <Box component="span" sx={{ minWidth: 0, overflowWrap: 'anywhere' }}>
+      <Box component="span" sx={{ flex: 1, minWidth: 0, overflowWrap: 'anywhere' }}>
         {label}
       </Box>
     </ListItemButton>

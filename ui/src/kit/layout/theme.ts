@@ -129,6 +129,10 @@ export const cleanPreviewTheme = createTheme({
                 '&:hover': { backgroundColor: color.brandSoft, borderColor: color.borderStrong },
               },
             },
+            {
+              props: { variant: 'outlined', color: 'inherit' },
+              style: { color: color.text, borderColor: color.borderStrong, '&:hover': { backgroundColor: color.canvas } },
+            },
             { props: { variant: 'contained' }, style: { paddingLeft: 14, paddingRight: 14 } },
             { props: { variant: 'outlined' }, style: { paddingLeft: 12, paddingRight: 12 } },
           ],
@@ -178,6 +182,8 @@ export const cleanPreviewTheme = createTheme({
           ],
         },
         label: { paddingLeft: 6, paddingRight: 6 },
+        icon: { fontSize: 16, marginLeft: 5, marginRight: -2 },
+        deleteIcon: { fontSize: 16, marginLeft: -2, marginRight: 4 },
       },
     },
     MuiTableCell: {

@@ -1,6 +1,6 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
-import { type FormEvent, type ReactNode, useCallback, useId, useRef, useState } from 'react';
+import { type FormEvent, type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react';
 import type { Outcome } from '../data/outcome';
 import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore, Problems } from '../form/fields';
@@ -67,6 +67,11 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const sending = useRef(false);
   const element = useRef<HTMLFormElement>(null);
   const formId = useId();
+  const focused = useRef<Element>(null);
+  // The fields can't be used while saving, which takes the focus from them.
+  useEffect(() => {
+    if (!busy && focused.current instanceof HTMLElement) focused.current.focus();
+  }, [busy]);
   const show = useCallback((form: HTMLFormElement | null) => {
     element.current = form;
     if (form) focusFirstText(form);
@@ -89,7 +94,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     if (event.target !== element.current || sending.current || cannotSave) return;
     setError('');
     if (findProblem()) return;
-    const focused = document.activeElement;
+    focused.current = document.activeElement;
     sending.current = true;
     setBusy(true);
     const outcome = await outcomeOf(() => onSubmit(form.values));
@@ -97,8 +102,6 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     setBusy(false);
     if (outcome.ok) return frame.onClose();
     if (!outcome.reported) setError(outcome.error);
-    // The fields could not be used meanwhile, which took the focus from them.
-    setTimeout(() => focused instanceof HTMLElement && focused.isConnected && focused.focus());
   }
 
   return (

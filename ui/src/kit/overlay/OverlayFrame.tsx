@@ -49,18 +49,29 @@ export function OverlayFrame({
   busy = false,
   unsaved = false,
   footer,
+  height,
+  fullScreenBelow = 'sm',
+  flush = false,
+  sheet = false,
   children,
   ...markers
 }: OverlayProps & {
   busy?: boolean;
   unsaved?: Question | false;
   footer?: ReactNode | ((close: () => void) => ReactNode);
+  /** A dialog of fixed height, never taller than the window. */
+  height?: number;
+  fullScreenBelow?: 'sm' | 'md';
+  /** On narrow windows a sheet from below in place of the whole window. */
+  sheet?: boolean;
+  /** The content lays itself out and scrolls by itself. */
+  flush?: boolean;
   children: ReactNode;
 }) {
   const titleId = useId();
   const asking = useRef(false);
   const pixels = typeof width === 'number' ? width : widths[as][width];
-  const narrow = useMediaQuery(theme => theme.breakpoints.down('sm'));
+  const narrow = useMediaQuery(theme => theme.breakpoints.down(fullScreenBelow));
 
   async function close() {
     if (busy || asking.current) return;
@@ -78,6 +89,7 @@ export function OverlayFrame({
     open: true,
     onClose: close,
     'aria-labelledby': header ? undefined : titleId,
+    'aria-label': header && typeof title === 'string' ? title : undefined,
     disableEnforceFocus: hidden,
     sx: hidden ? { display: 'none' } : undefined,
   };
@@ -98,7 +110,14 @@ export function OverlayFrame({
           />
         )}
       </Box>
-      <Box data-overlay-body sx={{ flex: '1 1 auto', minHeight: 0, overflowY: 'auto', px: { xs: 2, sm: 3 }, py: 2.5 }}>
+      <Box
+        data-overlay-body
+        sx={{
+          flex: '1 1 auto',
+          minHeight: 0,
+          ...(flush ? { display: 'flex', overflow: 'hidden' } : { overflowY: 'auto', px: { xs: 2, sm: 3 }, py: 2.5 }),
+        }}
+      >
         {children}
       </Box>
       {footer && (
@@ -140,13 +159,11 @@ export function OverlayFrame({
         {content}
       </Drawer>
     );
+  const wide = { width: pixels, height, maxWidth: 'calc(100vw - 32px)', maxHeight: 'calc(100vh - 48px)', m: 2 };
+  const fromBelow = { alignSelf: 'flex-end', width: '100%', height: '92vh', maxHeight: 'none', m: 0, borderRadius: '16px 16px 0 0' };
+  const paper = !narrow ? wide : sheet ? fromBelow : pixels > widths.dialog.small ? { borderRadius: 0 } : undefined;
   return (
-    <Dialog
-      {...shell}
-      fullScreen={narrow && pixels > widths.dialog.small}
-      maxWidth={false}
-      slotProps={{ paper: { sx: narrow ? undefined : { width: pixels, maxWidth: 'calc(100vw - 32px)', m: 2 } } }}
-    >
+    <Dialog {...shell} fullScreen={narrow && !sheet && pixels > widths.dialog.small} maxWidth={false} slotProps={{ paper: { sx: paper } }}>
       {content}
     </Dialog>
   );

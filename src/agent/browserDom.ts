@@ -1,0 +1,130 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type {
+  BrowserDomExtractResult,
+  BrowserDomPagesResult,
+  BrowserDomResult,
+  DomExtractCall,
+  DomExtractPayload,
+} from '../../common/scrape/browserDom';
+import { pageCall } from '../pageScript';
+
+/** A page as far as the extractor uses it. */
+export interface ExtractablePage {
+  isDestroyed(): boolean;
+  getURL(): string;
+  executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>;
+}
+export interface ExtractableView {
+  getActiveWebContents(): ExtractablePage | null | undefined;
+}
+export interface DomExtractProgress {
+  stage: 'waiting' | 'thinking';
+  text: string;
+}
+
+const textLimit = 100_000;
+const rowLimit = 1000;
+const pollMs = 250;
+const steadyMs = 750;
+const changeChecks = 20;
+const stopped = '抽取任务已停止';
+
+/** Reads one page, or a series of pages by their next-page control, with the sign-in that the page already has. Answers JSON text. */
+export async function runBrowserDom(
+  payload: DomExtractPayload | undefined,
+  signal: AbortSignal | undefined,
+  onProgress: ((event: DomExtractProgress) => void) | undefined,
+  timeoutMs: number | undefined,
+  browserView: ExtractableView,
+): Promise<string> {
+  const found = browserView.getActiveWebContents();
+  if (!found || found.isDestroyed()) throw new Error('当前没有可用于页面抽取的内嵌浏览器');
+  const page = found;
+  const deadline = Date.now() + (timeoutMs ?? 240_000);
+  const job = payload ?? {};
+
+  const snapshot = async () => {
+    const call: DomExtractCall = { payload: job, textLimit, rowLimit };
+    return (await page.executeJavaScript(pageCall('extractRecords', call), true)) as BrowserDomResult;
+  };
+  const checkStop = () => {
+    if (signal?.aborted) throw new Error(stopped);
+  };
+
+  /** The page's result once it holds data and has stopped changing. */
+  async function settled(pageNumber: number): Promise<BrowserDomResult> {
+    onProgress?.({ stage: 'waiting', text: `正在等待第 ${pageNumber} 页数据渲染完成…` });
+    let last: BrowserDomResult | undefined;
+    let signature: string | undefined;
+    let steadySince: number | undefined;
+    while (Date.now() < deadline) {
+      checkStop();
+      last = await snapshot();
+      const current = JSON.stringify(last).slice(0, 12_000);
+      const isReady = last.readyState !== 'loading' && sizeOfResult(last) > 0;
+      if (isReady && current === signature) {
+        steadySince ??= Date.now();
+        if (Date.now() - steadySince >= steadyMs) return last;
+      } else {
+        signature = current;
+        steadySince = undefined;
+      }
+      await sleep(pollMs);
+    }
+    throw new Error(last && !sizeOfResult(last) ? '页面已打开，但在等待时间内没有读取到可采集的数据' : '等待页面数据渲染稳定超时');
+  }
+
+  const stateOf = (result: BrowserDomResult) => `${page.getURL()}|${JSON.stringify(result).slice(0, 3000)}`;
+
+  /** Clicks on to the next page and waits until the page shows something else. */
+  async function turnPage(current: BrowserDomResult): Promise<boolean> {
+    const before = stateOf(current);
+    if (!(await page.executeJavaScript(pageCall('clickNextPage', job.nextSelector), true))) return false;
+    for (let check = 0; check < changeChecks; check++) {
+      await sleep(pollMs);
+      checkStop();
+      // A click that loads another document takes the call down with the old one; the next check finds the new one.
+      const result = await snapshot().catch(() => undefined);
+      if (result && stateOf(result) !== before) return true;
+    }
+    return false;
+  }
+
+  if (job.action === 'page') return JSON.stringify(await settled(1));
+
+  const isSeries = job.paginate === true;
+  const maxPages = isSeries ? Math.min(50, Math.max(1, Number(job.maxPages) || 20)) : 1;
+  const pageData: BrowserDomExtractResult[] = [];
+  const rows: Record<string, string>[] = [];
+  for (let pageNumber = 1; pageNumber <= maxPages; pageNumber++) {
+    checkStop();
+    onProgress?.({ stage: 'thinking', text: `Browser DOM 正在采集第 ${pageNumber} 页…` });
+    const result = (await settled(pageNumber)) as BrowserDomExtractResult;
+    pageData.push(result);
+    rows.push(...result.rows.slice(0, rowLimit - rows.length));
+    if (!isSeries || rows.length >= rowLimit || !(await turnPage(result))) break;
+  }
+  if (pageData.length === 1) return JSON.stringify(pageData[0]);
+  const pages: BrowserDomPagesResult = {
+    engine: 'browser-dom',
+    mode: 'pages',
+    url: page.getURL(),
+    pages: pageData.length,
+    count: rows.length,
+    rows,
+    pageData,
+  };
+  return JSON.stringify(pages);
+}
+
+/** How much a result holds: its filled rows, else the parts of its tables and lists, else 1 for any text. */
+function sizeOfResult(result: BrowserDomResult | null | undefined): number {
+  if (!result || typeof result !== 'object') return 0;
+  const { rows = [], tables = [], lists = [], text, content } = result as Partial<BrowserDomExtractResult & { content: string }>;
+  const filled = rows.filter(row => Object.values(row).some(value => value.trim())).length;
+  if (filled) return filled;
+  let parts = 0;
+  for (const table of tables) parts += table.rows.length;
+  for (const list of lists) parts += list.length;
+  return parts || ((content || text || '').trim() ? 1 : 0);
+}

@@ -1,0 +1,230 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { describe, expect } from 'vitest';
+import { test } from '../tests/support/page';
+import { evaluate } from './support/agentOnPage';
+import type { PageOptions } from './types';
+
+const script = readFileSync(join(import.meta.dirname, '../build/scripts/tendril.js'), 'utf8');
+
+async function load(page: Page, html: string, config: PageOptions = {}) {
+  await page.setContent(html, { waitUntil: 'load' });
+  await evaluate(page, script);
+  await evaluate(
+    page,
+    `void (window.agent = new Tendril({ baseURL: '/m', model: 'm', enableMask: false, ...${JSON.stringify(config)} }), window.control = agent.pageController)`,
+  );
+}
+const control = <T = string>(page: Page, call: string) => evaluate<T>(page, `control.${call}`);
+
+/** The list of an unchanged page, as the second look at it gives it: without the marks of new elements. */
+async function list(page: Page, html: string, config?: PageOptions) {
+  await load(page, html, config);
+  await control(page, 'updateTree()');
+  return control(page, 'updateTree()');
+}
+
+test.concurrent.for<[string, string, string, PageOptions?]>([
+  [
+    'a link, a field and a button without text',
+    '<div><a href="#">首页</a><input type="text" placeholder="搜索"><button></button></div>',
+    '[0]<a >首页 />\n[1]<input type=text placeholder=搜索 />\n[2]<button  />',
+  ],
+  [
+    'hidden parts with all they hold',
+    '<div aria-hidden="true"><button>1</button></div><div data-tendril-ignore="true"><button>2</button></div><p style="display: none"><button>3</button></p><div>文</div>',
+    '文',
+  ],
+  [
+    'switched-off controls, unless the pointer says otherwise',
+    '<button disabled style="cursor: default">1</button><button disabled style="cursor: pointer">2</button><input readonly value="3" style="cursor: default"><a>没有</a><a></a>',
+    '1\n[0]<button >2 />\n[1]<a >没有 />',
+  ],
+  [
+    'what a control inside a control is',
+    '<ul><li style="cursor: pointer">行 <a href="#">详情</a></li></ul><button><span>保存</span></button>',
+    '[0]<li >行 />\n\t[1]<a >详情 />\n[2]<button >保存 />',
+  ],
+  [
+    'live state and long, repeated or needless attributes',
+    `<input type="checkbox" name="same12" id="same12"><button aria-label=" 保存 ">保存</button>
+    <input placeholder="123456789012345678901" value="a" name="a"><a role="a" href="#">x</a>`,
+    '[0]<input type=checkbox checked=false name=same12 />\n[1]<button >保存 />\n[2]<input name=a value=a placeholder=12345678901234567890... />\n[3]<a >x />',
+  ],
+  [
+    'a scrolling area with the way left',
+    '<div style="height: 50px; overflow-y: auto"><p style="height: 170px; margin: 0">内容</p></div>',
+    '[0]<div data-scrollable="bottom=120" >内容 />',
+  ],
+  [
+    'shadow content before the light one, and frames in their place',
+    '<div id="host"><button>轻</button></div><iframe srcdoc="<button>框</button>"></iframe><button>后</button><script>host.attachShadow({ mode: "open" }).innerHTML = "<button>影</button><slot></slot>"</script>',
+    '[0]<button >影 />\n[1]<button >轻 />\n[2]<button >框 />\n[3]<button >后 />',
+  ],
+  [
+    'landmarks when asked for, without the empty ones',
+    '<nav><a href="#">一</a></nav><header><i></i></header>',
+    '<nav>\n\t[0]<a >一 />\n</nav>',
+    { keepSemanticTags: true },
+  ],
+  [
+    'attributes by pattern',
+    '<button data-row-id="7" data-x="1">删</button>',
+    '[0]<button data-row-id=7>删 />',
+    { includeAttributes: ['data-row-*'] },
+  ],
+  [
+    'only what is in view and not covered',
+    '<button style="position: fixed; top: 0; left: 0">下</button><div style="position: fixed; inset: 0 auto auto 0; width: 300px; height: 90px; background: white">盖</div><p style="margin-top: 3000px"><button>远</button></p>',
+    '盖',
+    { viewportExpansion: 0 },
+  ],
+  [
+    'a form whose fields have the names of its properties',
+    '<div style="cursor: pointer" class="menu"><form><input name="children"><input name="id"><input name="style"></form></div>',
+    '[0]<div  />\n\t[1]<form  />\n\t\t[2]<input name=children />\n\t\t[3]<input name=id />\n\t\t[4]<input name=style />',
+  ],
+  ['an application root, but not its parts', '<div id="root" style="cursor: pointer"><button>一</button></div>', '[0]<button >一 />'],
+])('the list shows %s', async ([, html, expected, config], { page }) => {
+  expect(await list(page, html, config)).toBe(expected);
+});
+
+test('new elements are marked, and an element is named by its line from the second look on', async ({ page }) => {
+  await load(
+    page,
+    "<button onclick=\"this.after(Object.assign(document.createElement('a'), { href: '#', textContent: '新' }))\">加</button>",
+  );
+  expect(await control(page, 'clickElement(0)')).toEqual({
+    success: false,
+    message: '❌ Failed to click element: Error: DOM tree not indexed yet. Can not perform actions on elements.',
+  });
+  expect(await control(page, 'updateTree()')).toBe('*[0]<button >加 />');
+  expect(await control(page, 'clickElement(0)')).toEqual({ success: true, message: '✅ Clicked element (0).' });
+  expect(await control(page, 'updateTree()')).toBe('[0]<button >加 />\n*[1]<a >新 />');
+  expect(await control(page, 'clickElement(0)')).toMatchObject({ message: '✅ Clicked element ([0]<button >加 />).' });
+  expect(await control(page, 'clickElement(99)')).toMatchObject({
+    message: '❌ Failed to click element: Error: No interactive element found at index 99',
+  });
+  await page.evaluate(() => {
+    for (const link of document.querySelectorAll('a')) link.replaceWith('重画');
+  });
+  expect(await control(page, 'clickElement(1)')).toEqual({
+    success: false,
+    message: '❌ Failed to click element: Error: Element at index 1 is no longer on the page',
+  });
+});
+
+test('the page state tells where the page is and what lies beyond', async ({ page }) => {
+  const html = '<!doctype html><title>长页</title><body style="margin: 0; height: 4000px"><button style="margin-top: 900px">中</button>';
+  await load(page, html, { viewportExpansion: 0 });
+  await page.evaluate(() => scrollTo(0, 800));
+  expect(await control(page, 'getBrowserState()')).toEqual({
+    url: 'about:blank',
+    title: '长页',
+    header: `Current Page: [长页](about:blank)
+Page info: 1280x800px viewport, 1280x4000px total page size, 1.0 pages above, 3.0 pages below, 5.0 total pages, at 25% of page
+
+Interactive elements from top layer of the current page inside the viewport:
+
+... 800 pixels above (1.0 pages) - scroll to see more ...`,
+    content: '*[0]<button >中 />',
+    footer: '... 2400 pixels below (3.0 pages) - scroll to see more ...',
+  });
+});
+
+describe.concurrent('actions', () => {
+  const recorded = `<script>window.seen = []; for (const type of ['pointerover','pointerenter','mouseover','mouseenter','pointerdown','mousedown','focus','pointerup','mouseup','click','pointerout','pointerleave','mouseout','mouseleave','blur','beforeinput','input','change','keydown'])
+    addEventListener(type, event => { if (event.target !== document) seen.push(type) }, true)</script>`;
+  const clicked = 'pointerover pointerenter mouseover mouseenter pointerdown mousedown focus pointerup mouseup click'.split(' ');
+  const released = 'pointerout pointerleave mouseout mouseleave blur'.split(' ');
+
+  test('a click and a text come as from a user, in a field whose value the page watches', async ({ page }) => {
+    await load(
+      page,
+      `<input>${recorded}<script>Object.defineProperty(document.querySelector('input'), 'value', { set() { seen.push('own setter') }, configurable: true })</script>`,
+    );
+    await control(page, 'updateTree()');
+    expect(await control(page, 'inputText(0, "你好")')).toEqual({ success: true, message: '✅ Input text (你好) into element (0).' });
+    expect(await evaluate(page, 'seen')).toEqual([...clicked, 'input', ...released]);
+    expect(await evaluate(page, 'delete document.querySelector("input").value, document.querySelector("input").value')).toBe('你好');
+  });
+
+  test('an editor that keeps its own model gets the text through its editing commands', async ({ page }) => {
+    await load(page, '<div contenteditable="true" onbeforeinput="if (!event.isTrusted) event.preventDefault()">旧</div>');
+    await control(page, 'updateTree()');
+    await control(page, 'inputText(0, "新的")');
+    expect(await page.locator('div[contenteditable]').innerText()).toBe('新的');
+  });
+
+  test.for<[string, string, string, string]>([
+    [
+      'an option by its trimmed text',
+      '<select><option>甲<option value="2"> 乙 </select>',
+      'selectOption(0, " 乙")',
+      '✅ Selected option ( 乙) in element (0).',
+    ],
+    [
+      'an unknown option',
+      '<select><option>a</select>',
+      'selectOption(0, "A")',
+      '❌ Failed to select option: Error: Option with text "A" not found in select element',
+    ],
+    [
+      'an option of a button',
+      '<button>a</button>',
+      'selectOption(0, "A")',
+      '❌ Failed to select option: Error: Element is not a select element',
+    ],
+    [
+      'text for a button',
+      '<button>a</button>',
+      'inputText(0, "A")',
+      '❌ Failed to input text: Error: Element is not an input, textarea, or contenteditable',
+    ],
+    [
+      'a link to another tab',
+      '<a href="about:blank" target="_blank" onclick="event.preventDefault()">a</a>',
+      'clickElement(0)',
+      '✅ Clicked element (0). ⚠️ Link opened in a new tab.',
+    ],
+    [
+      'a container by a third',
+      '<div style="height: 100px; overflow: auto"><button>a</button><p style="height: 900px">',
+      'scroll({ pixels: 300, index: 1 })',
+      'Scrolled container (DIV) by 100px',
+    ],
+    [
+      'nothing to scroll around',
+      '<button>a</button>',
+      'scrollHorizontally({ pixels: 9, index: 0 })',
+      'No horizontally scrollable container found for element (BUTTON)',
+    ],
+    ['the page by half', '<p style="height: 3000px">', 'scroll({ numPages: 0.5 })', '✅ Scrolled page by 400px.'],
+    [
+      'the page to its end',
+      '<body style="margin: 0"><div style="height: 1000px">',
+      'scroll({ numPages: 5 })',
+      '✅ Scrolled page by 200px. Reached the bottom of the page.',
+    ],
+    ['the page up from its start', '<p>', 'scroll({ pixels: 0 })', '⚠️ Already at the top of the page, cannot scroll up further.'],
+    [
+      'the page to the left',
+      '<p>',
+      'scrollHorizontally({ right: false, pixels: 5 })',
+      '⚠️ Already at the left edge of the page, cannot scroll left further.',
+    ],
+    [
+      'a container in place of the page',
+      '<div style="height: 700px; overflow: auto"><p style="height: 710px; margin: 0">',
+      'scroll({ down: false, pixels: 5 })',
+      '⚠️ The document is not scrollable. Falling back to container scroll. Already at the top of container (DIV), cannot scroll up further.',
+    ],
+    ['a script', '<p>', 'executeJavascript("return await 42")', '✅ Executed JavaScript. Result: 42'],
+    ['a broken script', '<p>', 'executeJavascript("return (")', "❌ Error executing JavaScript: SyntaxError: Unexpected token '}'"],
+  ])('%s', async ([, html, call, message], { page }) => {
+    await load(page, html);
+    await control(page, 'updateTree()');
+    expect(await control(page, call)).toEqual({ success: !message.startsWith('❌'), message });
+  });
+});

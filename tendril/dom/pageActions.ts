@@ -1,0 +1,256 @@
+import { sleep } from '../clean';
+import { hasOwnScrollbar } from './interactive';
+
+export const pointerEvents = {
+  move: 'Tendril::MovePointerTo',
+  click: 'Tendril::ClickPointer',
+  passThrough: 'Tendril::EnablePassThrough',
+  capture: 'Tendril::DisablePassThrough',
+} as const;
+
+// Elements of frames have classes of their own, so kinds are told by tag name.
+const isHTMLElement = (value: unknown): value is HTMLElement => (value as Node | null | undefined)?.nodeType === 1;
+const isTag = (value: unknown, tag: string) => isHTMLElement(value) && value.tagName.toUpperCase() === tag;
+export const isInputElement = (value: unknown): value is HTMLInputElement => isTag(value, 'INPUT');
+export const isTextAreaElement = (value: unknown): value is HTMLTextAreaElement => isTag(value, 'TEXTAREA');
+export const isSelectElement = (value: unknown): value is HTMLSelectElement => isTag(value, 'SELECT');
+export const isAnchorElement = (value: unknown): value is HTMLAnchorElement => isTag(value, 'A');
+export { isHTMLElement };
+
+const frameOf = (element: Element) => element.ownerDocument.defaultView?.frameElement ?? null;
+
+let lastClickedElement: HTMLElement | undefined;
+
+const announce = (type: string, detail?: unknown) => window.dispatchEvent(new CustomEvent(type, { detail }));
+export const clickPointer = () => announce(pointerEvents.click);
+export const enablePassThrough = () => announce(pointerEvents.passThrough);
+export const disablePassThrough = () => announce(pointerEvents.capture);
+
+export async function movePointerToElement(element: Element, x: number, y: number) {
+  const offset = frameOf(element)?.getBoundingClientRect();
+  announce(pointerEvents.move, { x: x + (offset?.left ?? 0), y: y + (offset?.top ?? 0) });
+  await sleep(0.3);
+}
+
+/** Takes the pointer and the focus off the element that the last click went to. */
+export function blurLastClickedElement() {
+  const element = lastClickedElement;
+  if (!element) return;
+  element.dispatchEvent(new PointerEvent('pointerout', { bubbles: true }));
+  element.dispatchEvent(new PointerEvent('pointerleave'));
+  element.dispatchEvent(new MouseEvent('mouseout', { bubbles: true }));
+  element.dispatchEvent(new MouseEvent('mouseleave'));
+  element.blur();
+  lastClickedElement = undefined;
+}
+
+export function scrollIntoViewIfNeeded(element: Element & { scrollIntoViewIfNeeded?(): void }) {
+  if (element.scrollIntoViewIfNeeded) element.scrollIntoViewIfNeeded();
+  else element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'nearest' });
+}
+
+/** Clicks as a user does: the pointer travels there, hovers, presses, focuses and lets go. */
+export async function clickElement(element: HTMLElement) {
+  blurLastClickedElement();
+  lastClickedElement = element;
+  scrollIntoViewIfNeeded(element);
+  const frame = frameOf(element);
+  if (frame) scrollIntoViewIfNeeded(frame);
+
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const x = left + width / 2;
+  const y = top + height / 2;
+  await movePointerToElement(element, x, y);
+  clickPointer();
+  await sleep(0.1);
+
+  const target = targetAt(element, x, y);
+  const pointer = { bubbles: true, cancelable: true, clientX: x, clientY: y, pointerType: 'mouse' };
+  const mouse = { bubbles: true, cancelable: true, clientX: x, clientY: y, button: 0 };
+  target.dispatchEvent(new PointerEvent('pointerover', pointer));
+  target.dispatchEvent(new PointerEvent('pointerenter', { ...pointer, bubbles: false }));
+  target.dispatchEvent(new MouseEvent('mouseover', mouse));
+  target.dispatchEvent(new MouseEvent('mouseenter', { ...mouse, bubbles: false }));
+  target.dispatchEvent(new PointerEvent('pointerdown', pointer));
+  target.dispatchEvent(new MouseEvent('mousedown', mouse));
+  element.focus({ preventScroll: true });
+  target.dispatchEvent(new PointerEvent('pointerup', pointer));
+  target.dispatchEvent(new MouseEvent('mouseup', mouse));
+  target.click();
+  await sleep(0.2);
+}
+
+/** What the user would hit: the innermost part of the element at that point, or the element when something else covers it. */
+function targetAt(element: HTMLElement, x: number, y: number): HTMLElement {
+  enablePassThrough();
+  const hit = element.ownerDocument.elementFromPoint(x, y);
+  disablePassThrough();
+  return hit instanceof HTMLElement && element.contains(hit) ? hit : element;
+}
+
+export async function inputTextElement(element: HTMLElement, text: string) {
+  const isField = isInputElement(element) || isTextAreaElement(element);
+  if (!isField && !element.isContentEditable) throw new Error('Element is not an input, textarea, or contenteditable');
+  await clickElement(element);
+  if (isField) {
+    getNativeValueSetter(element).call(element, text);
+    element.dispatchEvent(new Event('input', { bubbles: true }));
+  } else replaceEditableText(element, text);
+  await sleep(0.1);
+  blurLastClickedElement();
+}
+
+/** The browser's own setter: frameworks put one of theirs on the element and would take the change for their own. */
+export function getNativeValueSetter(element: HTMLInputElement | HTMLTextAreaElement): (value: string) => void {
+  for (let owner = Object.getPrototypeOf(element); owner; owner = Object.getPrototypeOf(owner)) {
+    const setter = Object.getOwnPropertyDescriptor(owner, 'value')?.set;
+    if (setter) return setter;
+  }
+  throw new Error('Element has no value to set');
+}
+
+function replaceEditableText(element: HTMLElement, text: string) {
+  edit(element, 'deleteContent', undefined, '');
+  edit(element, 'insertText', text, text);
+  if (element.innerText.trim() !== text.trim()) {
+    // Editors that keep their own model cancel the events above and listen to the editing commands instead.
+    const owner = element.ownerDocument;
+    element.focus();
+    const range = owner.createRange();
+    range.selectNodeContents(element);
+    const selection = owner.getSelection();
+    selection?.removeAllRanges();
+    selection?.addRange(range);
+    owner.execCommand('delete', false);
+    owner.execCommand('insertText', false, text);
+  }
+  element.dispatchEvent(new Event('change', { bubbles: true }));
+  element.blur();
+}
+
+function edit(element: HTMLElement, inputType: string, data: string | undefined, result: string) {
+  const isAllowed = element.dispatchEvent(new InputEvent('beforeinput', { bubbles: true, cancelable: true, inputType, data }));
+  if (!isAllowed) return;
+  element.innerText = result;
+  element.dispatchEvent(new InputEvent('input', { bubbles: true, inputType, data }));
+}
+
+export async function selectOptionElement(element: HTMLElement, text: string) {
+  if (!isSelectElement(element)) throw new Error('Element is not a select element');
+  const option = [...element.options].find(candidate => candidate.textContent?.trim() === text.trim());
+  if (!option) throw new Error(`Option with text "${text}" not found in select element`);
+  element.value = option.value;
+  element.dispatchEvent(new Event('change', { bubbles: true }));
+  await sleep(0.1);
+}
+
+/** What differs between the two directions of scrolling. */
+const axes = {
+  y: {
+    overflow: 'overflowY',
+    scrollSize: 'scrollHeight',
+    clientSize: 'clientHeight',
+    offset: 'scrollTop',
+    windowSize: 'innerHeight',
+    windowOffset: 'scrollY',
+    side: 'top',
+    how: '',
+    ends: { start: 'top', end: 'bottom', back: 'scroll up', on: 'scroll down' },
+    none: 'No scrollable container',
+  },
+  x: {
+    overflow: 'overflowX',
+    scrollSize: 'scrollWidth',
+    clientSize: 'clientWidth',
+    offset: 'scrollLeft',
+    windowSize: 'innerWidth',
+    windowOffset: 'scrollX',
+    side: 'left',
+    how: ' horizontally',
+    ends: { start: 'left edge', end: 'right edge', back: 'scroll left', on: 'scroll right' },
+    none: 'No horizontally scrollable container',
+  },
+} as const;
+type Axis = (typeof axes)[keyof typeof axes];
+
+export const scrollVertically = (amount: number, element?: HTMLElement) => scroll(axes.y, amount, element);
+export const scrollHorizontally = (amount: number, element?: HTMLElement) => scroll(axes.x, amount, element);
+
+async function scroll(axis: Axis, amount: number, element?: HTMLElement): Promise<string> {
+  if (element) return scrollAround(axis, amount, element);
+  const page = document.scrollingElement ?? document.documentElement;
+  const chosen = findMainContainer(axis) ?? page;
+  return chosen === page || chosen === document.documentElement || chosen === document.body
+    ? scrollWindow(axis, amount)
+    : scrollContainer(axis, amount, chosen);
+}
+
+const scrolls = (element: Element, { overflow, scrollSize, clientSize }: Axis, orBar: boolean) => {
+  const style = getComputedStyle(element);
+  return (
+    (/^(auto|scroll|overlay)$/.test(style[overflow]) || (orBar && hasOwnScrollbar(style))) && element[scrollSize] > element[clientSize]
+  );
+};
+
+/** Scrolls the nearest container around the element that has room, by a third of the amount. */
+function scrollAround(axis: Axis, amount: number, element: HTMLElement): string {
+  const { scrollSize, clientSize, offset } = axis;
+  let candidate: Element | null = element;
+  for (let tries = 0; candidate && tries < 10; tries++) {
+    if (scrolls(candidate, axis, true)) {
+      const before = candidate[offset];
+      const room = candidate[scrollSize] - candidate[clientSize] - before;
+      candidate.scrollTo({ [axis.side]: before + Math.max(-before, Math.min(room, amount / 3)), behavior: 'instant' });
+      const moved = candidate[offset] - before;
+      if (Math.abs(moved) > 0.5) return `Scrolled container (${candidate.tagName})${axis.how} by ${moved}px`;
+    }
+    const { body, documentElement }: Document = candidate.ownerDocument;
+    if (candidate === body || candidate === documentElement) break;
+    candidate = candidate.parentElement;
+  }
+  return `${axis.none} found for element (${element.tagName})`;
+}
+
+/** The container that takes the place of the page: around the focus, else the first large one. */
+function findMainContainer(axis: Axis): Element | undefined {
+  const isMain = (element: Element) => element[axis.clientSize] >= window[axis.windowSize] / 2 && scrolls(element, axis, false);
+  for (let element = document.activeElement; element && element !== document.body; element = element.parentElement)
+    if (isMain(element)) return element;
+  for (const element of document.querySelectorAll('*')) if (isMain(element)) return element;
+}
+
+function scrollWindow(axis: Axis, amount: number): string {
+  const { windowOffset, windowSize, scrollSize, ends } = axis;
+  const before = window[windowOffset];
+  window.scrollBy({ [axis.side]: amount, behavior: 'instant' });
+  const after = window[windowOffset];
+  const moved = after - before;
+  const max = document.documentElement[scrollSize] - window[windowSize];
+  if (Math.abs(moved) < 1)
+    return amount > 0
+      ? `⚠️ Already at the ${ends.end} of the page, cannot ${ends.on} further.`
+      : `⚠️ Already at the ${ends.start} of the page, cannot ${ends.back} further.`;
+  if (amount > 0 && after >= max - 1) return `✅ Scrolled page by ${moved}px. Reached the ${ends.end} of the page.`;
+  if (amount < 0 && after <= 1) return `✅ Scrolled page by ${moved}px. Reached the ${ends.start} of the page.`;
+  return `✅ Scrolled page${axis.how} by ${moved}px.`;
+}
+
+async function scrollContainer(axis: Axis, amount: number, container: Element): Promise<string> {
+  const { offset, scrollSize, clientSize, ends } = axis;
+  const note = 'The document is not scrollable. Falling back to container scroll.';
+  console.log(`[PageController] ${note}`);
+  const before = container[offset];
+  const max = container[scrollSize] - container[clientSize];
+  container.scrollBy({ [axis.side]: amount, behavior: 'smooth' });
+  await sleep(0.1);
+  const after = container[offset];
+  const moved = after - before;
+  const name = `container (${container.tagName})`;
+  if (Math.abs(moved) < 1)
+    return amount > 0
+      ? `⚠️ ${note} Already at the ${ends.end} of ${name}, cannot ${ends.on} further.`
+      : `⚠️ ${note} Already at the ${ends.start} of ${name}, cannot ${ends.back} further.`;
+  if (amount > 0 && after >= max - 1) return `✅ ${note} Scrolled ${name} by ${moved}px. Reached the ${ends.end}.`;
+  if (amount < 0 && after <= 1) return `✅ ${note} Scrolled ${name} by ${moved}px. Reached the ${ends.start}.`;
+  return `✅ ${note} Scrolled ${name}${axis.how} by ${moved}px.`;
+}
