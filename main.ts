@@ -104,12 +104,14 @@ async function start() {
     getCodeTaskState: code.getTaskState,
     stopCodeTask: code.stopTask,
     // A browser task works in a window of its own, never where the user is looking.
-    ensureBrowserVisible: ({ taskId, channel, task, browserExecution }) =>
-      browser.browserExecutionWindow.openForTask({
+    ensureBrowserVisible({ taskId, channel, task, browserExecution }) {
+      if (!mainWindow.get()) mainWindow.create();
+      return browser.browserExecutionWindow.openForTask({
         ...browserExecutionDetails(task, channel, browser.browserView.getActiveTabUrl(), browserExecution),
         taskId,
         returnFocusToConversation: browserExecution?.sourceKind !== 'application',
-      }),
+      });
+    },
     onBrowserExecutionProgress: browser.browserExecutionWindow.updateProgress,
     finishBrowserExecution: browser.browserExecutionWindow.finishTask,
   });
