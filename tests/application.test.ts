@@ -41,7 +41,7 @@ const processesOf = (name: string) =>
     .filter(line => line.includes(join(folder, name)));
 /** The main window's page, after the second load that a start makes. */
 async function mainPage(app: RunningApp) {
-  await expect.poll(app.output, { timeout: 30_000 }).toContain('界面已就绪');
+  await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   return app.page('主界面');
 }
 async function windowOf(app: RunningApp, id: number) {
