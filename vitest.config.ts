@@ -3,8 +3,11 @@ import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './standins/chromium';
+import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
+/** Long enough for a busy machine; a test that waits for a condition ends as soon as it holds. */
+const patience = 60_000;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
 const electron = { electron: join(root, 'standins/desktop/index.ts') };
 
@@ -12,26 +15,30 @@ export default defineConfig({
   cacheDir: '.cache/vite',
   test: {
     reporters: ['default', join(root, 'tests/support/countReporter.ts')],
-    testTimeout: 20_000,
-    hookTimeout: 30_000,
+    testTimeout: patience,
+    hookTimeout: patience,
     projects: [
       {
         resolve: { alias: electron },
         test: {
           name: 'node',
           include: ['{common,src,pages,tendril,standins,scripts}/**/*.test.ts'],
-          testTimeout: 20_000,
-          hookTimeout: 30_000,
+          expect: { poll: { timeout: 30_000 } },
+          testTimeout: patience,
+          hookTimeout: patience,
         },
       },
       {
-        plugins: [react()],
+        plugins: [react(), uiServer()],
         cacheDir: '.cache/vite-ui',
         server: { fs: { strict: false } },
+        // Every package the UI uses is prepared before the first test, each time anew: one that is found later, such as a new
+        // icon, would reload the page under the tests.
+        optimizeDeps: { entries: ['ui/src/**/*.{ts,tsx}'], force: true },
         test: {
           name: 'ui',
           include: ['ui/**/*.test.{ts,tsx}'],
-          testTimeout: 20_000,
+          testTimeout: patience,
           browser: {
             enabled: true,
             headless: true,
@@ -49,8 +56,9 @@ export default defineConfig({
         test: {
           name: 'app',
           include: ['tests/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          expect: { poll: { timeout: 60_000 } },
+          testTimeout: 2 * patience,
+          hookTimeout: 2 * patience,
         },
       },
     ],

@@ -48,6 +48,10 @@ export function targets() {
   for (const entry of folders('standins'))
     if (existsSync(join(root, 'standins', entry.name, 'main.ts')))
       list.push([`standins/${entry.name}/main.ts`, `standins/${entry.name}`, { ...node, packages: 'external' }]);
+  // what a stand-in puts into pages
+  for (const room of folders('standins'))
+    for (const entry of scripts(`standins/${room.name}/pages`))
+      list.push([`standins/${room.name}/pages/${entry.name}`, `standins/${room.name}/${stem(entry.name)}`, page]);
   return list;
 }
 

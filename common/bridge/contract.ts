@@ -23,20 +23,24 @@ export interface SendMethod<Args extends Values, Sent extends Values> {
 }
 
 /** Messages that the main process pushes. */
-export interface ListenMethod<Payload, Heard extends Values = [Payload]> {
+export interface ListenMethod<Payload, Heard extends Values = [Payload], Remover = () => void> {
   readonly kind: 'listen';
   readonly channel: string;
   /** Turns the payload into the callback's arguments. */
   unpack(payload: Payload): Heard;
   /** The callback stays for the page's lifetime, and no remover is returned. */
   readonly forGood?: boolean;
+  /** Only a type: what the page gets back. */
+  readonly remover?: Remover;
 }
 
 /** The application's own windows that carry the bridge. */
-export type WindowKind = 'main' | 'tray' | 'editor' | 'canvas' | 'panel';
+export const bridgeWindows = ['main', 'tray', 'editor', 'canvas'] as const;
+/** `page` is a browsed page: it reaches only methods that name it. A small window with a table of its own adds its name. */
+export type WindowKind = (typeof bridgeWindows)[number] | 'page';
 
 // biome-ignore lint/suspicious/noExplicitAny: a method of any argument list
-type AnyMethod = InvokeMethod<any, any, any> | SendMethod<any, any> | ListenMethod<any, any>;
+export type AnyMethod = InvokeMethod<any, any, any> | SendMethod<any, any> | ListenMethod<any, any, any>;
 export interface BridgeTable {
   readonly [name: string]: AnyMethod | BridgeTable;
 }
@@ -46,15 +50,27 @@ interface InvokeDraft<Args extends Values, Sent extends Values> {
   returns<Answer>(): InvokeMethod<Args, Sent, Answer>;
 }
 
-const nothing = () => [] as const;
+const nothing = (): [] => [];
+
+/** The packing of methods that send their one argument as it is. */
+export const pass =
+  <Value>() =>
+  (value: Value) =>
+    value;
+
+/** As `pass`, for an argument that a page may leave out. */
+export const passOptional =
+  <Value>() =>
+  (value?: Value) =>
+    value;
 
 /** `invoke(channel)` sends nothing; `invoke(channel, pack)` sends the one value that `pack` makes of the page's arguments. */
-export function invoke(channel: string, options?: { from: readonly WindowKind[] }): InvokeDraft<[], readonly []>;
+export function invoke(channel: string, options?: { from: readonly WindowKind[] }): InvokeDraft<[], []>;
 export function invoke<Args extends Values, Value>(
   channel: string,
   pack: (...args: Args) => Value,
   options?: { from: readonly WindowKind[] },
-): InvokeDraft<Args, readonly [Value]>;
+): InvokeDraft<Args, [Value]>;
 export function invoke(channel: string, pack?: unknown, options?: { from: readonly WindowKind[] }): InvokeDraft<Values, Values> {
   const packs = typeof pack === 'function';
   const from = packs ? options?.from : (pack as typeof options)?.from;
@@ -77,8 +93,13 @@ export function send<Args extends Values, Sent extends Values>(
   return { kind: 'send', channel, pack, from };
 }
 
-export function listen<Payload>(channel: string, options: { forGood?: boolean } = {}): ListenMethod<Payload> {
-  return { kind: 'listen', channel, unpack: payload => [payload], ...options };
+export function listen<Payload>(channel: string): ListenMethod<Payload> {
+  return { kind: 'listen', channel, unpack: payload => [payload] };
+}
+
+/** A listener that stays for the page's lifetime. */
+export function listenForGood<Payload>(channel: string): ListenMethod<Payload, [Payload], void> {
+  return { kind: 'listen', channel, unpack: payload => [payload], forGood: true };
 }
 
 /** A listener whose callback hears something else than the payload. */
@@ -95,9 +116,20 @@ export type BridgeApi<Table> = {
     ? (...args: Args) => Promise<Answer>
     : Table[Name] extends SendMethod<infer Args, infer _Sent>
       ? (...args: Args) => void
-      : Table[Name] extends ListenMethod<infer _Payload, infer Heard>
-        ? (callback: (...heard: Heard) => void) => () => void
+      : Table[Name] extends ListenMethod<infer _Payload, infer Heard, infer Remover>
+        ? (callback: (...heard: Heard) => void) => Remover
         : BridgeApi<Table[Name]>;
+};
+
+/** Functions that stand for the main process, named and called as the page calls the bridge. */
+export type BridgeAnswers<Table> = {
+  readonly [Name in keyof Table]?: Table[Name] extends InvokeMethod<infer Args, infer _Sent, infer Answer>
+    ? (...args: Args) => Answer | Promise<Answer>
+    : Table[Name] extends SendMethod<infer Args, infer _Sent>
+      ? (...args: Args) => void
+      : Table[Name] extends AnyMethod
+        ? never
+        : BridgeAnswers<Table[Name]>;
 };
 
 /** The page's end of the message channel: Electron's `ipcRenderer`, or a fake. */
@@ -108,7 +140,7 @@ export interface PageChannel {
   listen(channel: string, callback: (payload: unknown) => void): () => void;
 }
 
-function isMethod(entry: AnyMethod | BridgeTable): entry is AnyMethod {
+export function isMethod(entry: AnyMethod | BridgeTable): entry is AnyMethod {
   return typeof entry.kind === 'string';
 }
 

@@ -2,6 +2,7 @@ export { type PythonLaunch, portablePythonLaunch } from './bundledPythonRuntime'
 export { createEngine, type Engine, type EngineDeps } from './engine';
 export { writeBundledCodeSkills } from './engineSkills';
 export { type GitLaunch, gitEnvironment, gitLaunch, resolveGitRuntime } from './gitToolchain';
+export { expandHome } from './homeFolder';
 export { bundledNodeEnvironment, bundledNodeToolchain, type NpmLaunch, resolveNpmLaunch, runtimeFiles } from './nodeToolchain';
 export type { EngineStore } from './securitySettings';
 export { backupAndClearZaruSessionRuntime } from './sessions';

@@ -3,60 +3,91 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { WebSocketServer } from 'ws';
-import { areas } from './areas';
+import { apiTables } from '../../common/api';
+import * as areas from './areas';
+import { findUiFile } from './builtUi';
 import { type Area, type Call, type Handler, Records, Refusal, Reply, type ServerKit } from './kit';
+import { createOperatorPage } from './operatorPage';
+import { createRepeats } from './repeats';
 
 interface Route {
   method: string;
+  path: string;
   pattern: RegExp;
   names: string[];
   handler: Handler;
 }
 
+export interface ServerOptions {
+  /** The folder of records and stored files. */
+  data: string;
+  /** 0 takes a free one. */
+  port?: number;
+  areas?: Area[];
+  /** The folder of the built product UI, served at `/`. */
+  ui?: string;
+}
+
 const bodyLimit = 512 * 1024 * 1024;
 
-/** Starts the development server on 127.0.0.1; port 0 takes a free one. */
-export async function startServer({ data, port = 5555, areas: chosen = areas }: { data: string; port?: number; areas?: Area[] }) {
+/** Starts the development server on 127.0.0.1. */
+export async function startServer({ data, port = 5555, areas: chosen = Object.values(areas), ui }: ServerOptions) {
   const routes: Route[] = [];
   const sockets = new Map<string, Parameters<ServerKit['socket']>[1]>();
-  const sections: { title: string; html: () => string }[] = [];
   const disposers: (() => void)[] = [];
   const records = new Records(join(data, 'server.json'));
+  const once = createRepeats(records);
   let origin = '';
+  let closed = false;
 
+  const on: ServerKit['on'] = (route, handler) => {
+    const [method, path] = route.split(' ');
+    const names: string[] = [];
+    const source = path.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replace(/[:*](\w+)/g, (_, name) => {
+      names.push(name);
+      return '([^/]+)';
+    });
+    routes.push({ method, path, pattern: new RegExp(`^${source}$`), names, handler });
+    routes.sort((one, other) => one.names.length - other.names.length); // `/x/mine` before `/x/:id`
+  };
   const kit: ServerKit = {
-    on(route, handler) {
-      const [method, path] = route.split(' ');
-      const names: string[] = [];
-      const source = path.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/:(\w+)/g, (_, name) => {
-        names.push(name);
-        return '([^/]+)';
-      });
-      routes.push({ method, pattern: new RegExp(`^${source}$`), names, handler });
+    on,
+    serve(table, handlers) {
+      for (const [name, handler] of Object.entries(handlers))
+        on(table[name].route, call => {
+          const answer = (handler as Handler)(Object.assign(call, { filters: Object.fromEntries([...call.query].reverse()) }));
+          return table[name].kind === 'events' ? eventStream(answer as AsyncIterable<unknown>) : answer;
+        });
     },
     socket: (path, accept) => void sockets.set(path, accept),
     records,
-    operator: { section: (title, html) => void sections.push({ title, html }) },
+    operator: createOperatorPage(on),
     onClose: dispose => void disposers.push(dispose),
     origin: () => origin,
   };
   for (const area of chosen) area(kit);
-  kit.on('GET /operator', () => new Reply(operatorPage(sections), { headers: { 'content-type': 'text/html; charset=utf-8' } }));
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const url = new URL(request.url ?? '/', 'http://server');
-    allowOrigin(request, response);
+    const requestId = String(request.headers['x-request-id'] || randomUUID());
+    response.setHeader('x-request-id', requestId);
+    const fromHere = allowOrigin(request, response);
     if (request.method === 'OPTIONS') return void response.writeHead(204).end();
-    const requestId = randomUUID();
     const gone = new AbortController();
     response.on('close', () => gone.abort());
     try {
-      const found = findRoute(routes, request.method === 'HEAD' ? 'GET' : (request.method ?? 'GET'), url.pathname);
-      if (!found) throw new Refusal(501, `没有这个接口：${request.method} ${url.pathname}`, 'NO_ROUTE');
+      // A page of the web must not press the operator's buttons.
+      if (url.pathname.startsWith('/operator') && !fromHere) throw new Refusal(403, '只能在本机的操作页上进行', 'FOREIGN_ORIGIN');
+      const method = request.method === 'HEAD' ? 'GET' : (request.method ?? 'GET');
+      const found = findRoute(routes, method, url.pathname);
+      const file = !found && method === 'GET' && ui && findUiFile(ui, url.pathname);
+      if (file) return void (await write(response, file));
+      if (!found) throw notImplemented(method, url.pathname);
       const raw = await readBody(request);
       const call: Call = { ...describe(request, url), params: found.params, raw, signal: gone.signal, ...(await parseBody(request, raw)) };
-      await write(response, await found.route.handler(call));
+      await write(response, await once(call, () => found.route.handler(call)));
     } catch (error) {
+      if (gone.signal.aborted) return; // nobody is waiting any more
       const refusal = error instanceof Refusal ? error : new Refusal(500, error instanceof Error ? error.message : String(error));
       if (!(error instanceof Refusal)) console.error(`${request.method} ${url.pathname}`, error);
       if (response.headersSent) return void response.destroy();
@@ -88,7 +119,14 @@ export async function startServer({ data, port = 5555, areas: chosen = areas }: 
   return {
     origin,
     kit,
+    /** The operations of the clients that no area answers yet, as `client.operation`. */
+    missingOperations: () =>
+      operations()
+        .filter(({ route }) => !routes.some(known => `${known.method} ${known.path}` === route))
+        .map(({ name }) => name),
     async close() {
+      if (closed) return;
+      closed = true;
       for (const dispose of disposers) dispose();
       for (const client of socketServer.clients) client.terminate();
       server.closeAllConnections();
@@ -98,10 +136,37 @@ export async function startServer({ data, port = 5555, areas: chosen = areas }: 
   };
 }
 
+function operations() {
+  return Object.entries(apiTables).flatMap(([client, table]) =>
+    Object.entries(table).map(([name, { route }]) => ({ name: `${client}.${name}`, route })),
+  );
+}
+
+function notImplemented(method: string, path: string): Refusal {
+  const known = operations()
+    .map(({ name, route }) => ({
+      name,
+      pattern: new RegExp(`^${route.replace(/[:*]\w+/g, '[^/]+')}$`),
+      places: route.split(/[:*]/).length,
+    }))
+    .filter(({ pattern }) => pattern.test(`${method} ${path}`))
+    .sort((one, other) => one.places - other.places)[0];
+  if (!known) return new Refusal(501, `没有这个接口：${method} ${path}`, 'NO_ROUTE');
+  return new Refusal(501, `开发服务器还不会 ${known.name}`, 'NOT_IMPLEMENTED', { operation: known.name });
+}
+
 function findRoute(routes: Route[], method: string, path: string) {
   for (const route of routes) {
     const match = route.method === method && route.pattern.exec(path);
-    if (match) return { route, params: Object.fromEntries(route.names.map((name, index) => [name, decodeURIComponent(match[index + 1])])) };
+    if (match) return { route, params: Object.fromEntries(route.names.map((name, index) => [name, decode(match[index + 1])])) };
+  }
+}
+
+function decode(piece: string): string {
+  try {
+    return decodeURIComponent(piece);
+  } catch {
+    throw new Refusal(400, '地址无法识别');
   }
 }
 
@@ -136,8 +201,11 @@ async function parseBody(request: IncomingMessage, raw: Buffer): Promise<Pick<Ca
 }
 
 async function write(response: ServerResponse, value: unknown) {
-  if (!(value instanceof Reply))
-    return void response.writeHead(200, { 'content-type': 'application/json; charset=utf-8' }).end(JSON.stringify(value ?? {}));
+  if (!(value instanceof Reply)) {
+    const text = Buffer.from(JSON.stringify(value ?? {}));
+    response.writeHead(200, { 'content-type': 'application/json; charset=utf-8', 'content-length': text.length });
+    return void response.end(text);
+  }
   response.writeHead(value.options.status ?? 200, value.options.headers);
   if (typeof value.body === 'string' || Buffer.isBuffer(value.body)) return void response.end(value.body);
   for await (const piece of value.body) {
@@ -147,18 +215,26 @@ async function write(response: ServerResponse, value: unknown) {
   response.end();
 }
 
-function allowOrigin(request: IncomingMessage, response: ServerResponse) {
-  if (!request.headers.origin) return;
-  response.setHeader('access-control-allow-origin', request.headers.origin);
-  response.setHeader('access-control-allow-methods', 'GET, POST, PUT, PATCH, DELETE, OPTIONS');
-  response.setHeader('access-control-allow-headers', request.headers['access-control-request-headers'] ?? '*');
-  response.setHeader('access-control-max-age', '600');
+/** Each value becomes one server-sent event. What is refused before the first one is an ordinary refusal. */
+async function eventStream(events: AsyncIterable<unknown>): Promise<Reply> {
+  const source = events[Symbol.asyncIterator]();
+  const first = await source.next();
+  async function* lines() {
+    for (let next = first; !next.done; next = await source.next()) yield `data: ${JSON.stringify(next.value)}\n\n`;
+  }
+  return new Reply(lines(), { headers: { 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-cache' } });
 }
 
-function operatorPage(sections: { title: string; html: () => string }[]) {
-  const body = sections.map(({ title, html }) => `<section><h2>${title}</h2>${html()}</section>`).join('');
-  return `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>开发服务器</title>
-<style>body{font:15px/1.6 system-ui,"Noto Sans CJK SC";max-width:980px;margin:32px auto;padding:0 16px;color:#2b2320}section{border-top:1px solid #e6ddd6;padding:8px 0 20px}
-input,textarea,select,button{font:inherit;padding:6px 10px}textarea{width:100%;min-height:90px}pre{background:#f7f2ee;padding:12px;overflow:auto;max-height:420px}</style>
-<h1>开发服务器</h1>${body || '<p>还没有可以操作的内容。</p>'}</html>`;
+/** Lets pages of this computer read the answers; false when a page of another origin is asking. */
+function allowOrigin(request: IncomingMessage, response: ServerResponse): boolean {
+  const { origin } = request.headers;
+  if (!origin) return true; // browsers name the origin of everything that changes something
+  if (!/^https?:\/\/(127\.0\.0\.1|localhost)(:\d+)?$/.test(origin)) return false;
+  response.setHeader('access-control-allow-origin', origin);
+  response.setHeader('vary', 'origin');
+  response.setHeader('access-control-allow-methods', 'GET, POST, PUT, PATCH, DELETE, OPTIONS');
+  response.setHeader('access-control-allow-headers', request.headers['access-control-request-headers'] ?? '*');
+  response.setHeader('access-control-expose-headers', 'x-request-id, content-length');
+  response.setHeader('access-control-max-age', '600');
+  return true;
 }

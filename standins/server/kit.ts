@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import { dirname, join } from 'node:path';
 import type { WebSocket } from 'ws';
+import type { ApiTable, Operation } from '../../common/api/contract';
 
 /** One request, as an area's handler sees it. */
 export interface Call {
@@ -44,10 +45,32 @@ export class Refusal extends Error {
 
 export type Handler = (call: Call) => unknown;
 
+/** A call of a table's operation: its body and filters have the types that the client sends. */
+export type OperationCall<Input> = Omit<Call, 'body'> & {
+  body: Input extends { body: infer Body } ? Body : undefined;
+  /** The first value of each query parameter; what was not sent is absent. */
+  filters: Input extends { query: infer Query } ? Partial<Record<keyof NonNullable<Query> & string, string>> : Record<string, never>;
+};
+
+type Answered<Answer, Kind> = Kind extends 'file'
+  ? Reply | Promise<Reply>
+  : Kind extends 'events'
+    ? AsyncIterable<Answer>
+    : Answer | Reply | Promise<Answer | Reply>;
+
+/** What an area answers of a table; operations that it leaves out answer 501. */
+export type Handlers<Table> = {
+  [Name in keyof Table]?: Table[Name] extends Operation<infer _Args, infer Input, infer Answer, infer Kind>
+    ? (call: OperationCall<Input>) => Answered<Answer, Kind>
+    : never;
+};
+
 /** What an area of the server builds on. */
 export interface ServerKit {
   /** Answers `METHOD /path/:id`. A plain value becomes JSON. */
   on(route: string, handler: Handler): void;
+  /** Answers operations of a table of `common/api`. */
+  serve<Table extends ApiTable>(table: Table, handlers: Handlers<Table>): void;
   /** Accepts WebSockets on a path; throwing a `Refusal` refuses the upgrade. */
   socket(path: string, accept: (socket: WebSocket, call: Omit<Call, 'body' | 'form' | 'raw'>) => void): void;
   records: Records;
@@ -59,8 +82,32 @@ export interface ServerKit {
 }
 
 export interface OperatorPage {
-  /** A section of the operator page, as HTML; its forms post to routes of the area below `/operator/`. */
-  section(title: string, html: () => string): void;
+  /**
+   * A section of the operator page, as HTML; its forms post to actions or to routes of the area below `/operator/`.
+   * A live one is drawn again every two seconds, unless somebody is typing in it.
+   */
+  section(title: string, draw: () => string | Html, options?: { live?: boolean }): void;
+  /** Answers the forms that post to `/operator/<path>`, and shows the returned sentence on the page. */
+  action(path: string, run: (form: Record<string, string>) => string | undefined | Promise<string | undefined>): void;
+}
+
+const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
+
+class Html {
+  constructor(readonly text: string) {}
+  toString() {
+    return this.text;
+  }
+}
+
+/** A piece of HTML whose values are escaped, apart from pieces made the same way. */
+export function html(pieces: TemplateStringsArray, ...values: unknown[]): Html {
+  const draw = (value: unknown): string => {
+    if (Array.isArray(value)) return value.map(draw).join('');
+    if (value instanceof Html) return value.text;
+    return value === undefined || value === null || value === false ? '' : String(value).replace(/[&<>"']/g, sign => entities[sign]);
+  };
+  return new Html(pieces.reduce((text, piece, index) => text + draw(values[index - 1]) + piece));
 }
 
 /** An area registers its routes once, when the server starts. */

@@ -1,5 +1,12 @@
-import type { Area } from '../kit';
-import { health } from './health';
-
-/** Every area of the development server, one file each. */
-export const areas: Area[] = [health];
+// Every area of the development server, one file and one line each.
+export { accounts } from './accounts';
+export { archive } from './archive';
+export { assets } from './assets';
+export { device } from './device';
+export { diagnostics } from './diagnostics';
+export { employees } from './employees';
+export { files } from './files';
+export { health } from './health';
+export { legal } from './legal';
+export { notices } from './notices';
+export { team } from './team';

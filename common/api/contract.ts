@@ -1,0 +1,157 @@
+// The words in which the tables of the server's HTTP operations are written. From one table come the client object
+// that pages call and the typed routes of the development server.
+
+type Values = readonly unknown[];
+type Id = string | number;
+
+/** What one call puts into its request besides the route. */
+export interface Sent {
+  /** Values for the `:name` pieces of the route. */
+  path?: object;
+  /** Absent and empty values are left out; a list becomes one parameter for each entry, as it is. */
+  query?: unknown;
+  /** The "?" is written even when nothing follows it. */
+  alwaysQuery?: boolean;
+  body?: unknown;
+  /** Sent as a multipart form: texts and files. */
+  form?: object;
+  headers?: Record<string, string>;
+}
+
+export type AnswerKind = 'json' | 'file' | 'events';
+
+/** One operation of the server. `Answer` is only a type: the JSON record, or one event of a stream. */
+export interface Operation<Args extends Values, Input extends Sent, Answer, Kind extends AnswerKind = 'json'> {
+  /** Method and path. `:name` is URL-encoded when it is filled in, `*name` is an id that goes in as it is. */
+  readonly route: string;
+  readonly kind: Kind;
+  pack(...args: Args): Input;
+  readonly answer?: Answer;
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: stands for an operation with whatever arguments and answer
+export type AnyOperation = Operation<any, Sent, any, AnswerKind>;
+export type ApiTable = Record<string, AnyOperation>;
+
+/** The answer of an operation whose records are described together with the first screen that reads them. */
+export type OpenAnswer = Record<string, unknown>;
+
+type IdsOf<Path extends string> = Path extends `${string}/:${infer Rest}`
+  ? [id: Id, ...IdsOf<Rest>]
+  : Path extends `${string}/*${infer Rest}`
+    ? [id: Id, ...IdsOf<Rest>]
+    : [];
+type InputOf<Input> = [Input] extends [undefined] ? [] : object extends Input ? [input?: Input] : [input: Input];
+type Asks<Route extends string> = Route extends `GET ${string}` | `DELETE ${string}` ? true : false;
+type Packed<Route extends string, Input> = Asks<Route> extends true ? { query: Input } : { body: Input };
+
+/** An operation that already works with an open answer; its methods say more about what goes in and comes out. */
+export interface Draft<Route extends string, Args extends Values, Input extends Sent> extends Operation<Args, Input, OpenAnswer> {
+  /** The type of the filter record (GET, DELETE) or body that follows the ids; `undefined`: there is none. */
+  takes<Value>(): Draft<Route, [...IdsOf<Route>, ...InputOf<Value>], Packed<Route, Value>>;
+  /** Adds a last argument: repeated requests with the same key do their work once and get the first answer. */
+  keyed(): Draft<Route, [...Args, requestKey?: string], Input>;
+  returns<Answer>(): Operation<Args, Input, Answer>;
+  /** Answers the bytes of a file. */
+  returnsFile(): Operation<Args, Input, never, 'file'>;
+  /** Answers a stream of events. */
+  streams<Event>(): Operation<Args, Input, Event, 'events'>;
+}
+
+/** Without `pack`, the arguments are the ids of the path and then one record: the query of a GET or DELETE, else the body. */
+export function operation<const Route extends string>(
+  route: Route,
+): Draft<Route, [...IdsOf<Route>, ...InputOf<object>], Packed<Route, object>>;
+export function operation<const Route extends string, Args extends Values, Input extends Sent>(
+  route: Route,
+  pack: (...args: Args) => Input,
+): Draft<Route, Args, Input>;
+export function operation(route: string, pack: (...args: never[]) => Sent = packInOrder(route)): unknown {
+  const draft: object = {
+    route,
+    kind: 'json',
+    pack,
+    takes: () => draft,
+    keyed: () => operation(route, keyAfter(pathNames(route).length + 1, pack)),
+    returns: () => draft,
+    returnsFile: () => ({ ...draft, kind: 'file' }),
+    streams: () => ({ ...draft, kind: 'events' }),
+  };
+  return draft;
+}
+
+function packInOrder(route: string) {
+  const names = pathNames(route);
+  const place = /^(GET|DELETE) /.test(route) ? 'query' : 'body';
+  return (...args: Values): Sent => ({
+    path: Object.fromEntries(names.map((name, index) => [name, args[index]])),
+    [place]: args[names.length],
+  });
+}
+
+function keyAfter(place: number, pack: (...args: never[]) => Sent) {
+  return (...args: never[]): Sent => {
+    const key = args[place] as string | undefined;
+    return { ...pack(...args), ...(key && { headers: { 'Idempotency-Key': key } }) };
+  };
+}
+
+/** The names of a route's path pieces, in order. */
+export function pathNames(route: string): string[] {
+  return [...route.matchAll(/\/[:*](\w+)/g)].map(([, name]) => name);
+}
+
+/** The path of a route with its pieces filled in. An empty id would address another operation, so it is refused. */
+export function fillPath(route: string, values: object = {}): string {
+  const given = values as Record<string, unknown>;
+  return route.slice(route.indexOf(' ') + 1).replace(/\/([:*])(\w+)/g, (_, mark, name) => {
+    const value = String(given[name] ?? '');
+    if (!value) throw new Error(`缺少参数：${name}`);
+    return `/${mark === ':' ? encodeURIComponent(value) : value}`;
+  });
+}
+
+/** A search text as it is sent: trimmed, and left out when nothing remains. */
+export const trimmed = (text: string | undefined) => text?.trim() || undefined;
+/** A filter whose value `all` means that it is not sent. */
+export const unlessAll = (value: string | undefined) => (value === 'all' ? undefined : value);
+
+/** A file in a form: in pages a `File`. */
+export interface FormFile {
+  readonly name: string;
+  readonly size: number;
+  readonly type: string;
+}
+
+export interface PageQuery {
+  page?: number;
+  pageSize?: number;
+}
+
+export interface ItemPage<Item> {
+  items: Item[];
+  total: number;
+}
+
+export interface Pagination {
+  page: number;
+  pageSize: number;
+  total: number;
+  totalPages: number;
+  hasMore: boolean;
+}
+
+/** Who may use an application of the team, and which of its menus. */
+export interface ApplicationAccess {
+  allowed: boolean;
+  /** Every menu and the settings are open. */
+  manageable: boolean;
+  menuKeys: string[];
+}
+
+export interface ApplicationMember {
+  id: string;
+  userId: string;
+  displayName: string;
+  menuKeys: string[];
+}

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { fillPath, operation } from './contract';
+import { apiTables } from './index';
+
+test('no two operations share a method and path', () => {
+  const owners = new Map<string, string[]>();
+  for (const [client, table] of Object.entries(apiTables))
+    for (const [name, { route }] of Object.entries(table)) {
+      const shape = route.replace(/[:*]\w+/g, ':');
+      owners.set(shape, [...(owners.get(shape) ?? []), `${client}.${name}`]);
+    }
+  expect([...owners].filter(([, names]) => names.length > 1)).toEqual([]);
+});
+
+test('ids are encoded, unless the operation says otherwise, and never missing', () => {
+  expect(fillPath('GET /a/:id/b/*other', { id: '一 /?', other: 'x:1' })).toBe('/a/%E4%B8%80%20%2F%3F/b/x:1');
+  expect(() => fillPath('DELETE /a/:id', { id: '' })).toThrow('缺少参数');
+});
+
+test('arguments go in order: ids, then one record', () => {
+  expect(operation('PATCH /a/:one/b/:two').pack(1, 'x', { name: '茶' })).toEqual({ path: { one: 1, two: 'x' }, body: { name: '茶' } });
+  expect(operation('POST /a/:one').keyed().pack('x', { name: '茶' }, 'k')).toEqual({
+    path: { one: 'x' },
+    body: { name: '茶' },
+    headers: { 'Idempotency-Key': 'k' },
+  });
+  expect(operation('GET /a/:one').pack('x', { page: 2 })).toEqual({ path: { one: 'x' }, query: { page: 2 } });
+});

@@ -1,0 +1,99 @@
+import { expect, test, vi } from 'vitest';
+import { type AnyMethod, type BridgeTable, createBridgeApi, isMethod } from './contract';
+import { fakeBridge } from './fake';
+import { qiwuBridge } from './index';
+
+function methodsOf(table: BridgeTable, path = ''): [name: string, method: AnyMethod][] {
+  return Object.entries(table).flatMap(([name, entry]) =>
+    isMethod(entry) ? [[path + name, entry] as [string, AnyMethod]] : methodsOf(entry, `${path}${name}.`),
+  );
+}
+const methods = methodsOf(qiwuBridge);
+const words = (name: string) => name.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`);
+
+test('the bridge has all its methods, each on a channel of its own', () => {
+  const count = (test: (name: string, method: AnyMethod) => boolean) => methods.filter(([name, method]) => test(name, method)).length;
+  expect({
+    all: methods.length,
+    invoke: count((_, method) => method.kind === 'invoke'),
+    send: count((_, method) => method.kind === 'send'),
+    listen: count((_, method) => method.kind === 'listen'),
+    topLevel: count(name => !name.includes('.')),
+    skills: count(name => name.startsWith('skills.')),
+    code: count(name => name.startsWith('code.')),
+    browser: count(name => name.startsWith('browser.')),
+  }).toEqual({ all: 204, invoke: 170, send: 3, listen: 31, topLevel: 66, skills: 11, code: 44, browser: 83 });
+  const channels = methods.map(([, method]) => `${method.kind} ${method.channel}`);
+  expect(new Set(channels).size).toBe(channels.length);
+});
+
+test('channels follow from the names, but for the known exceptions', () => {
+  const byRule = (name: string, method: AnyMethod) => {
+    const [group, member] = name.includes('.') ? name.split('.') : ['', name];
+    if (method.kind === 'listen') {
+      const rest = member.slice(2, 3).toLowerCase() + member.slice(3);
+      return group === 'browser' ? `browser:${rest}` : words(rest);
+    }
+    return group === 'skills' ? `skills:${words(member)}` : group === 'browser' ? `browser:${member}` : member;
+  };
+  const exceptions = methods
+    .filter(([name, method]) => !name.startsWith('code.') && method.channel !== byRule(name, method))
+    .map(([name, method]) => [name, method.channel]);
+  expect(Object.fromEntries(exceptions)).toEqual({
+    openInAppBrowser: 'external-link-window:open',
+    log: 'renderer-log',
+    onCodeProjectEvent: 'code:project-event',
+    'browser.notifyWorkflowEditorSaved': 'browser:workflowEditorSaved',
+    'browser.recordStop': 'browser:recordStopUi',
+    'browser.recordCancel': 'browser:recordCancelUi',
+  });
+});
+
+test('arguments are packed as the handlers expect them', () => {
+  const sent: unknown[][] = [];
+  const { code, browser, ...qiwu } = createBridgeApi(qiwuBridge, {
+    invoke: async (...message) => void sent.push(message),
+    send: (...message) => void sent.push(message),
+    listen: () => () => {},
+  });
+  code.acknowledgeTask('s', 'e');
+  code.resizeCanvasTerminal('t', 80, 24);
+  browser.openNavView('n');
+  browser.openNavView('n', { url: 'https://a/', deferAttach: true });
+  browser.setViewOwner(null, 'nav:n');
+  browser.runSkillInWindow('{}');
+  browser.runSkillInWindow('{}', { skillId: 'k', canManageSkill: true });
+  browser.getState();
+  qiwu.log({ toString: () => 'text' });
+  expect(sent).toEqual([
+    ['code:ack-task', { sessionId: 's', executionId: 'e' }],
+    ['code:canvas-resize-terminal', { terminalId: 't', columns: 80, rows: 24 }],
+    ['browser:openNavView', { navId: 'n' }],
+    ['browser:openNavView', { navId: 'n', url: 'https://a/', deferAttach: true }],
+    ['browser:setViewOwner', null, 'nav:n'],
+    ['browser:runSkillInWindow', { specJson: '{}' }],
+    ['browser:runSkillInWindow', { specJson: '{}', skillId: 'k', canManageSkill: true }],
+    ['browser:getState'],
+    ['renderer-log', 'info', 'text'],
+  ]);
+});
+
+test('a remover removes its own callback only, and some listeners stay for good', () => {
+  const { qiwu, push } = fakeBridge();
+  const [first, second, status, focus] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
+  const remove = qiwu.browser.onTabs(first);
+  qiwu.browser.onTabs(second);
+  expect(qiwu.onStatus(status)).toBeUndefined();
+  qiwu.onWindowFocus(focus);
+  remove();
+  push(qiwuBridge.browser.onTabs, { activeId: null, tabs: [] });
+  push(qiwuBridge.onWindowFocus, undefined);
+  expect([first, second, focus].map(callback => callback.mock.calls)).toEqual([[], [[{ activeId: null, tabs: [] }]], [[false]]]);
+});
+
+test('a fake bridge answers as told and rejects what it was not told', async () => {
+  const { qiwu, calls } = fakeBridge({ resolveServerUrl: url => `http://server${url}` });
+  await expect(qiwu.resolveServerUrl('/a')).resolves.toBe('http://server/a');
+  await expect(qiwu.getStatus()).rejects.toThrow('getStatus');
+  expect(calls).toEqual([['resolveServerUrl', '/a'], ['getStatus']]);
+});

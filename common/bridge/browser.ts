@@ -1,0 +1,190 @@
+import { invoke, invokeValues, listen, pass, passOptional } from './contract';
+
+type Payload = Record<string, unknown>;
+interface Done {
+  ok: boolean;
+  error?: string;
+}
+
+export interface BrowserTab {
+  id: string;
+  title: string;
+  url?: string;
+  favicon?: string;
+  loading: boolean;
+  [field: string]: unknown;
+}
+export interface BrowserTabsState {
+  activeId: string | null;
+  tabs: BrowserTab[];
+  [field: string]: unknown;
+}
+export interface HideRegionSelection {
+  selector: string;
+  note: string;
+}
+export interface NavViewOptions {
+  url?: string;
+  sourceUrl?: string;
+  hideSiteNav?: boolean;
+  hideRules?: HideRegionSelection[];
+  borderRadius?: number;
+  deferAttach?: boolean;
+}
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+export interface BrowserSkillSchedule {
+  skillId: string;
+  skillName?: string;
+  enabled: boolean;
+  cadence: 'daily' | 'weekly' | 'monthly' | 'interval';
+  time: string;
+  /** 0 is Sunday. */
+  daysOfWeek: number[];
+  dayOfMonth: number;
+  intervalHours: number;
+  limitToTimeRange: boolean;
+  windowStart: string;
+  windowEnd: string;
+  concurrencyMode: 'queue-site' | 'parallel';
+  siteOrigin: string;
+  /** ISO time; empty while disabled. */
+  nextRunAt: string;
+  [field: string]: unknown;
+}
+export interface SkillProgressEvent {
+  stage: string;
+  runId?: string;
+  taskId?: string;
+  [field: string]: unknown;
+}
+export interface PickerResult extends Done {
+  cancelled?: boolean;
+  url?: string;
+  locator?: Payload;
+  [field: string]: unknown;
+}
+export type ServerPrompt = { kind: 'teach'; reason: string; intentHint: string } | { kind: 'dryRun'; name: string };
+
+/** The built-in browser, recording, skill runs and their schedules. */
+export const browserBridge = {
+  getState: invoke('browser:getState').returns<BrowserTabsState>(),
+  newTab: invoke('browser:newTab', passOptional<string>()).returns<unknown>(),
+  closeTab: invoke('browser:closeTab', pass<string>()).returns<Done>(),
+  activateTab: invoke('browser:activateTab', pass<string>()).returns<Done>(),
+  reorderTab: invoke('browser:reorderTab', (fromId: string, toId: string) => ({ fromId, toId })).returns<Done>(),
+  navigate: invoke('browser:navigate', (id: string, url: string) => ({ id, url })).returns<unknown>(),
+  goBack: invoke('browser:goBack', pass<string>()).returns<unknown>(),
+  goForward: invoke('browser:goForward', pass<string>()).returns<unknown>(),
+  reload: invoke('browser:reload', pass<string>()).returns<unknown>(),
+  stop: invoke('browser:stop', pass<string>()).returns<unknown>(),
+  setZoomFactor: invoke('browser:setZoomFactor', pass<number>()).returns<unknown>(),
+  setBounds: invoke('browser:setBounds', pass<Rectangle>()).returns<Done>(),
+  setVisible: invoke('browser:setVisible', pass<boolean>()).returns<unknown>(),
+  setViewOwner: invokeValues(
+    'browser:setViewOwner',
+    (owner: string | null, expectedOwner?: string): [owner: string | null, expectedOwner?: string] => [owner, expectedOwner],
+  ).returns<Done>(),
+  openNavView: invoke('browser:openNavView', (navId: string, options?: NavViewOptions) => ({ ...options, navId })).returns<
+    Done & { id?: string }
+  >(),
+  requestNavMediaPermission: invoke('browser:requestNavMediaPermission', pass<string>()).returns<unknown>(),
+  restoreNavView: invoke('browser:restoreNavView', (navId: string, sourceUrl?: string) => ({ navId, sourceUrl })).returns<
+    Done & { id?: string }
+  >(),
+  reloadNavView: invoke('browser:reloadNavView', pass<string>()).returns<Done>(),
+  closeNavView: invoke('browser:closeNavView', pass<string>()).returns<Done>(),
+  pickStart: invoke('browser:pickStart', (navId: string, selections: HideRegionSelection[]) => ({ navId, selections })).returns<Done>(),
+  pickStop: invoke('browser:pickStop').returns<Done & { selections: HideRegionSelection[] }>(),
+  pickElement: invoke('browser:pickElement', passOptional<Payload>()).returns<PickerResult>(),
+  openWorkflowEditor: invoke('browser:openWorkflowEditor', pass<{ skillId: string; name?: string }>()).returns<
+    Done & { reused?: boolean }
+  >(),
+  closeWorkflowEditor: invoke('browser:closeWorkflowEditor').returns<Done>(),
+  notifyWorkflowEditorSaved: invoke('browser:workflowEditorSaved', pass<{ skill?: unknown }>()).returns<Done>(),
+  runWorkflowEditorSpec: invoke('browser:runWorkflowEditorSpec', pass<string>()).returns<Done & { result?: string }>(),
+  focusHost: invoke('browser:focusHost').returns<unknown>(),
+  setOverlayFrozen: invoke('browser:setOverlayFrozen', (frozen: boolean, reason?: string) => ({ frozen, reason })).returns<unknown>(),
+  overlaySnapshotPainted: invoke('browser:overlaySnapshotPainted', pass<number | string>()).returns<unknown>(),
+  getBookmarks: invoke('browser:getBookmarks').returns<unknown>(),
+  addBookmark: invoke('browser:addBookmark', pass<Payload>()).returns<unknown>(),
+  removeBookmark: invoke('browser:removeBookmark', pass<string>()).returns<unknown>(),
+  updateBookmark: invoke('browser:updateBookmark', (url: string, patch: Payload) => ({ url, patch })).returns<unknown>(),
+  moveBookmark: invoke('browser:moveBookmark', (url: string, folderId: string | null) => ({ url, folderId })).returns<unknown>(),
+  reorderBookmark: invoke('browser:reorderBookmark', (fromUrl: string, toUrl: string) => ({ fromUrl, toUrl })).returns<unknown>(),
+  createFolder: invoke('browser:createFolder', pass<string>()).returns<unknown>(),
+  renameFolder: invoke('browser:renameFolder', (id: string, name: string) => ({ id, name })).returns<unknown>(),
+  reorderFolder: invoke('browser:reorderFolder', (fromId: string, toId: string) => ({ fromId, toId })).returns<unknown>(),
+  removeFolder: invoke('browser:removeFolder', pass<string>()).returns<unknown>(),
+  runAiTask: invoke('browser:runAiTask', pass<string>()).returns<unknown>(),
+  stopAiTask: invoke('browser:stopAiTask').returns<{ stopped: boolean }>(),
+  recordStart: invoke('browser:recordStart', pass<{ url?: string; title?: string; intent?: string }>()).returns<Done>(),
+  recordStop: invoke('browser:recordStopUi').returns<unknown>(),
+  recordCancel: invoke('browser:recordCancelUi').returns<unknown>(),
+  runSkill: invoke('browser:runSkill', pass<string>()).returns<Done & { result?: string }>(),
+  runSkillInWindow: invoke(
+    'browser:runSkillInWindow',
+    (specJson: string, options?: { skillId?: string; canManageSkill?: boolean }): RunSkillInWindow =>
+      options ? { specJson, skillId: options.skillId, canManageSkill: options.canManageSkill } : { specJson },
+  ).returns<Done & { result?: string }>(),
+  scheduleSetContext: invoke('browser:scheduleSetContext', pass<{ enterpriseId?: string; userId?: string }>()).returns<
+    BrowserSkillSchedule[]
+  >(),
+  scheduleList: invoke('browser:scheduleList').returns<BrowserSkillSchedule[]>(),
+  scheduleGet: invoke('browser:scheduleGet', pass<string>()).returns<BrowserSkillSchedule | null>(),
+  scheduleSave: invoke('browser:scheduleSave', pass<Partial<BrowserSkillSchedule>>()).returns<BrowserSkillSchedule>(),
+  scheduleSetEnabled: invoke('browser:scheduleSetEnabled', (skillId: string, enabled: boolean) => ({
+    skillId,
+    enabled,
+  })).returns<BrowserSkillSchedule | null>(),
+  scheduleRemove: invoke('browser:scheduleRemove', pass<string>()).returns<{ removed: boolean }>(),
+  scheduleReconcile: invoke('browser:scheduleReconcile', pass<string[]>()).returns<{
+    removed: number;
+    schedules: BrowserSkillSchedule[];
+  }>(),
+  scheduleComplete: invoke('browser:scheduleComplete', (skillId: string, status: string, runId?: string) => ({
+    skillId,
+    status,
+    runId,
+  })).returns<BrowserSkillSchedule | null>(),
+  probeLocator: invoke('browser:probeLocator', pass<Payload>()).returns<unknown>(),
+  probeWorkflow: invoke('browser:probeWorkflow', pass<string>()).returns<unknown>(),
+  debugStart: invoke('browser:debugStart', pass<Payload>()).returns<unknown>(),
+  debugInspect: invoke('browser:debugInspect').returns<unknown>(),
+  debugContinue: invoke('browser:debugContinue').returns<unknown>(),
+  debugStep: invoke('browser:debugStep').returns<unknown>(),
+  debugSetVariables: invoke('browser:debugSetVariables', pass<Payload>()).returns<unknown>(),
+  debugStop: invoke('browser:debugStop').returns<unknown>(),
+  showExecutionWindow: invoke('browser:showExecutionWindow', passOptional<string>()).returns<{ shown: boolean }>(),
+  executionTasks: invoke('browser:executionTasks').returns<Payload[]>(),
+  localRunHistory: invoke('browser:localRunHistory', passOptional<Payload>()).returns<Payload[]>(),
+  skillPause: invoke('browser:skillPause', passOptional<string>()).returns<Done>(),
+  skillResume: invoke('browser:skillResume', passOptional<string>()).returns<Done>(),
+  skillStop: invoke('browser:skillStop').returns<Done>(),
+  busyState: invoke('browser:busyState').returns<{ skill: boolean; agent: boolean; busy: boolean; progress?: SkillProgressEvent | null }>(),
+
+  onMediaPermissionRequired: listen<{ navId: string; mediaType: string }>('browser:mediaPermissionRequired'),
+  onWorkflowEditorRunSpec: listen<unknown>('browser:workflowEditorRunSpec'),
+  onWorkflowEditorClosed: listen<{ skillId: string }>('browser:workflowEditorClosed'),
+  onWorkflowEditorSaved: listen<{ skillId: string; skill?: unknown }>('browser:workflowEditorSaved'),
+  onSeparateRunAiEdit: listen<unknown>('browser:separateRunAiEdit'),
+  onPickState: listen<{ active: boolean; selections: HideRegionSelection[]; finished?: 'done' | 'cancel' }>('browser:pickState'),
+  onOverlayFrozen: listen<unknown>('browser:overlayFrozen'),
+  onTabs: listen<BrowserTabsState>('browser:tabs'),
+  onAiProgress: listen<Payload>('browser:aiProgress'),
+  onRecordState: listen<{ recording: boolean; count: number; meta?: unknown }>('browser:recordState'),
+  onRecordFinished: listen<Payload | null>('browser:recordFinished'),
+  onScheduleDue: listen<BrowserSkillSchedule & { runId: string }>('browser:scheduleDue'),
+  onSkillProgress: listen<SkillProgressEvent>('browser:skillProgress'),
+  onServerPrompt: listen<ServerPrompt>('browser:serverPrompt'),
+};
+
+interface RunSkillInWindow {
+  specJson: string;
+  skillId?: string;
+  canManageSkill?: boolean;
+}

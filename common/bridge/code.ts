@@ -1,0 +1,132 @@
+import { invoke, listen, listenAs, pass, type WindowKind } from './contract';
+
+type Payload = Record<string, unknown>;
+
+export interface CodeTaskSnapshot {
+  executionId: string;
+  sessionId: string;
+  projectId: string;
+  resourceDeviceId: string;
+  status: 'running' | 'completed' | 'failed' | 'aborted';
+  startedAt: number;
+  updatedAt: number;
+  /** That of the last event. */
+  revision: number;
+  events: CodeTaskProgressEvent[];
+  result?: CodeTaskResult;
+  error?: string;
+}
+export interface CodeTaskResult {
+  content: string;
+  status: 'completed' | 'loop_limit';
+  maxTurns?: number;
+}
+/** The other fields depend on the stream. */
+export interface CodeTaskProgressEvent {
+  executionId: string;
+  sessionId: string;
+  revision: number;
+  stream: string;
+  [field: string]: unknown;
+}
+export interface TemplateWorkspace {
+  workspacePath: string;
+  sourcePath: string;
+  recoveryPath: string;
+  fileCount: number;
+}
+export interface ReleaseBundle {
+  fileName: string;
+  contentType: string;
+  size: number;
+  base64: string;
+  runtime: string;
+  applicationType: string;
+  sourceSubdir: string;
+  dockerfilePath: string;
+  port: number;
+  [policy: string]: unknown;
+}
+export interface PullAnswer {
+  updated: boolean;
+  message?: string;
+  conflict?: boolean;
+  conflicts?: string[];
+  headCommitSha?: string;
+  fileCount?: number;
+}
+
+const canvasOnly: { from: readonly WindowKind[] } = { from: ['canvas'] };
+
+/** Code tasks, repositories and packaging; then the canvas and its terminals. */
+export const codeBridge = {
+  hasPublishedIntroduction: invoke('code:has-published-introduction', pass<string>()).returns<boolean>(),
+  runTask: invoke('code:run-task', pass<Payload>()).returns<CodeTaskResult>(),
+  revealProject: invoke('code:reveal-project', pass<string>()).returns<{ opened: boolean }>(),
+  repositoryStatus: invoke('code:repository-status', pass<Payload>()).returns<unknown>(),
+  repositoryPush: invoke('code:repository-push', pass<Payload>()).returns<unknown>(),
+  repositoryPull: invoke('code:repository-pull', pass<Payload>()).returns<PullAnswer>(),
+  installTemplate: invoke('code:install-template', pass<Payload>()).returns<{ installed: boolean; cwd: string }>(),
+  prepareTemplateWorkspace: invoke('code:prepare-template-workspace', pass<Payload>()).returns<TemplateWorkspace>(),
+  getTaskState: invoke('code:get-task-state', pass<string>()).returns<CodeTaskSnapshot | null>(),
+  acknowledgeTask: invoke('code:ack-task', (sessionId: string, executionId?: string) => ({ sessionId, executionId })).returns<{
+    acknowledged: boolean;
+  }>(),
+  stopTask: invoke('code:stop-task', pass<{ sessionId: string; executionId?: string }>()).returns<{
+    stopped: boolean;
+    executionId?: string;
+  }>(),
+  resolveInteraction: invoke('code:resolve-interaction', pass<{ requestId: string; answer: unknown }>()).returns<{ resolved: boolean }>(),
+  cancelSubagent: invoke('code:cancel-subagent', pass<{ sessionId: string; subagentId: string }>()).returns<{ queued: boolean }>(),
+  stopProjectTasks: invoke('code:stop-project-tasks', (projectId: string) => ({ projectId })).returns<{
+    stopped: boolean;
+    projectId?: string;
+    sessionId?: string;
+    executionId?: string;
+    tasks?: { sessionId: string; executionId: string }[];
+  }>(),
+  openCanvas: invoke('code:open-canvas', pass<Payload>()).returns<{ url: string; viewport: string; starting: boolean }>(),
+  getCanvasState: invoke('code:canvas-get-state', canvasOnly).returns<unknown>(),
+  newCanvasTab: invoke('code:canvas-new-tab', pass<unknown>(), canvasOnly).returns<unknown>(),
+  closeCanvasTab: invoke('code:canvas-close-tab', pass<string>(), canvasOnly).returns<unknown>(),
+  activateCanvasTab: invoke('code:canvas-activate-tab', pass<string>(), canvasOnly).returns<unknown>(),
+  navigateCanvas: invoke('code:canvas-navigate', (tabId: string, path: string) => ({ tabId, path }), canvasOnly).returns<unknown>(),
+  goBackCanvas: invoke('code:canvas-go-back', pass<string>(), canvasOnly).returns<unknown>(),
+  goForwardCanvas: invoke('code:canvas-go-forward', pass<string>(), canvasOnly).returns<unknown>(),
+  refreshCanvas: invoke('code:refresh-canvas', pass<string>(), canvasOnly).returns<unknown>(),
+  setCanvasViewport: invoke(
+    'code:set-canvas-viewport',
+    (tabId: string, viewport: string) => ({ tabId, viewport }),
+    canvasOnly,
+  ).returns<unknown>(),
+  newCanvasTerminal: invoke('code:canvas-new-terminal', canvasOnly).returns<unknown>(),
+  closeCanvasTerminal: invoke('code:canvas-close-terminal', pass<string>(), canvasOnly).returns<unknown>(),
+  activateCanvasTerminal: invoke('code:canvas-activate-terminal', pass<string>(), canvasOnly).returns<unknown>(),
+  writeCanvasTerminal: invoke(
+    'code:canvas-write-terminal',
+    (terminalId: string, data: string) => ({ terminalId, data }),
+    canvasOnly,
+  ).returns<unknown>(),
+  resizeCanvasTerminal: invoke(
+    'code:canvas-resize-terminal',
+    (terminalId: string, columns: number, rows: number) => ({ terminalId, columns, rows }),
+    canvasOnly,
+  ).returns<unknown>(),
+  clearCanvasTerminal: invoke('code:canvas-clear-terminal', pass<string>(), canvasOnly).returns<unknown>(),
+  readClipboardText: invoke('code:canvas-read-clipboard', canvasOnly).returns<unknown>(),
+  writeClipboardText: invoke('code:canvas-write-clipboard', pass<string>(), canvasOnly).returns<unknown>(),
+  clearCanvasLogs: invoke('code:canvas-clear-logs', canvasOnly).returns<unknown>(),
+  appendCanvasLog: invoke('code:canvas-append-log', pass<{ level: 'warning' | 'error'; message: string; projectCwd?: string }>()).returns<{
+    appended: boolean;
+  }>(),
+  setCanvasTerminalLayout: invoke('code:canvas-set-terminal-layout', pass<Payload>(), canvasOnly).returns<unknown>(),
+  setCanvasFocusMode: invoke('code:canvas-set-focus-mode', pass<boolean>(), canvasOnly).returns<unknown>(),
+  onCanvasState: listen<unknown>('code:canvas-state'),
+  onCanvasTerminalData: listen<{ id: string; data: string }>('code:canvas-terminal-data'),
+  onCanvasLog: listen<unknown>('code:canvas-log-entry'),
+  onCanvasLogsCleared: listenAs<undefined, []>('code:canvas-logs-cleared', () => []),
+  stopPreview: invoke('code:stop-preview', (projectCwd: string) => ({ projectCwd })).returns<{ stopped: boolean }>(),
+  packageProject: invoke('code:package-project', pass<{ cwd: string }>()).returns<ReleaseBundle>(),
+  onProgress: listen<CodeTaskProgressEvent>('code:task-progress'),
+  onTaskState: listen<CodeTaskSnapshot>('code:task-state'),
+};

@@ -1,0 +1,15 @@
+const argument = '--qiwu-own-pages=';
+const place = (address: string) => address.replace(/[?#].*$/s, '');
+
+/** Whether an address is one of the given pages; query and fragment may differ. */
+export function isOwnPage(address: string, pages: readonly string[]) {
+  return pages.some(page => place(page) === place(address));
+}
+
+/** How a window's preload script learns which pages may have the bridge. */
+export const ownPagesArgument = (pages: readonly string[]) => argument + encodeURIComponent(JSON.stringify(pages));
+
+export function ownPagesFromArguments(values: readonly string[]): string[] {
+  const value = values.find(value => value.startsWith(argument));
+  return value ? JSON.parse(decodeURIComponent(value.slice(argument.length))) : [];
+}

@@ -1,0 +1,201 @@
+// The main process, from its start to its end.
+import { join } from 'node:path';
+import { app, BrowserWindow, ipcMain, nativeImage, safeStorage, session, shell } from 'electron';
+import { qiwuBridge } from './common/bridge/index';
+import { createDeviceBridge } from './src/device';
+import { createEngine } from './src/engine';
+import { ENV, httpBase } from './src/env';
+import { createIpc } from './src/ipc';
+import { appRoot } from './src/paths';
+import {
+  type AppTray,
+  browserExecutionDetails,
+  createIssueTelemetry,
+  createLog,
+  createMainWindow,
+  createNotifier,
+  createStopAnyBrowserTask,
+  createStore,
+  createTray,
+  enableApiCors,
+  registerShellHandlers,
+  reportConsoleErrors,
+  startConfirmServer,
+  unavailable,
+  unavailableAnswers,
+} from './src/shell';
+
+const iconPath = join(appRoot, 'assets/icon-128.png');
+const { appendLog: log, initLog, openLogs } = createLog({ console, shell });
+const telemetry = createIssueTelemetry({ baseUrl: httpBase(), version: app.getVersion(), environment: ENV.BUILD_ENV });
+
+let quitting = false;
+/** What must not outlive the application, in the order in which it is stopped. */
+const stops: [what: string, stop: () => unknown][] = [];
+
+// What follows must stand before the runtime is ready.
+app.on('child-process-gone', (_event, { type, reason, exitCode }) => {
+  if (reason !== 'clean-exit') telemetry.report(`Electron ${type} process ${reason}; exitCode=${exitCode}`, 'child_process');
+});
+reportConsoleErrors(console, failure => telemetry.report(failure));
+process.on('uncaughtException', error => log('error', `主进程未捕获异常：${error?.stack ?? error}`));
+process.on('unhandledRejection', reason => log('error', `主进程未处理的 Promise 拒绝：${(reason as Error)?.stack ?? reason}`));
+
+// macOS names the application by this when it asks the user for a permission.
+app.setName(ENV.BUILD_ENV === 'dev' ? '栖梧AI-dev' : '栖梧AI');
+// Pages could tell an automated browser by it.
+app.commandLine.appendSwitch('disable-blink-features', 'AutomationControlled');
+// The extraction sidecar attaches to the built-in browser's pages here; the port is in the file DevToolsActivePort.
+app.commandLine.appendSwitch('remote-debugging-port', '0');
+app.commandLine.appendSwitch('remote-debugging-address', '127.0.0.1');
+// Embedded pages would stay white until the window is moved.
+if (process.platform === 'darwin') app.commandLine.appendSwitch('disable-features', 'MacWebContentsOcclusion');
+
+if (app.requestSingleInstanceLock()) {
+  app.on('window-all-closed', () => {}); // the application stays, with its tray icon
+  app.on('before-quit', stopEverything);
+  void app.whenReady().then(start);
+} else {
+  app.quit(); // the running instance shows its window instead
+}
+
+async function start() {
+  if (process.platform === 'darwin') showDockIcon();
+  const userDataDir = app.getPath('userData');
+  const label = ENV.DEVICE_LABEL;
+  const isQuitting = () => quitting;
+  const reportFailure = telemetry.report;
+  initLog(userDataDir, `${label}（${ENV.BUILD_ENV}）`);
+
+  const ipc = createIpc({ ipcMain, log, openLink: url => browser.openLink(url) });
+  const notifyUser = createNotifier({ ipc, log, label, iconPath, showMainWindow: () => mainWindow.show() });
+  const store = createStore({
+    userDataDir,
+    protection: safeStorage,
+    onFailure(message) {
+      log('error', message);
+      notifyUser({ title: '本地数据出错', body: message });
+    },
+  });
+
+  // The rooms that are still to come. Each takes the place of its stand-in here.
+  const { tools, browser, recorder, skills, agent, code } = unavailable;
+  const engine = createEngine({ store, log, ...tools });
+
+  const confirmation = await startConfirmServer({ mainWindow: () => mainWindow.get(), log });
+  await startListener('电脑操作服务', tools.computerUseBridge.start);
+  await startListener('网页截图服务', tools.mediaCaptureBridge.start);
+
+  const device = createDeviceBridge({
+    userDataDir,
+    confirmUrl: confirmation.url,
+    clientVersion: app.getVersion(),
+    log,
+    store,
+    zaruRunner: engine,
+    ...browser,
+    ...recorder,
+    ...skills,
+    ...agent,
+    input: tools.input,
+    onStatus: status => ipc.push('main', qiwuBridge.onStatus, status),
+    onPrompt: prompt => ipc.push('main', qiwuBridge.browser.onServerPrompt, prompt),
+    onCodeProjectEvent: event => ipc.push('main', qiwuBridge.onCodeProjectEvent, event),
+    getCodeTaskState: code.getTaskState,
+    stopCodeTask: code.stopTask,
+    // A browser task works in a window of its own, never where the user is looking.
+    ensureBrowserVisible: ({ taskId, channel, task, browserExecution }) =>
+      browser.browserExecutionWindow.openForTask({
+        ...browserExecutionDetails(task, channel, browser.browserView.getActiveTabUrl(), browserExecution),
+        taskId,
+        returnFocusToConversation: browserExecution?.sourceKind !== 'application',
+      }),
+    onBrowserExecutionProgress: browser.browserExecutionWindow.updateProgress,
+    finishBrowserExecution: browser.browserExecutionWindow.finishTask,
+  });
+
+  let tray: AppTray | undefined;
+  const mainWindow = createMainWindow({
+    ipc,
+    log,
+    title: label,
+    iconPath,
+    isQuitting,
+    openLogs,
+    browser: browser.browserView,
+    onHiddenInTray: () => tray?.explainHiding(),
+    onUsable: () => log('info', '界面已就绪'),
+  });
+  app.on('second-instance', mainWindow.show);
+
+  registerShellHandlers({
+    ipc,
+    log,
+    openLogs,
+    store,
+    telemetry,
+    device,
+    engine,
+    skills,
+    mainWindow,
+    tray: () => tray,
+    notifyUser,
+    stopAnyBrowserTask: createStopAnyBrowserTask({ device, skills, agent, browser }),
+    restart() {
+      app.relaunch();
+      stopEverything();
+      app.exit(0);
+    },
+  });
+  ipc.handleRest(qiwuBridge, unavailableAnswers.answers, unavailableAnswers.reason);
+
+  stops.push(
+    ['执行窗口', browser.browserExecutionWindow.dispose],
+    ['编程任务', code.stopAllTasks],
+    ['电脑操作服务', tools.computerUseBridge.stop],
+    ['网页截图服务', tools.mediaCaptureBridge.stop],
+    ['引擎', engine.stopAllZaruProcesses],
+    ['预览服务', code.stopPreview],
+    ['确认服务', confirmation.close],
+    ['定时执行', skills.browserSkillScheduler.dispose],
+    ['设备连接', device.dispose],
+  );
+
+  enableApiCors(session.defaultSession, httpBase());
+  mainWindow.create();
+  tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
+  tray.popover.get(); // loaded while hidden, so that its first opening is immediate
+  device.start();
+  mainWindow.show();
+  app.on('activate', () => {
+    if (BrowserWindow.getAllWindows().length === 0) mainWindow.create();
+  });
+}
+
+/** A service that can't open its port is missed by those who use it, not by the start. */
+async function startListener(what: string, startIt: () => Promise<unknown>) {
+  await startIt().catch(error => log('error', `${what}无法启动：${error.message}`));
+}
+
+/** Runs before every end of the application. Nothing is waited for. */
+function stopEverything() {
+  quitting = true;
+  for (const [what, stop] of stops.splice(0)) {
+    try {
+      Promise.resolve(stop()).catch(error => log('error', `${what}没有正常停止：${error.message}`));
+    } catch (error) {
+      log('error', `${what}没有正常停止：${(error as Error).message}`);
+    }
+  }
+}
+
+/** After some starts and updates the system would show the runtime's own icon. */
+function showDockIcon() {
+  try {
+    const icon = nativeImage.createFromPath(join(appRoot, 'assets/icon.icns'));
+    void app.dock?.show();
+    if (!icon.isEmpty()) app.dock?.setIcon(icon);
+  } catch (error) {
+    log('error', `设置 Dock 图标失败：${(error as Error).message}`);
+  }
+}

@@ -1,0 +1,37 @@
+// Gives the application's own pages `window.qiwu`, and forwards their uncaught errors to the log.
+import { contextBridge, ipcRenderer } from 'electron';
+import { createBridgeApi } from '../../common/bridge/contract';
+import { qiwuBridge } from '../../common/bridge/index';
+import { isOwnPage, ownPagesFromArguments } from '../../common/ownPages';
+
+declare const process: { argv: string[] };
+
+/** Runs in the page's own world, where errors still have their stacks; so it may use nothing but its argument. */
+function forwardErrors(report: (detail: string) => void) {
+  window.addEventListener('error', event => {
+    if (!(event instanceof ErrorEvent)) return;
+    report(event.error?.stack || `${event.message} @ ${event.filename}:${event.lineno}:${event.colno}`);
+  });
+  window.addEventListener('unhandledrejection', event => {
+    report(`unhandledrejection: ${event.reason?.stack || String(event.reason)}`);
+  });
+}
+
+if (isOwnPage(location.href, ownPagesFromArguments(process.argv))) {
+  contextBridge.executeInMainWorld({
+    func: forwardErrors,
+    args: [(detail: string) => ipcRenderer.send(qiwuBridge.log.channel, 'error', detail)],
+  });
+  contextBridge.exposeInMainWorld(
+    'qiwu',
+    createBridgeApi(qiwuBridge, {
+      invoke: (channel, ...values) => ipcRenderer.invoke(channel, ...values),
+      send: (channel, ...values) => ipcRenderer.send(channel, ...values),
+      listen(channel, callback) {
+        const listener = (_event: unknown, payload: unknown) => callback(payload);
+        ipcRenderer.on(channel, listener);
+        return () => ipcRenderer.removeListener(channel, listener);
+      },
+    }),
+  );
+}

@@ -1,0 +1,51 @@
+import type { Qiwu } from '../../../common/bridge/index';
+import { element, reasonOf, showError, showView } from './elements';
+
+/** Shows a code to scan and follows it until it is used or too old. */
+export function createBinding(qiwu: Qiwu, onBound: () => void) {
+  let poll: ReturnType<typeof setInterval> | undefined;
+  const say = (text: string) => {
+    element('bindingState').textContent = text;
+  };
+  const stop = () => clearInterval(poll);
+
+  function follow(bindingId: string) {
+    stop();
+    poll = setInterval(async () => {
+      const { status } = await qiwu.pollBinding(bindingId).catch(() => ({ status: 'unknown' })); // the next tick asks again
+      if (status !== 'confirmed' && status !== 'expired') return;
+      stop();
+      if (status === 'expired') return say('二维码已过期，请刷新');
+      say('绑定成功');
+      setTimeout(onBound, 400);
+    }, 2_000);
+  }
+
+  async function start() {
+    const [code, spinner] = [element<HTMLImageElement>('code'), element('codeSpinner')];
+    stop();
+    showError('');
+    showView('binding');
+    code.hidden = true;
+    code.removeAttribute('src');
+    spinner.hidden = false;
+    say('二维码生成中…');
+    try {
+      const { binding, miniProgramCode } = await qiwu.startBinding();
+      if (miniProgramCode?.imageDataUrl) {
+        code.src = miniProgramCode.imageDataUrl;
+        code.hidden = false;
+        say('等待扫码…');
+      } else say(`二维码生成失败，绑定码：${binding.id}`);
+      follow(binding.id ?? '');
+    } catch (error) {
+      const reason = reasonOf(error);
+      showError(/fetch|ECONNREFUSED|network/i.test(reason) ? '连不上服务器，请检查 env 里的 SERVER_BASE_URL' : reason);
+      say('生成失败');
+    } finally {
+      spinner.hidden = true;
+    }
+  }
+
+  return { start, stop };
+}

@@ -1,0 +1,36 @@
+// Builds what changed since the last build: the scripts, and the product UI, which takes longer.
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { root } from './setup.mjs';
+
+const stamp = join(root, 'build/.built.json');
+const inputs = {
+  scripts: ['main.ts', 'common', 'src', 'pages', 'tendril', 'standins', 'scripts/build.mjs', 'package-lock.json'],
+  ui: ['ui', 'common', 'package-lock.json'],
+};
+
+/** The files below a path with their sizes and times; it reads no contents. */
+export function fingerprint(path) {
+  const full = join(root, path);
+  if (!existsSync(full)) return '';
+  const { size, mtimeMs } = statSync(full);
+  if (!statSync(full).isDirectory()) return `${path}:${size}:${mtimeMs}`;
+  return readdirSync(full)
+    .filter(name => name !== 'node_modules' && name !== 'dist' && !/\.test\.tsx?$/.test(name))
+    .sort()
+    .map(name => fingerprint(`${path}/${name}`))
+    .join('|');
+}
+
+export async function buildChanged({ ui = true } = {}) {
+  const built = existsSync(stamp) ? JSON.parse(readFileSync(stamp, 'utf8')) : {};
+  const now = Object.fromEntries(Object.entries(inputs).map(([part, paths]) => [part, paths.map(fingerprint).join('|')]));
+  const changed = part => now[part] !== built[part];
+  const buildUi = ui && changed('ui');
+  if (!changed('scripts') && !buildUi) return;
+  console.log('Building …');
+  const { build } = await import('./build.mjs');
+  await build({ ui: buildUi });
+  mkdirSync(join(root, 'build'), { recursive: true });
+  writeFileSync(stamp, JSON.stringify({ scripts: now.scripts, ui: buildUi ? now.ui : built.ui }));
+}

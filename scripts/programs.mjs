@@ -1,0 +1,96 @@
+// Programs that the start scripts run: started in groups of their own, heard, and ended with all they started.
+import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { desktopCommand } from './runtime.mjs';
+import { root } from './setup.mjs';
+
+const patienceMs = 10_000;
+
+/** Runs a program. `untilLine` waits for a line of its output; it rejects with the last output when the program ends before. */
+export function startProgram(command, args, { env = process.env, cwd = root } = {}) {
+  const ownGroup = process.platform !== 'win32';
+  const child = spawn(command, args, { cwd, env, detached: ownGroup, stdio: ['ignore', 'pipe', 'pipe'] });
+  const waiting = new Set();
+  let output = '';
+  const hear = data => {
+    output = (output + data).slice(-20_000);
+    for (const check of waiting) check();
+  };
+  child.stdout.setEncoding('utf8').on('data', hear);
+  child.stderr.setEncoding('utf8').on('data', hear);
+  const ended = new Promise(done => {
+    child.once('error', error => {
+      hear(error.message);
+      done(1);
+    });
+    child.once('close', code => done(code ?? 1));
+  });
+
+  const signal = name => {
+    try {
+      if (ownGroup) process.kill(-child.pid, name);
+      else child.kill(name);
+    } catch {
+      // nothing of it is left
+    }
+  };
+  return {
+    child,
+    ended,
+    untilLine(pattern) {
+      return new Promise((done, fail) => {
+        const check = () => {
+          const match = pattern.exec(output);
+          if (!match) return;
+          waiting.delete(check);
+          done(match);
+        };
+        waiting.add(check);
+        check();
+        void ended.then(code => fail(new Error(`The program ended with code ${code}:\n${output.trim()}`)));
+      });
+    },
+    /** Asks the program to end; after a while all that is left of it is killed. */
+    async stop() {
+      child.kill('SIGTERM');
+      const timer = setTimeout(() => signal('SIGKILL'), patienceMs);
+      await ended;
+      clearTimeout(timer);
+      signal('SIGKILL');
+    },
+  };
+}
+
+function isFree(port) {
+  return new Promise(done => {
+    const server = createServer();
+    server.once('error', () => done(false));
+    server.listen(port, '127.0.0.1', () => server.close(() => done(true)));
+  });
+}
+
+/** The development server on its usual port, or on a free one. `signIn` says with which account one gets in. */
+export async function startDevelopmentServer({ data, env }) {
+  const port = (await isFree(5555)) ? 5555 : 0;
+  const program = startProgram(process.execPath, ['build/standins/server.js', '--data', data, '--port', String(port)], { env });
+  const [, origin] = await program.untilLine(/^(http:\/\/\S+)$/m);
+  const [, account, password] = await program.untilLine(/^登录：(\S+)，密码 ([^；\s]+)/m);
+  return { ...program, origin, signIn: `${account} / ${password}` };
+}
+
+/**
+ * The application; `usable` resolves when its window is, with the address of the drawn desktop where there is one.
+ * `main` runs another main script in its place.
+ */
+export function startApplication({ data, env, main }) {
+  mkdirSync(join(data, 'home'), { recursive: true });
+  const { command, args, env: own, viewer } = desktopCommand({ data, env });
+  const program = startProgram(command, main ? [...args.slice(0, -1), main] : args, { env: own });
+  const usable = program
+    .untilLine(/\[info\] 界面已就绪/)
+    .then(() => (viewer && existsSync(viewer) ? JSON.parse(readFileSync(viewer, 'utf8')).address : undefined));
+  usable.catch(() => {}); // whoever waits hears it
+  return { ...program, usable };
+}

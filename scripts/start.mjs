@@ -1,0 +1,83 @@
+// `npm start`: set-up, build of what changed, development server, application. Ctrl+C ends it all.
+// `-- --data <folder>` keeps everything in that folder, so that several instances run side by side.
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { root, setUp } from './setup.mjs';
+
+const started = Date.now();
+const at = process.argv.indexOf('--data');
+if (at > 0 && !process.argv[at + 1]) {
+  console.error('Usage: npm start -- --data <folder>');
+  process.exit(1);
+}
+const data = resolve(at > 0 ? process.argv[at + 1] : join(root, '.data'));
+const note = join(data, 'running.json');
+
+setUp();
+const { buildChanged } = await import('./buildChanged.mjs');
+const { startApplication, startDevelopmentServer } = await import('./programs.mjs');
+await buildChanged();
+mkdirSync(data, { recursive: true });
+
+const running = await findRunning();
+if (running) {
+  // The second application hands over to the first one, which shows its window.
+  await startApplication({ data, env: running.env }).ended;
+  console.log(`Already running:\n${running.text}`);
+  process.exit();
+}
+
+const programs = [];
+let ending;
+/** Ends everything, once; the application first, since it uses the server. */
+function end(code = 0) {
+  ending ??= (async () => {
+    for (const program of programs.reverse()) await program.stop();
+    rmSync(note, { force: true });
+    process.exit(code);
+  })();
+  return ending;
+}
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void end());
+
+try {
+  const env = { ...process.env };
+  let server;
+  if (!env.QIWU_API_DEV) {
+    server = await startDevelopmentServer({ data: join(data, 'server'), env });
+    programs.push(server);
+    env.QIWU_API_DEV = server.origin;
+    if (!env.QIWU_APP_DEV_URL && existsSync(join(root, 'build/ui/index.html'))) env.QIWU_APP_DEV_URL = `${server.origin}/`;
+  }
+  const application = startApplication({ data, env });
+  programs.push(application);
+  void application.ended.then(code => end(code));
+  const desktop = await application.usable;
+
+  const text = [
+    desktop && `Desktop   ${desktop}`,
+    `Server    ${env.QIWU_API_DEV}`,
+    server && `Sign in   ${server.signIn}`,
+    `Data      ${data}`,
+  ]
+    .filter(Boolean)
+    .join('\n');
+  const { QIWU_API_DEV, QIWU_APP_DEV_URL } = env;
+  writeFileSync(note, JSON.stringify({ pid: process.pid, text, env: { QIWU_API_DEV, QIWU_APP_DEV_URL } }), { mode: 0o600 });
+  console.log(`${text}\nReady in ${((Date.now() - started) / 1000).toFixed(1)} s`);
+} catch (error) {
+  if (!ending) console.error(error.message);
+  await end(1);
+}
+
+/** What an earlier start with the same folder wrote, when it still runs. */
+async function findRunning() {
+  try {
+    const { pid, text, env } = JSON.parse(readFileSync(note, 'utf8'));
+    process.kill(pid, 0);
+    await fetch(env.QIWU_API_DEV);
+    return { text, env: { ...process.env, ...env } };
+  } catch {
+    return undefined; // none, or it was killed
+  }
+}

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import { readFile, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { AiDownloadRequest, DownloadAttachment, DownloadItem } from './context';
+import { contentTypeOf, safeBaseName } from './filePaths';
+import type { TaskSlot } from './taskSlot';
+import type { Upload } from './upload';
+
+const sizeLimit = 500 * 1024 * 1024;
+const publicTestMs = 8000;
+const credentialKey = /^(auth_key|expire|expires|expiration|signature|sig|token|policy|credential|x-(amz|oss)-.+)$/i;
+
+/** Takes over what the AI downloads in the browser during a task, so that the file goes out with the task's result. */
+export function createAiDownloads({ slot, upload }: { slot: TaskSlot; upload: Upload }) {
+  return function handleAiBrowserDownload({ url, fileName, mimeType, totalBytes, item }: AiDownloadRequest): boolean {
+    const holder = slot.holder;
+    // Only the answer of an `execute` task carries files: a download during any other one stays the user's own.
+    if (!holder?.downloads || !item) return false;
+    const name = safeBaseName(fileName || `download-${Date.now()}`);
+    // The start of the path takes its part of the 255 bytes that a file name may have.
+    const path = join(tmpdir(), `qiwu-ai-download-${randomUUID()}-${name.slice(-60)}`);
+    try {
+      item.setSavePath(path);
+    } catch {
+      return false; // the browser's usual handling goes on
+    }
+    const ended = new Promise<string>(done => item.once('done', (_event, state) => done(state)));
+    const { accountEnded } = holder.request;
+    holder.downloads.push(
+      takeOver({ url, name, mimeType, totalBytes, item, path, ended }, (bytes, contentType) =>
+        upload(bytes, name, { contentType, accountEnded }),
+      ).catch(() => undefined), // a download that fails leaves the task's answer without it
+    );
+    return true;
+  };
+}
+
+interface TakenOver extends Pick<AiDownloadRequest, 'url' | 'mimeType' | 'totalBytes'> {
+  name: string;
+  item: DownloadItem;
+  path: string;
+  ended: Promise<string>;
+}
+
+async function takeOver(
+  { url, name, mimeType, totalBytes, item, path, ended }: TakenOver,
+  uploadFile: (bytes: Uint8Array, contentType: string) => Promise<{ url: string; fileName: string }>,
+): Promise<DownloadAttachment | undefined> {
+  const contentType = mimeType || contentTypeOf(name);
+  const attachment = (address: string, named: string, source: DownloadAttachment['source']): DownloadAttachment => ({
+    type: 'file',
+    name: named,
+    fileName: named,
+    url: address,
+    fileUrl: address,
+    mimeType: contentType,
+    source,
+  });
+  try {
+    if (await isPublicAddress({ url, mimeType, totalBytes })) {
+      try {
+        item.cancel();
+      } catch {
+        // the address is what counts
+      }
+      return attachment(url, name, 'public_url');
+    }
+    if ((await ended) !== 'completed' || (await stat(path)).size > sizeLimit) return undefined;
+    const stored = await uploadFile(await readFile(path), contentType);
+    return attachment(stored.url, stored.fileName, 'uploaded');
+  } finally {
+    await rm(path, { force: true }).catch(() => {}); // the system empties its temporary folder itself
+  }
+}
+
+/** Whether anybody gets this very file from the address, without the login of the browser. */
+export async function isPublicAddress({ url, mimeType, totalBytes }: Pick<AiDownloadRequest, 'url' | 'mimeType' | 'totalBytes'>) {
+  if (!/^https?:\/\//i.test(url) || !URL.canParse(url)) return false;
+  if ([...new URL(url).searchParams.keys()].some(key => credentialKey.test(key))) return false;
+  try {
+    const answer = await fetch(url, { method: 'HEAD', signal: AbortSignal.timeout(publicTestMs) });
+    if (!answer.ok) return false;
+    // A login page answers with success too: type and length tell it from the file.
+    const type = bareType(answer.headers.get('content-type'));
+    if (!type || type !== bareType(mimeType)) return false;
+    if (totalBytes && totalBytes > 0) return Number(answer.headers.get('content-length')) === totalBytes;
+    return type !== 'text/html';
+  } catch {
+    return false;
+  }
+}
+
+const bareType = (type: string | null | undefined) => type?.split(';')[0].trim().toLowerCase();

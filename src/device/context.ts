@@ -1,0 +1,155 @@
+import type { CodeProjectEvent, DeviceStatus, ServerPrompt } from '../../common/bridge/index';
+import type { Env } from '../env';
+import type { Store } from '../shell';
+import type { DeviceSocket } from './connection';
+
+export type Log = (level: 'info' | 'warn' | 'error', message: string) => void;
+type Progress = (event: Record<string, unknown>) => void;
+
+/** The part of the local state that the binding reads and writes. */
+export type DeviceStore = Pick<
+  Store,
+  'getState' | 'saveState' | 'getClientId' | 'clearState' | 'suspendBinding' | 'activateSecurityUser' | 'migrateLegacySecurity'
+>;
+
+export interface ZaruRunner {
+  runZaruTask(
+    task: string,
+    options: {
+      deviceToken: string;
+      userDataDir: string;
+      confirmUrl: string;
+      conversationId: string;
+      signal: AbortSignal;
+      onProgress(event: unknown): void;
+    },
+  ): Promise<unknown>;
+  getSecuritySettings(): { allowedDirs: string[]; denyPaths: string[] };
+  workspaceRoot(userDataDir: string): string;
+  outputRoot(userDataDir: string): string;
+}
+
+/** A download in progress. */
+export interface DownloadItem {
+  setSavePath(path: string): void;
+  once(event: 'done', listener: (event: unknown, state: string) => void): unknown;
+  cancel(): void;
+}
+
+export interface AiDownloadRequest {
+  url: string;
+  fileName?: string;
+  mimeType?: string;
+  totalBytes?: number;
+  item?: DownloadItem;
+}
+
+/** A file that the AI downloaded during a task, as it goes out with the task's result. */
+export interface DownloadAttachment {
+  type: 'file';
+  name: string;
+  fileName: string;
+  url: string;
+  fileUrl: string;
+  mimeType: string;
+  source: 'public_url' | 'uploaded';
+}
+
+export interface BrowserView {
+  getActiveWebContents(): unknown;
+  navigateActiveOrNew(url: string, newTab: boolean): Promise<string>;
+  lockFitWidth(width: number): unknown;
+  /** The handler must set the save path and answer before it returns. */
+  setAiDownloadHandler(handler: (request: AiDownloadRequest) => boolean): void;
+  setAiFileChooserBlocked(blocked: boolean): unknown;
+  resetAiFileChooserBlockedResult(): void;
+  consumeAiFileChooserBlockedResult(): boolean;
+}
+
+export interface BrowserSkillRunner {
+  run(
+    spec: unknown,
+    options: { taskId: string; browserViewFacade?: unknown; only: unknown; signal: AbortSignal; onProgress: Progress },
+  ): Promise<unknown>;
+  stop(taskId?: string): unknown;
+  isBusy(taskId?: string): boolean;
+  listLocalRuns(query: Record<string, unknown>): unknown;
+  probeLocator(locator: unknown): Promise<unknown>;
+  probeWorkflow(spec: unknown, options: { navigatePages: boolean; offlineRunId: string }): Promise<unknown>;
+  startDebugSession(spec: unknown, options: Record<string, unknown> & { onProgress: Progress }): Promise<unknown>;
+  inspectDebugSession(): unknown;
+  setDebugVariables(values: unknown): unknown;
+  stepDebugSession(): Promise<unknown>;
+  continueDebugSession(): Promise<unknown>;
+  stopDebugSession(): unknown;
+}
+
+export interface BrowserAgent {
+  runTask(task: string, options: { deviceToken: string; signal: AbortSignal; onProgress: Progress }): Promise<unknown>;
+  stopTask(): unknown;
+  isBusy(): boolean;
+}
+
+export interface ScrapeRunner {
+  availabilityInfo(): { available: boolean; source: string };
+  run(payload: Record<string, unknown>, options: { userDataDir: string; signal: AbortSignal; onProgress: Progress }): Promise<unknown>;
+  stopAll(): unknown;
+}
+
+export interface Uploaded {
+  url: string;
+  fileName: string;
+}
+export type UploadBuffer = (bytes: Uint8Array, fileName: string, contentType?: string, hint?: string) => Promise<Uploaded>;
+
+export interface BrowserFileTransfer {
+  uploadFileToActiveBrowserPage(request: { webContents: unknown; fileUrl: string; hint: string }): Promise<string>;
+  captureActiveBrowserMedia(request: { webContents: unknown; hint: string; uploadBuffer: UploadBuffer }): Promise<Uploaded>;
+}
+
+export interface BrowserOutcome {
+  success: boolean;
+  status: string;
+  message: string;
+}
+
+/** What `createDeviceBridge` drives and tells. */
+export interface BridgeContext {
+  userDataDir: string;
+  /** Address where risky actions are confirmed; empty when they need no confirmation. */
+  confirmUrl?: string;
+  clientVersion: string;
+  log: Log;
+
+  store: DeviceStore;
+  zaruRunner: ZaruRunner;
+  browserView: BrowserView;
+  browserSkillRunner: BrowserSkillRunner;
+  browserAgent: BrowserAgent;
+  browserElementPicker: { openPicker(options: Record<string, unknown>): Promise<unknown> };
+  browserFileTransfer: BrowserFileTransfer;
+  /** How the result or the failure of a browser task is told to its window. */
+  browserExecutionOutcome(result: unknown, aborted: boolean): BrowserOutcome;
+  browserExecutionErrorOutcome(error: unknown, aborted: boolean): BrowserOutcome;
+  scrapeRunner: ScrapeRunner;
+  input: { capabilities(): DeviceStatus['capabilities']; screenshotPng(): Promise<Uint8Array> };
+
+  onStatus?(status: DeviceStatus): void;
+  onPrompt?(prompt: ServerPrompt): void;
+  onCodeProjectEvent?(event: CodeProjectEvent): void;
+  /** Opens the window that a browser task works in. */
+  ensureBrowserVisible?(request: {
+    taskId: string;
+    channel: string;
+    task: unknown;
+    browserExecution?: Record<string, unknown>;
+  }): Promise<unknown>;
+  onBrowserExecutionProgress?(event: Record<string, unknown>): void;
+  finishBrowserExecution?(outcome: BrowserOutcome & { taskId: string }): void;
+  getCodeTaskState?(sessionId: string): unknown;
+  stopCodeTask?(request: { sessionId: string; executionId: string }): unknown;
+
+  /** Only tests give these. */
+  env?: Env;
+  openSocket?(address: string): DeviceSocket;
+}

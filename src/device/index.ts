@@ -1,0 +1,4 @@
+export type { BridgeContext } from './context';
+export { createDeviceBridge, type DeviceBridge } from './deviceBridge';
+export { buildDeviceName, osLabel } from './deviceInfo';
+export { unavailableExecutors } from './unavailable';

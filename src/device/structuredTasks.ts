@@ -1,0 +1,69 @@
+import type { ServerMessageOf } from '../../common/device/messages';
+import type { ServerRequest } from './accountTime';
+import type { BridgeContext } from './context';
+import { publishDebugSnapshot, publishRunSnapshots } from './snapshots';
+import type { Upload } from './upload';
+
+type Execute = ServerMessageOf<'execute'>;
+type Payload = Record<string, unknown>;
+
+/** The channels that run beside any task: run history, workflow checks and the debugger. Each gives what its result holds. */
+export function createStructuredTasks({ browserSkillRunner: runner, ensureBrowserVisible }: BridgeContext, upload: Upload) {
+  const pictures =
+    ({ accountEnded }: ServerRequest) =>
+    (bytes: Uint8Array, name: string, hint: string) =>
+      upload(bytes, name, { contentType: 'image/jpeg', hint, accountEnded });
+
+  /** A debug session stays between its messages; one that the server began ends with the account. */
+  let isDebugging = false;
+
+  const channels: Record<string, (message: Execute, request: ServerRequest) => unknown> = {
+    async 'browser-skill-history'({ task }, request) {
+      const query = readPayload(task);
+      const runs = await runner.listLocalRuns(query);
+      return { runs: query.includeSnapshots === true ? await publishRunSnapshots(runs, pictures(request)) : runs };
+    },
+    'browser-probe-workflow'({ task }) {
+      const payload = readPayload(task);
+      const spec = Array.isArray((payload.spec as Payload | undefined)?.steps) ? payload.spec : payload;
+      return runner.probeWorkflow(spec, {
+        navigatePages: payload.navigatePages === true,
+        offlineRunId: typeof payload.offlineRunId === 'string' ? payload.offlineRunId : '',
+      });
+    },
+    async 'browser-debug-start'({ taskId, channel, task }, request) {
+      await ensureBrowserVisible?.({ taskId, channel, task });
+      const { spec, ...options } = readPayload(task);
+      request.accountEnded.throwIfAborted();
+      isDebugging = true;
+      const state = await runner.startDebugSession(spec, { ...options, onProgress: request.progress });
+      return publishDebugSnapshot(state, pictures(request));
+    },
+    'browser-debug-inspect': async (_message, request) => publishDebugSnapshot(await runner.inspectDebugSession(), pictures(request)),
+    'browser-debug-continue': () => runner.continueDebugSession(),
+    'browser-debug-step': async (_message, request) => publishDebugSnapshot(await runner.stepDebugSession(), pictures(request)),
+    'browser-debug-set-variables': ({ task }) => runner.setDebugVariables(readPayload(task).variables ?? {}),
+    'browser-debug-stop': () => runner.stopDebugSession(),
+  };
+
+  return {
+    stop() {
+      if (isDebugging) runner.stopDebugSession();
+      isDebugging = false;
+    },
+    has: (channel: string) => Object.hasOwn(channels, channel),
+    async run(message: Execute, request: ServerRequest) {
+      try {
+        request.result(JSON.stringify((await channels[message.channel](message, request)) ?? null));
+      } catch (error) {
+        request.error(error);
+      }
+    },
+  };
+}
+
+/** A structured task comes as a record or as its JSON text. */
+export function readPayload(task: unknown): Payload {
+  const value: unknown = typeof task === 'string' ? JSON.parse(task) : task;
+  return typeof value === 'object' && value !== null ? (value as Payload) : {};
+}

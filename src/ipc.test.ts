@@ -1,0 +1,62 @@
+import { expect, test, vi } from 'vitest';
+import { qiwuBridge } from '../common/bridge/index';
+import { createTestIpc, ownPage, testPage } from '../tests/support/ipc';
+
+test('only own pages at their own address are heard', async () => {
+  const { ipc, askFrom, tellFrom } = createTestIpc();
+  const heard = vi.fn();
+  ipc.handle(qiwuBridge.resolveServerUrl, url => `answer to ${url}`);
+  ipc.handle(qiwuBridge.code.getCanvasState, () => 'state');
+  ipc.listen(qiwuBridge.trayResize, heard);
+  const [main, tray, stranger, browsed] = [
+    testPage(`${ownPage}?a=1#/settings`),
+    testPage(`${ownPage}#tray`),
+    testPage(),
+    testPage('https://site/'),
+  ];
+  ipc.admit(main.sender, 'main', [ownPage]);
+  ipc.admit(tray.sender, 'tray', [ownPage]);
+  ipc.admit(browsed.sender, 'page');
+
+  await expect(askFrom(main, qiwuBridge.resolveServerUrl, '/a')).resolves.toBe('answer to /a');
+  const elsewhere = { ...main, senderFrame: { url: `${ownPage}.evil`, parent: null } };
+  const framed = { ...main, senderFrame: { url: ownPage, parent: {} } };
+  const gone = { ...main, senderFrame: null };
+  for (const caller of [stranger, browsed, elsewhere, framed, gone])
+    await expect(askFrom(caller, qiwuBridge.resolveServerUrl, '/a')).rejects.toThrow('此页面不能使用该功能');
+  await expect(askFrom(main, qiwuBridge.code.getCanvasState)).rejects.toThrow('该操作只能在 AI编程预览窗口中执行');
+
+  tellFrom(main, qiwuBridge.trayResize, 300);
+  tellFrom(tray, qiwuBridge.trayResize, 400);
+  expect(heard.mock.calls).toEqual([[400]]);
+});
+
+test('an own page stays where it is; links go elsewhere', () => {
+  const { main, openLink } = createTestIpc();
+  const refused = ['https://site/x', 'file:///tmp/dropped.html', `${ownPage}#/chat`].map(url => {
+    const event = { url, preventDefault: vi.fn() };
+    main.sender.emit('will-navigate', event);
+    return event.preventDefault.mock.calls.length > 0;
+  });
+  expect(refused).toEqual([true, true, false]);
+  expect(openLink.mock.calls).toEqual([['https://site/x']]);
+});
+
+test('a push reaches every open window of its kind', () => {
+  const { ipc, main } = createTestIpc();
+  const [canvas, closed] = [testPage(), testPage()];
+  ipc.admit(canvas.sender, 'canvas', [ownPage]);
+  ipc.admit(closed.sender, 'main', [ownPage]);
+  closed.sender.emit('destroyed');
+  ipc.push('main', qiwuBridge.onTrayNavigate, 'library');
+  expect([main, canvas, closed].map(each => each.sender.send.mock.calls)).toEqual([[['tray-navigate', 'library']], [], []]);
+});
+
+test('every method answers, also without a handler', async () => {
+  const { ipc, ask } = createTestIpc();
+  ipc.handle(qiwuBridge.browser.getBookmarks, () => ['mine']);
+  ipc.handleRest(qiwuBridge, { browser: { getBookmarks: () => [], executionTasks: () => [] } }, '尚不可用');
+  await expect(ask(qiwuBridge.browser.getBookmarks)).resolves.toEqual(['mine']);
+  await expect(ask(qiwuBridge.browser.executionTasks)).resolves.toEqual([]);
+  await expect(ask(qiwuBridge.code.runTask, {})).rejects.toThrow('尚不可用');
+});

@@ -1,0 +1,108 @@
+import type { IpcMain, IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
+import {
+  type BridgeTable,
+  bridgeWindows,
+  type InvokeMethod,
+  isMethod,
+  type ListenMethod,
+  type SendMethod,
+  type WindowKind,
+} from '../common/bridge/contract';
+import { isOwnPage } from '../common/ownPages';
+
+// biome-ignore lint/suspicious/noExplicitAny: a method of any kind
+type Any = any;
+type AnyInvoke = InvokeMethod<Any, Any, Any>;
+type SentOf<Method> = Method extends { pack(...args: Any): infer Sent extends unknown[] } ? Sent : never;
+type AnswerOf<Method> = Method extends InvokeMethod<Any, Any, infer Answer> ? Answer | Promise<Answer> : never;
+type PayloadOf<Method> = Method extends ListenMethod<infer Payload, Any, unknown> ? Payload : never;
+
+interface Options {
+  ipcMain: Pick<IpcMain, 'handle' | 'on'>;
+  log(level: string, message: string): void;
+  /** Takes the http(s) addresses that an own page tried to go to. */
+  openLink?(url: string): void;
+}
+
+const refusals: Partial<Record<WindowKind, string>> = { canvas: '该操作只能在 AI编程预览窗口中执行' };
+
+/** The message channel between pages and the main process. Only admitted pages are heard. */
+export function createIpc({ ipcMain, log, openLink }: Options) {
+  const admitted = new Map<WebContents, { kind: WindowKind; pages?: readonly string[] }>();
+  const handled = new Set<string>();
+
+  function check(event: IpcMainEvent | IpcMainInvokeEvent, { channel, from }: { channel: string; from?: readonly WindowKind[] }) {
+    const page = admitted.get(event.sender);
+    const frame = event.senderFrame;
+    const atHome = page && (!page.pages || (frame && !frame.parent && isOwnPage(frame.url, page.pages)));
+    const allowed: readonly WindowKind[] = from ?? bridgeWindows;
+    if (atHome && allowed.includes(page.kind)) return;
+    log('warn', `[ipc] 拒绝 ${channel}：${frame?.url.replace(/[?#].*$/s, '') ?? '页面已关闭'}`);
+    throw new Error((from?.length === 1 && refusals[from[0]]) || '此页面不能使用该功能');
+  }
+
+  const ipc = {
+    /**
+     * Lets a window's page speak as `kind`, as long as it shows one of `pages`. The page can't be led elsewhere.
+     * Without `pages` it is a browsed page: any address and frame, for the methods that name its kind.
+     */
+    admit(contents: WebContents, kind: WindowKind, pages?: readonly string[]) {
+      admitted.set(contents, { kind, pages });
+      contents.once('destroyed', () => admitted.delete(contents));
+      if (!pages) return;
+      contents.on('will-navigate', (event, address) => {
+        const url = event.url ?? address;
+        if (isOwnPage(url, pages)) return;
+        event.preventDefault();
+        if (/^https?:/i.test(url)) openLink?.(url);
+      });
+    },
+
+    /** Answers a method. What the handler throws rejects the page's call with the same sentence. */
+    handle<Method extends AnyInvoke>(method: Method, handler: (...sent: SentOf<Method>) => AnswerOf<Method>) {
+      ipc.handleFrom(method, (_caller, ...sent) => handler(...sent));
+    },
+
+    /** As `handle`, for answers that depend on the calling page. */
+    handleFrom<Method extends AnyInvoke>(method: Method, handler: (caller: WebContents, ...sent: SentOf<Method>) => AnswerOf<Method>) {
+      handled.add(method.channel);
+      ipcMain.handle(method.channel, async (event, ...sent) => {
+        check(event, method);
+        return handler(event.sender, ...(sent as SentOf<Method>));
+      });
+    },
+
+    /** Hears a message that nobody answers; one from a page that may not send it is dropped. */
+    listen<Method extends SendMethod<Any, Any>>(method: Method, listener: (...sent: SentOf<Method>) => void) {
+      ipcMain.on(method.channel, (event, ...sent) => {
+        try {
+          check(event, method);
+        } catch {
+          return; // `check` has logged it
+        }
+        listener(...(sent as SentOf<Method>));
+      });
+    },
+
+    /** Sends to one page, or to every open window of a kind. */
+    push<Method extends ListenMethod<Any, Any, unknown>>(to: WebContents | WindowKind, method: Method, payload: PayloadOf<Method>) {
+      const targets = typeof to === 'string' ? [...admitted].filter(([, page]) => page.kind === to).map(([contents]) => contents) : [to];
+      for (const contents of targets) if (!contents.isDestroyed()) contents.send(method.channel, payload);
+    },
+
+    /** Answers the methods of a table that have no handler yet; what `answers` leaves out is refused with `reason`. */
+    handleRest(table: BridgeTable, answers: object, reason: string) {
+      for (const [name, entry] of Object.entries(table)) {
+        const answer = (answers as Record<string, unknown>)[name];
+        if (!isMethod(entry)) ipc.handleRest(entry, (answer as object) ?? {}, reason);
+        else if (entry.kind === 'invoke' && !handled.has(entry.channel))
+          ipc.handle(entry, () => {
+            if (typeof answer === 'function') return answer();
+            throw new Error(reason);
+          });
+      }
+    },
+  };
+  return ipc;
+}
+export type Ipc = ReturnType<typeof createIpc>;

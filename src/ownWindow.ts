@@ -1,0 +1,46 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { BrowserWindow, type BrowserWindowConstructorOptions } from 'electron';
+import type { WindowKind } from '../common/bridge/contract';
+import { ownPagesArgument } from '../common/ownPages';
+import type { Ipc } from './ipc';
+import { appRoot } from './paths';
+
+const file = (path: string) => pathToFileURL(join(appRoot, path)).href;
+const builtUi = 'build/ui/index.html';
+
+/** Where the product UI is served during development; empty when the application shows its own files. */
+export const developmentAddress = process.env.QIWU_APP_DEV_URL || (process.env.QIWU_APP_DEV ? 'http://127.0.0.1:5560' : '');
+
+/** The pages that may have `window.qiwu`, by their exact addresses. */
+export const ownPages = {
+  product: developmentAddress ? new URL(developmentAddress).href : file(builtUi),
+  panel: file('build/windows/panel/index.html'),
+  canvas: file('build/windows/canvas/index.html'),
+};
+
+/** A window for one of the application's own pages: it carries the bridge and can't be led to another page. */
+export function createOwnWindow(ipc: Ipc, kind: WindowKind, options: BrowserWindowConstructorOptions) {
+  const window = new BrowserWindow({
+    ...options,
+    webPreferences: {
+      preload: join(appRoot, 'build/bridges/product.js'),
+      contextIsolation: true,
+      sandbox: true,
+      nodeIntegration: false,
+      additionalArguments: [ownPagesArgument(Object.values(ownPages))],
+    },
+  });
+  ipc.admit(window.webContents, kind, Object.values(ownPages));
+  return window;
+}
+
+/** Shows the product UI, at a route when one is given; where it was not built, the binding panel. */
+export async function loadProductApp(window: BrowserWindow, hash = '') {
+  const built = developmentAddress || existsSync(join(appRoot, builtUi));
+  const address = built ? ownPages.product + (hash && `#${hash}`) : ownPages.panel;
+  await window.loadURL(address).catch(() => {
+    // the window's own handler logs why a page did not load
+  });
+}

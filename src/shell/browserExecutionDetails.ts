@@ -1,0 +1,42 @@
+import type { ExecutionWindowOptions } from './neighbours';
+
+/** Where a browser task that an application of the platform started comes from. */
+export interface BrowserExecution {
+  sourceKind?: string;
+  sourceLabel?: string;
+  privacyMode?: string;
+}
+
+type Details = Omit<ExecutionWindowOptions, 'taskId' | 'returnFocusToConversation'>;
+
+/** What the execution window of a browser task shows and where it starts. `activeTabUrl` is that of the built-in browser. */
+export function browserExecutionDetails(
+  task: unknown,
+  channel: string,
+  activeTabUrl: string,
+  { sourceKind, sourceLabel, privacyMode }: BrowserExecution = {},
+): Details {
+  if (sourceKind === 'application')
+    return {
+      skillName: '应用浏览器操作',
+      sourceKind,
+      sourceLabel: String(sourceLabel || '企业应用').slice(0, 120),
+      privacyMode: privacyMode === 'status-only' ? privacyMode : '',
+      initialUrl: '',
+    };
+  if (channel !== 'browser-skill') return { skillName: '浏览器操作', initialUrl: activeTabUrl };
+  try {
+    const { meta = {}, steps = [] } = JSON.parse(String(task));
+    const start = steps.find((step: { action?: unknown; url?: unknown }) => step.action === 'navigate' && typeof step.url === 'string');
+    return {
+      skillName: meta.name || '浏览器技能',
+      skillId: meta.skillId || '',
+      canManageSkill: meta.canManageSkill === true,
+      initialUrl: start?.url || activeTabUrl,
+      recordedViewportWidth: Number(meta.recordedViewportWidth) || 0,
+      recordedZoomFactor: Number(meta.recordedZoomFactor) || 0,
+    };
+  } catch {
+    return { skillName: '浏览器技能', initialUrl: activeTabUrl }; // the run itself says what is wrong with the task
+  }
+}

@@ -1,0 +1,86 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { type BrowserWindow, dialog, type MessageBoxOptions } from 'electron';
+import { ENV } from '../env';
+
+interface ConfirmServerOptions {
+  enabled?: boolean;
+  /** The dialogs belong to this window while it exists. */
+  mainWindow(): BrowserWindow | undefined;
+  log(level: 'error', message: string): void;
+  /** Gives the number of the chosen button. */
+  ask?(question: MessageBoxOptions, window?: BrowserWindow): Promise<{ response: number }>;
+}
+
+const showDialog: NonNullable<ConfirmServerOptions['ask']> = (question, window) =>
+  window && !window.isDestroyed() ? dialog.showMessageBox(window, question) : dialog.showMessageBox(question);
+
+/** An address that nobody can answer at: whoever asks there is refused the action. The empty address would mean "don't ask". */
+const blockingAddress = 'http://127.0.0.1:0/confirm';
+
+/** Asks the user at this computer about each mouse and keyboard action, if the configuration wants that. */
+export async function startConfirmServer({
+  enabled = ENV.COMPUTER_USE.CONFIRM_RISKY_ACTIONS,
+  mainWindow,
+  log,
+  ask = showDialog,
+}: ConfirmServerOptions) {
+  if (!enabled) return { url: '', close() {} };
+  const token = randomBytes(32).toString('hex');
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
+    if (request.method !== 'POST') return response.writeHead(405).end();
+    if (pathname !== '/confirm' || !isEqual(searchParams.get('token') ?? '', token)) return response.writeHead(403).end();
+    const question = questionFor(readAction(await text(request)));
+    const approved = (await ask(question, mainWindow())).response === 0;
+    response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ approved }));
+  }
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch(error => {
+      log('error', `[confirm] 无法询问用户：${error.message}`);
+      response.destroy(); // no answer blocks the action
+    });
+  });
+  try {
+    await new Promise<void>((done, fail) => server.once('error', fail).listen(0, '127.0.0.1', done));
+  } catch (error) {
+    log('error', `[confirm] 确认服务无法启动，需要确认的操作将被阻止：${(error as Error).message}`);
+    return { url: blockingAddress, close() {} };
+  }
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/confirm?token=${token}`,
+    close: () => void server.close(),
+  };
+}
+
+function questionFor({ action, detail }: { action: string; detail: string }): MessageBoxOptions {
+  const consequence = '允许后将在你的电脑上执行该动作。';
+  return {
+    type: 'warning',
+    title: '电脑助手请求操作',
+    message: `AI 助手要「${action}」`,
+    detail: detail ? `${detail}\n\n${consequence}` : consequence,
+    buttons: ['允许', '拒绝'],
+    defaultId: 0,
+    cancelId: 1,
+  };
+}
+
+function readAction(body: string) {
+  let fields: { action?: unknown; detail?: unknown } | null = null;
+  try {
+    fields = JSON.parse(body);
+  } catch {
+    // the defaults tell the user that something is asked for
+  }
+  return { action: String(fields?.action || '操作'), detail: String(fields?.detail || '') };
+}
+
+function isEqual(given: string, expected: string) {
+  const [a, b] = [Buffer.from(given), Buffer.from(expected)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}

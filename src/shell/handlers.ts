@@ -1,0 +1,130 @@
+import { app, shell } from 'electron';
+import { qiwuBridge, type SecurityRecord } from '../../common/bridge/index';
+import type { DeviceBridge } from '../device';
+import type { Engine } from '../engine';
+import { ENV, httpBase } from '../env';
+import type { Ipc } from '../ipc';
+import type { IssueTelemetry } from './issueTelemetry';
+import type { Log } from './log';
+import type { MainWindow } from './mainWindow';
+import type { SkillRunner } from './neighbours';
+import type { Notice } from './notifications';
+import { getPermissions, openPermission } from './permissions';
+import type { Store } from './store';
+import type { AppTray } from './tray';
+
+interface Options {
+  ipc: Ipc;
+  log: Log;
+  openLogs(): void;
+  store: Store;
+  telemetry: Pick<IssueTelemetry, 'syncAuth'>;
+  device: Pick<
+    DeviceBridge,
+    'getStatus' | 'fetchMe' | 'syncAuth' | 'startBinding' | 'pollBinding' | 'unbind' | 'connect' | 'publishReadyContext'
+  >;
+  engine: Pick<Engine, 'getSecuritySettings' | 'saveSecuritySettings'>;
+  skills: SkillRunner;
+  mainWindow: MainWindow;
+  /** Absent until the tray is there. */
+  tray(): AppTray | undefined;
+  notifyUser(notice: Notice): void;
+  stopAnyBrowserTask(taskId?: string): boolean;
+  restart(): void;
+}
+
+/** The bridge's methods that the shell answers itself. */
+export function registerShellHandlers(options: Options) {
+  answerBinding(options);
+  answerDiagnostics(options);
+  answerSchedules(options);
+  answerWindow(options);
+  answerSecurity(options);
+}
+
+function answerBinding({ ipc, telemetry, device, stopAnyBrowserTask }: Options) {
+  ipc.handle(qiwuBridge.getStatus, () => {
+    void device.fetchMe(); // its news come with the next status
+    return device.getStatus();
+  });
+  ipc.handle(qiwuBridge.syncAuth, token => {
+    telemetry.syncAuth(token);
+    return device.syncAuth(token);
+  });
+  ipc.handle(qiwuBridge.startBinding, () => device.startBinding());
+  ipc.handle(qiwuBridge.pollBinding, bindingId => device.pollBinding(bindingId));
+  ipc.handle(qiwuBridge.unbind, () => {
+    device.unbind();
+    return { ok: true };
+  });
+  ipc.handle(qiwuBridge.reconnect, () => {
+    device.connect();
+    return { ok: true };
+  });
+  ipc.handle(qiwuBridge.stopTask, () => ({ stopped: stopAnyBrowserTask() }));
+}
+
+function answerDiagnostics({ ipc, log, openLogs, mainWindow, notifyUser }: Options) {
+  ipc.listen(qiwuBridge.log, (level, message) => log(level === 'error' ? 'error' : 'info', `[renderer] ${message}`));
+  ipc.handle(qiwuBridge.openDevTools, () => mainWindow.openDevTools());
+  ipc.handle(qiwuBridge.openLogs, openLogs);
+  ipc.handle(qiwuBridge.systemNotify, notice => notifyUser({ ...notice, echoToRenderer: false }));
+  ipc.handle(qiwuBridge.openExternal, url => {
+    if (typeof url === 'string' && /^https?:\/\//i.test(url)) void shell.openExternal(url);
+  });
+  ipc.handle(qiwuBridge.resolveServerUrl, resolveServerUrl);
+  ipc.handle(qiwuBridge.getAppInfo, () => ({
+    version: app.getVersion(),
+    buildEnv: ENV.BUILD_ENV,
+    platform: process.platform,
+    arch: process.arch,
+  }));
+}
+
+/** A path of the server becomes a whole address; everything else stays as it is. */
+export function resolveServerUrl(url: unknown): string {
+  const address = typeof url === 'string' ? url.trim() : '';
+  return address.startsWith('/') ? httpBase() + address : address;
+}
+
+function answerSchedules({ ipc, skills: { browserSkillScheduler: scheduler } }: Options) {
+  const { browser } = qiwuBridge;
+  ipc.handle(browser.scheduleSetContext, context => scheduler.setContext(context ?? {}));
+  ipc.handle(browser.scheduleList, () => scheduler.list());
+  ipc.handle(browser.scheduleGet, skillId => scheduler.get(skillId));
+  ipc.handle(browser.scheduleSave, input => scheduler.upsert(input ?? {}));
+  ipc.handle(browser.scheduleSetEnabled, ({ skillId, enabled }) => scheduler.setEnabled(skillId, enabled));
+  ipc.handle(browser.scheduleRemove, skillId => scheduler.remove(skillId));
+  ipc.handle(browser.scheduleReconcile, skillIds => scheduler.reconcile(skillIds));
+  ipc.handle(browser.scheduleComplete, ({ skillId, status, runId }) => scheduler.complete(skillId, status, runId));
+}
+
+function answerWindow({ ipc, mainWindow, tray }: Options) {
+  ipc.handle(qiwuBridge.windowMinimize, () => mainWindow.get()?.minimize());
+  ipc.handle(qiwuBridge.windowMaximizeToggle, () => mainWindow.toggleMaximized());
+  ipc.handle(qiwuBridge.windowClose, () => mainWindow.get()?.close());
+  ipc.handle(qiwuBridge.windowIsMaximized, () => mainWindow.isMaximized());
+  ipc.handle(qiwuBridge.windowIsFocused, () => mainWindow.isFocused());
+  ipc.handle(qiwuBridge.trayAction, action => tray()?.handleAction(String(action ?? '')));
+  ipc.listen(qiwuBridge.trayReady, prepareId => tray()?.popover.ready(prepareId));
+  ipc.listen(qiwuBridge.trayResize, height => tray()?.popover.resize(height));
+}
+
+function answerSecurity({ ipc, store, engine, device, restart }: Options) {
+  const securityRecord = (): SecurityRecord => ({
+    ...engine.getSecuritySettings(),
+    securityUserId: store.getState().securityUserId ?? '',
+  });
+  ipc.handle(qiwuBridge.getSecurity, securityRecord);
+  // One step without a wait, so that no other user can come between the check and the save.
+  ipc.handle(qiwuBridge.setSecurity, patch => {
+    const owner = store.getState().securityUserId;
+    if (!owner || patch?.securityUserId !== owner) throw new Error('登录用户已变化，请刷新后重新设置');
+    engine.saveSecuritySettings(patch);
+    device.publishReadyContext();
+    return securityRecord();
+  });
+  ipc.handle(qiwuBridge.getPermissions, getPermissions);
+  ipc.handle(qiwuBridge.openPermission, openPermission);
+  ipc.handle(qiwuBridge.restartApp, restart);
+}

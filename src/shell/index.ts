@@ -1,0 +1,12 @@
+export { enableApiCors } from './apiCors';
+export { type BrowserExecution, browserExecutionDetails } from './browserExecutionDetails';
+export { startConfirmServer } from './confirmationServer';
+export { registerShellHandlers } from './handlers';
+export { createIssueTelemetry, reportConsoleErrors } from './issueTelemetry';
+export { createLog, type Log } from './log';
+export { createMainWindow } from './mainWindow';
+export * from './neighbours';
+export { createNotifier } from './notifications';
+export { createStopAnyBrowserTask } from './stopAnyBrowserTask';
+export { createStore, type Store } from './store';
+export { type AppTray, createTray } from './tray';

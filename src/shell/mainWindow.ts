@@ -1,0 +1,158 @@
+import { app, type BrowserWindow, dialog, screen } from 'electron';
+import { qiwuBridge } from '../../common/bridge/index';
+import type { Ipc } from '../ipc';
+import { createOwnWindow, developmentAddress, loadProductApp } from '../ownWindow';
+import { hideInsteadOfClosing } from './hideInsteadOfClosing';
+import type { Log } from './log';
+import { mainWindowSize } from './windowSize';
+
+interface Options {
+  ipc: Ipc;
+  log: Log;
+  title: string;
+  iconPath: string;
+  isQuitting(): boolean;
+  openLogs(): void;
+  /** The built-in browser, whose pages lie in this window. */
+  browser: { isActiveSection(): boolean; reloadActive(): void; hostReloaded(): void };
+  /** A window is hidden on a system whose users would take that for the end of the application. */
+  onHiddenInTray(): void;
+  /** The page has loaded for good: this version of the application works. */
+  onUsable(): void;
+}
+
+const isMac = process.platform === 'darwin';
+
+/** The window with the product UI. It is made when first needed and hidden rather than closed. */
+export function createMainWindow(options: Options) {
+  const { ipc, log, browser } = options;
+  let window: BrowserWindow | undefined;
+  const isMaximized = () => Boolean(window && (isMac ? window.isFullScreen() : window.isMaximized()));
+  const isFocused = () => Boolean(window?.isFocused() && window.isVisible());
+
+  function create() {
+    const created = createOwnWindow(ipc, 'main', {
+      ...mainWindowSize(screen.getPrimaryDisplay().workAreaSize),
+      show: false,
+      frame: false,
+      resizable: true,
+      title: options.title,
+      icon: options.iconPath,
+      backgroundColor: '#FFF8F1',
+    });
+    window = created;
+    created.once('closed', () => {
+      if (window === created) window = undefined;
+    });
+    tellWindowState(created);
+    watchPage(created);
+    handleKeys(created);
+    followLoads(created);
+    hideInsteadOfClosing(created, { isQuitting: options.isQuitting, onHidden: options.onHiddenInTray });
+    void loadProductApp(created);
+    if (developmentAddress) created.webContents.openDevTools({ mode: 'detach' });
+    return created;
+  }
+
+  function tellWindowState(created: BrowserWindow) {
+    const tellMaximized = () => ipc.push(created.webContents, qiwuBridge.onWindowMaxState, isMaximized());
+    const tellFocus = () => ipc.push(created.webContents, qiwuBridge.onWindowFocus, isFocused());
+    created.on('maximize', tellMaximized);
+    created.on('unmaximize', tellMaximized);
+    created.on('enter-full-screen', tellMaximized);
+    created.on('leave-full-screen', tellMaximized);
+    created.on('focus', tellFocus);
+    created.on('blur', tellFocus);
+    created.on('show', tellFocus);
+    created.on('hide', tellFocus);
+  }
+
+  function watchPage(created: BrowserWindow) {
+    const page = created.webContents;
+    page.on('render-process-gone', async (_event, { reason, exitCode }) => {
+      log('error', `渲染进程崩溃：reason=${reason} exitCode=${exitCode}`);
+      if (options.isQuitting() || created.isDestroyed()) return;
+      const { response } = await dialog.showMessageBox(created, {
+        type: 'error',
+        title: '界面崩溃了',
+        message: `渲染进程异常退出（${reason}）`,
+        detail: '已记录到日志。点击“重新加载”重试，或从托盘菜单“打开调试控制台/日志”查看详情。',
+        buttons: ['重新加载', '打开日志', '忽略'],
+        defaultId: 0,
+      });
+      if (response === 0 && !created.isDestroyed()) page.reload();
+      if (response === 1) options.openLogs();
+    });
+    page.on('did-fail-load', (_event, code, description, address) => {
+      const overtaken = -3; // by a newer navigation
+      if (code !== overtaken) log('error', `页面加载失败：${code} ${description} ${address}`);
+    });
+    page.on('console-message', ({ level, message, sourceId, lineNumber }) => {
+      if (level === 'error') log('error', `[console] ${message} (${sourceId || ''}:${lineNumber || ''})`);
+    });
+  }
+
+  function handleKeys(created: BrowserWindow) {
+    created.webContents.on('before-input-event', (event, { type, key, control, meta, shift, alt }) => {
+      if (type !== 'keyDown') return;
+      const command = control || meta;
+      const letter = key.toLowerCase();
+      if (key === 'F12' || (command && shift && letter === 'i')) created.webContents.toggleDevTools();
+      if (command && !shift && !alt && letter === 'r' && browser.isActiveSection()) {
+        event.preventDefault();
+        browser.reloadActive();
+      }
+    });
+  }
+
+  function followLoads(created: BrowserWindow) {
+    let loads = 0;
+    created.webContents.on('did-start-loading', () => browser.hostReloaded());
+    created.webContents.on('did-finish-load', () => {
+      loads += 1;
+      if (loads === 1) {
+        // Input methods stay dead in the first document when occlusion detection is off; a second one has them.
+        setTimeout(() => {
+          if (!created.isDestroyed()) created.webContents.reload();
+        }, 120);
+        return;
+      }
+      created.webContents.focus();
+      if (loads === 2) options.onUsable();
+    });
+  }
+
+  return {
+    /** Absent before the first `show` and after the window was destroyed. */
+    get: () => window,
+    create,
+    isMaximized,
+    isFocused,
+
+    show() {
+      const shown = window ?? create();
+      if (process.platform === 'win32') shown.setSkipTaskbar(false);
+      if (shown.isMinimized()) shown.restore();
+      shown.show();
+      // Without this the window may not get the keyboard after a start.
+      if (isMac) app.focus({ steal: true });
+      shown.focus();
+      shown.webContents.focus();
+    },
+
+    openDevTools() {
+      this.show();
+      window?.webContents.openDevTools({ mode: 'detach' });
+    },
+
+    /** Whether the window is now maximised; on macOS in full screen. */
+    toggleMaximized() {
+      if (!window) return false;
+      if (isMac) window.setFullScreen(!window.isFullScreen());
+      else if (window.isMaximized()) window.unmaximize();
+      else window.maximize();
+      return isMaximized();
+    },
+  };
+}
+export type MainWindow = ReturnType<typeof createMainWindow>;

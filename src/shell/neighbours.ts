@@ -1,0 +1,197 @@
+import { shell } from 'electron';
+import type { BridgeAnswers } from '../../common/bridge/contract';
+import type { BrowserSkillSchedule, qiwuBridge } from '../../common/bridge/index';
+import { type BridgeContext, unavailableExecutors } from '../device';
+import type { EngineDeps } from '../engine';
+
+// What the shell uses of the rooms that are still to come, and hands on to the device and the engine.
+// `unavailable` stands in for them: each room that comes takes the place of one of its members in main.ts.
+
+/** A service on a loopback port. */
+interface Listener {
+  start(): Promise<unknown>;
+  stop(): unknown;
+}
+
+export interface ToolServers extends Pick<EngineDeps, 'skillLibrary' | 'bridges' | 'marketplacePreparation'> {
+  input: BridgeContext['input'];
+  computerUseBridge: Listener;
+  mediaCaptureBridge: Listener;
+}
+
+export interface BuiltInBrowser
+  extends Pick<BridgeContext, 'browserExecutionOutcome' | 'browserExecutionErrorOutcome' | 'browserFileTransfer'> {
+  browserView: BridgeContext['browserView'] & {
+    isActiveSection(): boolean;
+    reloadActive(): void;
+    hostReloaded(): void;
+    getActiveTabUrl(): string;
+  };
+  browserExecutionWindow: {
+    openForTask(options: ExecutionWindowOptions): Promise<unknown>;
+    updateProgress(event: Record<string, unknown>): void;
+    finishTask(outcome: { taskId: string; status?: string; success?: boolean; message?: string }): void;
+    dispose(): void;
+  };
+  /** Opens an http(s) address in the in-app link window. */
+  openLink(url: string): void;
+}
+export interface ExecutionWindowOptions {
+  taskId: string;
+  skillName: string;
+  initialUrl: string;
+  skillId?: string;
+  canManageSkill?: boolean;
+  sourceKind?: string;
+  sourceLabel?: string;
+  privacyMode?: string;
+  recordedViewportWidth?: number;
+  recordedZoomFactor?: number;
+  returnFocusToConversation?: boolean;
+}
+
+export type Recorder = Pick<BridgeContext, 'browserElementPicker'>;
+
+export interface SkillRunner extends Pick<BridgeContext, 'browserSkillRunner'> {
+  browserSkillScheduler: {
+    setContext(context: { enterpriseId?: string; userId?: string }): BrowserSkillSchedule[];
+    list(): BrowserSkillSchedule[];
+    get(skillId: string): BrowserSkillSchedule | null;
+    upsert(input: Partial<BrowserSkillSchedule>): BrowserSkillSchedule;
+    setEnabled(skillId: string, enabled: boolean): BrowserSkillSchedule | null;
+    remove(skillId: string): { removed: boolean };
+    reconcile(skillIds: string[]): { removed: number; schedules: BrowserSkillSchedule[] };
+    complete(skillId: string, status: string, runId?: string): BrowserSkillSchedule | null;
+    dispose(): void;
+  };
+}
+
+/** `stopAll` of the scrape runner gives the number of ended sidecars. */
+export type WebAgent = Pick<BridgeContext, 'browserAgent' | 'scrapeRunner'>;
+
+export interface CodeRunner {
+  getTaskState(sessionId: string): unknown;
+  stopTask(request: { sessionId: string; executionId: string }): unknown;
+  stopAllTasks(): unknown;
+  stopPreview(): unknown;
+}
+
+const sentence = '该功能尚不可用';
+const refuse = (): never => {
+  throw new Error(sentence);
+};
+const nothing = () => undefined;
+const silent: Listener = { start: async () => undefined, stop: nothing };
+const executors = unavailableExecutors;
+
+const tools: ToolServers = {
+  skillLibrary: { syncSkillsForUsage: nothing, mcpServersForUsage: () => [] },
+  bridges: { computerUse: () => ({ url: '', token: '' }), mediaCapture: () => ({ url: '', token: '' }) },
+  marketplacePreparation: '',
+  input: executors.input,
+  computerUseBridge: silent,
+  mediaCaptureBridge: silent,
+};
+
+const browser: BuiltInBrowser = {
+  ...executors,
+  browserView: {
+    ...executors.browserView,
+    isActiveSection: () => false,
+    reloadActive: nothing,
+    hostReloaded: nothing,
+    getActiveTabUrl: () => '',
+  },
+  browserExecutionWindow: { openForTask: async () => refuse(), updateProgress: nothing, finishTask: nothing, dispose: nothing },
+  openLink: url => void shell.openExternal(url),
+};
+
+const skills: SkillRunner = {
+  browserSkillRunner: executors.browserSkillRunner,
+  browserSkillScheduler: {
+    setContext: () => [],
+    list: () => [],
+    get: () => null,
+    upsert: refuse,
+    setEnabled: () => null,
+    remove: () => ({ removed: false }),
+    reconcile: () => ({ removed: 0, schedules: [] }),
+    complete: () => null,
+    dispose: nothing,
+  },
+};
+
+const recorder: Recorder = executors;
+const agent: WebAgent = executors;
+const code: CodeRunner = {
+  getTaskState: () => null,
+  stopTask: () => ({ stopped: false }),
+  stopAllTasks: nothing,
+  stopPreview: nothing,
+};
+
+export const unavailable = { tools, browser, recorder, skills, agent, code };
+
+const failed = () => ({ ok: false, error: sentence });
+const none = () => [];
+
+/** How the bridge's methods say "not available", each in its own form. The methods that are not here reject with `reason`. */
+export const unavailableAnswers = {
+  reason: sentence,
+  answers: {
+    conversationLocalResource: () => ({ available: false }),
+    revealLocalFile: () => ({ revealed: false, error: sentence }),
+    openLocalFile: () => ({ opened: false, error: sentence }),
+    localArtifactStatus: () => ({ existing: [], checked: [] }),
+    copyLocalArtifacts: () => ({ copied: false, count: 0, error: sentence }),
+    getUpdateInfo: () => null,
+    getForcedUpdate: () => null,
+    cacheSize: () => ({ count: 0, bytes: 0, resourceCount: 0, conversationCount: 0 }),
+    cacheClear: () => ({ count: 0, bytes: 0, resourceCount: 0, conversationCount: 0 }),
+    skills: {
+      list: () => ({ skills: [], mcpServers: [] }),
+      platformCatalog: () => ({ skills: [], mcpServers: [] }),
+    },
+    code: {
+      hasPublishedIntroduction: () => false,
+      getTaskState: () => null,
+      acknowledgeTask: () => ({ acknowledged: false }),
+      stopTask: () => ({ stopped: false }),
+      stopProjectTasks: () => ({ stopped: false }),
+      resolveInteraction: () => ({ resolved: false }),
+      cancelSubagent: () => ({ queued: false }),
+      appendCanvasLog: () => ({ appended: false }),
+      stopPreview: () => ({ stopped: false }),
+    },
+    browser: {
+      getState: () => ({ activeId: null, tabs: [] }),
+      closeTab: failed,
+      activateTab: failed,
+      reorderTab: failed,
+      setBounds: failed,
+      setViewOwner: failed,
+      openNavView: failed,
+      restoreNavView: failed,
+      reloadNavView: failed,
+      closeNavView: failed,
+      pickStart: failed,
+      pickStop: () => ({ ...failed(), selections: [] }),
+      pickElement: failed,
+      openWorkflowEditor: failed,
+      closeWorkflowEditor: failed,
+      notifyWorkflowEditorSaved: failed,
+      runWorkflowEditorSpec: failed,
+      stopAiTask: () => ({ stopped: false }),
+      recordStart: failed,
+      runSkill: failed,
+      runSkillInWindow: failed,
+      showExecutionWindow: () => ({ shown: false }),
+      executionTasks: none,
+      localRunHistory: none,
+      skillPause: failed,
+      skillResume: failed,
+      skillStop: failed,
+      busyState: () => ({ skill: false, agent: false, busy: false }),
+    },
+  } satisfies BridgeAnswers<typeof qiwuBridge>,
+};

@@ -1,0 +1,46 @@
+import { Notification } from 'electron';
+import { type NoticeTarget, qiwuBridge } from '../../common/bridge/index';
+import type { Ipc } from '../ipc';
+import type { Log } from './log';
+
+interface Options {
+  ipc: Ipc;
+  log: Log;
+  label: string;
+  iconPath: string;
+  showMainWindow(): void;
+}
+export interface Notice {
+  title?: string;
+  body?: string;
+  silent?: boolean;
+  /** Where the product UI goes on a click. */
+  target?: NoticeTarget;
+  /** False when the page has the notice already. */
+  echoToRenderer?: boolean;
+}
+
+/** Shows system notifications, and puts them into the product UI's own list too. */
+export function createNotifier({ ipc, log, label, iconPath, showMainWindow }: Options) {
+  return function notifyUser({ title, body = '', silent, target, echoToRenderer = true }: Notice) {
+    try {
+      if (Notification.isSupported()) {
+        const notification = new Notification({
+          title: title || label,
+          body,
+          silent: Boolean(silent),
+          // macOS shows the application's own icon and would put a given one beside it.
+          ...(process.platform !== 'darwin' && { icon: iconPath }),
+        });
+        notification.on('click', () => {
+          showMainWindow();
+          if (target) ipc.push('main', qiwuBridge.onNotificationNavigate, target);
+        });
+        notification.show();
+      }
+    } catch (error) {
+      log('error', `系统通知失败：${(error as Error).message}`);
+    }
+    if (echoToRenderer) ipc.push('main', qiwuBridge.onAppNotification, { title: title ?? '', body, target, at: Date.now() });
+  };
+}

@@ -1,0 +1,87 @@
+import type { BrowserWindow, WebContents } from 'electron';
+import { qiwuBridge } from '../../common/bridge/index';
+import type { Ipc } from '../ipc';
+import { resizeTrayPopoverWindow } from './trayPopoverSizing';
+
+interface Options {
+  ipc: Pick<Ipc, 'push'>;
+  isQuitting(): boolean;
+  /** Makes the hidden window and loads its page. */
+  createWindow(): BrowserWindow;
+  /** Moves the window next to the tray icon. */
+  place(window: BrowserWindow): void;
+  reportFailure(error: unknown, kind: string): void;
+}
+
+const readyWithinMs = 1_500;
+
+/** The small window beside the tray icon. It is shown once its page has fresh data, or after a short wait. */
+export function createTrayPopover({ ipc, isQuitting, createWindow, place, reportFailure }: Options) {
+  let window: BrowserWindow | undefined;
+  // The latest show request; a hide makes it stale too.
+  let prepareId = 0;
+  let preparing = false;
+  let timer: NodeJS.Timeout | undefined;
+
+  function get() {
+    if (window && !window.isDestroyed()) return window;
+    const created = createWindow();
+    created.on('blur', hide);
+    created.on('close', event => {
+      if (isQuitting()) return;
+      event.preventDefault();
+      hide();
+    });
+    window = created;
+    return created;
+  }
+
+  function show() {
+    const shown = get();
+    prepareId += 1;
+    const id = prepareId;
+    const prepare = () => {
+      if (shown.isDestroyed()) return;
+      preparing = true;
+      ipc.push(shown.webContents, qiwuBridge.onTrayPrepare, id);
+      clearTimeout(timer);
+      timer = setTimeout(() => ready(id), readyWithinMs);
+    };
+    if (shown.webContents.isLoading()) shown.webContents.once('did-finish-load', prepare);
+    else prepare();
+  }
+
+  /** The page has refreshed what it shows. */
+  function ready(id: unknown) {
+    if (!window || window.isDestroyed() || !preparing || Number(id) !== prepareId) return;
+    preparing = false;
+    clearTimeout(timer);
+    place(window);
+    window.show();
+    window.focus();
+  }
+
+  function hide() {
+    prepareId += 1;
+    preparing = false;
+    clearTimeout(timer);
+    if (window && !window.isDestroyed() && window.isVisible()) window.hide();
+  }
+
+  return {
+    get,
+    show,
+    hide,
+    ready,
+    owns: (contents: WebContents) => window?.webContents === contents,
+    resize(height: unknown) {
+      if (!window || window.isDestroyed()) return;
+      try {
+        if (resizeTrayPopoverWindow(window, height) && window.isVisible()) place(window);
+      } catch (error) {
+        reportFailure(error, 'tray_resize');
+      }
+    },
+  };
+}
+export type TrayPopover = ReturnType<typeof createTrayPopover>;

@@ -1,0 +1,100 @@
+import { BrowserWindow, session, WebContentsView } from 'electron';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Site, startSite } from '../../tests/support/site';
+
+let site: Site;
+beforeAll(async () => {
+  site = await startSite({
+    '/': '<title>起点</title><a id="new" target="_blank" href="/popup">新窗口</a><a id="away" href="/away">离开</a>',
+    '/away': 'away',
+    '/allowed': '<title>新</title>',
+  });
+});
+afterAll(() => site.close());
+
+test('a refused window sends no request, and its opener goes on', async () => {
+  const window = new BrowserWindow({ show: false });
+  const opened: string[] = [];
+  window.webContents.setWindowOpenHandler(({ url }) => {
+    opened.push(url.replace(site.origin, ''));
+    return { action: 'deny' };
+  });
+  await window.loadURL(site.origin);
+  await window.webContents.executeJavaScript(`document.querySelector('#new').click()`, true);
+  await window.webContents.executeJavaScript(`window.open('/script', 'name', 'width=300'); window.open('/alone', '', 'noopener')`, true);
+  await expect.poll(() => opened).toEqual(['/popup', '/script', '/alone']);
+  expect(await window.webContents.executeJavaScript('fetch("/away").then(answer => answer.text())')).toBe('away');
+  expect(BrowserWindow.getAllWindows()).toHaveLength(1);
+  expect(site.requests.filter(request => /popup|script|alone/.test(request))).toEqual([]);
+  window.destroy();
+});
+
+test('an allowed window is one of the application, with the options given', async () => {
+  const window = new BrowserWindow({ show: false });
+  window.webContents.setWindowOpenHandler(() => ({
+    action: 'allow',
+    overrideBrowserWindowOptions: { width: 500, height: 400, frame: false },
+  }));
+  await window.loadURL(site.origin);
+  const created = new Promise<Electron.BrowserWindow>(done => window.webContents.once('did-create-window', done));
+  await window.webContents.executeJavaScript(`window.child = window.open('/allowed'); 0`, true);
+  const child = await created;
+  await expect.poll(() => child.webContents.getTitle()).toBe('新');
+  expect(await child.webContents.executeJavaScript('[innerWidth, innerHeight, Boolean(opener)]')).toEqual([500, 400, true]);
+  child.close();
+  expect(child.isDestroyed()).toBe(true);
+  await expect.poll(() => window.webContents.executeJavaScript('child.closed')).toBe(true);
+  window.destroy();
+});
+
+test('will-navigate can keep a page where it is, and the application still goes where it wants', async () => {
+  const window = new BrowserWindow({ show: false });
+  const asked: string[] = [];
+  window.webContents.on('will-navigate', (event, url) => {
+    asked.push(url);
+    event.preventDefault();
+  });
+  await window.loadURL(site.origin);
+  await window.webContents.executeJavaScript(`document.querySelector('#away').click()`, true);
+  await expect.poll(() => asked).toEqual([`${site.origin}/away`]);
+  expect(await window.webContents.executeJavaScript('location.pathname')).toBe('/');
+  await window.loadURL(`${site.origin}/away`);
+  expect(window.webContents.getURL()).toBe(`${site.origin}/away`);
+  expect(asked).toHaveLength(1);
+  window.destroy();
+});
+
+test('a view has a page and a session of its own, of its own size', async () => {
+  const window = new BrowserWindow({ show: false, width: 900, height: 600, frame: false });
+  const view = new WebContentsView({ webPreferences: { partition: 'memory' } });
+  window.contentView.addChildView(view);
+  view.setBounds({ x: 300, y: 100, width: 500, height: 400 });
+  await Promise.all([window.loadURL(site.origin), view.webContents.loadURL(site.origin)]);
+  await view.webContents.executeJavaScript(`document.cookie = 'a=1'`);
+  const look = '[innerWidth, innerHeight, document.cookie]';
+  expect(await view.webContents.executeJavaScript(look)).toEqual([500, 400, 'a=1']);
+  expect(await window.webContents.executeJavaScript(look)).toEqual([900, 600, '']);
+  expect(view.webContents.session).toBe(session.fromPartition('memory'));
+  expect(BrowserWindow.fromWebContents(view.webContents)).toBe(window);
+  view.webContents.close();
+  expect(window.contentView.children).toEqual([]);
+  window.destroy();
+});
+
+test('response headers are rewritten for the addresses of the rule, preflight included', async () => {
+  const api = await startSite(({ method, url }) => ({ body: `${method} ${url}` }));
+  const window = new BrowserWindow({ show: false });
+  window.webContents.session.webRequest.onHeadersReceived({ urls: [`${api.origin}/*`] }, ({ responseHeaders }, answer) =>
+    answer({
+      responseHeaders: { ...responseHeaders, 'Access-Control-Allow-Origin': ['*'], 'Access-Control-Allow-Headers': ['*, Authorization'] },
+    }),
+  );
+  await window.loadURL(site.origin);
+  const ask = `fetch('${api.origin}/x', { headers: { Authorization: 'Bearer t' } }).then(answer => answer.text())`;
+  expect(await window.webContents.executeJavaScript(ask)).toBe('GET /x');
+  expect(api.requests).toEqual(['OPTIONS /x', 'GET /x']);
+  window.webContents.session.webRequest.onHeadersReceived(null);
+  await expect(window.webContents.executeJavaScript(ask.replace('/x', '/y'))).rejects.toThrow('Failed to fetch');
+  window.destroy();
+  await api.close();
+});

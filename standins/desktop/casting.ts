@@ -1,0 +1,55 @@
+import type { DevtoolsSession } from './devtools';
+import type { WebContents } from './webContents';
+
+/** Somebody who draws pages and says when a picture is on the screen. */
+export interface Watcher {
+  picture(page: number, jpeg: Buffer): void;
+}
+
+/** The live pictures of the pages that are in sight, for as long as somebody watches. */
+export class Casting {
+  readonly #watchers = new Set<Watcher>();
+  readonly #running = new Map<WebContents, () => void>();
+  readonly #latest = new Map<number, Buffer>();
+
+  watch(watcher: Watcher): () => void {
+    this.#watchers.add(watcher);
+    for (const [page, jpeg] of this.#latest) watcher.picture(page, jpeg);
+    return () => this.#watchers.delete(watcher);
+  }
+
+  /** Starts and stops streams so that exactly these pages have one. */
+  show(pages: Set<WebContents>) {
+    const wanted = this.#watchers.size > 0 ? pages : new Set<WebContents>();
+    for (const [page, stop] of this.#running) if (!wanted.has(page)) stop();
+    for (const page of wanted) if (!this.#running.has(page)) this.#start(page);
+  }
+
+  #start(page: WebContents) {
+    let session: DevtoolsSession | undefined;
+    const onFrame: (frame: { data: string; sessionId: number }) => void = ({ data, sessionId }) => {
+      session!.tell('Page.screencastFrameAck', { sessionId });
+      const jpeg = Buffer.from(data, 'base64');
+      this.#latest.set(page.id, jpeg);
+      for (const watcher of this.#watchers) watcher.picture(page.id, jpeg);
+    };
+    const stop = () => {
+      this.#running.delete(page);
+      this.#latest.delete(page.id);
+      page.off('destroyed', stop);
+      session?.off('Page.screencastFrame', onFrame);
+      session?.tell('Page.stopScreencast');
+    };
+    this.#running.set(page, stop);
+    page.once('destroyed', stop);
+    page.opened().then(
+      opened => {
+        if (this.#running.get(page) !== stop) return;
+        session = opened;
+        session.on('Page.screencastFrame', onFrame);
+        session.tell('Page.startScreencast', { format: 'jpeg', quality: 85 });
+      },
+      () => {}, // closed before it opened
+    );
+  }
+}

@@ -1,0 +1,17 @@
+const listeners = new Set<() => void>();
+let planned = false;
+
+/** Calls back, once for each burst of changes, after anything that the desktop shows has changed. */
+export function onDeskChange(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+export function deskChanged() {
+  if (planned) return;
+  planned = true;
+  setImmediate(() => {
+    planned = false;
+    for (const listener of listeners) listener();
+  });
+}

@@ -1,0 +1,48 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { app } from './app';
+import { realDisplay } from './display';
+import { NativeImage } from './nativeImage';
+
+/** What lies on the clipboard, by format. */
+const store = new Map<string, Buffer>();
+const textFormat = 'text/plain';
+
+// On a real display the clipboard belongs to the display's programs too. A program has to stay to serve it.
+const xsel = join(__dirname, '../../node_modules/clipboardy/fallbacks/linux/xsel');
+let owner: ChildProcess | undefined;
+function offer(text: string) {
+  owner?.kill();
+  owner = spawn(xsel, ['--clipboard', '--input', '--nodetach'], { stdio: ['pipe', 'ignore', 'ignore'] });
+  owner.stdin!.end(text);
+  owner.unref();
+}
+app.ends.add(() => void owner?.kill());
+
+export const clipboard = {
+  readText(): string {
+    if (!realDisplay) return store.get(textFormat)?.toString('utf8') ?? '';
+    return execFileSync(xsel, ['--clipboard', '--output'], { encoding: 'utf8', timeout: 2000, stdio: ['ignore', 'pipe', 'ignore'] });
+  },
+  writeText(text: string) {
+    store.clear();
+    store.set(textFormat, Buffer.from(text));
+    if (realDisplay) offer(text);
+  },
+  writeBuffer(format: string, buffer: Buffer) {
+    store.clear();
+    store.set(format, buffer);
+  },
+  readBuffer: (format: string) => store.get(format) ?? Buffer.alloc(0),
+  writeImage(image: NativeImage) {
+    store.clear();
+    store.set('image/png', image.toPNG());
+  },
+  readImage: () => new NativeImage(store.get('image/png')),
+  availableFormats: () => [...store.keys()],
+  has: (format: string) => store.has(format),
+  clear() {
+    store.clear();
+    if (realDisplay) offer('');
+  },
+};

@@ -1,0 +1,73 @@
+import { readFileSync } from 'node:fs';
+import type { Display, Point, Rectangle, Size } from 'electron';
+
+/** The part of the native screen library that the stand-in uses. */
+interface ScreenLibrary {
+  getScreenSize(): Size;
+  screen: { capture(): { width: number; height: number; image: Buffer } };
+}
+
+/**
+ * The X display of this process, where there is one. It is looked for before the library is asked, which ends the
+ * process when nobody listens there.
+ */
+export const realDisplay: ScreenLibrary | undefined = (() => {
+  const [, number] = /^(?:unix)?:(\d+)/.exec(process.env.DISPLAY ?? '') ?? [];
+  try {
+    if (!number || !new RegExp(`X11-unix/X${number}$`, 'm').test(readFileSync('/proc/net/unix', 'utf8'))) return undefined;
+    return require('@nut-tree-fork/libnut-linux') as ScreenLibrary;
+  } catch {
+    return undefined;
+  }
+})();
+
+/** Height of the strip with the tray at the drawn desktop's lower edge. */
+export const trayHeight = 40;
+const iconSize = 24;
+
+export const screenSize = (): Size => realDisplay?.getScreenSize() ?? { width: 1440, height: 900 };
+
+/** The screen without the tray's strip, or all of it. */
+export function workArea(whole = false): Rectangle {
+  const { width, height } = screenSize();
+  return { x: 0, y: 0, width, height: height - (whole ? 0 : trayHeight) };
+}
+
+/** Icons stand at the right end of the strip, the first outermost. */
+export function trayIconBounds(place: number): Rectangle {
+  const { width, height } = screenSize();
+  return { x: width - (place + 1) * (iconSize + 12), y: height - (trayHeight + iconSize) / 2, width: iconSize, height: iconSize };
+}
+
+function display(): Display {
+  const bounds = workArea(true);
+  const size = { width: bounds.width, height: bounds.height };
+  const area = workArea();
+  return {
+    id: 1,
+    label: '',
+    bounds,
+    size,
+    workArea: area,
+    workAreaSize: { width: area.width, height: area.height },
+    scaleFactor: 1,
+    rotation: 0,
+    internal: false,
+    touchSupport: 'unavailable',
+  } as Display;
+}
+
+let pointer: Point = { x: 0, y: 0 };
+export const movePointer = (to: Point) => void (pointer = to);
+
+/** One display: the real one, or the drawn desktop. */
+export const screen = {
+  getPrimaryDisplay: display,
+  getAllDisplays: () => [display()],
+  getDisplayNearestPoint: display,
+  getDisplayMatching: display,
+  getCursorScreenPoint: () => pointer,
+  on: () => screen,
+  off: () => screen,
+  removeListener: () => screen,
+};

@@ -1,0 +1,105 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { BrowserWindow, type DownloadItem } from 'electron';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Site, startSite } from '../../tests/support/site';
+
+const folder = mkdtempSync(join(tmpdir(), 'desktop-test-'));
+let site: Site;
+let window: BrowserWindow;
+beforeAll(async () => {
+  site = await startSite({
+    '/': '<body style="margin:0;background:red"><input autofocus><a id="file" href="/file">下载</a>',
+    '/next': 'next',
+    '/file': { body: 'a,b\n1,2\n', headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment; filename="data.csv"' } },
+  });
+  window = new BrowserWindow({ width: 600, height: 400, frame: false });
+  await window.loadURL(site.origin);
+});
+afterAll(async () => {
+  window.destroy();
+  await site.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('a download goes where the application says, or nowhere', async () => {
+  const started: [string, string, number][] = [];
+  const download = (decide: (item: DownloadItem) => void) =>
+    new Promise<string>(done => {
+      window.webContents.session.once('will-download', (_event, item, page) => {
+        started.push([item.getFilename(), item.getMimeType(), page.id]);
+        decide(item);
+        item.once('done', (_done, state) => done(state));
+      });
+      void window.webContents.executeJavaScript(`document.querySelector('#file').click()`, true);
+    });
+  const path = join(folder, 'deep/结果.csv');
+  expect(await download(item => item.setSavePath(path))).toBe('completed');
+  expect(readFileSync(path, 'utf8')).toBe('a,b\n1,2\n');
+  const refused = join(folder, 'refused.csv');
+  expect(
+    await download(item => {
+      item.setSavePath(refused);
+      setImmediate(() => item.cancel());
+    }),
+  ).toBe('cancelled');
+  expect(existsSync(refused)).toBe(false);
+  expect(started).toEqual(Array(2).fill(['data.csv', 'text/csv', window.webContents.id]));
+});
+
+test('keys reach the page unless the application takes them', async () => {
+  const { webContents } = window;
+  webContents.on('before-input-event', (event, input) => {
+    if (input.key === 'x' || input.control) event.preventDefault();
+  });
+  await webContents.executeJavaScript(`document.querySelector('input').focus()`);
+  for (const keyCode of ['a', 'x', 'b']) {
+    webContents.sendInputEvent({ type: 'keyDown', keyCode });
+    webContents.sendInputEvent({ type: 'keyUp', keyCode });
+  }
+  await webContents.insertText('中文');
+  expect(await webContents.executeJavaScript(`document.querySelector('input').value`)).toBe('ab中文');
+});
+
+test('zoom enlarges the page, and its picture keeps the size of the window', async () => {
+  window.webContents.setZoomFactor(2);
+  await expect.poll(() => window.webContents.executeJavaScript('[innerWidth, innerHeight]')).toEqual([300, 200]);
+  const picture = await window.webContents.capturePage();
+  expect(picture.getSize()).toEqual({ width: 600, height: 400 });
+  expect(Array.from(picture.crop({ x: 590, y: 390, width: 1, height: 1 }).toBitmap())).toEqual([0, 0, 255, 255]);
+  expect(picture.resize({ width: 60 }).getSize()).toEqual({ width: 60, height: 40 });
+  window.webContents.setZoomFactor(1);
+});
+
+test('history is known when the page tells of a navigation', async () => {
+  const { webContents } = window;
+  const seen: [string, boolean, boolean][] = [];
+  webContents.on('did-navigate', (_event, url) => {
+    const { navigationHistory } = webContents;
+    seen.push([url.replace(site.origin, ''), navigationHistory.canGoBack(), navigationHistory.canGoForward()]);
+  });
+  await window.loadURL(`${site.origin}/next`);
+  webContents.navigationHistory.goBack();
+  await expect
+    .poll(() => seen)
+    .toEqual([
+      ['/next', true, false],
+      ['/', false, true],
+    ]);
+});
+
+test('a debugger session has its own commands and events, and what it set ends with it', async () => {
+  const { debugger: inspector } = window.webContents;
+  const heard: string[] = [];
+  inspector.on('message', (_event, method) => heard.push(method));
+  inspector.attach('1.3');
+  await inspector.sendCommand('DOM.enable');
+  const { root } = await inspector.sendCommand('DOM.getDocument');
+  const { nodeId } = await inspector.sendCommand('DOM.querySelector', { nodeId: root.nodeId, selector: 'input' });
+  await inspector.sendCommand('DOM.setAttributeValue', { nodeId, name: 'name', value: 'field' });
+  await expect.poll(() => heard).toContain('DOM.attributeModified');
+  await expect(inspector.sendCommand('DOM.querySelector', { nodeId: 0, selector: 'x' })).rejects.toThrow('Could not find node');
+  inspector.detach();
+  expect(inspector.isAttached()).toBe(false);
+});

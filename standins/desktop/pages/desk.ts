@@ -1,0 +1,79 @@
+// Draws the desktop in a browser's tab and passes what a person does there to the application.
+import type { Desk, ToViewer } from '../deskMessages';
+import { showChoices } from './desk/choices';
+import { createDialogs } from './desk/dialogs';
+import { make, px } from './desk/dom';
+import { createKeyboard } from './desk/keyboard';
+import { connect } from './desk/link';
+import { createScreens } from './desk/screens';
+import { createStrip } from './desk/strip';
+import { styles } from './desk/styles';
+import { createWindows } from './desk/windows';
+
+const desktop = make('div', { id: 'desktop' });
+const ended = make('div', { id: 'ended', hidden: true }, '应用已退出');
+document.head.append(make('style', {}, styles));
+document.body.append(desktop, ended);
+
+let size = { width: 1440, height: 900 };
+const scale = () => Math.min(1, innerWidth / size.width, innerHeight / size.height);
+/** Smaller tabs show the whole desktop smaller; in larger ones it stands in the middle. */
+function fitTab() {
+  const left = Math.max(0, (innerWidth - size.width * scale()) / 2);
+  const top = Math.max(0, (innerHeight - size.height * scale()) / 2);
+  Object.assign(desktop.style, {
+    width: px(size.width),
+    height: px(size.height),
+    left: px(left),
+    top: px(top),
+    transform: `scale(${scale()})`,
+  });
+}
+addEventListener('resize', fitTab);
+fitTab();
+
+let pointer = { x: 0, y: 0 };
+addEventListener('pointermove', event => (pointer = { x: event.clientX, y: event.clientY }), true);
+
+const link = connect({
+  message: hear,
+  picture: (page, jpeg) => void screens.draw(page, jpeg),
+  state: open => (ended.hidden = open),
+});
+const keyboard = createKeyboard(link, desktop);
+const screens = createScreens(link, keyboard.focusAt);
+const windows = createWindows(link, screens, desktop, scale);
+const strip = createStrip(link, desktop);
+const dialogs = createDialogs(link);
+
+function show(desk: Desk) {
+  if (desk.size.width !== size.width || desk.size.height !== size.height) {
+    size = desk.size;
+    fitTab();
+  }
+  windows.show(desk);
+  strip.show(desk);
+  dialogs.show(desk.dialogs);
+  document.title = desk.windows.findLast(({ focused }) => focused)?.title ?? '桌面';
+}
+
+function hear(message: ToViewer) {
+  switch (message.do) {
+    case 'desk':
+      return show(message.desk);
+    case 'cursor':
+      screens.of(message.page).style.cursor = message.cursor;
+      return;
+    case 'drag':
+      return windows.drag(message.window, pointer.x, pointer.y);
+    case 'choose':
+      return showChoices(message, screens.of(message.page), link);
+    case 'clipboard':
+      return void navigator.clipboard?.writeText(message.text).catch(() => {}); // the tab has lost the focus meanwhile
+    case 'folder':
+      return dialogs.list(message.listing);
+    case 'open':
+      if (message.kind === 'address') open(message.target, '_blank', 'noopener');
+      else if (message.link) open(message.link, '_blank', 'noopener');
+  }
+}

@@ -1,0 +1,46 @@
+import type { KeyMessage } from '../../deskMessages';
+import { make, px } from './dom';
+import type { Link } from './link';
+
+const modifiersOf = ({ shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+  (['shift', 'control', 'alt', 'meta'] as const).filter((_, at) => [shiftKey, ctrlKey, altKey, metaKey][at]);
+
+/** Keys go on as they are; what an input method writes, Chinese above all, goes through a field of its own. */
+export function createKeyboard(link: Link, desktop: HTMLElement) {
+  const field = make('textarea', { className: 'typing', autocapitalize: 'off', spellcheck: false });
+  desktop.append(field);
+
+  const pass = (event: KeyboardEvent, type: KeyMessage['type']) => {
+    const { key, code, keyCode, location, repeat, isComposing } = event;
+    if (isComposing || keyCode === 229) return;
+    const pastes = (event.ctrlKey || event.metaKey) && key.toLowerCase() === 'v';
+    if (pastes) return; // the browser tells what is pasted in an event of its own
+    event.preventDefault();
+    link.tell({ do: 'key', type, key, code, keyCode, location, repeat, modifiers: modifiersOf(event) });
+  };
+  field.onkeydown = event => pass(event, 'keyDown');
+  field.onkeyup = event => pass(event, 'keyUp');
+  field.addEventListener('compositionupdate', ({ data }) => link.tell({ do: 'compose', text: data }));
+  field.addEventListener('compositionend', ({ data }) => {
+    link.tell(data ? { do: 'write', text: data } : { do: 'compose', text: '' });
+    field.value = '';
+  });
+  field.oninput = event => {
+    // text that came neither by a key nor by an input method: emoji windows, dictation
+    const { isComposing, data, inputType } = event as InputEvent;
+    if (!isComposing && data && inputType === 'insertText') link.tell({ do: 'write', text: data });
+    if (!isComposing) field.value = '';
+  };
+  field.onpaste = event => {
+    event.preventDefault();
+    link.tell({ do: 'paste', text: event.clipboardData?.getData('text/plain') ?? '' });
+  };
+
+  return {
+    /** Takes the keys; the input method's window opens near this place. */
+    focusAt(x: number, y: number) {
+      Object.assign(field.style, { left: px(x), top: px(y) });
+      field.focus({ preventScroll: true });
+    },
+  };
+}

@@ -1,0 +1,36 @@
+import type { FromViewer, ToViewer } from '../../deskMessages';
+
+/** The line to the main process. */
+export interface Link {
+  tell(message: FromViewer): void;
+}
+export interface Heard {
+  message(message: ToViewer): void;
+  picture(page: number, jpeg: Blob): void;
+  /** The application has ended, or started again. */
+  state(open: boolean): void;
+}
+
+export function connect(heard: Heard): Link {
+  let socket: WebSocket;
+  const open = () => {
+    socket = new WebSocket(new URL('view', location.href.replace(/^http/, 'ws')));
+    socket.binaryType = 'arraybuffer';
+    socket.onopen = () => heard.state(true);
+    socket.onclose = () => {
+      heard.state(false);
+      setTimeout(open, 1000);
+    };
+    socket.onmessage = ({ data }) => {
+      if (typeof data === 'string') return heard.message(JSON.parse(data));
+      const page = new DataView(data as ArrayBuffer).getUint32(0, true);
+      heard.picture(page, new Blob([(data as ArrayBuffer).slice(4)], { type: 'image/jpeg' }));
+    };
+  };
+  open();
+  return {
+    tell: message => {
+      if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
+    },
+  };
+}

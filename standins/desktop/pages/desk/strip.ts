@@ -1,0 +1,82 @@
+import type { Desk } from '../../deskMessages';
+import { make, px } from './dom';
+import type { Link } from './link';
+
+/** The strip at the lower edge: a button for each window, the tray's icons, and above it what wants to be read. */
+export function createStrip(link: Link, desktop: HTMLElement) {
+  const windows = make('nav');
+  const icons = make('div', { className: 'icons' });
+  const strip = make('footer', { className: 'strip' }, windows, icons);
+  const notes = make('aside');
+  desktop.append(strip, notes);
+
+  const note = (title: string, body: string, open: () => void, close: () => void) =>
+    make(
+      'article',
+      { onclick: open },
+      make('b', {}, title),
+      make('p', {}, body),
+      make(
+        'button',
+        {
+          title: '关闭',
+          onclick: event => {
+            event.stopPropagation();
+            close();
+          },
+        },
+        '×',
+      ),
+    );
+
+  return {
+    show(desk: Desk) {
+      strip.style.height = px(desk.trayHeight);
+      notes.style.bottom = px(desk.trayHeight + 12);
+      windows.replaceChildren(
+        ...desk.windows
+          .filter(({ inTaskbar }) => inTaskbar)
+          .toSorted((one, other) => one.id - other.id)
+          .map(({ id, title, focused }) =>
+            make(
+              'button',
+              {
+                className: focused ? 'focused' : '',
+                title,
+                onclick: () => link.tell({ do: 'window', window: id, action: focused ? 'minimize' : 'focus' }),
+              },
+              title,
+            ),
+          ),
+      );
+      icons.replaceChildren(
+        ...desk.trays.map(({ icon, toolTip, bounds }, tray) => {
+          const press = (kind: 'click' | 'right-click' | 'double-click') => (event: Event) => {
+            event.preventDefault();
+            link.tell({ do: 'tray', tray, kind });
+          };
+          const style = { left: px(bounds.x), width: px(bounds.width), height: px(bounds.height) };
+          return make(
+            'button',
+            { title: toolTip, style, onclick: press('click'), oncontextmenu: press('right-click'), ondblclick: press('double-click') },
+            icon ? make('img', { src: icon, alt: toolTip }) : '●',
+          );
+        }),
+      );
+      notes.replaceChildren(
+        ...desk.notifications.map(({ title, body }, at) =>
+          note(
+            title,
+            body,
+            () => link.tell({ do: 'notification', at, open: true }),
+            () => link.tell({ do: 'notification', at, open: false }),
+          ),
+        ),
+        ...desk.trays.flatMap(({ balloon }, tray) => {
+          const close = () => link.tell({ do: 'balloon', tray });
+          return balloon ? [note(balloon.title, balloon.content, close, close)] : [];
+        }),
+      );
+    },
+  };
+}

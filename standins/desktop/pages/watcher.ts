@@ -1,0 +1,104 @@
+// Runs in a world of its own in every page's main frame and tells the main process what no protocol event does.
+declare const tellDesktop: (text: string) => void;
+
+function start() {
+  let title: string | undefined;
+  let icons = '';
+  const look = () => {
+    if (document.title !== title && document.querySelector('title')) tellDesktop(JSON.stringify({ title: (title = document.title) }));
+    const links = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i]')].map(link => link.href).filter(Boolean);
+    if (links.join(' ') !== icons) {
+      icons = links.join(' ');
+      tellDesktop(JSON.stringify({ icons: links }));
+    }
+  };
+  const head = new MutationObserver(look);
+  const observe = () => {
+    if (!document.head) return false;
+    head.disconnect();
+    head.observe(document.head, {
+      childList: true,
+      subtree: true,
+      characterData: true,
+      attributes: true,
+      attributeFilter: ['href', 'rel'],
+    });
+    look();
+    return true;
+  };
+  const arrival = new MutationObserver(() => {
+    if (observe()) arrival.disconnect();
+  });
+  if (!observe()) arrival.observe(document, { childList: true, subtree: true });
+  document.addEventListener('DOMContentLoaded', observe);
+}
+
+const styles = new Map<string, CSSStyleSheet>();
+function insertStyle(css: string): string {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(css);
+  document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
+  const key = `style-${styles.size + 1}`;
+  styles.set(key, sheet);
+  return key;
+}
+function removeStyle(key: string) {
+  document.adoptedStyleSheets = document.adoptedStyleSheets.filter(sheet => sheet !== styles.get(key));
+}
+
+/** The innermost element at a place, with the place inside its document; frames of other sites stay closed. */
+function elementAt(x: number, y: number): Element | null {
+  let element = document.elementFromPoint(x, y);
+  while (element instanceof HTMLIFrameElement && element.contentDocument) {
+    const { left, top } = element.getBoundingClientRect();
+    x -= left + element.clientLeft;
+    y -= top + element.clientTop;
+    const inner = element.contentDocument.elementFromPoint(x, y);
+    if (!inner) break;
+    element = inner;
+  }
+  while (element?.shadowRoot?.elementFromPoint(x, y) && element.shadowRoot.elementFromPoint(x, y) !== element)
+    element = element.shadowRoot.elementFromPoint(x, y);
+  return element;
+}
+
+let choosing: HTMLSelectElement | undefined;
+/** What Electron or the system would handle at this place: a drag region, a list of choices. */
+function pressed(x: number, y: number) {
+  const target = elementAt(x, y);
+  const select = target?.closest('select');
+  if (select && !select.multiple && select.size <= 1 && !select.disabled) {
+    choosing = select;
+    select.focus();
+    const { left, top, width, height } = select.getBoundingClientRect();
+    const options = Array.from(select.options, ({ text, disabled }) => ({ text, disabled }));
+    return { select: { at: { x: left, y: top, width, height }, options, selected: select.selectedIndex } };
+  }
+  for (let element = target; element; element = element.parentElement) {
+    const region = getComputedStyle(element).getPropertyValue('-webkit-app-region');
+    if (region === 'drag' || region === 'no-drag') return { drag: region === 'drag' };
+  }
+  return {};
+}
+function chooseOption(index: number) {
+  if (!choosing || choosing.selectedIndex === index) return;
+  choosing.selectedIndex = index;
+  choosing.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+  choosing.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
+function cursorAt(x: number, y: number): string {
+  const element = elementAt(x, y);
+  if (!element) return 'default';
+  const { cursor } = getComputedStyle(element);
+  if (cursor !== 'auto') return cursor.replace(/^.*,\s*/, '');
+  return element.matches('input:not([type=button],[type=submit],[type=checkbox],[type=radio],[type=range]), textarea, [contenteditable]')
+    ? 'text'
+    : element.closest('a[href]')
+      ? 'pointer'
+      : 'default';
+}
+
+// A new window's first document is replaced without this script running again; the main process starts it then.
+Object.assign(globalThis, { watchDocument: start, insertStyle, removeStyle, pressed, chooseOption, cursorAt });
+if (window === window.top && location.protocol !== 'chrome-error:') start();

@@ -1,0 +1,306 @@
+import { EventEmitter } from 'node:events';
+import type { Parameters as DeviceParameters, LoadURLOptions, PrintToPDFOptions, Rectangle, WebPreferences } from 'electron';
+import type { PageTarget } from './chromiumProcess';
+import { PageDebugger } from './debugger';
+import type { DevtoolsSession } from './devtools';
+import { createEvent } from './event';
+import { focusedPage, focusPage } from './focus';
+import { FrameTree } from './frames';
+import { NavigationHistory } from './history';
+import { sendInputEvent } from './input';
+import { ipcMain } from './ipcMain';
+import { NativeImage } from './nativeImage';
+import { Navigation } from './navigation';
+import { handlePageDialogs } from './pageDialogs';
+import { noteWindowOpen, setWindowOpenHandler } from './popups';
+import { ownPageScript, preloadScripts, preloadWorld } from './preload';
+import type { Protocol } from './protocol';
+import { Requests } from './requests';
+import { defaultSession, fromPartition, type Session } from './session';
+
+const all = new Map<number, WebContents>();
+const byTarget = new Map<string, WebContents>();
+let lastId = 0;
+const watcher = { worldName: 'desktop-watcher', binding: 'tellDesktop' };
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** One page: a DevTools target of its session's Chromium. What is asked before the target exists waits for it. */
+export class WebContents extends EventEmitter {
+  static fromId = (id: number) => all.get(id);
+  static getAllWebContents = () => [...all.values()];
+  static ofFrame = (frameId: string) => [...all.values()].find(page => page.frames.get(frameId));
+  static ofTarget = (targetId: string) => byTarget.get(targetId);
+
+  readonly id = ++lastId;
+  readonly session: Session;
+  readonly frames = new FrameTree(this);
+  readonly navigation: Navigation;
+  readonly requests = new Requests(this);
+  targetId = '';
+  readonly #ready: Promise<DevtoolsSession>;
+  #size: Size = { width: 800, height: 600 };
+  #destroyed = false;
+  #zoom = 1;
+  #userAgent = '';
+  #emulated?: Size & { scale?: number; deviceScaleFactor?: number; mobile: boolean };
+  readonly navigationHistory = new NavigationHistory(this);
+  readonly debugger = new PageDebugger(this);
+
+  constructor(
+    readonly preferences: WebPreferences = {},
+    popup?: PageTarget,
+  ) {
+    super();
+    this.setMaxListeners(0);
+    this.session =
+      (preferences.session as unknown as Session) ?? (preferences.partition ? fromPartition(preferences.partition) : defaultSession());
+    all.set(this.id, this);
+    this.session.pages.add(this);
+    this.#ready = this.#open(popup);
+    this.#ready.catch(error => {
+      if (!this.#destroyed) console.error(error);
+    });
+    this.navigation = new Navigation(this);
+  }
+
+  async #open(popup?: PageTarget): Promise<DevtoolsSession> {
+    const { chromium, contextId } = await this.session.home();
+    const target = popup ?? (await chromium.createPage(contextId));
+    const { session } = target;
+    if (this.#destroyed) {
+      chromium.browser.tell('Target.closeTarget', { targetId: target.id });
+      throw new Error('The page was closed before it opened');
+    }
+    this.targetId = target.id;
+    byTarget.set(target.id, this);
+    this.frames.attach(session, target.id);
+    this.navigationHistory.attach(session); // before the events that make listeners ask it
+    this.navigation.attach(session);
+    this.requests.attach(session);
+    session.on('Page.windowOpen', opening => noteWindowOpen(this, opening));
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === watcher.binding) return this.navigation.noticed(JSON.parse(payload));
+      const frame = this.frames.ofContext(executionContextId);
+      if (frame) ipcMain.receive(payload, this, frame);
+    });
+    session.on('Runtime.consoleAPICalled', call => this.#console(call));
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url = '', lineNumber } }) =>
+      this.#say('error', `${text} ${exception?.description ?? exception?.value ?? ''}`.trim(), lineNumber + 1, url),
+    );
+    session.on('Log.entryAdded', ({ entry: { level, text, lineNumber = 0, url = '' } }) =>
+      this.#say(level === 'verbose' ? 'debug' : level, text, lineNumber, url),
+    );
+    session.on('Inspector.targetCrashed', () => this.emit('render-process-gone', createEvent(), { reason: 'crashed', exitCode: 1 }));
+    session.on('detached', () => this.#gone());
+
+    handlePageDialogs(this, session);
+    session.tell('Page.enable');
+    session.tell('Runtime.enable');
+    session.tell('Network.enable');
+    session.tell('Log.enable');
+    session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
+    session.tell('Emulation.setDeviceMetricsOverride', this.#metrics());
+    const { userAgent } = await chromium.version;
+    this.#userAgent ||= this.session.getUserAgent() || userAgent.replace('HeadlessChrome', 'Chrome');
+    session.tell('Emulation.setUserAgentOverride', { userAgent: this.#userAgent });
+    // the blank page that every target starts with is none of the application's, so its scripts wait for the next
+    if (!popup) await session.send('Runtime.runIfWaitingForDebugger');
+    session.tell('Runtime.addBinding', { name: watcher.binding, executionContextName: watcher.worldName });
+    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: ownPageScript('watcher'), worldName: watcher.worldName });
+    session.tell('Runtime.addBinding', { name: preloadWorld.binding, executionContextName: preloadWorld.name });
+    for (const script of preloadScripts(this.preferences)) session.tell('Page.addScriptToEvaluateOnNewDocument', script);
+    if (popup) {
+      session.once('Page.domContentEventFired', () => this.look('watchDocument()'));
+      session.tell('Runtime.runIfWaitingForDebugger');
+    }
+    return session;
+  }
+
+  /** Sends a command once the page exists, in the order of the calls. */
+  async command<M extends keyof Protocol.CommandParameters>(
+    method: M,
+    params?: Protocol.CommandParameters[M],
+  ): Promise<Protocol.CommandReturnValues[M]> {
+    return (await this.#ready).send(method, params);
+  }
+  /** As `command`, where a page that closes meanwhile is no failure. */
+  tell<M extends keyof Protocol.CommandParameters>(method: M, params?: Protocol.CommandParameters[M]): void {
+    this.command(method, params).catch(() => {});
+  }
+
+  get mainFrame() {
+    return this.frames.main;
+  }
+  isDestroyed = () => this.#destroyed;
+  getURL = () => this.navigation.url;
+  getTitle = () => this.navigation.title || this.navigation.url.replace(/^https?:\/\//, '');
+  isLoading = () => this.navigation.loading;
+  isLoadingMainFrame = () => this.navigation.loadingMain;
+  loadURL = (url: string, options?: LoadURLOptions) => this.navigation.load(url, options);
+
+  send(channel: string, ...values: unknown[]) {
+    if (typeof channel !== 'string') throw new TypeError('Missing required channel argument');
+    this.frames.main.send(channel, ...values);
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    if (!this.getURL() || this.isLoadingMainFrame()) await this.#loadingStopped();
+    return this.frames.evaluate(this.frames.main, code, userGesture);
+  }
+
+  reload = () => this.navigation.reload();
+  // The drawn desktop has no room for a page's tools; any Chromium can open them over the DevTools protocol.
+  openDevTools() {}
+  closeDevTools() {}
+  toggleDevTools() {}
+  isDevToolsOpened = () => false;
+  reloadIgnoringCache = () => this.navigation.reload(true);
+  stop = () => this.tell('Page.stopLoading');
+
+  setWindowOpenHandler = (handler: Parameters<typeof setWindowOpenHandler>[1]) => setWindowOpenHandler(this, handler);
+
+  #loadingStopped(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const end = () => {
+        this.off('did-stop-loading', end).off('destroyed', end);
+        if (this.#destroyed) reject(new Error('The page has been closed'));
+        else resolve();
+      };
+      this.on('did-stop-loading', end).on('destroyed', end);
+    });
+  }
+
+  get size() {
+    return this.#size;
+  }
+  setSize(size: Size) {
+    if (size.width === this.#size.width && size.height === this.#size.height) return;
+    this.#size = size;
+    this.#layOut();
+  }
+  getZoomFactor = () => this.#zoom;
+  setZoomFactor(factor: number) {
+    if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0");
+    this.#zoom = factor;
+    this.#layOut();
+  }
+  get zoomFactor() {
+    return this.#zoom;
+  }
+  set zoomFactor(factor: number) {
+    this.setZoomFactor(factor);
+  }
+  getZoomLevel = () => Math.log(this.#zoom) / Math.log(1.2);
+  setZoomLevel = (level: number) => this.setZoomFactor(1.2 ** level);
+  enableDeviceEmulation({ viewSize, scale = 1, deviceScaleFactor, screenPosition }: Partial<DeviceParameters> = {}) {
+    this.#emulated = { ...(viewSize?.width ? viewSize : this.#size), scale, deviceScaleFactor, mobile: screenPosition === 'mobile' };
+    this.#layOut();
+  }
+  disableDeviceEmulation() {
+    this.#emulated = undefined;
+    this.#layOut();
+  }
+
+  getUserAgent = () => this.#userAgent;
+  setUserAgent(userAgent: string) {
+    this.#userAgent = userAgent;
+    this.tell('Emulation.setUserAgentOverride', { userAgent });
+  }
+  setBackgroundThrottling() {}
+  setAudioMuted() {}
+  getProcessId = () => this.id;
+  getOSProcessId = () => 0;
+
+  async capturePage(area?: Rectangle): Promise<NativeImage> {
+    const { data } = await this.command('Page.captureScreenshot', {
+      format: 'png',
+      optimizeForSpeed: true,
+      ...(area && { clip: { ...area, scale: 1 } }),
+    });
+    return new NativeImage(Buffer.from(data, 'base64'));
+  }
+  async printToPDF({ pageSize, landscape, printBackground, scale, margins }: PrintToPDFOptions = {}): Promise<Buffer> {
+    const { data } = await this.command('Page.printToPDF', {
+      landscape,
+      printBackground,
+      scale,
+      ...(typeof pageSize === 'object' && { paperWidth: pageSize.width, paperHeight: pageSize.height }),
+      ...(pageSize === 'A4' && { paperWidth: 8.27, paperHeight: 11.7 }),
+      ...(margins && { marginTop: margins.top, marginBottom: margins.bottom, marginLeft: margins.left, marginRight: margins.right }),
+    });
+    return Buffer.from(data, 'base64');
+  }
+
+  async insertCSS(css: string): Promise<string> {
+    return (await this.frames.evaluate(this.mainFrame, `insertStyle(${JSON.stringify(css)})`, false, watcher.worldName)) as string;
+  }
+  async removeInsertedCSS(key: string): Promise<void> {
+    await this.frames.evaluate(this.mainFrame, `removeStyle(${JSON.stringify(key)})`, false, watcher.worldName);
+  }
+
+  sendInputEvent = (event: Parameters<typeof sendInputEvent>[1]) => sendInputEvent(this, event);
+  insertText = async (text: string) => void (await this.command('Input.insertText', { text }));
+  focus = () => focusPage(this);
+  isFocused = () => focusedPage() === this;
+
+  /** Asks the stand-in's own script in the page; nothing where that has gone. */
+  look = <Answer>(question: string) =>
+    this.frames.evaluate(this.mainFrame, question, false, watcher.worldName).catch(() => undefined) as Promise<Answer | undefined>;
+  opened = () => this.#ready;
+
+  /** A protocol session beside the layer's own. */
+  async openSession(): Promise<DevtoolsSession> {
+    await this.#ready;
+    return (await this.session.home()).chromium.attach(this.targetId);
+  }
+  closeSession(sessionId: string) {
+    void this.session.home().then(({ chromium }) => chromium.browser.tell('Target.detachFromTarget', { sessionId }));
+  }
+
+  close() {
+    this.destroy();
+  }
+  destroy() {
+    if (this.#destroyed) return;
+    void this.session.home().then(({ chromium }) => {
+      if (this.targetId) chromium.browser.tell('Target.closeTarget', { targetId: this.targetId });
+    });
+    this.#gone();
+  }
+
+  /** Zoom is a smaller layout in finer pixels, so the picture keeps the view's size. */
+  #metrics(): Protocol.Emulation.setDeviceMetricsOverrideParameters {
+    if (this.#emulated) return { deviceScaleFactor: 0, ...this.#emulated };
+    const { width, height } = this.#size;
+    return { width: Math.round(width / this.#zoom), height: Math.round(height / this.#zoom), deviceScaleFactor: this.#zoom, mobile: false };
+  }
+  #layOut() {
+    this.tell('Emulation.setDeviceMetricsOverride', this.#metrics());
+  }
+
+  #gone() {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    all.delete(this.id);
+    this.session.pages.delete(this);
+    byTarget.delete(this.targetId);
+    this.emit('destroyed', createEvent());
+  }
+
+  #console({ type, args, stackTrace }: Protocol.Runtime.consoleAPICalledPayload) {
+    const text = args.map(({ value, description, unserializableValue }) =>
+      typeof value === 'object' || value === undefined ? (description ?? unserializableValue ?? String(value)) : String(value),
+    );
+    const place = stackTrace?.callFrames[0];
+    const level = type === 'error' || type === 'assert' ? 'error' : type === 'warning' ? 'warning' : type === 'debug' ? 'debug' : 'info';
+    this.#say(level, text.join(' '), (place?.lineNumber ?? -1) + 1, place?.url ?? '');
+  }
+  #say(level: 'debug' | 'info' | 'warning' | 'error', message: string, lineNumber: number, sourceId: string) {
+    const details = createEvent({ level, message, lineNumber, sourceId, frame: this.mainFrame });
+    this.emit('console-message', details, ['debug', 'info', 'warning', 'error'].indexOf(level), message, lineNumber, sourceId);
+  }
+}

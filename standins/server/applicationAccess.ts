@@ -1,0 +1,46 @@
+import type { ApplicationAccess, ApplicationMember } from '../../common/api/contract';
+import { type Caller, company } from './company';
+import { type Call, Refusal, type ServerKit } from './kit';
+import { teamRecords } from './teamRecords';
+
+/** Who may use one application of a team: managers everything, others the menus that were granted to them. */
+export function applicationAccess(kit: ServerKit, name: string, title: string, menuKeys: readonly string[]) {
+  const people = company(kit);
+  const members = teamRecords<ApplicationMember>(kit, `${name}-members`, '使用成员');
+
+  function accessOf({ team, user, isManager }: Caller): ApplicationAccess {
+    if (isManager) return { allowed: true, manageable: true, menuKeys: [...menuKeys] };
+    const granted = members.all(team).find(member => member.userId === user.id)?.menuKeys ?? [];
+    return { allowed: granted.length > 0, manageable: false, menuKeys: granted };
+  }
+
+  return {
+    access: (call: Pick<Call, 'token'>) => accessOf(people.caller(call)),
+
+    /** The caller, if one of the menus is open to them. */
+    enter(call: Pick<Call, 'token'>, ...menus: string[]): Caller {
+      const caller = people.caller(call);
+      const { allowed, menuKeys: open } = accessOf(caller);
+      if (!allowed || (menus.length > 0 && !menus.some(menu => open.includes(menu))))
+        throw new Refusal(403, `暂未开通${title}的这项权限，请联系团队管理员`, 'FORBIDDEN');
+      return caller;
+    },
+
+    list: (call: Pick<Call, 'token'>) => members.all(people.manager(call).team),
+
+    save(call: Pick<Call, 'token'> & { body: Omit<ApplicationMember, 'id'> }): ApplicationMember {
+      const { team } = people.manager(call);
+      const { userId, displayName = '', menuKeys: wanted = [] } = call.body ?? {};
+      const member = people.members.find(entry => entry.enterpriseId === team.id && entry.userId === userId);
+      if (!member) throw new Refusal(400, '请选择本团队的成员', 'MEMBER_NOT_FOUND');
+      const fields = { userId, displayName: displayName || member.displayName, menuKeys: wanted.filter(key => menuKeys.includes(key)) };
+      const known = members.all(team).find(entry => entry.userId === userId);
+      return known ? members.change(team, known.id, fields) : members.add(team, fields);
+    },
+
+    remove(call: Pick<Call, 'token' | 'params'>): object {
+      members.remove(people.manager(call).team, call.params.id);
+      return {};
+    },
+  };
+}

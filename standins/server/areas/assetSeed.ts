@@ -1,0 +1,35 @@
+import type { AssetType } from '../../../common/api/assets';
+
+const category = (assetType: AssetType) => (name: string) => ({ assetType, name });
+
+export const categorySeeds = [
+  ...['电子设备', '办公家具', '门店设备', '车辆'].map(category('fixed')),
+  ...['手机号', '软件账号', '域名', '平台店铺'].map(category('virtual')),
+];
+
+const asset = (
+  assetType: AssetType,
+  name: string,
+  assetCategory: string,
+  quantity: number,
+  code: string,
+  value: number | null,
+  holders: number[] = [],
+  remark = '',
+) => ({ assetType, name, assetCategory, quantity, code, value, holders: holders.map(number => `user-${number}`), remark });
+
+export const assetSeeds = [
+  asset('fixed', 'MacBook Pro 14 英寸', '电子设备', 8, 'QL-DN-001', 14999, [1, 4, 18, 19], '配保护套与充电器'),
+  asset('fixed', 'ThinkPad X1 Carbon', '电子设备', 12, 'QL-DN-002', 9999, [2, 8, 14, 16, 25, 27, 29, 30]),
+  asset('fixed', '4K 显示器 27 英寸', '电子设备', 15, 'QL-XS-001', 2199, [18, 19, 5]),
+  asset('fixed', '人体工学椅', '办公家具', 30, 'QL-JJ-001', 899),
+  asset('fixed', '全自动泡茶机', '门店设备', 6, 'QL-SB-001', 12800, [21, 22], '西湖店 3 台，滨江店 3 台'),
+  asset('fixed', '商用制冰机', '门店设备', 2, 'QL-SB-002', 8600),
+  asset('fixed', '冷藏配送车', '车辆', 1, '浙A·Q8821', 168000, [10], '每年 9 月年检'),
+  asset('fixed', '微单相机', '电子设备', 2, 'QL-XJ-001', 11200, [16]),
+  asset('virtual', '客服热线 400-820-6618', '手机号', 1, '', null, [23]),
+  asset('virtual', '直播账号绑定手机号', '手机号', 4, '', null, [16, 14]),
+  asset('virtual', '设计软件团队版', '软件账号', 5, 'QL-RJ-001', 4380, [18, 19]),
+  asset('virtual', 'qinglan-tea.example', '域名', 1, '', 69, [30], '2027 年 3 月到期'),
+  asset('virtual', '天猫旗舰店', '平台店铺', 1, '', null, [14]),
+];

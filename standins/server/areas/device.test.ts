@@ -1,0 +1,136 @@
+import { mkdtempSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect } from 'vitest';
+import { WebSocket } from 'ws';
+import { test } from '../../../tests/support/page';
+import { company } from '../company';
+import { startServer } from '../index';
+import type { Reply } from '../kit';
+import { device } from './device';
+import { deviceHub } from './deviceHub';
+import { completeChat } from './deviceModel';
+import { answerByRules } from './deviceRules';
+
+let server: Awaited<ReturnType<typeof startServer>>;
+beforeAll(async () => {
+  server = await startServer({ data: mkdtempSync(join(tmpdir(), 'server-')), port: 0, areas: [device] });
+});
+afterAll(() => server.close());
+
+const post = (path: string, token: string, body: unknown) =>
+  fetch(`${server.origin}/api/desktop-agent${path}`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
+    body: JSON.stringify(body),
+  });
+
+const signIn = (number: number) => {
+  const people = company(server.kit);
+  return people.signIn(people.accounts[number].id, people.teams[0].id).token;
+};
+
+/** A bound device that answers as the test says. */
+async function connect(clientId: string) {
+  const { deviceToken, deviceId } = await (await post('/binding/self', signIn(0), { clientId, deviceName: '测试电脑' })).json();
+  const socket = new WebSocket(`${server.origin.replace('http', 'ws')}/api/desktop-agent/ws?token=${deviceToken}`);
+  const received: Record<string, unknown>[] = [];
+  socket.on('message', data => received.push(JSON.parse(String(data))));
+  await new Promise(done => socket.once('open', done));
+  return { socket, received, deviceToken, deviceId, say: (message: unknown) => socket.send(JSON.stringify(message)) };
+}
+
+test('an operator confirms a code, sends a task and sees what comes back', async ({ page }) => {
+  const { binding } = await (await post('/binding', '', { deviceName: '客厅电脑' })).json();
+  await page.goto(`${server.origin}/operator`);
+  await page.getByRole('button', { name: '确认绑定' }).click();
+  await page.getByText('离线').waitFor();
+  const confirmed = await (await fetch(`${server.origin}/api/desktop-agent/binding/${binding.id}`)).json();
+  expect(confirmed.binding).toMatchObject({ status: 'confirmed', deviceToken: expect.any(String) });
+
+  const { received, say } = await connect('operator-test');
+  await page.getByText('测试电脑', { exact: true }).click();
+  await page.getByLabel('任务').fill('列出文件夹');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => received.at(-1)).toMatchObject({ type: 'execute', task: '列出文件夹' });
+  const taskId = received.at(-1)?.taskId;
+  say({ type: 'progress', taskId, event: { stream: 'text', text: '正在' } });
+  say({ type: 'progress', taskId, event: { stream: 'text', text: '看文件夹' } });
+  say({ type: 'result', taskId, success: true, data: '有三个文件' });
+  say({ type: 'result', taskId, success: true, data: '有三个文件' });
+  await page.getByText('正在看文件夹').waitFor();
+  await page.getByText('有三个文件（重复，只计一次）').waitFor();
+  await page.getByText('已完成 1 项').waitFor();
+});
+
+test('a computer that goes over to another user gets a new token, and the old one ends its connection', async () => {
+  const { socket, deviceToken } = await connect('shared');
+  const closed = new Promise(done => socket.once('close', done));
+  const next = await (await post('/binding/self', signIn(1), { clientId: 'shared' })).json();
+  expect(next.deviceToken).not.toBe(deviceToken);
+  expect(await closed).toBe(4001);
+  expect((await post('/llm-proxy/v1/chat/completions', deviceToken, {})).status).toBe(401);
+  expect(deviceHub(server.kit).devices.filter(entry => entry.clientId === 'shared')).toHaveLength(1);
+});
+
+const tools = ['list_dir', 'write_file', 'read_file', 'run_terminal_command', 'qiwu-computer-use__screenshot'].map(name => ({
+  function: { name, parameters: { properties: name.endsWith('_file') ? { file_path: {}, content: {} } : {} } },
+}));
+
+test.for([
+  ['列出文件夹 ~/Documents', 'list_dir', { path: '~/Documents' }],
+  ['写一个文件 报告.txt，内容是「你好」', 'write_file', { file_path: '报告.txt', content: '你好' }],
+  ['看看 notes/a.md 里写了什么', 'read_file', { file_path: 'notes/a.md' }],
+  ['运行 `sleep 30`', 'run_terminal_command', { command: 'sleep 30' }],
+  ['截一张图，截图给我看', 'qiwu-computer-use__screenshot', {}],
+] as const)('without a model "%s" calls %s', ([wish, name, input]) => {
+  const [call] = answerByRules([{ role: 'user', content: wish }], tools).tool_calls ?? [];
+  expect([call?.function.name, JSON.parse(call?.function.arguments ?? '{}')]).toEqual([name, input]);
+});
+
+test('without a model several wishes are carried out one after the other, then told', () => {
+  const messages = [{ role: 'user', content: '写一个文件 a.txt，内容是「你好」，然后列出文件夹' }];
+  const used = [];
+  for (;;) {
+    const answer = answerByRules(messages, tools);
+    if (!answer.tool_calls) {
+      expect([used, answer.content]).toEqual([['write_file', 'list_dir'], '文件“a.txt”已经写好。\n\n文件夹里有：\n\n结果 2']);
+      break;
+    }
+    used.push(answer.tool_calls[0].function.name);
+    messages.push({ role: 'assistant', content: '' }, { role: 'tool', content: `结果 ${used.length}` });
+  }
+});
+
+test('without a model the in-page agent clicks what the request quotes, then ends', () => {
+  const step = (history: string) => {
+    const content = `<agent_history>${history}</agent_history><agent_state><user_request>点击「登录」</user_request></agent_state><browser_state>[3]<a>首页</a>\n*[7]<button>登录</button></browser_state>`;
+    const [call] = answerByRules([{ role: 'user', content }], [{ function: { name: 'AgentOutput' } }]).tool_calls!;
+    return JSON.parse(call.function.arguments).action;
+  };
+  expect(step('')).toEqual({ click_element_by_index: { index: 7 } });
+  expect(step('<step_1>Action Results: ok</step_1>')).toEqual({ done: { success: true, text: '已经完成：点击「登录」' } });
+});
+
+test('with a model configured every question goes there, streamed back as it comes', async () => {
+  const asked: Record<string, unknown>[] = [];
+  const model = createServer(async (request, response) => {
+    let body = '';
+    for await (const piece of request) body += piece;
+    asked.push({ path: request.url, key: request.headers.authorization, ...JSON.parse(body) });
+    response.writeHead(200, { 'content-type': 'text/event-stream' }).end('data: {"choices":[]}\n\n');
+  });
+  await new Promise<void>(done => model.listen(0, '127.0.0.1', done));
+  const url = `http://127.0.0.1:${(model.address() as AddressInfo).port}/v1/chat/completions`;
+  const request = { model: 'qiwu-desktop', messages: [{ role: 'user', content: '你好' }], stream: true, enable_thinking: false };
+  const reply = (await completeChat(request, new AbortController().signal, { url, key: 'k', model: 'm' })) as Reply;
+  let text = '';
+  for await (const piece of reply.body as AsyncIterable<Buffer>) text += Buffer.from(piece);
+  expect(text).toBe('data: {"choices":[]}\n\n');
+  expect(asked).toEqual([
+    { path: '/v1/chat/completions', key: 'Bearer k', model: 'm', stream: true, messages: [{ role: 'user', content: '你好' }] },
+  ]);
+  model.close();
+});

@@ -1,0 +1,292 @@
+import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from 'node:crypto';
+import type { EnterpriseSession, TeamRole } from '../../common/api/auth';
+import type { EmployeePickerItem, EmploymentStatus } from '../../common/api/employees';
+import type { Department, TeamMember } from '../../common/api/team';
+import { departmentSeeds, staffSeeds, teamSeeds } from './companySeed';
+import { type Call, Refusal, type ServerKit } from './kit';
+
+/** A person who can sign in, in whatever teams. */
+export interface Account {
+  id: string;
+  phone: string;
+  displayName: string;
+  avatarUrl: string;
+  /** Absent: the development password. */
+  password?: { salt: string; hash: string };
+}
+
+export interface Team {
+  id: string;
+  name: string;
+  logoUrl: string;
+  industryCategoryIds: string[];
+  publicLibraryEnabled: boolean;
+}
+
+/** Somebody in the employee archive; an account is only needed to sign in. */
+export interface Employee extends Omit<EmployeePickerItem, 'departmentName'> {
+  teamId: string;
+  departmentId: string | null;
+  userId?: string;
+  phone: string;
+  hiredAt: string;
+}
+
+type Member = Omit<TeamMember, 'departmentNames' | 'loginPhone' | 'avatarUrl' | 'miniProgramBound'>;
+type TeamDepartment = Department & { teamId: string; duty: string };
+
+interface StoredSession {
+  /** Only the token's digest is kept. */
+  digest: string;
+  userId: string;
+  teamId: string;
+}
+
+interface Invite {
+  code: string;
+  teamId: string;
+  role: TeamRole;
+  expiresAt: number;
+}
+
+/** Who is asking, and for which team. */
+export interface Caller {
+  user: Account;
+  team: Team;
+  member: Member;
+  /** The owner or an administrator. */
+  isManager: boolean;
+}
+
+/** Settings of the development server, with values that only fit a development machine. */
+export const developmentPassword = () => process.env.QIWU_DEV_PASSWORD || 'qiwu2026';
+export const developmentToken = () => process.env.QIWU_DEV_TOKEN || 'development-sign-in';
+
+const companies = new WeakMap<ServerKit, Company>();
+
+/** The people, teams and departments of a server, for every area. */
+export function company(kit: ServerKit): Company {
+  const known = companies.get(kit) ?? createCompany(kit);
+  companies.set(kit, known);
+  return known;
+}
+export type Company = ReturnType<typeof createCompany>;
+
+function createCompany({ records }: ServerKit) {
+  const accounts = records.list<Account>('accounts', seedAccounts);
+  const teams = records.list<Team>('teams', () =>
+    teamSeeds.map(team => ({ ...team, logoUrl: '', industryCategoryIds: ['food-tea'], publicLibraryEnabled: true })),
+  );
+  const members = records.list<Member>('members', seedMembers);
+  const departments = records.list<TeamDepartment>('departments', seedDepartments);
+  const employees = records.list<Employee>('employees', seedEmployees);
+  const sessions = records.list<StoredSession>('sessions');
+  const invites = records.list<Invite>('invites');
+
+  const teamOf = (id: string) => teams.find(team => team.id === id);
+  const accountOf = (id: string) => accounts.find(account => account.id === id);
+  const membershipsOf = (userId: string) => members.filter(member => member.userId === userId && member.status === 'active');
+
+  function callerOf(token: string): Caller | undefined {
+    const digest = digestOf(token);
+    const session: Omit<StoredSession, 'digest'> | undefined =
+      sessions.find(entry => entry.digest === digest) ??
+      (digest === digestOf(developmentToken()) ? { userId: accounts[0].id, teamId: teams[0].id } : undefined);
+    const user = session && accountOf(session.userId);
+    const team = session && teamOf(session.teamId);
+    const member = session && membershipsOf(session.userId).find(entry => entry.enterpriseId === session.teamId);
+    return user && team && member && { user, team, member, isManager: member.role !== 'member' };
+  }
+
+  /** Who is calling; without a valid sign-in the call is refused with 401. */
+  function caller({ token }: Pick<Call, 'token'>): Caller {
+    const found = callerOf(token);
+    if (!found) throw new Refusal(401, '登录已失效，请重新登录', 'UNAUTHORIZED');
+    return found;
+  }
+
+  function toMember(member: Member): TeamMember {
+    const account = accountOf(member.userId);
+    return {
+      ...member,
+      avatarUrl: account?.avatarUrl ?? '',
+      loginPhone: account?.phone ?? '',
+      miniProgramBound: Number(account?.phone.slice(-2)) % 4 !== 3,
+      departmentNames: departments
+        .filter(entry => entry.teamId === member.enterpriseId && entry.memberUserIds.includes(member.userId))
+        .map(entry => entry.name),
+    };
+  }
+
+  function sessionOf(token: string): EnterpriseSession {
+    const { user, team, member } = caller({ token });
+    return {
+      token,
+      user: { id: user.id, displayName: user.displayName, avatarUrl: user.avatarUrl },
+      enterpriseId: team.id,
+      enterpriseName: team.name,
+      member: { role: member.role },
+      isPlatformAdmin: false,
+      scenarioKey: 'enterprise',
+      scenario: { subjectType: 'enterprise', memberProfile: { title: '企业档案', fields: [] } },
+    };
+  }
+
+  function addTeam(owner: Account, name: string): Team {
+    const team: Team = { id: `team-${randomUUID()}`, name, logoUrl: '', industryCategoryIds: [], publicLibraryEnabled: false };
+    teams.push(team);
+    members.push(toMembership(owner, team.id, 'owner'));
+    records.save();
+    return team;
+  }
+
+  return {
+    addTeam,
+    accounts,
+    teams,
+    members,
+    departments,
+    employees,
+    teamOf,
+    accountOf,
+    membershipsOf,
+    callerOf,
+    caller,
+    toMember,
+    sessionOf,
+
+    /** The same, for what only the owner and administrators may do. */
+    manager(call: Pick<Call, 'token'>): Caller {
+      const found = caller(call);
+      if (!found.isManager) throw new Refusal(403, '只有团队负责人和管理员可以进行此操作', 'FORBIDDEN');
+      return found;
+    },
+
+    /** A new sign-in of an account in one of its teams. */
+    signIn(userId: string, teamId: string): EnterpriseSession {
+      const token = randomBytes(24).toString('base64url');
+      sessions.push({ digest: digestOf(token), userId, teamId });
+      records.save();
+      return sessionOf(token);
+    },
+
+    signOut(token: string) {
+      const index = sessions.findIndex(entry => entry.digest === digestOf(token));
+      if (index >= 0) sessions.splice(index, 1);
+      records.save();
+    },
+
+    checkPassword(account: Account, typed: string): boolean {
+      const { salt, hash } = account.password ?? hashPassword(developmentPassword());
+      return timingSafeEqual(scryptSync(typed, salt, 32), Buffer.from(hash, 'hex'));
+    },
+
+    /** A new account with a team of its own. */
+    addAccount({ phone, displayName, password, teamName }: { phone: string; displayName: string; password?: string; teamName?: string }) {
+      const account: Account = { id: `user-${randomUUID()}`, phone, displayName, avatarUrl: '' };
+      if (password) account.password = hashPassword(password);
+      accounts.push(account);
+      return { account, team: addTeam(account, teamName || `${displayName}的团队`) };
+    },
+
+    addInvite(teamId: string, role: TeamRole, days: number): string {
+      const code = randomBytes(9).toString('base64url');
+      invites.push({ code, teamId, role: role === 'owner' ? 'member' : role, expiresAt: Date.now() + days * 86_400_000 });
+      records.save();
+      return code;
+    },
+
+    /** An invite that still holds; several people may follow the same one. */
+    takeInvite(code: string): Invite {
+      const invite = invites.find(entry => entry.code === code && entry.expiresAt > Date.now());
+      if (!invite) throw new Refusal(404, '邀请不存在或已过期', 'INVITE_EXPIRED');
+      return invite;
+    },
+
+    join(account: Account, teamId: string, role: TeamRole) {
+      if (!members.some(member => member.userId === account.id && member.enterpriseId === teamId))
+        members.push(toMembership(account, teamId, role));
+      records.save();
+    },
+  };
+}
+
+const digestOf = (token: string) => createHash('sha256').update(token).digest('hex');
+
+function hashPassword(password: string) {
+  const salt = randomBytes(12).toString('hex');
+  return { salt, hash: scryptSync(password, salt, 32).toString('hex') };
+}
+
+function toMembership(account: Pick<Account, 'id' | 'displayName'>, enterpriseId: string, role: TeamRole): Member {
+  return {
+    id: `${enterpriseId}-${account.id}`,
+    userId: account.id,
+    enterpriseId,
+    displayName: account.displayName,
+    role,
+    status: 'active',
+    source: 'manual',
+    dailyCreditQuota: null,
+    dailyVideoCreditQuota: null,
+    consumedCredits: 0,
+  };
+}
+
+const userId = (number: number) => `user-${number}`;
+const phone = (number: number) => `138000000${String(number).padStart(2, '0')}`;
+
+function seedAccounts(): Account[] {
+  return staffSeeds
+    .filter(person => person.account)
+    .map(person => ({ id: userId(person.number), phone: phone(person.number), displayName: person.name, avatarUrl: '' }));
+}
+
+function seedMembers(): Member[] {
+  const [company, studio] = teamSeeds;
+  const staff = staffSeeds.flatMap(({ account, number, name }): Member[] => {
+    if (!account) return [];
+    const role = account.mark === 'owner' || account.mark === 'admin' ? account.mark : 'member';
+    const member = toMembership({ id: userId(number), displayName: name }, company.id, role);
+    const quota = role === 'member' ? { dailyCreditQuota: 500, consumedCredits: (number * 37) % 400 } : {};
+    return [{ ...member, ...quota, ...(account.mark === 'disabled' && { status: 'disabled' as const }) }];
+  });
+  const guests = staffSeeds.filter(({ name }) => ['林晓', '叶知秋', '宋雨桐'].includes(name));
+  const second = guests.map(({ number, name }) =>
+    toMembership({ id: userId(number), displayName: name }, studio.id, name === '叶知秋' ? 'owner' : 'member'),
+  );
+  return [...staff, ...second];
+}
+
+function seedDepartments(): TeamDepartment[] {
+  return departmentSeeds.map(({ id, name, parent, duty }) => {
+    const people = staffSeeds.filter(person => person.department === name && person.account && person.employmentStatus !== 'resigned');
+    return {
+      id,
+      teamId: teamSeeds[0].id,
+      name,
+      duty,
+      parentId: departmentSeeds.find(entry => entry.name === parent)?.id ?? null,
+      memberUserIds: people.map(person => userId(person.number)),
+      managerUserIds: people.slice(0, 1).map(person => userId(person.number)),
+    };
+  });
+}
+
+function seedEmployees(): Employee[] {
+  return staffSeeds.map(({ number, name, position, department, level, employmentStatus, account }) => ({
+    id: `employee-${number}`,
+    teamId: teamSeeds[0].id,
+    realName: name,
+    aliasName: number % 9 === 4 ? `小${name.slice(-1)}` : '',
+    employeeNo: `QL${String(number).padStart(4, '0')}`,
+    positionName: position,
+    departmentId: departmentSeeds.find(entry => entry.name === department)?.id ?? null,
+    jobLevel: level,
+    avatarUrl: '',
+    employmentStatus: employmentStatus as EmploymentStatus,
+    userId: account && userId(number),
+    phone: phone(number),
+    hiredAt: `${2019 + (number % 7)}-${String((number % 12) + 1).padStart(2, '0')}-01`,
+  }));
+}

@@ -1,0 +1,115 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, test, vi } from 'vitest';
+import { operation } from '../../common/api/contract';
+import type { UploadCredential } from '../../common/api/uploads';
+import { openServer } from '../../tests/support/server';
+import { jobs } from './jobs';
+import type { Area } from './kit';
+import { teamRecords } from './teamRecords';
+
+async function upload(credential: UploadCredential, file: Blob, name = 'file') {
+  const form = new FormData();
+  for (const [field, value] of Object.entries(credential.formData)) form.append(field, value);
+  form.append('file', file, name);
+  return fetch(credential.uploadUrl, { method: credential.method, body: form });
+}
+
+describe('files', () => {
+  test('a credential stores one file, which is served with its type and in parts', async () => {
+    const { enterprise } = (await openServer()).signedIn('林晓');
+    const { credential } = await enterprise.createFileUploadCredential({
+      fileName: '茶单 一.txt',
+      contentType: 'text/plain',
+      category: 'files',
+    });
+    expect((await upload(credential, new Blob(['龙井 碧螺春'], { type: 'text/plain' }))).status).toBe(200);
+    const stored = await fetch(credential.accessUrl);
+    expect([stored.headers.get('content-type'), await stored.text()]).toEqual(['text/plain', '龙井 碧螺春']);
+    const part = await fetch(credential.accessUrl, { headers: { range: 'bytes=0-5' } });
+    expect([part.status, await part.text()]).toEqual([206, '龙井']);
+    expect((await upload(credential, new Blob(['again']))).status).toBe(403);
+  });
+
+  test('an uploaded page cannot run as one of the server, and images must be images', async () => {
+    const { enterprise } = (await openServer()).signedIn('林晓');
+    const { credential } = await enterprise.createFileUploadCredential({ fileName: 'a.html', contentType: 'text/html', category: 'files' });
+    await upload(credential, new Blob(['<script>1</script>'], { type: 'text/html' }));
+    expect((await fetch(credential.accessUrl)).headers.get('content-security-policy')).toBe('sandbox');
+    await expect(enterprise.createImageUploadCredential({ fileName: 'a.pdf', category: 'images' })).rejects.toThrow('仅支持图片上传');
+  });
+});
+
+test('an operation without a route answers 501 with its name', async () => {
+  const server = await openServer();
+  await expect(server.signedIn('林晓').enterprise.listHrLeaveTypes(true)).rejects.toMatchObject({
+    answer: { status: 501, code: 'NOT_IMPLEMENTED', operation: 'enterpriseApi.listHrLeaveTypes' },
+  });
+  expect(server.missingOperations()).toContain('enterpriseApi.listHrLeaveTypes');
+  expect(server.missingOperations()).not.toContain('enterpriseApi.listMembers');
+});
+
+interface Tea {
+  id: string;
+  name: string;
+  version?: number;
+}
+
+const teaTable = {
+  change: operation('PUT /api/tea/:id').takes<Partial<Tea>>().returns<Tea>(),
+  add: operation('POST /api/tea').takes<{ name: string }>().returns<Tea>(),
+  watch: operation('GET /api/tea/watch').takes<undefined>().streams<{ number: number }>(),
+};
+const team = { id: 'team-qinglan' };
+
+const teaArea: Area = kit => {
+  const teas = teamRecords<Tea>(kit, 'teas', '茶叶', { versioned: true, start: () => [{ id: 'longjing', name: '龙井', version: 1 }] });
+  kit.serve(teaTable, {
+    change: ({ params, body }) => teas.change(team, params.id, body),
+    add: async ({ body }) => teas.add(team, body),
+    async *watch() {
+      yield { number: 1 };
+      yield { number: 2 };
+    },
+  });
+};
+
+const post = (url: string, method: string, body: unknown, headers = {}) =>
+  fetch(url, { method, headers: { 'content-type': 'application/json', ...headers }, body: JSON.stringify(body) }).then(
+    async response => ({ status: response.status, ...((await response.json()) as object) }) as Record<string, unknown>,
+  );
+
+test('an old version is refused, a repeated request works once, and events arrive one by one', async () => {
+  const { origin } = await openServer({ areas: [teaArea] });
+  expect(await post(`${origin}/api/tea/longjing`, 'PUT', { name: '西湖龙井', version: 1 })).toMatchObject({ version: 2 });
+  const late = await post(`${origin}/api/tea/longjing`, 'PUT', { name: '别的', version: 1 });
+  expect(late).toMatchObject({ status: 409, code: 'VERSION_CONFLICT', error: expect.stringContaining('刷新'), currentVersion: 2 });
+
+  const add = () => post(`${origin}/api/tea`, 'POST', { name: '碧螺春' }, { 'idempotency-key': 'k1' });
+  const [one, two] = await Promise.all([add(), add()]);
+  expect([one.id, two.id, (await add()).id]).toEqual([one.id, one.id, one.id]);
+  expect(await (await fetch(`${origin}/api/tea/watch`)).text()).toBe('data: {"number":1}\n\ndata: {"number":2}\n\n');
+});
+
+test('jobs end by themselves, also over a restart, and fail when told to', async () => {
+  const seen: string[] = [];
+  const brewing: Area = kit =>
+    jobs(kit).kind('brew', {
+      title: '泡茶',
+      seconds: 0.5,
+      failure: '水没开',
+      onChange: job => void (job.status !== 'running' && seen.push(`${job.id} ${job.status} ${job.error ?? ''}`.trim())),
+    });
+  const data = mkdtempSync(join(tmpdir(), 'jobs-'));
+  const first = await openServer({ areas: [brewing], data });
+  jobs(first.kit).start('brew', 'one');
+  await first.close();
+  expect(seen).toEqual([]);
+
+  const { kit, origin } = await openServer({ areas: [brewing], data });
+  await vi.waitFor(() => expect(seen).toEqual(['one succeeded']));
+  const { id } = jobs(kit).start('brew', 'two');
+  await fetch(`${origin}/operator/jobs/end`, { method: 'POST', headers: { origin }, body: new URLSearchParams({ id, how: 'fail' }) });
+  expect(seen).toEqual(['one succeeded', 'two failed 水没开']);
+});

@@ -1,0 +1,24 @@
+import type { ItemPage, Pagination } from '../../common/api/contract';
+
+type Asked = { query: URLSearchParams };
+
+function ask({ query }: Asked, name: string, otherwise: number, most: number): number {
+  const value = Math.floor(Number(query.get(name)));
+  return value >= 1 ? Math.min(value, most) : otherwise;
+}
+
+/** The part of a list that `page` and `pageSize` ask for, with everything that the different answers say about it. */
+export function pageOf<Item>(items: Item[], call: Asked, size = 20): ItemPage<Item> & { page: number; pagination: Pagination } {
+  const page = ask(call, 'page', 1, 1e6);
+  const pageSize = ask(call, 'pageSize', size, 500);
+  const total = items.length;
+  const totalPages = Math.max(1, Math.ceil(total / pageSize));
+  const pagination = { page, pageSize, total, totalPages, hasMore: page < totalPages };
+  return { items: items.slice((page - 1) * pageSize, page * pageSize), total, page, pagination };
+}
+
+/** Whether one of the texts contains the typed one, whatever the case; nothing typed fits all. */
+export function matches(typed: string | null | undefined, ...texts: unknown[]): boolean {
+  const wanted = typed?.trim().toLowerCase();
+  return !wanted || texts.some(text => typeof text === 'string' && text.toLowerCase().includes(wanted));
+}

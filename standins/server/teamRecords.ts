@@ -1,0 +1,71 @@
+import { randomUUID } from 'node:crypto';
+import { teamSeeds } from './companySeed';
+import { Refusal, type ServerKit } from './kit';
+
+interface Stored {
+  id: string | number;
+}
+
+type Owner = { id: string };
+type Change<Row> = Partial<Row> & { version?: number };
+
+export interface RecordOptions<Row> {
+  /** What every team starts with. */
+  start?(team: Owner): Row[];
+  /** What the company that the server starts with has besides. */
+  seed?(team: Owner): Row[];
+  /** Numbers instead of texts as ids. */
+  numbered?: boolean;
+  /** Rows count their changes, and a change that was made on an older state is refused. */
+  versioned?: boolean;
+}
+
+/** A collection that each team has for itself. `title` is what refusals call one row. */
+export function teamRecords<Row extends Stored>({ records }: ServerKit, name: string, title: string, options: RecordOptions<Row> = {}) {
+  const all = (team: Owner) =>
+    records.list<Row>(`${name}/${team.id}`, () => [
+      ...(options.start?.(team) ?? []),
+      ...((team.id === teamSeeds[0].id && options.seed?.(team)) || []),
+    ]);
+
+  function find(team: Owner, id: string | number): Row {
+    const row = all(team).find(entry => String(entry.id) === String(id));
+    if (!row) throw new Refusal(404, `${title}不存在或已被删除`, 'NOT_FOUND');
+    return row;
+  }
+
+  return {
+    all,
+    find,
+
+    /** The newest row comes first. */
+    add(team: Owner, fields: Omit<Row, 'id'>): Row {
+      const rows = all(team);
+      const id = options.numbered ? Math.max(0, ...rows.map(row => Number(row.id))) + 1 : randomUUID();
+      const row = { ...fields, id, ...(options.versioned && { version: 1 }) } as unknown as Row;
+      rows.unshift(row);
+      records.save();
+      return row;
+    },
+
+    change(team: Owner, id: string | number, { id: _id, version, ...fields }: Change<Row>): Row {
+      const row = find(team, id) as Row & { version?: number };
+      if (options.versioned) {
+        if (version !== undefined && version !== row.version)
+          throw new Refusal(409, `${title}已被其他人修改，请刷新后重试`, 'VERSION_CONFLICT', { currentVersion: row.version });
+        row.version = (row.version ?? 0) + 1;
+      }
+      Object.assign(row, Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)));
+      records.save();
+      return row;
+    },
+
+    remove(team: Owner, id: string | number): Row {
+      const rows = all(team);
+      const row = find(team, id);
+      rows.splice(rows.indexOf(row), 1);
+      records.save();
+      return row;
+    },
+  };
+}

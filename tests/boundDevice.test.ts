@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import type { Qiwu } from '../common/bridge';
+import { device } from '../standins/server/areas/device';
+import { deviceHub } from '../standins/server/areas/deviceHub';
+import { launchApp } from './support/app';
+import { openServer } from './support/server';
+
+declare const qiwu: Qiwu;
+
+test('a computer that is bound by its code carries out a task from the server', async () => {
+  const server = await openServer({ areas: [device] });
+  const hub = deviceHub(server.kit);
+  await using app = await launchApp({ env: { QIWU_API_DEV: server.origin } });
+  await expect.poll(() => app.output(), { timeout: 30_000 }).toContain('界面已就绪');
+  const { page } = await app.page('栖梧');
+
+  const code = (await page.evaluate(() => qiwu.startBinding())).binding.id!;
+  const { userId, enterpriseId } = server.people.membershipsOf(server.people.accounts[0].id)[0];
+  const { id } = hub.confirmCode(hub.findCode(code)!, userId, enterpriseId);
+  expect(await page.evaluate(bindingId => qiwu.pollBinding(bindingId), code)).toMatchObject({ status: 'confirmed' });
+  await expect
+    .poll(() => page.evaluate(() => qiwu.getStatus()), { timeout: 10_000 })
+    .toMatchObject({
+      bound: true,
+      online: true,
+      userDisplayName: server.people.accounts[0].displayName,
+    });
+
+  const task = { type: 'execute', task: '写一个文件 你好.txt，然后运行 `cat 你好.txt`', conversationId: 'c' };
+  expect(await hub.ask(id, task)).toMatchObject({ success: true, answer: expect.stringContaining('命令的输出') });
+});

@@ -1,0 +1,151 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright';
+import { expect } from 'vitest';
+import { WebSocket } from 'ws';
+import { desktopCommand } from '../../scripts/runtime.mjs';
+import type { Control } from '../../standins/desktop/control';
+
+type Remote<Api> = {
+  [Name in keyof Api]: Api[Name] extends (...values: infer Values) => infer Answer
+    ? (...values: Values) => Promise<Awaited<Answer>>
+    : never;
+};
+
+export interface AppOptions {
+  /** Added to the environment; the application sees nothing else of the test's settings. */
+  env?: Record<string, string>;
+  /** The folder below which everything lies; a new one, which goes with the application, when absent. */
+  data?: string;
+  /** Another script than the built application. */
+  main?: string;
+}
+
+/** A window or view of the running application. */
+export interface AppPage {
+  /** The page in Playwright's hands. It closes the page's `alert` and `confirm` unless the test listens to `dialog`. */
+  page: Page;
+  id: number;
+  /** The native window around it. */
+  window: number;
+}
+
+export interface RunningApp extends AsyncDisposable {
+  /** What the person at the desktop can see and do: windows, tray, dialogs, notifications. */
+  desktop: Remote<Control>;
+  data: string;
+  /** Where `app.getPath('userData')` lies. */
+  userData(): Promise<string>;
+  /** Waits for the page whose title or address contains this text. */
+  page(part: string): Promise<AppPage>;
+  /** What the main process has written so far. */
+  output(): string;
+  process: ChildProcess;
+  /** Resolves with the exit code once the main process has ended by itself. */
+  exited: Promise<number | null>;
+  /** Quits as its own command does; an application that stays is killed. */
+  close(): Promise<void>;
+}
+
+/** Starts the built application on the stand-in desktop, as a person would, and ends with it all that it started. */
+export async function launchApp({ env = {}, data: given, main }: AppOptions = {}): Promise<RunningApp> {
+  const data = given ?? mkdtempSync(join(tmpdir(), 'app-'));
+  mkdirSync(data, { recursive: true });
+  const runtime = desktopCommand({ data, main, env: { ...process.env, QIWU_DESKTOP_DEVTOOLS: '1', ...env } });
+  if (!runtime.viewer) throw new Error('Tests run on the stand-in desktop, not on Electron');
+  const child = spawn(runtime.command, runtime.args, { env: runtime.env, stdio: ['ignore', 'pipe', 'pipe'] });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', text => (output += text));
+  const exited = new Promise<number | null>(done => child.once('exit', done));
+  const ended = () => child.exitCode !== null || child.signalCode !== null;
+
+  const address = await new Promise<string>((done, failed) => {
+    const timer = setInterval(() => {
+      const shown = existsSync(runtime.viewer!) && (JSON.parse(readFileSync(runtime.viewer!, 'utf8')) as { address: string; pid: number });
+      if (shown && shown.pid === child.pid) done(shown.address);
+      else if (!ended()) return;
+      failed(new Error(`The application ended at once:\n${output}`));
+      clearInterval(timer);
+    }, 20);
+  });
+  const desktop = await openControl(address);
+  const browsers = new Map<number, Promise<Browser>>();
+
+  async function findPage(target: string, port: number): Promise<Page | undefined> {
+    let browser = browsers.get(port);
+    if (!browser) browsers.set(port, (browser = chromium.connectOverCDP(`http://127.0.0.1:${port}`)));
+    for (const context of (await browser).contexts())
+      for (const page of context.pages()) {
+        const session = await context.newCDPSession(page).catch(() => undefined); // the page closes meanwhile
+        const info = await session?.send('Target.getTargetInfo').catch(() => undefined);
+        await session?.detach().catch(() => {});
+        if (info?.targetInfo.targetId === target) return page;
+      }
+  }
+
+  const close = async () => {
+    for (const browser of browsers.values()) await browser.then(open => open.close()).catch(() => {});
+    desktop.remote.quit().catch(() => {}); // it may have ended already
+    const impatient = setTimeout(() => child.kill('SIGKILL'), 5000);
+    await exited;
+    clearTimeout(impatient);
+    desktop.end();
+    if (!given) rmSync(data, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+  };
+  return {
+    desktop: desktop.remote,
+    data,
+    process: child,
+    exited,
+    output: () => output,
+    userData: () => desktop.remote.userData(),
+    async page(part) {
+      let found: AppPage | undefined;
+      await expect
+        .poll(
+          async () => {
+            const known = (await desktop.remote.pages()).find(({ title, url }) => title.includes(part) || url.includes(part));
+            const page = known?.devtools && (await findPage(known.target, known.devtools));
+            if (page) found = { page, id: known.id, window: known.window ?? 0 };
+            return found !== undefined;
+          },
+          { message: `no page “${part}”\n${output}`, timeout: 30_000 },
+        )
+        .toBe(true);
+      return found!;
+    },
+    close,
+    [Symbol.asyncDispose]: close,
+  };
+}
+
+async function openControl(address: string) {
+  const socket = new WebSocket(new URL('control', address.replace('http', 'ws')));
+  await new Promise((done, failed) => socket.once('open', done).once('error', failed));
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  let lastId = 0;
+  socket.on('message', data => {
+    const [id, value, error] = JSON.parse(String(data)) as [number, unknown, string?];
+    if (error) waiting.get(id)?.reject(new Error(error));
+    else waiting.get(id)?.resolve(value);
+    waiting.delete(id);
+  });
+  socket.on('close', () => {
+    for (const { reject } of waiting.values()) reject(new Error('The application has ended'));
+  });
+  const remote = new Proxy({} as Remote<Control>, {
+    get: (_, name) =>
+      name === 'then'
+        ? undefined
+        : (...values: unknown[]) => {
+            const id = ++lastId;
+            return new Promise((resolve, reject) => {
+              waiting.set(id, { resolve, reject });
+              socket.send(JSON.stringify([id, name, ...values]));
+            });
+          },
+  });
+  return { remote, end: () => socket.terminate() };
+}

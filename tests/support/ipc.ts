@@ -1,0 +1,38 @@
+import { EventEmitter } from 'node:events';
+import type { IpcMain, WebContents } from 'electron';
+import { vi } from 'vitest';
+import { createIpc } from '../../src/ipc';
+
+export const ownPage = 'file:///app/ui/index.html';
+
+/** A page that speaks over the channel of `createTestIpc`; `sender.send` has what was pushed to it. */
+export function testPage(url = ownPage, parent: object | null = null) {
+  const contents = Object.assign(new EventEmitter(), { isDestroyed: () => false, send: vi.fn() });
+  return { sender: contents as unknown as WebContents & typeof contents, senderFrame: { url, parent } };
+}
+
+/** The main process's message channel without a desktop: `ask` and `tell` speak as a page, by default the main window's. */
+export function createTestIpc() {
+  const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
+  const listeners = new EventEmitter();
+  const openLink = vi.fn();
+  const ipcMain = {
+    handle: (channel: string, handler: (event: object) => unknown) => void handlers.set(channel, handler),
+    on: (channel: string, listener: (event: object) => void) => listeners.on(channel, listener),
+  } as unknown as IpcMain;
+  const ipc = createIpc({ ipcMain, log: () => {}, openLink });
+  const main = testPage();
+  ipc.admit(main.sender, 'main', [ownPage]);
+  return {
+    ipc,
+    openLink,
+    main,
+    async ask(method: { channel: string }, ...sent: unknown[]) {
+      return handlers.get(method.channel)?.(main, ...sent);
+    },
+    async askFrom(page: object, method: { channel: string }, ...sent: unknown[]) {
+      return handlers.get(method.channel)?.(page, ...sent);
+    },
+    tellFrom: (page: object, method: { channel: string }, ...sent: unknown[]) => listeners.emit(method.channel, page, ...sent),
+  };
+}

@@ -1,0 +1,37 @@
+import { createServer, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+type Answer = string | { body?: string | Buffer; status?: number; headers?: OutgoingHttpHeaders };
+
+export interface Site {
+  origin: string;
+  /** Method and path of everything that was asked for, icons left out. */
+  requests: string[];
+  close(): Promise<void>;
+}
+
+/** A small web server for a test: what lies at each path, or a function that answers. */
+export async function startSite(pages: Record<string, Answer> | ((request: IncomingMessage) => Answer)): Promise<Site> {
+  const requests: string[] = [];
+  const server = createServer((request, response) => {
+    const path = request.url ?? '/';
+    if (path !== '/favicon.ico') requests.push(`${request.method} ${path}`);
+    const answer = typeof pages === 'function' ? pages(request) : pages[path.split('?')[0]];
+    const {
+      body = '',
+      status = answer === undefined ? 404 : 200,
+      headers = {},
+    } = typeof answer === 'string' ? { body: answer } : (answer ?? {});
+    response.writeHead(status, { 'content-type': 'text/html; charset=utf-8', ...headers }).end(body);
+  });
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done));
+  return {
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests,
+    close: () =>
+      new Promise(done => {
+        server.close(() => done());
+        server.closeAllConnections();
+      }),
+  };
+}

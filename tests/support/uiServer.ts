@@ -1,0 +1,73 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Connect, Plugin } from 'vite';
+
+// The test script builds it before.
+const program = join(import.meta.dirname, '../../build/standins/server.js');
+
+/** What a test wants to be answered: `?answer=` with this record as JSON. */
+export interface ScriptedAnswer {
+  status?: number;
+  /** A text is sent as it is, anything else as JSON. */
+  body?: unknown;
+  headers?: Record<string, string>;
+  delayMs?: number;
+}
+
+/**
+ * Lets tests that run in the page ask the development server at the page's own origin, as the built UI does. A request
+ * whose query holds `answer` gets that answer instead, so that failures can be tried.
+ */
+export function uiServer(): Plugin {
+  let running: ReturnType<typeof startProgram> | undefined;
+  return {
+    name: 'ui-server',
+    closeBundle: () => running?.end(),
+    configureServer({ middlewares }) {
+      middlewares.use(async (incoming, outgoing, next) => {
+        const url = new URL(incoming.url ?? '/', 'http://page');
+        const script = url.searchParams.get('answer');
+        if (script) return answerAsTold(JSON.parse(script), outgoing);
+        if (!/^\/(api|files|uploads|operator)\b/.test(url.pathname)) return next();
+        running ??= startProgram();
+        const origin = await running.origin;
+        const headers = { ...incoming.headers, host: new URL(origin).host };
+        const forwarded = request(origin + incoming.url, { method: incoming.method, headers }, answer => {
+          outgoing.writeHead(answer.statusCode ?? 502, answer.headers);
+          answer.pipe(outgoing);
+        });
+        forwarded.on('error', () => outgoing.writeHead(502).end());
+        incoming.pipe(forwarded);
+      });
+    },
+  };
+}
+
+/** It also ends by itself when this process has gone. */
+function startProgram() {
+  const data = mkdtempSync(join(tmpdir(), 'ui-server-'));
+  const server = spawn(process.execPath, [program, '--port', '0', '--data', data, '--while-stdin'], { stdio: ['pipe', 'pipe', 'inherit'] });
+  return {
+    origin: once(server.stdout, 'data').then(([text]) => String(text).split('\n')[0]),
+    end() {
+      server.kill('SIGKILL');
+      rmSync(data, { recursive: true, force: true });
+    },
+  };
+}
+
+function answerAsTold(
+  { status = 200, body = '', headers, delayMs = 0 }: ScriptedAnswer,
+  outgoing: Parameters<Connect.NextHandleFunction>[1],
+) {
+  const text = typeof body === 'string' ? body : JSON.stringify(body);
+  const type = typeof body === 'string' ? 'text/html' : 'application/json';
+  setTimeout(
+    () => outgoing.writeHead(status, { 'content-type': type, 'content-length': Buffer.byteLength(text), ...headers }).end(text),
+    delayMs,
+  );
+}

@@ -1,0 +1,67 @@
+import { bookkeepingTable, type FinanceEnvelope, financeAccessTable, financeBase, type LedgerEntryRow } from '../../../common/api/finance';
+import { type Client, createClient, type Transport, toQuery } from './client';
+import { fetchBlob, getAuthToken, postFormData, serverOrigin } from './request';
+
+/** Without the "?"; absent and empty values are left out. */
+export const toFinanceQuery = toQuery;
+
+/** Sends one request to the finance service and answers its envelope. `path` begins below the service's base. */
+export async function financeRequest<Data = unknown>(path: string, options: RequestInit = {}): Promise<FinanceEnvelope<Data>> {
+  const headers = new Headers(options.body instanceof FormData ? {} : { 'Content-Type': 'application/json' });
+  new Headers(options.headers).forEach((value, name) => {
+    headers.set(name, value);
+  });
+  const token = getAuthToken();
+  if (token) headers.set('Authorization', `Bearer ${token}`);
+  const response = await fetch(serverOrigin + financeBase + path, { ...options, headers }).catch(error => {
+    throw new Error(`网络错误，请确认后端服务已启动: ${error instanceof Error ? error.message : error}`);
+  });
+  const envelope = parse<Data>(await response.text(), response);
+  if (!response.ok) throw new Error(envelope.message || envelope.error || `请求失败 (${response.status})`);
+  return envelope;
+}
+
+function parse<Data>(text: string, response: Response): FinanceEnvelope<Data> {
+  try {
+    return JSON.parse(text || '{}');
+  } catch {
+    throw new Error(response.ok ? '响应解析失败' : `请求失败 (${response.status})`);
+  }
+}
+
+const send =
+  (method: string) =>
+  <Data = unknown>(path: string, body?: unknown, headers?: Record<string, string>) =>
+    financeRequest<Data>(path, { method, headers, ...(body !== undefined && { body: JSON.stringify(body) }) });
+
+export const financeClient = {
+  get: <Data = unknown>(path: string) => financeRequest<Data>(path),
+  post: send('POST'),
+  put: send('PUT'),
+  delete: <Data = unknown>(path: string) => financeRequest<Data>(path, { method: 'DELETE' }),
+};
+
+/** Each method answers what the envelope holds. */
+type Unwrapped<Api> = {
+  readonly [Name in keyof Api]: Api[Name] extends (...args: infer Args) => Promise<FinanceEnvelope<infer Data>>
+    ? (...args: Args) => Promise<Data>
+    : never;
+};
+
+function unwrapping<Table extends typeof financeAccessTable | typeof bookkeepingTable>(table: Table): Unwrapped<Client<Table>> {
+  const json: Transport['json'] = async (path, { method, body, headers }) =>
+    (await send(method)(path.slice(financeBase.length), body, headers)).data;
+  return createClient(table, { json, file: fetchBlob, form: postFormData }) as unknown as Unwrapped<Client<Table>>;
+}
+
+export const financeAccessApi = unwrapping(financeAccessTable);
+
+const bookkeeping = unwrapping(bookkeepingTable);
+
+export const bookkeepingApi = {
+  ...bookkeeping,
+  /** Takes a ready query text. */
+  listLedgerEntries: async (query: string) =>
+    (await financeClient.get<{ list: LedgerEntryRow[]; total: number }>(`/bookkeeping/entries/all?${query}`)).data,
+  recognize: async (voucherUrls: string[], hint?: string) => (await bookkeeping.recognize(voucherUrls, hint))?.drafts ?? [],
+};

@@ -1,0 +1,15 @@
+const rules: [pattern: RegExp, replacement: string][] = [
+  [/Bearer\s+[^\s"',;]+/gi, 'Bearer [redacted]'],
+  [/((?:password|token|secret|cookie|authorization|apikey|api_key|api-key)["']?\s*[=:]\s*["']?)[^\s"',;]+/gi, '$1[redacted]'],
+  [/(https?:\/\/[^\s<>"'?#]*)(?:[?#][^\s<>"']*)?/gi, '$1'],
+  [/(https?:\/\/)[^\s<>"'/]*@/gi, '$1[redacted]@'],
+  [/[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g, '[email]'],
+  [/\b1[3-9]\d{9}\b/g, '[phone]'],
+  [/(?:\/Users\/|\/home\/|[a-z]:\\Users\\)[^/\\\s]+/gi, '/users/[redacted]'],
+];
+
+/** Takes out what identifies a person or opens a door, then cuts to `maxLength`. */
+export function redactDiagnosticText(value: unknown, maxLength = 8_000): string {
+  const text = value === undefined || value === null ? '' : String(value);
+  return rules.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), text).slice(0, maxLength);
+}

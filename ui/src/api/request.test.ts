@@ -1,0 +1,146 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import {
+  apiRequest,
+  authApi,
+  authExpiredEvent,
+  buildListQuery,
+  codeProjectDeletedEvent,
+  collaborationApi,
+  enterpriseApi,
+  fetchBlob,
+  getAuthToken,
+  postFormData,
+  setAuthToken,
+} from '.';
+
+const told = (path: string, answer: object) => `${path}?answer=${encodeURIComponent(JSON.stringify(answer))}`;
+const expired = vi.fn();
+const projectDeleted = vi.fn();
+const onDeleted = (event: Event) => projectDeleted((event as CustomEvent).detail);
+
+beforeEach(() => {
+  localStorage.clear();
+  window.addEventListener(authExpiredEvent, expired);
+  window.addEventListener(codeProjectDeletedEvent, onDeleted);
+});
+afterEach(() => {
+  window.removeEventListener(authExpiredEvent, expired);
+  window.removeEventListener(codeProjectDeletedEvent, onDeleted);
+  vi.clearAllMocks();
+});
+
+test.each([
+  ['an empty answer', { status: 204 }, {}],
+  ['an answer that is no JSON', { body: '<p>' }, {}],
+  ['a record', { body: { a: 1 } }, { a: 1 }],
+])('%s becomes a record', async (_case, answer, expected) => {
+  expect(await apiRequest(told('/api/x', answer))).toEqual(expected);
+});
+
+test.each([
+  ['an error page', { status: 502, body: '<h1>Bad Gateway</h1>' }, { message: '请求失败：502', status: 502 }],
+  ['a code that is a number', { status: 400, body: { error: '不行', code: 7 } }, { message: '不行', status: 400 }],
+  [
+    'field problems and clashing records',
+    { status: 409, body: { error: '冲突', code: 'C', errors: ['e'], conflicts: ['k'] } },
+    { message: '冲突', status: 409, code: 'C', details: ['e'], conflicts: ['k'] },
+  ],
+  ['details before errors', { status: 400, body: { error: '不行', details: 1, errors: 2 } }, { message: '不行', status: 400, details: 1 }],
+])('a refusal with %s', async (_case, answer, expected) => {
+  const error = await apiRequest(told('/api/x', answer)).catch(failure => failure);
+  expect({ message: error.message, ...error }).toEqual({ name: 'ApiError', ...expected });
+});
+
+describe('401', () => {
+  const refusals = {
+    apiRequest: (path: string) => apiRequest(path),
+    fetchBlob,
+    postFormData: (path: string) => postFormData(path, new FormData()),
+  };
+
+  test.each(Object.entries(refusals))('%s signs out, with the feedback draft', async (_name, send) => {
+    setAuthToken('old');
+    sessionStorage.setItem('qiwu-feedback-draft', 'x');
+    await expect(send(told('/api/x', { status: 401, body: { error: '登录已失效' } }))).rejects.toThrow('登录已失效');
+    expect([getAuthToken(), sessionStorage.getItem('qiwu-feedback-draft')]).toEqual(['', null]);
+    expect(expired).toHaveBeenCalledOnce();
+  });
+
+  test.each(Object.entries(refusals))('a late one of %s leaves the account that has signed in meanwhile', async (_name, send) => {
+    setAuthToken('old');
+    const late = send(told('/api/x', { status: 401, delayMs: 150 })).catch(() => {});
+    setAuthToken('new');
+    await late;
+    expect(getAuthToken()).toBe('new');
+    expect(expired).not.toHaveBeenCalled();
+  });
+});
+
+test.each([
+  ['its id in the path', '/api/enterprise/code/projects/a%20b/sessions', undefined, 'a b'],
+  ['an id that cannot be decoded', '/api/enterprise/code/projects/%E4%B8/x', undefined, '%E4%B8'],
+  ['its id in the body', '/api/enterprise/code/releases', { projectId: 'p1' }, 'p1'],
+  ['no id', '/api/enterprise/code/releases', undefined, ''],
+])('a deleted code project is announced, with %s', async (_case, path, body, projectId) => {
+  const answer = told(path, { status: 404, body: { error: '该项目不存在' } });
+  await expect(apiRequest(answer, { method: 'POST', body })).rejects.toMatchObject({ code: 'CODE_PROJECT_DELETED' });
+  expect(projectDeleted).toHaveBeenCalledExactlyOnceWith({ projectId });
+});
+
+test('elsewhere the same answer is an ordinary refusal', async () => {
+  const answer = told('/api/enterprise/ai-apps', { status: 404, body: { error: '应用已被删除', code: 'GONE' } });
+  await expect(apiRequest(answer)).rejects.toMatchObject({ code: 'GONE' });
+  expect(projectDeleted).not.toHaveBeenCalled();
+});
+
+test('a list query leaves out what says nothing', () => {
+  expect(buildListQuery({})).toBe('');
+  expect(buildListQuery({ keyword: ' a b ', status: 'all', page: 2, userIds: ['u1', '', 'u2'] })).toBe(
+    '?keyword=a+b&page=2&userIds=u1&userIds=u2',
+  );
+});
+
+describe('clients', () => {
+  /** The addresses that a client asks for. */
+  async function asked(call: () => Promise<unknown>) {
+    const seen: string[] = [];
+    const watcher = new PerformanceObserver(list => seen.push(...list.getEntries().map(entry => entry.name)));
+    watcher.observe({ type: 'resource' });
+    await call().catch(() => {});
+    await vi.waitFor(() => expect(seen).not.toEqual([]));
+    watcher.disconnect();
+    return seen.map(address => address.replace(location.origin, ''));
+  }
+
+  test.each<[string, () => Promise<unknown>, string]>([
+    ['tasks without filters', () => collaborationApi.list(), '/api/enterprise/collaboration/tasks?'],
+    [
+      'known notices as one value',
+      () => collaborationApi.notifications(50, ['a', 'b']),
+      '/api/enterprise/collaboration/notifications?limit=50&knownIds=a%2Cb',
+    ],
+    ['the top folder', () => enterpriseApi.listKnowledgeSources({ folderId: '' }), '/api/enterprise/knowledge-sources?folderId='],
+    ['no folder', () => enterpriseApi.listKnowledgeSources({ keyword: '' }), '/api/enterprise/knowledge-sources'],
+    ['an id that is not encoded', () => enterpriseApi.getAiAssistantSkillGrants('a:b'), '/api/enterprise/ai-assistant/skills/a:b/grants'],
+  ])('%s', async (_case, call, address) => {
+    expect(await asked(call)).toEqual([address]);
+  });
+
+  test('signing in at the development server stores the token, a choice of teams does not', async () => {
+    const account = '13800000001';
+    const password = 'qiwu2026';
+    const answer = await authApi.login({ account, password });
+    expect(getAuthToken()).toBe('');
+    const [{ enterpriseId }] = 'enterpriseChoices' in answer ? answer.enterpriseChoices : [];
+    await authApi.login({ account, password, enterpriseId });
+    expect((await authApi.getMe()).token).toBe(getAuthToken());
+    await authApi.logout();
+    expect(getAuthToken()).toBe('');
+  });
+
+  test('signing out ends here even when the server refuses', async () => {
+    setAuthToken('unknown');
+    await authApi.logout().catch(() => {});
+    expect(getAuthToken()).toBe('');
+  });
+});

@@ -1,0 +1,173 @@
+import type { OpenAnswer } from '../../../common/api/contract';
+
+const tokenKey = 'qiwuhe-enterprise-auth-token';
+const feedbackDraftKey = 'qiwu-feedback-draft';
+export const authExpiredEvent = 'qiwuhe-enterprise-auth-expired';
+export const codeProjectDeletedEvent = 'qiwuhe-code-project-deleted';
+
+/** Fixed when the UI is built; empty means the origin of the page itself. */
+export const serverOrigin: string = import.meta.env.VITE_SERVER_ORIGIN ?? '';
+
+export function getAuthToken(): string {
+  return typeof localStorage === 'undefined' ? '' : (localStorage.getItem(tokenKey) ?? '');
+}
+
+/** An empty token changes nothing. */
+export function setAuthToken(token: string): void {
+  if (token) localStorage.setItem(tokenKey, token);
+}
+
+/** Also drops the feedback draft, which belongs to the account. */
+export function clearAuthToken(): void {
+  sessionStorage.removeItem(feedbackDraftKey);
+  localStorage.removeItem(tokenKey);
+}
+
+export function dispatchAuthExpired(): void {
+  window.dispatchEvent(new Event(authExpiredEvent));
+}
+
+/** A refusal of the server, in its own words. */
+export class ApiError extends Error {
+  override readonly name = 'ApiError';
+  status: number;
+  code?: string;
+  details?: unknown;
+  conflicts?: unknown;
+
+  constructor(answer: Record<string, unknown>, status: number) {
+    super(failureText(answer, status));
+    this.status = status;
+    if (typeof answer.code === 'string') this.code = answer.code;
+    const details = answer.details ?? answer.errors;
+    if (details !== undefined) this.details = details;
+  }
+}
+
+export type ApiRequestOptions = Omit<RequestInit, 'body'> & { body?: unknown };
+
+/** Sends JSON and answers the parsed record; an answer without one counts as empty. */
+export async function apiRequest<Answer = OpenAnswer>(path: string, options: ApiRequestOptions = {}): Promise<Answer> {
+  const headers = withToken({ 'Content-Type': 'application/json' });
+  new Headers(options.headers).forEach((value, name) => {
+    headers.set(name, value);
+  });
+  const response = await fetch(serverOrigin + path, { ...options, headers, body: toText(options.body) });
+  const answer = await readJson(response);
+  if (response.ok) return answer as Answer;
+  signOutIfExpired(response, headers);
+  const error = new ApiError(answer, response.status);
+  if (response.status === 404 && path.startsWith('/api/enterprise/code/') && /(?:项目|应用)(?:不存在|已被删除)/.test(error.message)) {
+    window.dispatchEvent(new CustomEvent(codeProjectDeletedEvent, { detail: { projectId: projectIdOf(path, options.body) } }));
+    error.code = 'CODE_PROJECT_DELETED';
+  }
+  if (answer.conflicts !== undefined) error.conflicts = answer.conflicts;
+  throw error;
+}
+
+export async function fetchBlob(path: string): Promise<Blob> {
+  const headers = withToken();
+  const response = await fetch(serverOrigin + path, { headers });
+  if (response.ok) return response.blob();
+  signOutIfExpired(response, headers);
+  throw new ApiError(await readJson(response), response.status);
+}
+
+export async function postFormData<Answer = OpenAnswer>(path: string, form: FormData): Promise<Answer> {
+  const headers = withToken();
+  const response = await fetch(serverOrigin + path, { method: 'POST', headers, body: form });
+  const answer = await readJson(response);
+  if (response.ok) return answer as Answer;
+  signOutIfExpired(response, headers);
+  throw new ApiError(answer, response.status);
+}
+
+/** The lighter wrapper of the collaboration client: its failures never sign the user out. */
+export async function collaborationRequest<Answer = OpenAnswer>(path: string, options: RequestInit = {}): Promise<Answer> {
+  const headers = withToken({ 'Content-Type': 'application/json' });
+  new Headers(options.headers).forEach((value, name) => {
+    headers.set(name, value);
+  });
+  const response = await fetch(serverOrigin + path, { ...options, headers });
+  const answer = await readJson(response);
+  if (!response.ok) throw new Error(errorText(answer) || '请求失败');
+  return answer as Answer;
+}
+
+export async function ledgerRequest<Answer = OpenAnswer>(path: string): Promise<Answer> {
+  const response = await fetch(serverOrigin + path, { headers: withToken() });
+  const answer = await readJson(response);
+  if (!response.ok) throw new Error(failureText(answer, response.status));
+  return answer as Answer;
+}
+
+interface ListFilters {
+  keyword?: string;
+  status?: string;
+  scope?: string;
+  page?: number;
+  pageSize?: number;
+  userIds?: string[];
+  createdFrom?: string;
+  createdTo?: string;
+}
+
+/** The query text of a list request, with its "?", or the empty text. */
+export function buildListQuery(filters: ListFilters): string {
+  const { keyword, status, scope, page, pageSize, userIds = [], createdFrom, createdTo } = filters;
+  const query = new URLSearchParams();
+  const add = (name: string, value: string | number | undefined) => value && query.append(name, String(value));
+  add('keyword', keyword?.trim());
+  add('status', status === 'all' ? undefined : status);
+  add('scope', scope);
+  add('page', page);
+  add('pageSize', pageSize);
+  for (const userId of userIds) add('userIds', userId);
+  add('createdFrom', createdFrom);
+  add('createdTo', createdTo);
+  return query.size > 0 ? `?${query}` : '';
+}
+
+export function withToken(headers: Record<string, string> = {}): Headers {
+  const token = getAuthToken();
+  return new Headers(token ? { ...headers, Authorization: `Bearer ${token}` } : headers);
+}
+
+/** The answer's JSON record. A connection that breaks while it is read is a failure, not an empty answer. */
+export async function readJson(response: Response): Promise<Record<string, unknown>> {
+  const text = await response.text();
+  try {
+    return JSON.parse(text) ?? {};
+  } catch {
+    return {}; // nothing, or an error page of something between us and the server
+  }
+}
+
+export function failureText(answer: Record<string, unknown>, status: number): string {
+  return errorText(answer) || `请求失败：${status}`;
+}
+
+const errorText = (answer: Record<string, unknown>) => (typeof answer.error === 'string' ? answer.error : '');
+
+const toText = (body: unknown) => (body === undefined || body === null || typeof body === 'string' ? body : JSON.stringify(body));
+
+/** A late 401 of an earlier account must not sign out the one that has signed in since. */
+function signOutIfExpired(response: Response, sent: Headers) {
+  if (response.status !== 401 || sent.get('Authorization') !== withToken().get('Authorization')) return;
+  clearAuthToken();
+  dispatchAuthExpired();
+}
+
+function projectIdOf(path: string, body: unknown): string {
+  const [, segment] = /^\/api\/enterprise\/code\/projects\/([^/?]+)/.exec(path) ?? [];
+  if (segment) {
+    try {
+      return decodeURIComponent(segment);
+    } catch {
+      return segment;
+    }
+  }
+  if (!body || typeof body !== 'object' || body instanceof FormData) return '';
+  const { projectId } = body as { projectId?: unknown };
+  return typeof projectId === 'string' ? projectId : '';
+}

@@ -1,0 +1,218 @@
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import ButtonBase from '@mui/material/ButtonBase';
+import IconButton from '@mui/material/IconButton';
+import TextField from '@mui/material/TextField';
+import Typography from '@mui/material/Typography';
+import { type ReactNode, useEffect } from 'react';
+import { FileDrop } from '../files/FileDrop';
+import { FileTiles } from '../files/FileTiles';
+import { DefinedFields } from '../form/DefinedFields';
+import type { FieldDefinition, FormStore } from '../form/fields';
+import { DeleteIcon } from '../icons';
+import { cleanTokens, NoticeAlert, radii, Spinner, StatusChip, toast, uiColors } from '../layout';
+import { OverlayFrame, type OverlayProps } from '../overlay/OverlayFrame';
+import type { AiReading } from './useAiReading';
+
+type Props<Draft extends object> = OverlayProps & {
+  reading: AiReading<Draft>;
+  dropTitle: string;
+  dropHint?: string;
+  /** With it there is a note for the AI, which may also stand alone. */
+  notePlaceholder?: string;
+  startText?: string;
+  fields?: FieldDefinition<Draft>[];
+  nameOf?(draft: Draft, index: number): string;
+  children?(form: FormStore<Draft>, index: number): ReactNode;
+};
+
+/** An AI reading from the files to the stored records: choose, wait, check each draft, confirm. */
+export function AiIntakeDialog<Draft extends object>({
+  reading,
+  dropTitle,
+  dropHint,
+  notePlaceholder,
+  startText = '开始识别',
+  fields,
+  nameOf = () => '',
+  children,
+  ...frame
+}: Props<Draft>) {
+  const { step, busy, error, drafts } = reading;
+  const { setFields } = reading;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the definitions are constants of a screen
+  useEffect(() => setFields(fields), []);
+
+  const reviewing = step === 'review' || step === 'storing';
+  const open = drafts.filter(draft => !draft.stored).length;
+  const canStart = !busy && (reading.files.files.length > 0 || (notePlaceholder !== undefined && !!reading.note.trim()));
+  const waiting = { uploading: '正在上传…', reading: 'AI 识别中…', storing: '保存中…' }[step as string];
+
+  async function storeAll() {
+    const outcome = await reading.storeAll();
+    if (!outcome.ok) return;
+    toast.success(drafts.length > 1 ? `已保存 ${drafts.length} 条` : '已保存');
+    frame.onClose();
+  }
+
+  return (
+    <OverlayFrame
+      width={reviewing && drafts.length > 1 ? 'large' : 'medium'}
+      subtitle={reviewing ? `共识别出 ${drafts.length} 条，请核对后保存` : undefined}
+      {...frame}
+      busy={busy}
+      footer={close => (
+        <>
+          {error && (
+            <Box role="alert" sx={{ flexBasis: '100%', color: 'error.main', overflowWrap: 'anywhere' }}>
+              {error}
+            </Box>
+          )}
+          {reviewing && open === drafts.length && (
+            <Button variant="text" color="inherit" disabled={busy} onClick={reading.back}>
+              重新识别
+            </Button>
+          )}
+          <Box sx={{ flex: 1 }} />
+          <Button variant="text" color="inherit" disabled={busy} onClick={close}>
+            取消
+          </Button>
+          <Button
+            variant="contained"
+            disabled={reviewing ? busy || !drafts.length : !canStart}
+            onClick={reviewing ? storeAll : reading.start}
+          >
+            {waiting && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
+            {waiting ?? (reviewing ? (open > 1 ? `确认保存 ${open} 条` : '确认保存') : startText)}
+          </Button>
+        </>
+      )}
+    >
+      {reviewing ? (
+        <Review reading={reading} fields={fields} nameOf={nameOf}>
+          {children}
+        </Review>
+      ) : (
+        <Box sx={{ display: 'flex', flexDirection: 'column', gap: 2 }}>
+          <FileDrop intake={reading.files} title={dropTitle} hint={dropHint} over="page" disabled={busy} />
+          <FileTiles
+            files={reading.files.files.map(file => ({
+              name: file.name,
+              url: file.previewUrl,
+              isImage: !!file.previewUrl,
+              error: file.error,
+            }))}
+            onRemove={busy ? undefined : index => reading.files.remove(reading.files.files[index].key)}
+          />
+          {notePlaceholder !== undefined && (
+            <TextField
+              multiline
+              minRows={2}
+              maxRows={6}
+              label="补充说明"
+              placeholder={notePlaceholder}
+              value={reading.note}
+              disabled={busy}
+              onChange={event => reading.setNote(event.target.value)}
+              slotProps={{ inputLabel: { shrink: true }, htmlInput: { maxLength: 1000 } }}
+            />
+          )}
+        </Box>
+      )}
+    </OverlayFrame>
+  );
+}
+
+function Review<Draft extends object>({
+  reading,
+  fields = [],
+  nameOf,
+  children,
+}: Pick<Props<Draft>, 'reading' | 'fields' | 'children'> & { nameOf(draft: Draft, index: number): string }) {
+  const { drafts, current, warnings, busy, form } = reading;
+  const several = drafts.length > 1;
+  return (
+    <Box inert={busy}>
+      {warnings.length > 0 && (
+        <NoticeAlert severity="warning" colorMode="semantic" sx={{ mb: 2 }}>
+          <b>部分内容需要人工确认</b>
+          <Box component="ul" sx={{ m: 0, pl: 2.5 }}>
+            {warnings.map(warning => (
+              <li key={warning}>{warning}</li>
+            ))}
+          </Box>
+        </NoticeAlert>
+      )}
+      <Box
+        sx={{
+          display: 'grid',
+          gridTemplateColumns: { xs: 'minmax(0, 1fr)', sm: several ? '220px minmax(0, 1fr)' : 'minmax(0, 1fr)' },
+          gap: 2.5,
+        }}
+      >
+        {several && (
+          <Box
+            component="ul"
+            aria-label="识别结果"
+            sx={{ m: 0, p: 0, listStyle: 'none', maxHeight: { xs: 180, sm: 'none' }, overflowY: 'auto' }}
+          >
+            {drafts.map((draft, index) => {
+              const name = nameOf(draft.value, index).trim() || `第 ${index + 1} 条`;
+              return (
+                <Box
+                  component="li"
+                  key={index}
+                  sx={{
+                    display: 'flex',
+                    alignItems: 'center',
+                    gap: 0.5,
+                    pr: 0.5,
+                    borderRadius: `${radii.control}px`,
+                    backgroundColor: index === current ? cleanTokens.color.brandSoft : undefined,
+                    '&:hover': { backgroundColor: index === current ? undefined : uiColors.canvas },
+                  }}
+                >
+                  <ButtonBase
+                    aria-current={index === current}
+                    onClick={() => reading.select(index)}
+                    title={name}
+                    sx={{
+                      display: 'block',
+                      flex: 1,
+                      minWidth: 0,
+                      px: 1.5,
+                      py: 1,
+                      textAlign: 'left',
+                      font: 'inherit',
+                      fontWeight: index === current ? 600 : 400,
+                      overflow: 'hidden',
+                      textOverflow: 'ellipsis',
+                      whiteSpace: 'nowrap',
+                    }}
+                  >
+                    {name}
+                  </ButtonBase>
+                  {draft.stored ? (
+                    <StatusChip label="已保存" />
+                  ) : (
+                    <IconButton size="small" aria-label={`删除${name}`} onClick={() => reading.drop(index)}>
+                      <DeleteIcon sx={{ fontSize: 18 }} />
+                    </IconButton>
+                  )}
+                </Box>
+              );
+            })}
+          </Box>
+        )}
+        <Box inert={drafts[current]?.stored} sx={{ minWidth: 0, opacity: drafts[current]?.stored ? 0.6 : 1 }}>
+          {several && (
+            <Typography component="h3" variant="caption" color="textSecondary" sx={{ display: 'block', mb: 2 }}>
+              第 {current + 1} 条，共 {drafts.length} 条。AI 填写的内容保存前请核对原件
+            </Typography>
+          )}
+          {children ? children(form, current) : <DefinedFields key={current} form={form} fields={fields} columns={several ? 2 : 1} />}
+        </Box>
+      </Box>
+    </Box>
+  );
+}

@@ -1,0 +1,205 @@
+import { useEffect, useRef, useState } from 'react';
+import { type Outcome, sentenceOf } from '../data/outcome';
+import { type SaveCall, useSave } from '../data/useSave';
+import type { FileIntake } from '../files/useFileIntake';
+import type { FieldDefinition, FormStore, Problems } from '../form/fields';
+import { problemsIn, useFormStore } from '../form/useForm';
+
+export interface AiReading<Draft> {
+  step: 'files' | 'uploading' | 'reading' | 'review' | 'storing';
+  busy: boolean;
+  error?: string;
+  warnings: string[];
+  note: string;
+  setNote(note: string): void;
+  files: FileIntake<unknown>;
+  start(): Promise<void>;
+  /** Back to the files, which are still there. */
+  back(): void;
+  drafts: { value: Draft; stored: boolean }[];
+  current: number;
+  select(index: number): void;
+  /** The current draft. */
+  form: FormStore<Draft>;
+  /** The fields that are shown for a draft: what they require is checked before anything is stored. */
+  setFields(fields: FieldDefinition<Draft>[] | undefined): void;
+  add(draft: Draft): void;
+  drop(index: number): void;
+  storeCurrent(): Promise<Outcome>;
+  storeAll(): Promise<Outcome>;
+}
+
+export interface AiReadingOptions<Stored, Draft> {
+  nothingFound: string;
+  failure: string;
+  read(input: { files: Stored[]; note: string; signal: AbortSignal }): Promise<{ drafts: Draft[]; warnings?: string[] }>;
+  store?(draft: Draft, call: SaveCall): Promise<unknown>;
+  /** In place of `store`: the page takes the drafts over, and the reading begins anew. */
+  onRead?(drafts: Draft[]): void;
+  /** Drafts to fill in by hand when the reading fails. */
+  byHand?(files: Stored[]): Draft[];
+  problemsOf?(draft: Draft, index: number): Problems<Draft>;
+}
+
+interface Entry<Draft> {
+  id: string;
+  start: Draft;
+  value: Draft;
+  stored: boolean;
+}
+interface State<Draft> {
+  step: AiReading<Draft>['step'];
+  error?: string;
+  warnings: string[];
+  note: string;
+  entries: Entry<Draft>[];
+  current: number;
+}
+
+/** Files and a note are read by the AI into drafts, which the user corrects; only then are they stored. */
+export function useAiReading<Stored, Draft extends object>(
+  refreshes: string,
+  files: FileIntake<Stored>,
+  options: AiReadingOptions<Stored, Draft>,
+): AiReading<Draft> {
+  const [state, setState] = useState<State<Draft>>({ step: 'files', warnings: [], note: '', entries: [], current: 0 });
+  const latest = useRef(state);
+  const [fields, setFields] = useState<FieldDefinition<Draft>[]>();
+  const opening = useRef(new AbortController());
+  const busy = state.step === 'uploading' || state.step === 'reading' || state.step === 'storing';
+
+  const update = (change: Partial<State<Draft>>) => {
+    latest.current = { ...latest.current, ...change };
+    setState(latest.current);
+  };
+  const isBusy = () => ['uploading', 'reading', 'storing'].includes(latest.current.step);
+
+  // An answer that comes after the dialog has gone belongs to nobody.
+  useEffect(() => {
+    opening.current = new AbortController();
+    return () => opening.current.abort();
+  }, []);
+
+  const saving = useSave(refreshes, ({ value }: { id: string; value: Draft }, call) => options.store!(value, call), {
+    report: 'caller',
+    failure: '保存失败，请重试',
+    idOf: ({ id }) => id,
+  });
+
+  const rulesFor = (index: number) => ({ fields, problemsOf: (draft: Draft) => options.problemsOf?.(draft, index) ?? [] });
+  const currentOf = ({ entries, current }: State<Draft>) => ({
+    start: entries[current]?.start ?? ({} as Draft),
+    values: entries[current]?.value ?? ({} as Draft),
+  });
+  const form = useFormStore<Draft>(
+    currentOf(state),
+    () => currentOf(latest.current),
+    next => {
+      const { entries, current } = latest.current;
+      update({
+        entries: entries.map((entry, index) => (index === current ? { ...entry, start: next.start, value: next.values } : entry)),
+        error: undefined,
+      });
+    },
+    rulesFor(state.current),
+  );
+
+  async function start(): Promise<void> {
+    if (isBusy()) return;
+    const { signal } = opening.current;
+    const note = latest.current.note.trim();
+    update({ step: 'uploading', error: undefined, warnings: [] });
+    const stored = await files.uploadAll();
+    if (signal.aborted) return;
+    const warnings = files
+      .now()
+      .filter(file => file.state === 'failed')
+      .map(file => `“${file.name}”上传失败：${file.error}`);
+    if (warnings.length && !stored.length) return update({ step: 'files', error: warnings.join('；') });
+    update({ step: 'reading' });
+    try {
+      const answer = await options.read({ files: stored, note, signal });
+      if (signal.aborted) return;
+      if (!answer.drafts.length) update({ step: 'files', error: options.nothingFound, warnings: [] });
+      else if (options.onRead) {
+        update({ step: 'files', note: '', warnings: answer.warnings ?? [] });
+        files.clear();
+        options.onRead(answer.drafts);
+      } else review(answer.drafts, [...warnings, ...(answer.warnings ?? [])]);
+    } catch (failure) {
+      if (signal.aborted) return;
+      const sentence = sentenceOf(failure, '');
+      const drafts = options.byHand?.(stored) ?? [];
+      if (drafts.length) review(drafts, [...warnings, sentence ? `${options.failure}：${sentence}` : `${options.failure}，请手动填写`]);
+      else update({ step: 'files', error: sentence || options.failure });
+    }
+  }
+
+  const review = (drafts: Draft[], warnings: string[]) => update({ step: 'review', entries: drafts.map(entryOf), current: 0, warnings });
+
+  const select = (index: number) => {
+    if (isBusy() || index === latest.current.current) return;
+    update({ current: index, error: undefined });
+  };
+
+  /** Stores one draft; what is wrong with it is shown with the draft selected. */
+  async function storeOne(index: number): Promise<Outcome> {
+    const entry = latest.current.entries[index];
+    if (!entry || entry.stored) return { ok: true, value: undefined };
+    const [problem] = problemsIn(rulesFor(index), entry.value);
+    const outcome: Outcome = problem
+      ? { ok: false, error: problem[1], reported: true, cause: undefined }
+      : await saving.run({ id: entry.id, value: entry.value });
+    if (outcome.ok) update({ entries: latest.current.entries.map(other => (other.id === entry.id ? { ...other, stored: true } : other)) });
+    else update({ current: index, error: outcome.error });
+    return outcome.ok ? outcome : { ...outcome, reported: true };
+  }
+
+  async function storing(indexes: number[]): Promise<Outcome> {
+    if (latest.current.step !== 'review') return { ok: false, error: '', reported: true, cause: undefined };
+    update({ step: 'storing', error: undefined });
+    let outcome: Outcome = { ok: true, value: undefined };
+    for (const index of indexes) {
+      outcome = await storeOne(index);
+      if (!outcome.ok) break;
+    }
+    update({ step: 'review' });
+    return outcome;
+  }
+
+  return {
+    step: state.step,
+    busy,
+    error: state.error,
+    warnings: state.warnings,
+    note: state.note,
+    setNote: note => update({ note }),
+    files: files as FileIntake<unknown>,
+    start,
+    back: () => isBusy() || update({ step: 'files', error: undefined, warnings: [] }),
+    drafts: state.entries,
+    current: state.current,
+    select,
+    form,
+    setFields,
+    add: draft => {
+      if (!isBusy())
+        update({ entries: [...latest.current.entries, entryOf(draft)], current: latest.current.entries.length, error: undefined });
+    },
+    drop: index => {
+      if (isBusy()) return;
+      const entries = latest.current.entries.filter((_, at) => at !== index);
+      const current = latest.current.current > index ? latest.current.current - 1 : latest.current.current;
+      update({ entries, current: Math.max(0, Math.min(current, entries.length - 1)), error: undefined });
+    },
+    async storeCurrent() {
+      const outcome = await storing([latest.current.current]);
+      const next = latest.current.entries.findIndex(entry => !entry.stored);
+      if (outcome.ok && next >= 0) update({ current: next });
+      return outcome;
+    },
+    storeAll: () => storing(latest.current.entries.map((_, index) => index)),
+  };
+}
+
+const entryOf = <Draft>(draft: Draft): Entry<Draft> => ({ id: crypto.randomUUID(), start: draft, value: draft, stored: false });

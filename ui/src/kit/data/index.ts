@@ -1,0 +1,16 @@
+export { isEqual } from './isEqual';
+export * from './LoadMoreSentinel';
+export { type Loaded, ownId } from './names';
+export * from './onceWithRetry';
+export * from './outcome';
+export * from './page';
+export * from './useCachedUrls';
+export * from './useInfiniteList';
+export * from './useInstantSwitch';
+export * from './useLatest';
+export * from './useLedger';
+export * from './useOncePerRequest';
+export * from './useRecord';
+export * from './useSave';
+export * from './useStream';
+export * from './useTaskPolling';

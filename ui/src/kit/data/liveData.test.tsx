@@ -1,0 +1,185 @@
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { later, page, render, renderHook } from '../../testing/render';
+import { LoadMoreSentinel } from './LoadMoreSentinel';
+import type { Page } from './page';
+import { readAllPages, readPage } from './page';
+import { useInfiniteList } from './useInfiniteList';
+import { useInstantSwitch } from './useInstantSwitch';
+import { useRecord } from './useRecord';
+import { useSave } from './useSave';
+import { useStream } from './useStream';
+import { useTaskPolling } from './useTaskPolling';
+
+interface Item {
+  id: string;
+  text?: string;
+}
+const items = (from: number, to: number): Item[] => Array.from({ length: to - from + 1 }, (_, index) => ({ id: String(from + index) }));
+const idsOf = (list: Item[]) => list.map(item => item.id).join(' ');
+
+test.each([
+  [
+    { cars: [1], total: 3 },
+    { items: [1], total: 3 },
+  ],
+  [
+    { cars: [1], pagination: { total: 3, page: 1 } },
+    { items: [1], total: 3 },
+  ],
+  [
+    { cars: [1], data: { total: 3, hasMore: false } },
+    { items: [1], total: 3, hasMore: false },
+  ],
+  [{ cars: null }, { items: [] }],
+])('a page is read from %j', (answer, expected) => {
+  expect(readPage(answer as { cars: number[] | null }, 'cars')).toEqual(expected);
+});
+
+test('all pages are read until the total is there, and a list without a total once', async () => {
+  const load = vi.fn(async (page: number): Promise<Page<Item>> => ({ items: page < 3 ? items(page * 2 - 1, page * 2) : [], total: 5 }));
+  expect(idsOf(await readAllPages(load))).toBe('1 2 3 4');
+  expect(load).toHaveBeenCalledTimes(3);
+  expect(await readAllPages(async () => ({ items: items(1, 2) }))).toHaveLength(2);
+});
+
+test('an endless list grows page by page, keeps what it has after a failure and drops answers for an earlier subject', async () => {
+  const slow = later<Page<Item>>();
+  let fails = true;
+  const hook = await renderHook(() => {
+    const [subject, setSubject] = useState('甲');
+    const list = useInfiniteList<Item>({
+      name: 'runs',
+      resetKey: subject,
+      errorMessage: '加载更多失败',
+      fetchPage: async page => {
+        if (subject === '乙') return { items: items(90, 91), total: 2 };
+        if (page === 3) return slow.promise;
+        if (page === 2 && fails) throw new TypeError('Failed to fetch');
+        return { items: page === 1 ? items(1, 3) : items(3, 5), total: 9 };
+      },
+    });
+    return { list, setSubject };
+  });
+  await vi.waitUntil(() => hook.current.list.items.length === 3);
+  hook.current.list.loadMore();
+  hook.current.list.loadMore();
+  await vi.waitUntil(() => hook.current.list.failed);
+  expect(idsOf(hook.current.list.items)).toBe('1 2 3');
+  fails = false;
+  hook.current.list.loadMore();
+  await vi.waitUntil(() => hook.current.list.items.length === 5);
+  hook.current.list.put([{ id: '2', text: '变了' }, { id: '0' }]);
+  await vi.waitUntil(() => hook.current.list.items.length === 6);
+  expect(idsOf(hook.current.list.items)).toBe('0 1 2 3 4 5');
+  expect(hook.current.list.items[2].text).toBe('变了');
+  hook.current.list.loadMore();
+  hook.current.setSubject('乙');
+  await vi.waitUntil(() => idsOf(hook.current.list.items) === '90 91');
+  slow.resolve({ items: items(6, 9), total: 9 });
+  await new Promise(resolve => setTimeout(resolve, 20));
+  expect(hook.current.list).toMatchObject({ items: items(90, 91), hasMore: false, failed: false });
+});
+
+test('the end of a list loads by itself while it is in sight, and after a failure only on request', async () => {
+  const load = vi.fn();
+  const shown = render(<LoadMoreSentinel hasMore loading={false} onLoad={load} />);
+  await vi.waitUntil(() => load.mock.calls.length === 1);
+  shown.rerender(<LoadMoreSentinel hasMore loading onLoad={load} />);
+  await expect.element(page.getByText('正在加载…')).toBeVisible();
+  shown.rerender(<LoadMoreSentinel hasMore loading={false} failed onLoad={load} />);
+  await page.getByRole('button', { name: '加载失败，点击重试' }).click();
+  expect(load).toHaveBeenCalledTimes(2);
+  shown.rerender(<LoadMoreSentinel hasMore={false} loading={false} onLoad={load} />);
+  await expect.element(page.getByRole('status')).not.toBeInTheDocument();
+});
+
+test('a record is never shown under another id, and is read again after a save', async () => {
+  const reads: string[] = [];
+  const hook = await renderHook(() => {
+    const [id, setId] = useState<string | undefined>('1');
+    const record = useRecord('cars', id, async id => ({ id, count: reads.push(id) }));
+    return { id, record, setId, save: useSave('cars', async () => {}) };
+  });
+  await vi.waitUntil(() => hook.current.record.value);
+  hook.current.setId('2');
+  await vi.waitUntil(() => hook.current.id === '2');
+  expect(hook.current.record.value?.id).not.toBe('1');
+  await vi.waitUntil(() => hook.current.record.value?.id === '2');
+  await hook.current.save.run(undefined);
+  await vi.waitUntil(() => hook.current.record.value?.count === 3);
+  hook.current.setId(undefined);
+  await vi.waitUntil(() => hook.current.record.value === undefined);
+  expect(reads).toEqual(['1', '2', '2']);
+});
+
+test('a switch shows its new state at once, goes back on failure and yields to what the server answers', async () => {
+  const answers = { a: later<boolean>(), b: later<boolean>(), c: later<boolean>() };
+  const save = vi.fn((id: string) => answers[id as 'a'].promise);
+  let stored = false;
+  const hook = await renderHook(() => {
+    const [, redraw] = useState(0);
+    const switches = useInstantSwitch(save, { failure: '设置失败，已恢复原状态' });
+    return { ...switches, now: (['a', 'b', 'c'] as const).map(id => switches.shown(id, stored)), redraw };
+  });
+  for (const id of ['a', 'a', 'b', 'c']) hook.current.turn(id, true);
+  await vi.waitUntil(() => hook.current.now.every(Boolean));
+  expect(save).toHaveBeenCalledTimes(3);
+  answers.a.resolve(true);
+  answers.b.reject(new TypeError('Failed to fetch'));
+  answers.c.resolve(false);
+  await vi.waitUntil(() => !hook.current.busy('a') && !hook.current.busy('b') && !hook.current.busy('c'));
+  expect(hook.current.now).toEqual([true, false, false]);
+  stored = true;
+  hook.current.redraw(1);
+  await vi.waitUntil(() => hook.current.now[1]);
+  stored = false;
+  hook.current.redraw(2);
+  await vi.waitUntil(() => !hook.current.now[1]);
+  expect(hook.current.now).toEqual([false, false, false]);
+});
+
+test('tasks are followed until none is active, and only ends that were seen are told', async () => {
+  const states = [
+    ['done', 'running'],
+    ['done', 'running'],
+    ['done', 'done'],
+  ];
+  const finished = vi.fn();
+  const load = vi.fn(async () =>
+    states[Math.min(load.mock.calls.length, states.length) - 1].map((state, index) => ({ id: String(index), state })),
+  );
+  const hook = await renderHook(() =>
+    useTaskPolling(load, { resetKey: 'a', everyMs: 10, isActive: task => task.state === 'running', onFinished: task => finished(task.id) }),
+  );
+  await vi.waitUntil(() => finished.mock.calls.length > 0);
+  await new Promise(resolve => setTimeout(resolve, 60));
+  expect(finished.mock.calls).toEqual([['1']]);
+  expect(load).toHaveBeenCalledTimes(3);
+  expect(hook.current.tasks.map(task => task.state)).toEqual(['done', 'done']);
+});
+
+test('a stream runs once, hands over its messages, and a stop is no failure', async () => {
+  const end = later<string>();
+  const heard: string[] = [];
+  let send = (_text: string) => {};
+  const work = vi.fn((_input: string, onMessage: (text: string) => void, signal: AbortSignal) => {
+    send = onMessage;
+    signal.addEventListener('abort', () => end.reject(new DOMException('', 'AbortError')));
+    return end.promise;
+  });
+  const hook = await renderHook(() => useStream(work, (text: string) => heard.push(text), '生成失败'));
+  const run = hook.current.run('写一段话');
+  void hook.current.run('写一段话');
+  await vi.waitUntil(() => hook.current.running);
+  send('你好');
+  hook.current.stop();
+  send('太晚了');
+  expect(await run).toMatchObject({ ok: false, reported: true, error: '' });
+  await vi.waitUntil(() => !hook.current.running);
+  expect([heard, work.mock.calls.length, hook.current.error]).toEqual([['你好'], 1, undefined]);
+  work.mockImplementationOnce(async () => {
+    throw new Error('余额不足');
+  });
+  expect(await hook.current.run('再来')).toMatchObject({ ok: false, reported: false, error: '余额不足' });
+});

@@ -1,0 +1,21 @@
+import type { QueryClient, QueryKey } from '@tanstack/react-query';
+
+/** Everything that is read under a name; `useSave` refreshes by it. */
+export const keyOf = (name: string, ...rest: unknown[]): QueryKey => ['kit', name, ...rest];
+
+/** Reads again, silently, whatever is on screen under these names. */
+export function refresh(client: QueryClient, names: string | readonly string[]): void {
+  for (const name of new Set([names].flat())) void client.invalidateQueries({ queryKey: keyOf(name) });
+}
+
+/** Data under a name as it is loaded again on request. */
+export interface Loaded {
+  loading: boolean;
+  error?: string;
+  reload(): Promise<void>;
+}
+
+/** The row's own `id`, for lists that do not say otherwise. */
+export const ownId = (row: unknown): string => String((row as { id?: unknown } | null)?.id ?? '');
+
+export const loadFailure = '加载失败，请重试';

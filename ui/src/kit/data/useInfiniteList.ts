@@ -1,0 +1,145 @@
+import { type InfiniteData, useInfiniteQuery, useQueryClient } from '@tanstack/react-query';
+import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { toast } from '../layout/toast';
+import { keyOf, type Loaded, ownId } from './names';
+import { sentenceOf } from './outcome';
+import type { Page } from './page';
+import { useLatest } from './useLatest';
+
+export interface InfiniteListOptions<Item, Extra> {
+  name: string;
+  /** Everything that the answer depends on; another one starts with an empty list. */
+  resetKey: string;
+  errorMessage: string;
+  enabled?: boolean;
+  idOf?(item: Item): string;
+  /** Milliseconds after which the first page is read again, silently, and its news put in front. */
+  refreshEvery?: number;
+  fetchPage(page: number, next: string | undefined, signal: AbortSignal): Promise<Page<Item, Extra>>;
+}
+
+export type InfiniteList<Item, Extra> = Loaded & {
+  items: Item[];
+  extra?: Extra;
+  hasMore: boolean;
+  /** The last page did not come; what was there before stays. */
+  failed: boolean;
+  loadMore(): void;
+  /** Changes the items that are in the list already and puts new ones in front. */
+  put(items: Item[]): void;
+};
+
+interface Position {
+  page: number;
+  next?: string;
+}
+type Pages<Item, Extra> = InfiniteData<Page<Item, Extra>, Position>;
+
+/** A list that grows at its end, one page at a time. */
+export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOptions<Item, Extra>): InfiniteList<Item, Extra> {
+  const { name, resetKey, errorMessage, enabled = true, idOf = ownId, refreshEvery } = options;
+  const client = useQueryClient();
+  const instance = useId();
+  const queryKey = useMemo(() => keyOf(name, instance, resetKey), [name, instance, resetKey]);
+  const latest = useLatest({ ...options, idOf });
+  const told = useRef<string>(undefined);
+
+  const query = useInfiniteQuery({
+    queryKey,
+    enabled,
+    gcTime: 0,
+    initialPageParam: { page: 1 } as Position,
+    queryFn: async ({ pageParam, signal }): Promise<Page<Item, Extra>> => {
+      try {
+        return await latest.current.fetchPage(pageParam.page, pageParam.next, signal);
+      } catch (error) {
+        if (!signal.aborted) toast.error(sentenceOf(error, errorMessage));
+        throw error;
+      }
+    },
+    getNextPageParam: (last, pages, position) => nextPosition(last, pages, position),
+  });
+
+  const put = useCallback(
+    (items: Item[]) => {
+      const { idOf } = latest.current;
+      client.setQueryData<Pages<Item, Extra>>(queryKey, old => {
+        if (!old || old.pages.length === 0) return old;
+        const news = new Map(items.map(item => [idOf(item), item]));
+        const pages = old.pages.map(page => ({
+          ...page,
+          items: page.items.map(item => {
+            const id = idOf(item);
+            const changed = news.get(id);
+            if (changed === undefined) return item;
+            news.delete(id);
+            return changed;
+          }),
+        }));
+        return { ...old, pages: [{ ...pages[0], items: [...news.values(), ...pages[0].items] }, ...pages.slice(1)] };
+      });
+    },
+    [client, queryKey, latest],
+  );
+
+  useEffect(() => {
+    if (!enabled || !refreshEvery) return;
+    const control = new AbortController();
+    const timer = setInterval(async () => {
+      // Whatever is being read anyway is newer than this would be.
+      if (client.isFetching({ queryKey }) > 0) return;
+      try {
+        const page = await latest.current.fetchPage(1, undefined, control.signal);
+        told.current = undefined;
+        if (!control.signal.aborted) put(page.items);
+      } catch (error) {
+        if (control.signal.aborted || told.current === resetKey) return;
+        told.current = resetKey;
+        toast.error(sentenceOf(error, latest.current.errorMessage));
+      }
+    }, refreshEvery);
+    return () => {
+      control.abort();
+      clearInterval(timer);
+    };
+  }, [enabled, refreshEvery, client, queryKey, latest, put, resetKey]);
+
+  const { data, isFetching, isFetchingNextPage, isError, hasNextPage, fetchNextPage, refetch } = query;
+  // Asked for while the list is read again: the next page waits for that.
+  const [waiting, setWaiting] = useState(false);
+  useEffect(() => {
+    if (!waiting || isFetching) return;
+    setWaiting(false);
+    void fetchNextPage();
+  }, [waiting, isFetching, fetchNextPage]);
+  const items = useMemo(() => {
+    const merged = new Map<string, Item>();
+    for (const page of data?.pages ?? []) for (const item of page.items) if (!merged.has(idOf(item))) merged.set(idOf(item), item);
+    return [...merged.values()];
+  }, [data]);
+
+  return {
+    items,
+    extra: data?.pages.at(-1)?.extra,
+    hasMore: hasNextPage,
+    failed: isError && !isFetching,
+    loading: isFetching && (!data || isFetchingNextPage || waiting),
+    error: query.error ? sentenceOf(query.error, errorMessage) : undefined,
+    reload: useCallback(async () => void (await refetch()), [refetch]),
+    loadMore: useCallback(() => {
+      const growing = client.getQueryState(queryKey)?.fetchMeta?.fetchMore !== undefined;
+      if (client.isFetching({ queryKey }) > 0) setWaiting(!growing);
+      else void (client.getQueryData(queryKey) ? fetchNextPage() : refetch());
+    }, [client, queryKey, fetchNextPage, refetch]),
+    put,
+  };
+}
+
+/** Where the next page begins; nothing when the list has ended. */
+function nextPosition(last: Page<unknown>, pages: Page<unknown>[], position: Position): Position | undefined {
+  const read = pages.reduce((count, page) => count + page.items.length, 0);
+  const more = last.hasMore ?? (last.next !== undefined || (last.total !== undefined && read < last.total));
+  // A server that promises more but moves on neither by rows nor by position would be asked for ever.
+  const moved = last.items.length > 0 || (last.next !== undefined && last.next !== position.next);
+  return more && moved ? { page: position.page + 1, next: last.next } : undefined;
+}

@@ -1,0 +1,186 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { toast } from '../layout/toast';
+import { isEqual } from './isEqual';
+import { keyOf, type Loaded, loadFailure, ownId } from './names';
+import { sentenceOf } from './outcome';
+import type { Page } from './page';
+import { useLatest } from './useLatest';
+
+export interface Ledger<Row, Filters = object, Extra = unknown> extends Loaded {
+  /** The rows of the page; after a failure those that were read last. */
+  rows: Row[];
+  /** All rows there are, -1 while nobody knows. */
+  total: number;
+  page: number;
+  pageSize: number;
+  extra?: Extra;
+  filters: Filters;
+  /** A filter differs from its start. */
+  narrowed: boolean;
+  /** Where a failed load is told: once in the corner, or above the rows. */
+  failure: 'notice' | 'toast';
+  /** Something has been read under the present account. */
+  read: boolean;
+  filter(change: Partial<Filters>): void;
+  clearFilters(): void;
+  goTo(page: number, pageSize?: number): void;
+  /** Puts one changed row in the place of the old one. */
+  replace(row: Row): void;
+}
+
+export interface LedgerOptions<Row, Filters> {
+  pageSize?: number;
+  idOf?(row: Row): string;
+  /** Filters and pages here instead of on the server; `load` is then asked once for everything. */
+  local?(row: Row, filters: Filters): boolean;
+  failure?: 'notice' | 'toast';
+  /** What a failed load says when the server gives no sentence. */
+  failureText?: string;
+  /** Milliseconds until the rows are read again, silently; `false` leaves them. */
+  reloadEvery?(rows: Row[]): number | false;
+}
+
+type Query<Filters> = Filters & { page: number; pageSize: number };
+interface Place<Filters> {
+  start: Filters;
+  changes: Partial<Filters>;
+  page: number;
+  pageSize: number;
+}
+
+/**
+ * A paged, filtered list. `filters` holds everything that the answer depends on, also what comes from outside, such as a
+ * month or a company: whatever changes leads to page 1. The list is read again after every `useSave` on its name.
+ */
+export function useLedger<Row, Filters extends object, Extra = unknown>(
+  name: string,
+  load: (query: Query<Filters>, signal: AbortSignal) => Promise<Page<Row, Extra>>,
+  filters: Filters,
+  options: LedgerOptions<Row, Filters> = {},
+): Ledger<Row, Filters, Extra> {
+  const { local, idOf = ownId, failure = 'toast', failureText = loadFailure } = options;
+  const client = useQueryClient();
+  const instance = useId();
+
+  const [stored, setPlace] = useState<Place<Filters>>({ start: filters, changes: {}, page: 1, pageSize: options.pageSize ?? 20 });
+  let place = stored;
+  if (!isEqual(stored.start, filters)) {
+    place = { ...stored, start: filters, changes: changesThatStay(stored, filters), page: 1 };
+    setPlace(place);
+  }
+  const { page, pageSize } = place;
+  const current = useMemo(() => ({ ...place.start, ...place.changes }) as Filters, [place.start, place.changes]);
+  const question: Query<Filters> = local ? { ...place.start, page: 1, pageSize: options.pageSize ?? 20 } : { ...current, page, pageSize };
+
+  const [asked, setAsked] = useState(false);
+  const asking = useRef(false);
+  const told = useRef<unknown>(undefined);
+  const latest = useLatest(load);
+  const queryKey = keyOf(name, instance, question);
+  const query = useQuery({
+    queryKey,
+    gcTime: 0,
+    queryFn: async ({ signal }): Promise<Page<Row, Extra>> => {
+      try {
+        const answer = await latest.current(question, signal);
+        told.current = undefined;
+        return answer;
+      } catch (error) {
+        // A list that reads itself again says so once, not every few seconds.
+        const news = asking.current || !isEqual(told.current, question);
+        if (!signal.aborted && failure === 'toast' && news) toast.error(sentenceOf(error, failureText));
+        if (!signal.aborted) told.current = question;
+        throw error;
+      }
+    },
+    refetchInterval: ({ state }) => (state.data && options.reloadEvery ? options.reloadEvery(state.data.items) : false),
+  });
+
+  const { data, refetch } = query;
+  const lastPage = !data || local ? undefined : lastPageOf(data, page, pageSize);
+  const pastEnd = lastPage !== undefined && page > lastPage;
+  useEffect(() => {
+    if (pastEnd) setPlace(now => ({ ...now, page: lastPage }));
+  }, [pastEnd, lastPage]);
+
+  // The query of a new question starts empty, and a failed one stays so: the rows on screen are kept here.
+  const held = useRef<{ client: unknown; answer: Page<Row, Extra> }>(undefined);
+  if (data && !pastEnd) held.current = { client, answer: data };
+  const answer = held.current?.client === client ? held.current.answer : undefined;
+
+  const matching = useMemo(() => {
+    if (!answer) return [];
+    return local ? answer.items.filter(row => local(row, current)) : answer.items;
+  }, [answer, current]);
+  const shownPage = local ? Math.min(page, Math.max(1, Math.ceil(matching.length / pageSize))) : page;
+  const rows = useMemo(
+    () => (local ? matching.slice((shownPage - 1) * pageSize, shownPage * pageSize) : matching),
+    [matching, shownPage, pageSize, local === undefined],
+  );
+
+  const reload = useCallback(async () => {
+    setAsked(true);
+    asking.current = true;
+    await refetch();
+    asking.current = false;
+    setAsked(false);
+  }, [refetch]);
+
+  const actions = useMemo(() => {
+    const move = (next: (now: Place<Filters>) => Place<Filters>) => setPlace(next);
+    return {
+      filter(change: Partial<Filters>) {
+        move(now => {
+          const changes = { ...now.changes, ...change };
+          return isEqual(changes, now.changes) ? now : { ...now, changes, page: 1 };
+        });
+      },
+      clearFilters: () => move(now => ({ ...now, changes: {}, page: 1 })),
+      goTo: (page: number, pageSize?: number) => move(now => ({ ...now, page: Math.max(1, page), pageSize: pageSize ?? now.pageSize })),
+    };
+  }, []);
+
+  return {
+    rows,
+    total: local ? matching.length : answer ? totalOf(answer, page, pageSize) : 0,
+    page: shownPage,
+    pageSize,
+    extra: answer?.extra,
+    filters: current,
+    narrowed: !isEqual(current, place.start),
+    failure,
+    read: answer !== undefined,
+    loading: pastEnd || (query.isFetching && (!data || asked)),
+    error: query.error ? sentenceOf(query.error, failureText) : undefined,
+    reload,
+    ...actions,
+    replace(row) {
+      const id = idOf(row);
+      const reading = client.isFetching({ queryKey }) > 0;
+      // An answer that is on its way may still hold the old row.
+      void client.cancelQueries({ queryKey }).then(() => {
+        client.setQueryData<Page<Row, Extra>>(
+          queryKey,
+          old => old && { ...old, items: old.items.map(item => (idOf(item) === id ? row : item)) },
+        );
+        if (reading) void refetch();
+      });
+    },
+  };
+}
+
+/** What the user chose stays, unless the same value has just been set from outside. */
+function changesThatStay<Filters extends object>({ start, changes }: Place<Filters>, next: Filters): Partial<Filters> {
+  const entries = Object.entries(changes) as [keyof Filters, unknown][];
+  return Object.fromEntries(entries.filter(([key]) => isEqual(start[key], next[key]))) as Partial<Filters>;
+}
+
+function lastPageOf({ items, total }: Page<unknown>, page: number, pageSize: number): number {
+  if (total !== undefined) return Math.max(1, Math.ceil(total / pageSize));
+  return items.length === 0 ? Math.max(1, page - 1) : page;
+}
+
+function totalOf({ items, total, hasMore }: Page<unknown>, page: number, pageSize: number): number {
+  return total ?? (hasMore ? -1 : (page - 1) * pageSize + items.length);
+}

@@ -1,0 +1,45 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useCallback, useId } from 'react';
+import { toast } from '../layout/toast';
+import { keyOf, type Loaded, loadFailure } from './names';
+import { sentenceOf } from './outcome';
+import { useLatest } from './useLatest';
+
+/**
+ * One record. Another `id` starts empty, so nothing is ever drawn under the wrong one; it is read again after every
+ * `useSave` on its name. A failure without a value is in `error`; one that leaves the old value on screen is a toast.
+ */
+export function useRecord<Value>(
+  name: string,
+  id: string | undefined,
+  load: (id: string, signal: AbortSignal) => Promise<Value>,
+): Loaded & { value?: Value; set(value: Value): void } {
+  const client = useQueryClient();
+  const latest = useLatest(load);
+  const queryKey = keyOf(name, useId(), id ?? null);
+  const query = useQuery({
+    queryKey,
+    gcTime: 0,
+    enabled: id !== undefined,
+    queryFn: async ({ signal }) => {
+      try {
+        return { value: await latest.current(id!, signal) };
+      } catch (error) {
+        if (!signal.aborted && client.getQueryData(queryKey)) toast.error(sentenceOf(error, loadFailure));
+        throw error;
+      }
+    },
+  });
+  const { refetch } = query;
+  return {
+    value: query.data?.value,
+    loading: query.isFetching && !query.data,
+    error: query.error ? sentenceOf(query.error, loadFailure) : undefined,
+    reload: useCallback(async () => void (await refetch()), [refetch]),
+    set(value) {
+      // An answer that is on its way holds the older state.
+      void client.cancelQueries({ queryKey });
+      client.setQueryData(queryKey, { value });
+    },
+  };
+}

@@ -1,0 +1,107 @@
+import { expect, test, vi } from 'vitest';
+import { later, renderHook } from '../../testing/render';
+import { type SaveCall, useSave } from './useSave';
+
+const refusal = (status: number, sentence: string) => Object.assign(new Error(sentence), { status });
+const toasts = () => [...document.querySelectorAll('[data-global-toast] .MuiAlert-message')].map(item => item.textContent);
+
+test('a second press joins the running save; another input waits for its turn', async () => {
+  const answers = [later<string>(), later<string>()];
+  const work = vi.fn((_name: string) => answers[work.mock.calls.length - 1].promise);
+  const hook = await renderHook(() => useSave('cars', work));
+  const [first, second, third] = [hook.current.run('甲'), hook.current.run('甲'), hook.current.run('乙')];
+  await vi.waitUntil(() => hook.current.busy);
+  expect(work).toHaveBeenCalledTimes(1);
+  answers[0].resolve('一');
+  expect(await Promise.all([first, second])).toEqual([
+    { ok: true, value: '一' },
+    { ok: true, value: '一' },
+  ]);
+  await vi.waitUntil(() => work.mock.calls.length === 2);
+  expect(hook.current.busy).toBe(true);
+  answers[1].resolve('二');
+  expect(await third).toEqual({ ok: true, value: '二' });
+  await vi.waitUntil(() => !hook.current.busy);
+});
+
+test.each([
+  ['the server’s sentence', refusal(409, '车牌号已存在'), undefined, { error: '车牌号已存在', reported: true }, ['车牌号已存在']],
+  ['its own one without a connection', new TypeError('Failed to fetch'), undefined, { error: '保存失败', reported: true }, ['保存失败']],
+  ['nothing when the caller shows it', refusal(409, '车牌号已存在'), 'caller' as const, { error: '车牌号已存在', reported: false }, []],
+])('a failure never rejects and tells %s', async (_what, cause, report, outcome, told) => {
+  const hook = await renderHook(() => useSave('cars', () => Promise.reject(cause), { failure: '保存失败', report, success: '已保存' }));
+  expect(await hook.current.run('甲')).toEqual({ ok: false, cause, ...outcome });
+  await vi.waitUntil(() => !hook.current.busy && hook.current.error === outcome.error);
+  if (told.length > 0) await vi.waitUntil(() => toasts().length > 0);
+  expect(toasts()).toEqual(told);
+});
+
+test('a repeated save carries the same request key while nobody knows how the last one ended', async () => {
+  const ends = [new TypeError('Failed to fetch'), refusal(503, '忙'), refusal(400, '无效'), undefined, undefined];
+  const keys: string[] = [];
+  const hook = await renderHook(() =>
+    useSave('cars', async (_name: string, { requestKey }: SaveCall) => {
+      const end = ends[keys.push(requestKey) - 1];
+      if (end) throw end;
+    }),
+  );
+  for (const _ of ends) await hook.current.run('甲');
+  const [lost, broken, refused, saved, next] = keys;
+  expect(lost).toMatch(/^\d{13}-\w+$/);
+  expect([broken, refused]).toEqual([lost, lost]);
+  expect(new Set([lost, saved, next]).size).toBe(3);
+});
+
+test('another input gets a key of its own even after a lost answer', async () => {
+  const keys: string[] = [];
+  const hook = await renderHook(() =>
+    useSave('cars', async (_form: { plate: string }, { requestKey }: SaveCall) => {
+      keys.push(requestKey);
+      throw new TypeError('Failed to fetch');
+    }),
+  );
+  for (const plate of ['沪A1', '沪A1', '沪A2']) await hook.current.run({ plate });
+  expect(keys[1]).toBe(keys[0]);
+  expect(keys[2]).not.toBe(keys[0]);
+});
+
+test('a step that succeeded is not done again when the save is repeated', async () => {
+  const create = vi.fn(async (name: string) => ({ id: 'c1', name }));
+  const update = vi.fn(async (made: { id: string }, name: string) => ({ ...made, name }));
+  const upload = vi.fn(async () => {});
+  upload.mockRejectedValueOnce(refusal(500, '上传失败'));
+  const hook = await renderHook(() =>
+    useSave('cars', async (name: string, { once }: SaveCall) => {
+      const made = await once(
+        'create',
+        () => create(name),
+        made => update(made, name),
+      );
+      await upload();
+      return made;
+    }),
+  );
+  expect((await hook.current.run('甲')).ok).toBe(false);
+  expect(await hook.current.run('乙')).toEqual({ ok: true, value: { id: 'c1', name: '乙' } });
+  expect([create.mock.calls.length, update.mock.calls.length]).toEqual([1, 1]);
+  await hook.current.run('丙');
+  expect(create).toHaveBeenCalledTimes(2);
+});
+
+test('rows are saved side by side, actions with one lock are not', async () => {
+  const open = later();
+  const hook = await renderHook(() => ({
+    rows: useSave('cars', (_row: { id: string }) => open.promise, { idOf: row => row.id }),
+    push: useSave('cars', () => open.promise, { lock: 'repository' }),
+    pull: useSave('cars', async () => '不该运行', { lock: 'repository' }),
+  }));
+  void hook.current.rows.run({ id: 'a' });
+  void hook.current.rows.run({ id: 'b' });
+  const pushed = hook.current.push.run(undefined);
+  await vi.waitUntil(() => hook.current.rows.busyIds.size === 2 && hook.current.pull.busy);
+  expect(await hook.current.pull.run(undefined)).toMatchObject({ ok: false, reported: true });
+  open.resolve();
+  await pushed;
+  await vi.waitUntil(() => !hook.current.pull.busy && hook.current.rows.busyIds.size === 0);
+  expect(await hook.current.pull.run(undefined)).toEqual({ ok: true, value: '不该运行' });
+});

@@ -1,0 +1,54 @@
+import { useQuery } from '@tanstack/react-query';
+import { useCallback, useId, useRef } from 'react';
+import { toast } from '../layout/toast';
+import { keyOf, type Loaded, loadFailure } from './names';
+import { sentenceOf } from './outcome';
+import { useLatest } from './useLatest';
+
+/** Follows tasks on the server while one of them is active, and tells each end that it has seen happen. */
+export function useTaskPolling<Task extends { id: string }>(
+  load: (signal: AbortSignal) => Promise<Task[]>,
+  options: {
+    /** Another one starts anew: another record, another list. */
+    resetKey: string;
+    everyMs: number;
+    isActive(task: Task): boolean;
+    onFinished?(task: Task): void;
+    paused?: boolean;
+  },
+): Loaded & { tasks: Task[] } {
+  const latest = useLatest({ load, options });
+  const seen = useRef<{ resetKey: string; active: Set<string>; told: boolean }>(undefined);
+  const { resetKey } = options;
+  const query = useQuery({
+    queryKey: keyOf('tasks', useId(), resetKey),
+    gcTime: 0,
+    queryFn: async ({ signal }): Promise<Task[]> => {
+      if (seen.current?.resetKey !== resetKey) seen.current = { resetKey, active: new Set(), told: false };
+      const state = seen.current;
+      try {
+        const tasks = await latest.current.load(signal);
+        if (signal.aborted) return tasks;
+        const { isActive, onFinished } = latest.current.options;
+        const finished = tasks.filter(task => state.active.has(task.id) && !isActive(task));
+        state.active = new Set(tasks.filter(task => isActive(task)).map(task => task.id));
+        state.told = false;
+        for (const task of finished) onFinished?.(task);
+        return tasks;
+      } catch (error) {
+        if (!signal.aborted && !state.told) toast.error(sentenceOf(error, loadFailure));
+        if (!signal.aborted) state.told = true;
+        throw error;
+      }
+    },
+    refetchIntervalInBackground: true,
+    refetchInterval: ({ state }) => (!options.paused && state.data?.some(task => options.isActive(task)) ? options.everyMs : false),
+  });
+  const { refetch } = query;
+  return {
+    tasks: query.data ?? [],
+    loading: query.isFetching && !query.data,
+    error: query.error ? sentenceOf(query.error, loadFailure) : undefined,
+    reload: useCallback(async () => void (await refetch()), [refetch]),
+  };
+}

@@ -1,0 +1,121 @@
+import Box from '@mui/material/Box';
+import ButtonBase from '@mui/material/ButtonBase';
+import Typography from '@mui/material/Typography';
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { UploadIcon } from '../icons';
+import { isOnScreen } from '../input/onScreen';
+import { useWindowPaste } from '../input/windowHooks';
+import { brandColor, cleanTokens, filesFromTransfer, radii, Spinner, uiColors } from '../layout';
+import type { FileIntake } from './useFileIntake';
+
+const carriesFiles = (event: DragEvent) => !!event.dataTransfer?.types.includes('Files');
+
+/** Where files are dropped, pasted or chosen: on this box, or with `page` anywhere in the window while it is on screen. */
+export function FileDrop<Stored>({
+  intake,
+  title,
+  hint,
+  over = 'box',
+  paste = over,
+  disabled = false,
+  children,
+  ...markers
+}: {
+  intake: FileIntake<Stored>;
+  title: string;
+  hint?: string;
+  over?: 'box' | 'page';
+  paste?: 'box' | 'page';
+  disabled?: boolean;
+  children?: ReactNode;
+}) {
+  const box = useRef<HTMLDivElement>(null);
+  const closed = disabled || intake.busy;
+  const dragged = useFileDrag(box, over, !closed, files => void intake.add(files));
+  useWindowPaste(box, files => paste === 'page' && !closed && void intake.add(files));
+
+  return (
+    <Box
+      ref={box}
+      {...markers}
+      onPaste={event => {
+        const files = filesFromTransfer(event.clipboardData);
+        if (paste !== 'box' || !files.length) return;
+        event.preventDefault();
+        if (!closed) void intake.add(files);
+      }}
+    >
+      <ButtonBase
+        aria-disabled={closed}
+        onClick={() => !closed && void intake.choose()}
+        sx={{
+          width: '100%',
+          minHeight: 132,
+          flexDirection: 'column',
+          gap: 0.5,
+          p: 2.5,
+          textAlign: 'center',
+          borderRadius: `${radii.panel}px`,
+          border: `1px dashed ${dragged ? brandColor.main : cleanTokens.color.borderStrong}`,
+          backgroundColor: dragged ? cleanTokens.color.brandSoft : cleanTokens.color.surfaceSubtle,
+          cursor: closed ? 'progress' : 'pointer',
+          '&:hover': { borderColor: closed ? undefined : brandColor.main },
+        }}
+      >
+        {intake.busy ? <Spinner placement="region" /> : <UploadIcon sx={{ color: dragged ? brandColor.main : uiColors.subtle }} />}
+        <Typography component="span" sx={{ fontWeight: 600, overflowWrap: 'anywhere' }}>
+          {intake.busy ? '正在上传…' : dragged ? '松手即可添加' : title}
+        </Typography>
+        {hint && (
+          <Typography component="span" variant="caption" color="textSecondary" sx={{ whiteSpace: 'pre-line' }}>
+            {hint}
+          </Typography>
+        )}
+      </ButtonBase>
+      {intake.error && (
+        <Typography role="alert" color="error" sx={{ mt: 1, overflowWrap: 'anywhere' }}>
+          {intake.error}
+        </Typography>
+      )}
+      {children}
+    </Box>
+  );
+}
+
+/** True while files are dragged over the box or the page; entering a child and leaving it again changes nothing. */
+function useFileDrag(
+  box: React.RefObject<HTMLElement | null>,
+  over: 'box' | 'page',
+  open: boolean,
+  onFiles: (files: File[]) => void,
+): boolean {
+  const [dragged, setDragged] = useState(false);
+  const depth = useRef(0);
+
+  const onDrag = useEffectEvent((event: DragEvent) => {
+    if (!carriesFiles(event)) return;
+    const leaving = event.type === 'dragleave';
+    if (event.type === 'dragenter') depth.current++;
+    if (leaving) depth.current = Math.max(0, depth.current - 1);
+    if (event.type === 'drop') depth.current = 0;
+    const usable = open && isOnScreen(box.current) && !event.defaultPrevented;
+    setDragged(usable && depth.current > 0);
+    if (leaving) return;
+    // Also while nothing is taken: a dropped file would otherwise replace the page.
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = usable ? 'copy' : 'none';
+    if (event.type === 'drop' && usable) onFiles(filesFromTransfer(event.dataTransfer));
+  });
+
+  useEffect(() => {
+    const target = over === 'page' ? window : box.current;
+    const listener = (event: Event) => onDrag(event as DragEvent);
+    const events = ['dragenter', 'dragover', 'dragleave', 'drop'];
+    for (const name of events) target?.addEventListener(name, listener);
+    return () => {
+      for (const name of events) target?.removeEventListener(name, listener);
+    };
+  }, [over, box]);
+
+  return dragged;
+}

@@ -1,0 +1,189 @@
+import Box from '@mui/material/Box';
+import ButtonBase from '@mui/material/ButtonBase';
+import Chip from '@mui/material/Chip';
+import IconButton from '@mui/material/IconButton';
+import Typography from '@mui/material/Typography';
+import { CloseIcon, FileIcon, ImageIcon } from '../icons';
+import { cleanTokens, radii, thumbnailUrl, uiColors } from '../layout';
+import { useImagePreview } from './ImagePreviewProvider';
+
+export interface ShownFile {
+  name: string;
+  url?: string;
+  isImage?: boolean;
+  error?: string;
+}
+
+/** Files of a record. An image opens the preview over all images of the list, any other file opens in a new window. */
+export function FileTiles({
+  files,
+  look = 'tiles',
+  most = Infinity,
+  onRemove,
+  ...markers
+}: {
+  files: ShownFile[];
+  look?: 'tiles' | 'rows' | 'chips';
+  most?: number;
+  onRemove?(index: number): void;
+}) {
+  const { openImagePreview } = useImagePreview();
+  const images = files.filter(file => file.isImage && file.url);
+  const rest = files.length - most;
+
+  function open(file: ShownFile) {
+    if (!file.url) return;
+    if (file.isImage) openImagePreview({ images: images.map(({ name, url }) => ({ name, src: url })), initialIndex: images.indexOf(file) });
+    else if (/^(https?:|blob:|\/)/i.test(file.url)) window.open(file.url, '_blank', 'noopener,noreferrer');
+  }
+
+  if (!files.length) return null;
+  const Tile = { tiles: SquareTile, rows: RowTile, chips: ChipTile }[look];
+  return (
+    <Box
+      component="ul"
+      {...markers}
+      sx={{ display: 'flex', flexWrap: 'wrap', flexDirection: look === 'rows' ? 'column' : 'row', gap: 1, m: 0, p: 0, listStyle: 'none' }}
+    >
+      {files.slice(0, most).map((file, index) => (
+        <Box component="li" key={`${index}:${file.name}`} sx={{ minWidth: 0, maxWidth: '100%' }}>
+          <Tile file={file} onOpen={file.url ? () => open(file) : undefined} onRemove={onRemove && (() => onRemove(index))} />
+        </Box>
+      ))}
+      {rest > 0 && (
+        <Box
+          component="li"
+          sx={{ alignSelf: 'center', color: uiColors.subtle }}
+          title={files
+            .slice(most)
+            .map(file => file.name)
+            .join('、')}
+        >
+          +{rest}
+        </Box>
+      )}
+    </Box>
+  );
+}
+
+interface TileProps {
+  file: ShownFile;
+  onOpen?(): void;
+  onRemove?(): void;
+}
+
+const frame = (file: ShownFile) => `1px solid ${file.error ? 'var(--mui-palette-error-main, #B91C1C)' : cleanTokens.color.border}`;
+const oneLine = { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
+
+function RemoveButton({ file, onRemove, corner }: TileProps & { corner?: boolean }) {
+  if (!onRemove) return null;
+  const place = corner && {
+    position: 'absolute',
+    top: -8,
+    right: -8,
+    border: `1px solid ${cleanTokens.color.border}`,
+    backgroundColor: uiColors.surface,
+    borderRadius: '50%',
+  };
+  return (
+    <IconButton
+      size="small"
+      aria-label={`删除${file.name}`}
+      onClick={onRemove}
+      sx={{ width: 24, height: 24, p: 0, flexShrink: 0, ...place, '&:hover': { backgroundColor: uiColors.canvas } }}
+    >
+      <CloseIcon sx={{ fontSize: 14 }} />
+    </IconButton>
+  );
+}
+
+function SquareTile({ file, onOpen, onRemove }: TileProps) {
+  return (
+    <Box sx={{ position: 'relative', width: 88 }}>
+      <ButtonBase
+        disabled={!onOpen}
+        onClick={onOpen}
+        aria-label={`查看${file.name}`}
+        sx={{
+          width: 88,
+          height: 88,
+          overflow: 'hidden',
+          border: frame(file),
+          borderRadius: `${radii.panel}px`,
+          backgroundColor: uiColors.canvas,
+          color: uiColors.subtle,
+        }}
+      >
+        {file.isImage && file.url ? (
+          <Box component="img" src={thumbnailUrl(file.url, 176)} alt="" sx={{ width: '100%', height: '100%', objectFit: 'cover' }} />
+        ) : file.isImage ? (
+          <ImageIcon />
+        ) : (
+          <FileIcon />
+        )}
+      </ButtonBase>
+      <Typography
+        variant="caption"
+        component="div"
+        title={file.error ?? file.name}
+        color={file.error ? 'error' : 'textSecondary'}
+        sx={oneLine}
+      >
+        {file.error ?? file.name}
+      </Typography>
+      <RemoveButton file={file} onRemove={onRemove} corner />
+    </Box>
+  );
+}
+
+function RowTile({ file, onOpen, onRemove }: TileProps) {
+  return (
+    <Box
+      sx={{
+        display: 'flex',
+        alignItems: 'center',
+        gap: 1,
+        px: 1.5,
+        minHeight: 40,
+        border: frame(file),
+        borderRadius: `${radii.control}px`,
+      }}
+    >
+      {file.isImage ? (
+        <ImageIcon sx={{ fontSize: 18, color: uiColors.subtle }} />
+      ) : (
+        <FileIcon sx={{ fontSize: 18, color: uiColors.subtle }} />
+      )}
+      <ButtonBase
+        disabled={!onOpen}
+        onClick={onOpen}
+        title={file.name}
+        sx={{ ...oneLine, display: 'block', flex: 1, textAlign: 'left', font: 'inherit', py: 0.75 }}
+      >
+        {file.name}
+      </ButtonBase>
+      {file.error && (
+        <Typography variant="caption" color="error" title={file.error} sx={{ ...oneLine, maxWidth: '50%' }}>
+          {file.error}
+        </Typography>
+      )}
+      <RemoveButton file={file} onRemove={onRemove} />
+    </Box>
+  );
+}
+
+function ChipTile({ file, onOpen, onRemove }: TileProps) {
+  return (
+    <Chip
+      variant="outlined"
+      color={file.error ? 'error' : 'default'}
+      icon={file.isImage ? <ImageIcon /> : <FileIcon />}
+      label={file.name}
+      title={file.error ? `${file.name}：${file.error}` : file.name}
+      onClick={onOpen}
+      onDelete={onRemove}
+      deleteIcon={<CloseIcon aria-label={`删除${file.name}`} />}
+      sx={{ maxWidth: 260, '& .MuiChip-icon, & .MuiChip-deleteIcon': { fontSize: 16 } }}
+    />
+  );
+}

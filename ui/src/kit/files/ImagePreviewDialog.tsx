@@ -1,0 +1,160 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { reportUiError } from '../../api';
+import { saveAddressAsFile, saveContentAsFile } from '../format/saveContentAsFile';
+import type { ImagePreviewRequest } from './ImagePreviewProvider';
+import { ImagePreviewViewer } from './ImagePreviewViewer';
+import { createWheelTracker, movedTo, startTransform, swipeStep, zoomed } from './previewGestures';
+import { type PreviewResourceSession, previewImageKey, type ResolvedPreviewSource } from './previewSession';
+
+const isAbort = (failure: unknown) => failure instanceof DOMException && failure.name === 'AbortError';
+const report = (failure: unknown, kind: 'resource' | 'download', operation: string) =>
+  reportUiError(failure, { kind, feature: 'image-preview', operation });
+
+/** Loads, pages, zooms and saves the images of one preview request. */
+export function ImagePreviewDialog({
+  images,
+  initialIndex = 0,
+  presentation,
+  swipeNavigation = false,
+  session,
+  onClose,
+}: ImagePreviewRequest & {
+  session: PreviewResourceSession;
+  onClose(): void;
+}) {
+  const count = images.length;
+  const [index, setIndex] = useState(() => Math.min(count - 1, Math.max(0, Math.trunc(initialIndex) || 0)));
+  const [transform, setTransform] = useState(startTransform);
+  const [source, setSource] = useState<ResolvedPreviewSource>();
+  const [loading, setLoading] = useState(true);
+  const [error, setError] = useState('');
+  const [attempt, setAttempt] = useState(0);
+  const [downloading, setDownloading] = useState(false);
+  const drag = useRef<{ pointer: number; fromX: number; fromY: number; x: number; y: number; swipe: boolean }>(undefined);
+  const [trackWheel] = useState(createWheelTracker);
+
+  const image = images[index];
+  const key = previewImageKey(image, index);
+  const plain = presentation === 'screenshot';
+  const page = (step: number) => count > 1 && setIndex(old => (old + step + count) % count);
+  const zoom = (step: 1 | -1) => !plain && setTransform(old => zoomed(old, step));
+  const swipes = swipeNavigation && count > 1;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads the same image again
+  useEffect(() => {
+    let current = true;
+    setTransform(startTransform);
+    setSource(undefined);
+    setError('');
+    setLoading(true);
+    const load = async () => {
+      try {
+        const resolved = await session.resolve(image, key);
+        if (current) setSource(resolved);
+      } catch (failure) {
+        if (!current || isAbort(failure)) return;
+        report(failure, 'resource', 'load-image');
+        setError(failure instanceof Error ? failure.message : '图片加载失败');
+      } finally {
+        if (current) setLoading(false);
+      }
+    };
+    void load();
+    return () => {
+      current = false;
+    };
+  }, [key, attempt, session]);
+
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    const paging: Record<string, () => void> = count > 1 ? { ArrowLeft: () => page(-1), ArrowRight: () => page(1) } : {};
+    const zooming: Record<string, () => void> = plain
+      ? {}
+      : { '+': () => zoom(1), '=': () => zoom(1), '-': () => zoom(-1), '0': () => setTransform(startTransform) };
+    const act = { ...paging, ...zooming }[event.key];
+    if (!act || event.ctrlKey || event.metaKey) return;
+    event.preventDefault();
+    act();
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKey(event);
+    window.addEventListener('keydown', listener);
+    return () => window.removeEventListener('keydown', listener);
+  }, []);
+
+  async function download() {
+    if (!source || downloading) return;
+    setDownloading(true);
+    try {
+      if (image.download) {
+        const content = await image.download();
+        if (content instanceof Blob) saveContentAsFile(content, image.name?.trim() || '图片');
+      } else {
+        const name = image.name?.trim() || `图片-${index + 1}`;
+        if (source.blob) saveContentAsFile(source.blob, name);
+        else saveAddressAsFile(source.src, name);
+      }
+    } catch (failure) {
+      if (isAbort(failure)) return;
+      report(failure, 'download', 'download-image');
+      setError('图片下载失败，请重试');
+    } finally {
+      setDownloading(false);
+    }
+  }
+
+  return (
+    <ImagePreviewViewer
+      presentation={plain ? 'screenshot' : 'fullscreen'}
+      swipes={swipes}
+      index={index}
+      count={count}
+      image={image}
+      src={source?.src}
+      loading={loading}
+      error={error}
+      canDownload={!!source && !downloading}
+      transform={transform}
+      onClose={onClose}
+      onPage={page}
+      onZoom={zoom}
+      onReset={() => setTransform(startTransform)}
+      onRotate={degrees => setTransform(old => ({ ...old, rotation: (old.rotation + degrees) % 360 }))}
+      onDownload={download}
+      onRetry={() => setAttempt(old => old + 1)}
+      onImageError={() => {
+        report(new Error('图片加载失败'), 'resource', 'load-image');
+        setSource(undefined);
+        setError('图片加载失败');
+      }}
+      onWheel={event => {
+        const amount = event.shiftKey ? event.deltaY : event.deltaX;
+        if (swipes && !event.ctrlKey && (event.shiftKey || Math.abs(event.deltaX) > Math.abs(event.deltaY))) {
+          const pixels = amount * [1, 16, (event.currentTarget as HTMLElement).clientWidth][event.deltaMode];
+          const step = transform.scale <= 1 ? trackWheel(pixels, event.timeStamp) : 0;
+          if (step) page(step);
+        } else if (event.deltaY) zoom(event.deltaY < 0 ? 1 : -1);
+      }}
+      onPointerDown={event => {
+        if (event.button !== 0 || !event.isPrimary || (event.target as Element).closest('button')) return;
+        const swipe = swipes && transform.scale <= 1;
+        if (!swipe && (transform.scale <= 1 || !source)) return;
+        event.currentTarget.setPointerCapture(event.pointerId);
+        drag.current = { pointer: event.pointerId, fromX: event.clientX, fromY: event.clientY, x: transform.x, y: transform.y, swipe };
+      }}
+      onPointerMove={event => {
+        const from = drag.current;
+        if (!from || from.swipe || from.pointer !== event.pointerId) return;
+        const { clientWidth: width, clientHeight: height } = event.currentTarget;
+        setTransform(old => movedTo(old, from.x + event.clientX - from.fromX, from.y + event.clientY - from.fromY, { width, height }));
+      }}
+      onPointerEnd={event => {
+        const from = drag.current;
+        if (!from || from.pointer !== event.pointerId) return;
+        drag.current = undefined;
+        if (event.currentTarget.hasPointerCapture(event.pointerId)) event.currentTarget.releasePointerCapture(event.pointerId);
+        const step = from.swipe && event.type === 'pointerup' ? swipeStep(event.clientX - from.fromX, event.clientY - from.fromY) : 0;
+        if (step) page(step);
+      }}
+    />
+  );
+}

@@ -1,0 +1,7 @@
+export { uploadDocumentFile, uploadFileByCredential, uploadImageByCredential } from '../../api';
+export { FileDrop } from './FileDrop';
+export { FileTiles, type ShownFile } from './FileTiles';
+export { ImagePreviewProvider, type ImagePreviewRequest, useImagePreview } from './ImagePreviewProvider';
+export { ImageUploadField } from './ImageUploadField';
+export { type PreviewImage, PreviewResourceSession } from './previewSession';
+export { type FileIntake, type FileIntakeOptions, type IntakeFile, useFileIntake } from './useFileIntake';

@@ -1,0 +1,238 @@
+import { useEffect, useRef, useState } from 'react';
+import { chooseFiles, toast } from '../layout';
+
+export interface IntakeFile<Stored> {
+  key: string;
+  name: string;
+  state: 'waiting' | 'uploading' | 'stored' | 'failed';
+  percent: number;
+  file?: File;
+  stored?: Stored;
+  error?: string;
+  /** An address for showing a chosen image before it is stored. */
+  previewUrl?: string;
+}
+
+export interface FileIntake<Stored> {
+  files: IntakeFile<Stored>[];
+  stored: Stored[];
+  busy: boolean;
+  error?: string;
+  add(files: File[]): Promise<void>;
+  choose(): Promise<void>;
+  remove(key: string): void;
+  retry(key: string): void;
+  uploadAll(): Promise<Stored[]>;
+  /** The files at this very moment, for code that has waited for something. */
+  now(): IntakeFile<Stored>[];
+  clear(): void;
+}
+
+export interface FileIntakeOptions<Stored> {
+  upload(file: File, call: { signal: AbortSignal; onProgress(percent: number): void }): Promise<Stored>;
+  /** Files that are stored already. */
+  start?: Stored[];
+  /** The newly stored files, once a choice has been uploaded. */
+  onStored?(stored: Stored[]): void;
+  /** Stored files are given to `onStored` and leave the list. */
+  handOver?: boolean;
+  when?: 'chosen' | 'asked';
+  accept?: string;
+  /** With `false`, `accept` only narrows the file chooser; dropped and pasted files may be of any type. */
+  checkType?: boolean;
+  max?: number;
+  maxBytes?: number;
+  /** Files beyond the limit are left out, also with a warning once there is no room, or refuse the whole choice. */
+  tooMany?: 'cut' | 'warn' | 'refuse';
+  /** One bad file drops the whole choice, or only itself. The first is usual for uploads on choosing. */
+  onFailure?: 'dropBatch' | 'keepRest';
+  together?: boolean;
+  texts?: { type?: string; size?: string; tooMany?: string; failed?: string };
+}
+
+interface State<Stored> {
+  files: IntakeFile<Stored>[];
+  busy: boolean;
+  error?: string;
+}
+
+/** Files on their way to the server: chosen, dropped and pasted ones are checked, listed and uploaded alike. */
+export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileIntake<Stored> {
+  const {
+    when = 'chosen',
+    accept,
+    checkType = true,
+    max = Infinity,
+    maxBytes = Infinity,
+    tooMany = 'cut',
+    together = false,
+    texts = {},
+  } = options;
+  const dropBatch = (options.onFailure ?? (when === 'chosen' ? 'dropBatch' : 'keepRest')) === 'dropBatch';
+  const [state, setState] = useState<State<Stored>>(() => ({ files: (options.start ?? []).map(storedEntry), busy: false }));
+  const latest = useRef(state);
+  const calls = useRef(new Map<string, AbortController>());
+  const running = useRef<Promise<void>>(undefined);
+  const left = useRef(false);
+
+  const update = (change: Partial<State<Stored>>) => {
+    latest.current = { ...latest.current, ...change };
+    setState(latest.current);
+  };
+  const patch = (key: string, change: Partial<IntakeFile<Stored>>) =>
+    update({ files: latest.current.files.map(entry => (entry.key === key ? { ...entry, ...change } : entry)) });
+  const drop = (keys: string[]) => {
+    for (const entry of latest.current.files.filter(({ key }) => keys.includes(key))) release(entry, calls.current);
+    update({ files: latest.current.files.filter(({ key }) => !keys.includes(key)) });
+  };
+
+  useEffect(() => {
+    left.current = false;
+    return () => {
+      left.current = true;
+      for (const entry of latest.current.files) release(entry, calls.current);
+    };
+  }, []);
+
+  /** The files of a choice that may stay; what is wrong with the others is told. */
+  function sift(chosen: File[]): File[] {
+    const free = max - latest.current.files.length;
+    const countText = texts.tooMany ?? `最多上传 ${max} 个文件`;
+    if (free <= 0 && tooMany === 'warn') toast.warning(countText);
+    if (tooMany === 'refuse' && chosen.length > free) {
+      update({ error: countText });
+      return [];
+    }
+    const typeText = texts.type ?? (dropBatch ? '文件格式不支持' : '部分文件格式不支持，已跳过');
+    const sizeText = texts.size ?? `单个文件不能超过 ${Math.floor(maxBytes / 1024 / 1024)}MB`;
+    const faultOf = (file: File) => (checkType && !isAccepted(file, accept) ? typeText : file.size > maxBytes ? sizeText : undefined);
+    if (dropBatch) {
+      const kept = chosen.slice(0, Math.max(0, free));
+      const fault = kept.map(faultOf).find(Boolean);
+      update({ error: fault });
+      return fault ? [] : kept;
+    }
+    const known = (file: File) => latest.current.files.some(entry => entry.file?.name === file.name && entry.file.size === file.size);
+    update({ error: [...new Set(chosen.map(faultOf).filter(Boolean))].join('；') || undefined });
+    return chosen.filter(file => !faultOf(file) && !known(file)).slice(0, Math.max(0, free));
+  }
+
+  async function send({ key, file }: IntakeFile<Stored>): Promise<void> {
+    const call = new AbortController();
+    calls.current.set(key, call);
+    patch(key, { state: 'uploading', percent: 0, error: undefined });
+    try {
+      const onProgress = (percent: number) => call.signal.aborted || patch(key, { percent: Math.round(percent) });
+      const stored = await options.upload(file!, { signal: call.signal, onProgress });
+      if (!call.signal.aborted) patch(key, { state: 'stored', percent: 100, stored });
+    } catch (failure) {
+      if (!call.signal.aborted)
+        patch(key, { state: 'failed', error: (failure instanceof Error && failure.message) || texts.failed || '上传失败' });
+    } finally {
+      calls.current.delete(key);
+    }
+  }
+
+  async function uploadEntries(keys: string[]): Promise<void> {
+    const now = () => latest.current.files.filter(({ key }) => keys.includes(key));
+    const failed = () => now().find(entry => entry.state === 'failed');
+    update({ busy: true });
+    if (together) await Promise.all(now().map(send));
+    else
+      for (const key of keys) {
+        const entry = now().find(file => file.key === key);
+        if (entry && !left.current && !(dropBatch && failed())) await send(entry);
+      }
+    if (left.current) return;
+    const fault = dropBatch ? failed() : undefined;
+    // Files that wait for a later upload stay for another try; a choice that uploads at once is dropped whole.
+    if (fault && when === 'chosen') drop(keys);
+    const stored = now()
+      .filter(entry => entry.state === 'stored')
+      .map(entry => entry.stored!);
+    update({ busy: false, ...(fault && { error: fault.error }) });
+    if (stored.length && !fault) options.onStored?.(stored);
+    if (options.handOver)
+      drop(
+        now()
+          .filter(entry => entry.state === 'stored')
+          .map(({ key }) => key),
+      );
+  }
+
+  /** One upload at a time; a second call waits for the first. */
+  function upload(choose: (entry: IntakeFile<Stored>) => boolean): Promise<void> {
+    const work = async () => {
+      await running.current;
+      const keys = latest.current.files.filter(choose).map(({ key }) => key);
+      if (keys.length) await uploadEntries(keys);
+    };
+    const current = work();
+    running.current = current;
+    return current;
+  }
+
+  async function add(chosen: File[]): Promise<void> {
+    if (!chosen.length || latest.current.busy) return;
+    const entries = sift(chosen).map(newEntry<Stored>);
+    if (!entries.length) return;
+    update({ files: [...latest.current.files, ...entries] });
+    if (when === 'chosen') await upload(({ key }) => entries.some(entry => entry.key === key));
+  }
+
+  return {
+    ...state,
+    stored: state.files.filter(entry => entry.state === 'stored').map(entry => entry.stored!),
+    add,
+    async choose() {
+      if (!latest.current.busy) await add(await chooseFiles({ accept, multiple: max - latest.current.files.length > 1 }));
+    },
+    remove: key => drop([key]),
+    retry: key => void upload(entry => entry.key === key && entry.state === 'failed'),
+    async uploadAll() {
+      await upload(entry => entry.state === 'waiting' || entry.state === 'failed');
+      return latest.current.files.filter(entry => entry.state === 'stored').map(entry => entry.stored!);
+    },
+    now: () => latest.current.files,
+    clear() {
+      drop(latest.current.files.map(({ key }) => key));
+      update({ error: undefined });
+    },
+  };
+}
+
+function newEntry<Stored>(file: File): IntakeFile<Stored> {
+  const previewUrl = file.type.startsWith('image/') ? URL.createObjectURL(file) : undefined;
+  return { key: crypto.randomUUID(), name: file.name || '附件', state: 'waiting', percent: 0, file, previewUrl };
+}
+
+/** Stored files are addresses, or records that name the file in one of the usual ways. */
+function storedEntry<Stored>(stored: Stored): IntakeFile<Stored> {
+  const record = (typeof stored === 'object' ? stored : {}) as Record<string, unknown>;
+  const name =
+    record.name ??
+    record.originalName ??
+    record.fileName ??
+    (typeof stored === 'string' ? stored.split(/[?#]/)[0].split('/').pop() : undefined);
+  return { key: crypto.randomUUID(), name: String(name || '附件'), state: 'stored', percent: 100, stored };
+}
+
+function release<Stored>(entry: IntakeFile<Stored>, calls: Map<string, AbortController>): void {
+  calls.get(entry.key)?.abort();
+  if (entry.previewUrl) URL.revokeObjectURL(entry.previewUrl);
+}
+
+/** Whether a file fits the types of a file chooser: `image/*`, `application/pdf`, `.docx`. */
+export function isAccepted(file: File, accept: string | undefined): boolean {
+  const types = (accept ?? '').split(',').map(type => type.trim().toLowerCase());
+  if (!types.some(Boolean)) return true;
+  const name = file.name.toLowerCase();
+  const type = file.type.toLowerCase();
+  return types.some(wanted =>
+    wanted.startsWith('.')
+      ? name.endsWith(wanted)
+      : wanted.endsWith('/*')
+        ? type.startsWith(wanted.slice(0, -1))
+        : !!wanted && type === wanted,
+  );
+}

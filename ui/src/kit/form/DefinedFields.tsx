@@ -1,0 +1,131 @@
+import Box from '@mui/material/Box';
+import FormControlLabel from '@mui/material/FormControlLabel';
+import FormHelperText from '@mui/material/FormHelperText';
+import Switch from '@mui/material/Switch';
+import TableCell from '@mui/material/TableCell';
+import TextField from '@mui/material/TextField';
+import Typography from '@mui/material/Typography';
+import { Fragment, type ReactNode } from 'react';
+import { ImageUploadField } from '../files/ImageUploadField';
+import { BeijingDateTimePicker } from './BeijingDateTimePicker';
+import type { FieldDefinition, FieldProps, FieldType, FormStore } from './fields';
+import { NumberField } from './NumberField';
+import { PathField } from './PathField';
+import { SearchSelect } from './SearchSelect';
+
+const wideTypes: (FieldType | undefined)[] = ['long', 'json', 'images'];
+
+/** The fields of a form as they are defined, in one or two columns, or as the cells of a table row. */
+export function DefinedFields<Form>({
+  form,
+  fields,
+  columns = 1,
+  as = 'form',
+}: {
+  form: FormStore<Form>;
+  fields: FieldDefinition<Form>[];
+  columns?: 1 | 2;
+  as?: 'form' | 'cells';
+}) {
+  if (as === 'cells')
+    return fields.map(field => (
+      <TableCell key={field.key}>
+        {(field.shown?.(form.values) ?? true) && controlFor(field, { ...form.field(field.key), label: undefined }, field.label)}
+      </TableCell>
+    ));
+  const shown = fields.filter(field => field.shown?.(form.values) ?? true);
+  return (
+    <Box
+      sx={{
+        display: 'grid',
+        gridTemplateColumns: { xs: 'minmax(0, 1fr)', sm: `repeat(${columns}, minmax(0, 1fr))` },
+        gap: 2.5,
+        alignItems: 'start',
+      }}
+    >
+      {shown.map((field, index) => (
+        <Fragment key={field.key}>
+          {field.section && field.section !== shown[index - 1]?.section && (
+            <Typography component="h3" variant="body1" sx={{ gridColumn: '1 / -1', fontWeight: 600, mt: index ? 1 : 0, mb: -0.5 }}>
+              {field.section}
+            </Typography>
+          )}
+          <Box sx={{ minWidth: 0, gridColumn: (field.wide ?? wideTypes.includes(field.type)) ? '1 / -1' : undefined }}>
+            {controlFor(field, form.field(field.key))}
+          </Box>
+        </Fragment>
+      ))}
+    </Box>
+  );
+}
+
+function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormStore<Form>['field']>, ariaLabel?: string): ReactNode {
+  if (field.control) return (field.control as (field: unknown) => ReactNode)(props);
+  const { value, ...rest } = { ...props, ...(ariaLabel && { 'aria-label': ariaLabel }) };
+  // The type of a definition names the control, and with it the kind of value that the form holds there.
+  const as = <Value,>() => ({ ...rest, value }) as unknown as FieldProps<Value>;
+  const text = String(value ?? '');
+  switch (field.type) {
+    case 'number':
+      return <NumberField {...as<number | null>()} />;
+    case 'date':
+    case 'month':
+    case 'time':
+    case 'datetime':
+      return (
+        <BeijingDateTimePicker
+          {...as<string>()}
+          ariaLabel={ariaLabel}
+          value={text}
+          mode={field.type}
+          timePrecision="minute"
+          alwaysShrinkLabel
+        />
+      );
+    case 'select':
+      return <SearchSelect {...as<string>()} value={text} options={field.options ?? []} />;
+    case 'file':
+    case 'folder':
+      return <PathField {...as<string>()} kind={field.type} />;
+    case 'images':
+      return <ImageUploadField {...as<string[]>()} label={field.label} category={field.category ?? 'images'} maxFiles={field.most} />;
+    case 'switch':
+      return (
+        <Box>
+          <FormControlLabel
+            disabled={props.disabled}
+            label={props.label ?? ''}
+            control={
+              <Switch
+                name={field.key}
+                checked={!!value}
+                onChange={(_, on) => as<boolean>().onChange(on)}
+                slotProps={{ input: { 'aria-label': ariaLabel } }}
+              />
+            }
+          />
+          {props.helperText && <FormHelperText error={props.error}>{props.helperText}</FormHelperText>}
+        </Box>
+      );
+    default: {
+      const lines = field.type === 'long' || field.type === 'json';
+      const { onChange, ...look } = as<string>();
+      return (
+        <TextField
+          {...look}
+          aria-label={undefined}
+          fullWidth
+          value={text}
+          onChange={event => onChange(event.target.value)}
+          multiline={lines}
+          minRows={lines ? 3 : undefined}
+          maxRows={lines ? 12 : undefined}
+          slotProps={{
+            inputLabel: { shrink: true },
+            htmlInput: { 'aria-label': ariaLabel, ...(field.type === 'json' && { spellCheck: false, style: { fontFamily: 'monospace' } }) },
+          }}
+        />
+      );
+    }
+  }
+}

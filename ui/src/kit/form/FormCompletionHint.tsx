@@ -1,0 +1,11 @@
+import Typography from '@mui/material/Typography';
+
+/** Which fields a form still lacks; nothing when it is complete. */
+export function FormCompletionHint({ issues }: { issues: string[] }) {
+  if (!issues.length) return null;
+  return (
+    <Typography data-form-completion-hint variant="body2" color="textSecondary">
+      还需要补齐：{issues.join('、')}
+    </Typography>
+  );
+}

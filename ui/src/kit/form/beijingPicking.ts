@@ -1,0 +1,70 @@
+import { type BeijingMode, currentBeijingValue, normalizeBeijingValue, type TimePrecision } from '../format/beijingTime';
+
+export interface BeijingRange {
+  start: string;
+  end: string;
+}
+type End = keyof BeijingRange;
+
+/** What a picker works with: the rules differ by mode, by range or single value, and by precision. */
+export interface Picking {
+  mode: BeijingMode;
+  range: boolean;
+  precision: TimePrecision;
+  min?: string;
+  max?: string;
+}
+/** The choice while the popover is open. A single value lives in `start`. */
+export interface Pending extends BeijingRange {
+  active: End;
+}
+
+export const datePart = (value: string, mode: BeijingMode) => (mode === 'time' ? '' : value.slice(0, mode === 'month' ? 7 : 10));
+const timePart = (value: string, mode: BeijingMode) => (mode === 'datetime' ? value.slice(11) : mode === 'time' ? value : '');
+const compose = (mode: BeijingMode, date: string, time: string) =>
+  mode === 'time' ? time : mode === 'datetime' ? `${date} ${time}` : date;
+
+const now = ({ mode, precision }: Picking) => normalizeBeijingValue(currentBeijingValue(mode), mode, precision);
+
+/** An empty or unreadable value starts at the current time. */
+export function startPending(value: BeijingRange, picking: Picking): Pending {
+  const read = (text: string) => normalizeBeijingValue(text, picking.mode, picking.precision);
+  const start = read(value.start) || now(picking);
+  return { start, end: picking.range ? read(value.end) || start : '', active: 'start' };
+}
+
+export function pickDate(pending: Pending, date: string, picking: Picking): Pending {
+  const { mode, range } = picking;
+  const time =
+    [range && pending.active === 'end' ? pending.end : '', pending.start, now(picking)].map(value => timePart(value, mode)).find(Boolean) ??
+    '';
+  const picked = compose(mode, date, time);
+  if (!range) return { ...pending, start: picked };
+  if (pending.active === 'start') return { start: picked, end: '', active: 'end' };
+  const first = datePart(pending.start, mode);
+  if (first && date < first) return { start: picked, end: pending.start, active: 'start' };
+  return { ...pending, end: picked, active: 'start' };
+}
+
+export function pickTime(pending: Pending, end: End, time: string, picking: Picking): Pending {
+  const { mode, precision } = picking;
+  const date = [pending[end], pending.start, now(picking)].map(value => datePart(value, mode)).find(Boolean) ?? '';
+  return { ...pending, [end]: compose(mode, date, normalizeBeijingValue(time, 'time', precision)) };
+}
+
+/** The value to report, or why it can't stand. */
+export function settlePending(pending: Pending, picking: Picking): { value: BeijingRange } | { problem: string } {
+  const { mode, precision, range, min, max } = picking;
+  const start = normalizeBeijingValue(pending.start, mode, precision);
+  const end = normalizeBeijingValue(pending.end, mode, precision);
+  const stands = (value: string) => value !== '' && (!min || value >= min) && (!max || value <= max);
+  if (!range) return stands(start) ? { value: { start, end: '' } } : { problem: '请选择有效的北京时间' };
+  if (!stands(start) || !stands(end)) return { problem: '请选择有效的北京时间范围' };
+  return end < start ? { problem: '结束时间不能早于开始时间' } : { value: { start, end } };
+}
+
+export function beijingFieldText({ start, end }: BeijingRange, { mode, range }: Pick<Picking, 'mode' | 'range'>): string {
+  if (range) return [start, end].filter(Boolean).join(' 至 ');
+  const month = mode === 'month' && /^(\d{4})-(\d{2})$/.exec(start);
+  return month ? `${month[1]} 年 ${Number(month[2])} 月` : start;
+}

@@ -1,0 +1,217 @@
+import MenuItem from '@mui/material/MenuItem';
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { later, page, render, userEvent } from '../../testing/render';
+import { BeijingDateTimePicker } from './BeijingDateTimePicker';
+import { cleanHtml, toLinkAddress } from './cleanHtml';
+import type { Choice } from './fields';
+import { NumberField } from './NumberField';
+import { RichTextField } from './RichTextField';
+import { collectSelectOptions } from './SearchableSelectField';
+import { SearchSelect, type SearchSelectProps } from './SearchSelect';
+import { UnifiedTextField } from './UnifiedTextField';
+import { useForm } from './useForm';
+
+const options: Choice[] = ['ABC', '云溪'].map(label => ({ value: label, label }));
+const entries = () =>
+  page
+    .getByRole('option')
+    .elements()
+    .map(entry => entry.textContent);
+function Select({ onChange, start = '', ...props }: Partial<SearchSelectProps> & { start?: string }) {
+  const [value, setValue] = useState(start);
+  const change = (next: string) => {
+    setValue(next);
+    onChange?.(next);
+  };
+  return <SearchSelect label="品牌" options={options} {...props} value={value} onChange={change} />;
+}
+const brand = page.getByRole('combobox', { name: '品牌' });
+
+test('a new name can be created, once at a time; a known one can not', async () => {
+  const made = later<Choice | undefined>();
+  const onCreate = vi.fn(() => made.promise);
+  const onChange = vi.fn();
+  render(<Select onCreate={onCreate} onChange={onChange} />);
+  await brand.fill('abc');
+  expect(entries()).toEqual(['ABC']);
+  await brand.fill(' abd ');
+  expect(entries()).toEqual(['新建「abd」']);
+  await page.getByRole('option').click();
+  await expect.element(brand).toBeDisabled();
+  made.resolve({ value: '7', label: 'abd' });
+  await expect.element(brand).toHaveValue('abd');
+  expect([onCreate.mock.calls, onChange.mock.calls]).toEqual([[['abd']], [['7']]]);
+});
+
+test('a stored value that is not listed stays and shows its name', async () => {
+  const onChange = vi.fn();
+  render(<Select start="gone" chosenLabel="一号仓（已停用）" onChange={onChange} />);
+  await expect.element(brand).toHaveValue('一号仓（已停用）');
+  await brand.click();
+  expect(entries()).toEqual(['ABC', '云溪']);
+  await userEvent.keyboard('{Escape}{Tab}');
+  await expect.element(brand).toHaveValue('一号仓（已停用）');
+  expect(onChange).not.toHaveBeenCalled();
+});
+
+test('of fetched options only those for the newest text count, and a failure is said', async () => {
+  const answers: Record<string, ReturnType<typeof later<Choice[]>>> = { '': later(), 云: later(), 云溪: later() };
+  const asked: string[] = [];
+  const load = (typed: string) => {
+    asked.push(typed);
+    return answers[typed].promise;
+  };
+  render(<Select options={load} />);
+  await brand.click();
+  await vi.waitUntil(() => asked.length === 1);
+  await brand.fill('云');
+  await vi.waitUntil(() => asked.length === 2);
+  await brand.fill('云溪');
+  await vi.waitUntil(() => asked.length === 3);
+  answers.云溪.resolve([{ value: '1', label: '云溪智能' }]);
+  await expect.element(page.getByRole('option', { name: '云溪智能' })).toBeVisible();
+  answers.云.resolve([{ value: '2', label: '云海' }]);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(brand).toHaveValue('云溪智能');
+  answers.x = later();
+  await brand.fill('x');
+  await vi.waitUntil(() => asked.length === 4);
+  answers.x.reject(new Error('客户列表读取失败'));
+  await expect.element(page.getByText('客户列表读取失败')).toBeVisible();
+});
+
+test('options given as children: numbers match their text, hidden icons are no text', async () => {
+  const onChange = vi.fn();
+  render(
+    <UnifiedTextField select name="state" label="状态" value={5} onChange={change => onChange(change.target)}>
+      <MenuItem value="5">
+        <i aria-hidden="true">!</i> 启用 <b>中</b>
+      </MenuItem>
+      <>
+        <MenuItem value={0}>停用</MenuItem>
+      </>
+    </UnifiedTextField>,
+  );
+  const state = page.getByRole('combobox', { name: '状态' });
+  await expect.element(state).toHaveValue('启用 中');
+  await state.fill('停');
+  await userEvent.keyboard('{Enter}');
+  expect(onChange.mock.calls).toEqual([[{ name: 'state', value: 0 }]]);
+  expect(collectSelectOptions(['text', 3, <MenuItem key="1">no value</MenuItem>])).toEqual([]);
+});
+
+test('a number is left alone while it is typed and brought within its limits on leaving', async () => {
+  const onChange = vi.fn();
+  const Amount = () => {
+    const [value, setValue] = useState<number | '{{count}}' | null>(3);
+    const change = (next: typeof value) => {
+      setValue(next);
+      onChange(next);
+    };
+    return (
+      <NumberField
+        label="数量"
+        value={value}
+        onChange={change}
+        min={10}
+        max={500}
+        decimals={2}
+        keepText={typed => (typed === '{{count}}' ? typed : undefined)}
+      />
+    );
+  };
+  render(<Amount />);
+  const field = page.getByLabelText('数量');
+  for (const [typed, shown] of [
+    ['5', '10'],
+    ['１２．005', '12.01'],
+    ['9,999', '500'],
+    ['{{count}}', '{{count}}'],
+    ['abc', '{{count}}'],
+    ['', ''],
+  ]) {
+    await field.fill(typed);
+    await expect.element(field).toHaveValue(typed);
+    await userEvent.tab();
+    await expect.element(field).toHaveValue(shown);
+  }
+  expect(onChange.mock.calls.flat()).toEqual([10, 12.01, 500, '{{count}}', null]);
+});
+
+test('the date picker works from the keyboard and changes nothing until it is confirmed', async () => {
+  const onChange = vi.fn();
+  render(<BeijingDateTimePicker mode="date" label="执行日期" value="2025-03-05" min="2025-03-04" onChange={onChange} />);
+  const field = page.getByRole('combobox', { name: '执行日期，北京时间' });
+  await expect.element(field).toBeVisible();
+  (field.element() as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowDown}');
+  await expect.element(page.getByRole('button', { name: '2025-03-03' })).toBeDisabled();
+  (page.getByRole('button', { name: '2025-03-05，已选择' }).element() as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowRight}{ArrowDown}{Enter}');
+  await expect.element(page.getByRole('button', { name: '2025-03-13，已选择' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect(onChange).not.toHaveBeenCalled();
+  await field.click();
+  await page.getByRole('button', { name: '选择月份' }).click();
+  await page.getByRole('button', { name: '2025年12月' }).click();
+  await page.getByRole('button', { name: '2025-12-31' }).click();
+  await page.getByRole('button', { name: '确认' }).click();
+  expect(onChange.mock.calls).toEqual([['2025-12-31']]);
+});
+
+test('a form store fills only what is empty, and one field can set others', async () => {
+  let form!: ReturnType<typeof useForm<{ kind: string; unit: string; count: number | null }>>;
+  const Probe = () => {
+    form = useForm(
+      { kind: '', unit: '', count: 0 as number | null },
+      { fields: [{ key: 'kind', label: '类型', also: kind => ({ unit: kind === '箱装' ? '箱' : '件' }) }] },
+    );
+    return <output>{JSON.stringify(form.values)}</output>;
+  };
+  render(<Probe />);
+  const shown = page.getByRole('status');
+  await expect.element(shown).toBeInTheDocument();
+  form.field('kind').onChange({ target: { name: 'kind', value: '箱装' } });
+  form.fillEmpty({ kind: '散装', unit: '托', count: 5 });
+  await expect.element(shown).toHaveTextContent('{"kind":"箱装","unit":"箱","count":0}');
+  expect(form.changed).toBe(true);
+  form.reset();
+  await expect.element(shown).toHaveTextContent('{"kind":"","unit":"","count":0}');
+  expect(form.changed).toBe(false);
+});
+
+test('formatted text keeps its selection through the toolbar and lets no script through', async () => {
+  const onChange = vi.fn();
+  render(
+    <RichTextField
+      label="正文"
+      value='<p onclick="x()">您好<img src=x onerror=x()><a href="javascript:x()">这里</a></p>'
+      onChange={onChange}
+      variables={[{ value: 'name', label: '姓名' }]}
+    />,
+  );
+  const editor = page.getByRole('textbox', { name: '正文编辑器' });
+  await expect.element(editor).toHaveTextContent('您好这里');
+  expect(editor.element().innerHTML).toBe('<p>您好<a>这里</a></p>');
+  getSelection()!.setBaseAndExtent(
+    editor.element().querySelector('p')!.firstChild!,
+    0,
+    editor.element().querySelector('p')!.firstChild!,
+    2,
+  );
+  (editor.element() as HTMLElement).focus();
+  editor.element().dispatchEvent(new MouseEvent('mouseup', { bubbles: true }));
+  await page.getByRole('button', { name: '加粗' }).click();
+  expect(onChange.mock.lastCall).toEqual(['<p><b>您好</b><a>这里</a></p>']);
+  await page.getByText('姓名').click();
+  expect(onChange.mock.lastCall?.[0]).toContain('{{name}}');
+  expect(cleanHtml('<script>x</script><a href="mailto:a@b.cn" target="_top">信</a>')).toBe('<a href="mailto:a@b.cn">信</a>');
+  expect(['example.com/a', 'a@b.cn', 'javascript:x()', 'https://x.cn'].map(toLinkAddress)).toEqual([
+    'https://example.com/a',
+    'mailto:a@b.cn',
+    undefined,
+    'https://x.cn',
+  ]);
+});

@@ -1,0 +1,77 @@
+import type { ReactNode } from 'react';
+
+/** An entry of a select. `depth`, `hasChildren` and `parentValue` make a folding tree; parents come before their children. */
+export interface Choice {
+  value: string;
+  label: string;
+  searchText?: string;
+  depth?: number;
+  hasChildren?: boolean;
+  parentValue?: string;
+  disabled?: boolean;
+}
+
+/** What some fields hand over in place of the bare value, like an input event. */
+export interface ChangeRecord<Value> {
+  target: { name: string; value: Value };
+}
+
+export interface FieldProps<Value> {
+  value: Value;
+  onChange(next: Value): void;
+  name?: string;
+  label?: string;
+  required?: boolean;
+  disabled?: boolean;
+  error?: boolean;
+  helperText?: string;
+  placeholder?: string;
+}
+
+export type FieldType =
+  'text' | 'long' | 'number' | 'date' | 'month' | 'time' | 'datetime' | 'select' | 'switch' | 'json' | 'file' | 'folder' | 'images';
+
+/** One field of a form, as data. */
+export type FieldDefinition<Form> = {
+  [Key in keyof Form & string]: {
+    key: Key;
+    label: string;
+    /** A text is told when the field is empty; `true` only draws the mark. */
+    required?: boolean | string;
+    hint?: string;
+    placeholder?: string;
+    /** Heading above the first field of each section. */
+    section?: string;
+    /** Takes the whole row of a form in two columns. */
+    wide?: boolean;
+    type?: FieldType;
+    options?: Choice[];
+    /** For images: where they are stored, and how many there may be. */
+    category?: string;
+    most?: number;
+    shown?(form: Form): boolean;
+    /** Other fields that change with this one. */
+    also?(value: Form[Key], form: Form): Partial<Form>;
+    control?(field: FieldProps<Form[Key]>): ReactNode;
+  };
+}[keyof Form & string];
+
+/** What is wrong with a form, in the order in which it is told; an empty field name stands for the whole form. */
+export type Problems<Form> = (false | readonly [field: (keyof Form & string) | '', text: string])[];
+
+export interface FormStore<Form> {
+  values: Form;
+  changed: boolean;
+  set(change: Partial<Form>): void;
+  /** Takes over values for fields that are still empty. */
+  fillEmpty(values: Partial<Form>): void;
+  reset(start?: Form): void;
+  /** True when nothing is wrong; otherwise the fields say what, or with `first` only the first one is marked. */
+  check(only?: 'first'): boolean;
+  field<Key extends keyof Form & string>(
+    key: Key,
+  ): Omit<FieldProps<Form[Key]>, 'onChange'> & { onChange(next: Form[Key] | ChangeRecord<Form[Key]>): void };
+}
+
+export const isEmptyValue = (value: unknown): boolean =>
+  value === undefined || value === null || (typeof value === 'string' && !value.trim()) || (Array.isArray(value) && !value.length);

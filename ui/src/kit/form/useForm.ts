@@ -1,0 +1,106 @@
+import { useRef, useState } from 'react';
+import { isEqual } from '../data/isEqual';
+import { type ChangeRecord, type FieldDefinition, type FormStore, isEmptyValue, type Problems } from './fields';
+
+export interface FormRules<Form> {
+  fields?: FieldDefinition<Form>[];
+  problemsOf?(form: Form): Problems<Form>;
+}
+
+/** Everything that is wrong, in the order in which it is told: the fields' own rules first, then the form's. */
+export function problemsIn<Form>({ fields = [], problemsOf }: FormRules<Form>, form: Form): (readonly [field: string, text: string])[] {
+  const own = fields
+    .filter(field => field.shown?.(form) ?? true)
+    .flatMap(field => {
+      const empty = isEmptyValue(form[field.key]);
+      if (typeof field.required === 'string' && empty) return [[field.key, field.required] as const];
+      const broken = field.type === 'json' && !empty && !isJson(String(form[field.key]));
+      return broken ? [[field.key, `${field.label}不是有效 JSON`] as const] : [];
+    });
+  return [...own, ...(problemsOf?.(form) ?? []).filter(problem => problem !== false)];
+}
+
+/** The values of a form with what its fields need: for dialogs and for forms on a page. */
+export function useForm<Form extends object>(start: Form, rules: FormRules<Form> = {}): FormStore<Form> {
+  const [state, setState] = useState({ start, values: start });
+  // A key press can change a field and save at once, before the page is drawn again.
+  const latest = useRef(state);
+  const write = (next: FormState<Form>) => {
+    latest.current = next;
+    setState(next);
+  };
+  return useFormStore(state, () => latest.current, write, rules);
+}
+
+export interface FormState<Form> {
+  start: Form;
+  values: Form;
+}
+
+/** A form store over values that are kept elsewhere. `read` gives them as they are at this moment. */
+export function useFormStore<Form extends object>(
+  state: FormState<Form>,
+  read: () => FormState<Form>,
+  write: (next: FormState<Form>) => void,
+  rules: FormRules<Form>,
+): FormStore<Form> {
+  // Fields that were found wrong keep telling it until they are right.
+  const [marked, setMarked] = useState<{ keys: string[]; quiet?: boolean }>({ keys: [] });
+  const problems = marked.keys.length ? problemsIn(rules, state.values) : [];
+  const set = (change: Partial<Form>) => write({ start: read().start, values: { ...read().values, ...change } });
+
+  return {
+    values: state.values,
+    changed: !isEqual(state.start, state.values),
+    set,
+    fillEmpty(values) {
+      const current = read().values;
+      const news = Object.entries(values).filter(([key, value]) => isEmptyValue(current[key as keyof Form]) && !isEmptyValue(value));
+      if (news.length) set(Object.fromEntries(news) as Partial<Form>);
+    },
+    reset(next = read().start) {
+      setMarked({ keys: [] });
+      write({ start: next, values: next });
+    },
+    check(only) {
+      const keys = problemsIn(rules, read().values).map(([key]) => key);
+      setMarked(only ? { keys: keys.slice(0, 1), quiet: true } : { keys });
+      return !keys.length;
+    },
+    field(key) {
+      const field = rules.fields?.find(definition => definition.key === key);
+      const problem = marked.keys.includes(key) ? problems.find(([place]) => place === key) : undefined;
+      return {
+        name: key,
+        value: state.values[key],
+        label: field?.label,
+        placeholder: field?.placeholder,
+        required: !!field?.required,
+        error: !!problem,
+        helperText: (!marked.quiet && problem?.[1]) || field?.hint,
+        onChange(next) {
+          const value = (isChangeRecord(next) ? next.target.value : next) as Form[typeof key];
+          const also = field?.also as ((value: Form[typeof key], form: Form) => Partial<Form>) | undefined;
+          set({ [key]: value, ...also?.(value, { ...read().values, [key]: value }) } as Partial<Form>);
+        },
+      };
+    },
+  };
+}
+
+function isJson(text: string): boolean {
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+const isChangeRecord = (next: unknown): next is ChangeRecord<unknown> =>
+  typeof next === 'object' &&
+  next !== null &&
+  'target' in next &&
+  typeof next.target === 'object' &&
+  next.target !== null &&
+  'value' in next.target;

@@ -1,0 +1,65 @@
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import Table from '@mui/material/Table';
+import TableBody from '@mui/material/TableBody';
+import TableCell from '@mui/material/TableCell';
+import TableContainer from '@mui/material/TableContainer';
+import TableHead from '@mui/material/TableHead';
+import TableRow from '@mui/material/TableRow';
+import { DownloadIcon } from '../icons';
+import { cleanTokens, radii } from '../layout';
+import { saveContentAsFile } from './saveContentAsFile';
+
+export interface RowError {
+  row: number;
+  field?: string;
+  message: string;
+}
+
+const quoted = (text: string) => `"${text.replaceAll('"', '""')}"`;
+
+/** The errors as a sheet that spreadsheet programs open in Chinese. */
+export const rowErrorsAsCsv = (errors: RowError[]): string =>
+  `\uFEFF${['行号,字段,错误原因', ...errors.map(({ row, field, message }) => [row, quoted(field || '整行'), quoted(message)].join(','))].join('\n')}`;
+
+/** What a server refused of an uploaded sheet, row by row; with a file name it can be saved. */
+export function RowErrorTable({ errors, fileName }: { errors: RowError[]; fileName?: string }) {
+  if (!errors.length) return null;
+  const save = () => saveContentAsFile(new Blob([rowErrorsAsCsv(errors)], { type: 'text/csv;charset=utf-8' }), fileName!);
+  return (
+    <Box>
+      {fileName && (
+        <Box sx={{ display: 'flex', justifyContent: 'flex-end', mb: 1 }}>
+          <Button variant="outlined" startIcon={<DownloadIcon />} onClick={save}>
+            下载错误明细
+          </Button>
+        </Box>
+      )}
+      <TableContainer
+        tabIndex={0}
+        role="region"
+        aria-label="错误明细"
+        sx={{ maxHeight: 320, border: `1px solid ${cleanTokens.color.border}`, borderRadius: `${radii.panel}px` }}
+      >
+        <Table stickyHeader size="small">
+          <TableHead>
+            <TableRow>
+              <TableCell sx={{ width: 72 }}>行号</TableCell>
+              <TableCell sx={{ width: 140 }}>字段</TableCell>
+              <TableCell>错误原因</TableCell>
+            </TableRow>
+          </TableHead>
+          <TableBody>
+            {errors.map(({ row, field, message }, index) => (
+              <TableRow key={index}>
+                <TableCell>{row}</TableCell>
+                <TableCell sx={{ overflowWrap: 'anywhere' }}>{field || '整行'}</TableCell>
+                <TableCell sx={{ color: 'error.main', overflowWrap: 'anywhere' }}>{message}</TableCell>
+              </TableRow>
+            ))}
+          </TableBody>
+        </Table>
+      </TableContainer>
+    </Box>
+  );
+}

@@ -1,0 +1,37 @@
+import type { statusTones } from '../layout/tokens';
+
+export type Tone = keyof typeof statusTones | { color: string; background: string; dot?: string };
+
+/** One entry of a filter or a select. */
+export interface CodeChoice {
+  value: string;
+  label: string;
+}
+
+export interface CodeTable {
+  /** An unknown code shows itself. */
+  label(code: string | null | undefined): string;
+  tone(code: string | null | undefined): Tone;
+  options: CodeChoice[];
+}
+
+/** The codes of one record type with their texts and tones: chips, filters and selects all come from it. */
+export function codeTable<Code extends string>(
+  rows: { [Key in Code]: readonly [label: string, tone?: Tone] },
+  unknown?: string,
+): CodeTable {
+  const known = new Map<string, readonly [label: string, tone?: Tone]>(Object.entries(rows));
+  return {
+    label: code => known.get(code ?? '')?.[0] ?? unknown ?? code ?? '',
+    tone: code => known.get(code ?? '')?.[1] ?? 'neutral',
+    options: [...known].map(([value, [label]]) => ({ value, label })),
+  };
+}
+
+/** The value of the first rule that holds: labels, tones and allowed actions without nested conditions. */
+export function firstMatch<Item, Value>(
+  rules: readonly (readonly [when: (item: Item) => boolean, value: Value])[],
+  item: Item,
+): Value | undefined {
+  return rules.find(([when]) => when(item))?.[1];
+}

@@ -1,0 +1,65 @@
+import { saveContentAsFile } from './saveContentAsFile';
+
+const spreadsheetType = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet';
+
+/** A name that spreadsheet programs accept for a sheet. */
+export const toSheetName = (name: string, fallback = 'Sheet1'): string => {
+  const allowed = name
+    .replace(/[:\\/?*[\]]/g, '')
+    .slice(0, 31)
+    .replace(/^'+|'+$/g, '');
+  return allowed.trim() ? allowed : fallback;
+};
+
+/** Writes one sheet and saves it; texts stay texts, so nothing in them is run as a formula. Widths are in characters. */
+export async function exportSheet(
+  fileName: string,
+  sheetName: string,
+  rows: (string | number | null)[][],
+  widths?: number[],
+): Promise<void> {
+  const { utils, write } = await import('@e965/xlsx');
+  const sheet = utils.aoa_to_sheet(rows);
+  if (widths) sheet['!cols'] = widths.map(wch => ({ wch }));
+  const book = utils.book_new();
+  utils.book_append_sheet(book, sheet, toSheetName(sheetName));
+  saveContentAsFile(
+    new Blob([write(book, { type: 'array', bookType: 'xlsx' })], { type: spreadsheetType }),
+    /\.xlsx$/i.test(fileName) ? fileName : `${fileName}.xlsx`,
+  );
+}
+
+/** The cells of a workbook's first sheet, or of text pasted out of a spreadsheet, as the texts that are shown there. */
+export async function readSheet(source: File | string): Promise<string[][]> {
+  const { read, utils } = await import('@e965/xlsx');
+  const book = typeof source === 'string' ? undefined : read(await contentOf(source), { dense: true });
+  const rows = book
+    ? utils.sheet_to_json<unknown[]>(book.Sheets[book.SheetNames[0]], { header: 1, raw: false, defval: '' })
+    : readPasted(source as string);
+  return rows.map(row => row.map(cell => String(cell ?? ''))).filter(row => row.some(cell => cell.trim()));
+}
+
+/** Text files are decoded here: spreadsheets on Chinese computers save them as GB18030, without saying so. */
+async function contentOf(file: File): Promise<ArrayBuffer | Uint8Array> {
+  const content = await file.arrayBuffer();
+  if (!/\.(csv|tsv|txt)$/i.test(file.name)) return content;
+  let text: string;
+  try {
+    text = new TextDecoder('utf-8', { fatal: true }).decode(content);
+  } catch {
+    text = new TextDecoder('gb18030').decode(content);
+  }
+  return new TextEncoder().encode(`\uFEFF${text}`);
+}
+
+/** Copied cells: columns between tabs, rows between line breaks, quotes around cells that hold either. */
+function readPasted(text: string): string[][] {
+  const rows: string[][] = [[]];
+  const cells = /("(?:[^"]|"")*"(?=\t|\r?\n|$)|[^\t\r\n]*)(\t|\r\n|\n|\r|$)/g;
+  for (const [, cell, end] of text.matchAll(cells)) {
+    rows.at(-1)!.push(cell.startsWith('"') && cell.endsWith('"') && cell.length > 1 ? cell.slice(1, -1).replaceAll('""', '"') : cell);
+    if (!end) break;
+    if (end !== '\t') rows.push([]);
+  }
+  return rows;
+}

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { formatChineseDateTime, formatShanghaiDateTime } from './dateTexts';
+import { formatDecimal, formatExact, formatMoney, formatYuanFromCents } from './decimals';
+import { downloadFileName } from './downloadFile';
+import { outsideLink, resolveTodoAssetUrl } from './links';
+import { splitListInput } from './listTexts';
+import { parseCalendarDate } from './parseCalendarDate';
+import { rowErrorsAsCsv } from './RowErrorTable';
+import { readSheet, toSheetName } from './sheets';
+
+test.each([
+  [formatDecimal('1,234.5'), '1,234.50'],
+  [formatDecimal(0.1 + 0.2), '0.30'],
+  [formatDecimal('1234.567'), '1,234.56'],
+  [formatDecimal('-0.001'), '0.00'],
+  [formatDecimal('007', '-', 0), '7'],
+  [formatDecimal(1234.99, '-', 0), '1,234'],
+  [formatDecimal('1', '-', 12), '1.00000000'],
+  [formatDecimal('abc'), '-'],
+  [formatMoney('-1234.5'), '¥-1,234.50'],
+  [formatMoney('', '¥0.00'), '¥0.00'],
+  [formatExact('1000.500'), '1,000.5'],
+  [formatExact('-0.00'), '0'],
+  [formatExact(100), '100'],
+  [formatYuanFromCents(5), '¥0.05'],
+  [formatYuanFromCents(10_000_000), '¥100,000.00'],
+  [formatYuanFromCents(undefined), '¥0.00'],
+])('amounts are cut, never rounded: %s', (shown, wanted) => expect(shown).toBe(wanted));
+
+test.each([
+  ['https://files.example.com/a/photo?sign=1#x', 'image/jpeg; charset=x', undefined, 'photo.jpg'],
+  ['https://files.example.com/a/', 'video/mp4', undefined, 'download.mp4'],
+  ['https://files.example.com/a/photo', 'image/png', '合同.PDF', '合同.PDF'],
+  ['https://files.example.com/a/data', 'application/x-unknown', undefined, 'data'],
+])('%s of type %s is saved under a sensible name', (url, type, name, wanted) => expect(downloadFileName(url, type, name)).toBe(wanted));
+
+test('times, lists, calendar days and links', () => {
+  expect(formatShanghaiDateTime('2025-03-05T16:07:00Z')).toBe('03/06 00:07');
+  expect(formatShanghaiDateTime('')).toBe('-');
+  expect(formatChineseDateTime(new Date(2024, 2, 5, 9, 7))).toBe('2024年3月5日 09:07');
+  expect(formatChineseDateTime(new Date(new Date().getFullYear(), 2, 5, 9, 7))).toBe('3月5日 09:07');
+  expect(splitListInput('甲， 乙、\n,丙 ')).toEqual(['甲', '乙', '丙']);
+  expect([parseCalendarDate('2023-02-29'), parseCalendarDate('2024-02-29 08:00'), parseCalendarDate('2024-2-9')]).toEqual([
+    undefined,
+    { year: 2024, month: 2, day: 29 },
+    undefined,
+  ]);
+  expect(outsideLink(' HTTPS://example.com/a ')).toMatchObject({ href: 'HTTPS://example.com/a', rel: 'noopener noreferrer' });
+  expect([outsideLink('javascript:alert(1)'), outsideLink('//example.com'), outsideLink(null)]).toEqual([undefined, undefined, undefined]);
+  expect(['todo/api/x', '/todo/api/x', 'todo/a.png', '/other', 'data:x'].map(resolveTodoAssetUrl)).toEqual([
+    '/todo/api/x',
+    '/todo/api/x',
+    '/todo/api/oss/todo/a.png',
+    '/other',
+    'data:x',
+  ]);
+});
+
+test('sheets are read from copied cells and from files of Chinese spreadsheet programs', async () => {
+  expect(await readSheet('姓名\t说明\r\n王小明\t"两行\n""引号"""\r\n\r\n李娜\t\n')).toEqual([
+    ['姓名', '说明'],
+    ['王小明', '两行\n"引号"'],
+    ['李娜', ''],
+  ]);
+  const gb18030 = new Uint8Array([0xd0, 0xd5, 0xc3, 0xfb, 0x2c, 0x30, 0x30, 0x37, 0x0a]); // 姓名,007
+  expect(await readSheet(new File([gb18030], 'a.csv'))).toEqual([['姓名', '007']]);
+  expect(toSheetName('薪资:2024/05')).toBe('薪资202405');
+  expect(toSheetName('[]', '成本明细')).toBe('成本明细');
+  expect(rowErrorsAsCsv([{ row: 3, message: '工号 "7" 不存在' }])).toBe('\uFEFF行号,字段,错误原因\n3,"整行","工号 ""7"" 不存在"');
+});

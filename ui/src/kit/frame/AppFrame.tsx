@@ -1,0 +1,188 @@
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import { type ComponentType, createContext, type ReactNode, Suspense, useContext, useState } from 'react';
+import { useRecord } from '../data';
+import { ErrorIcon, LockIcon } from '../icons';
+import { AppContextActions, EmptyState, jsonStorage, NavGroupLabel, NavItem, RegionalLoading, workspaceTokens } from '../layout';
+import { PageErrorBoundary } from './PageErrorBoundary';
+
+/** What the signed-in member may do in an application. */
+export interface AppAccess {
+  allowed: boolean;
+  manageable: boolean;
+  menuKeys: string[];
+}
+
+export interface AppModule {
+  key: string;
+  label: string;
+  icon: ComponentType<{ sx?: object }>;
+  /** Called only while the module is shown; a lazy component loads then. */
+  page(): ReactNode;
+  hint?: string;
+  group?: string;
+}
+
+export interface AppFrameProps {
+  name: string;
+  modules: readonly AppModule[];
+  access(): Promise<AppAccess>;
+  /** In force until the answer comes, for members whose rights are known. */
+  startAccess?: AppAccess;
+  /** Without it: the granted keys, and `settings` for managers. */
+  opens?(module: AppModule, access: AppAccess): boolean;
+  /** With `onSelect` the host keeps the chosen module. */
+  selected?: string;
+  onSelect?(key: string): void;
+  /** Page storage key under which the choice outlives the visit. */
+  rememberAs?: string;
+  /** What a member without any module sees. */
+  refusal?: ReactNode;
+  headerActions?: ReactNode;
+  underNavigation?: ReactNode;
+  /** A view that is no module; it takes the place of the page. */
+  children?: ReactNode;
+}
+
+const noAccess: AppAccess = { allowed: false, manageable: false, menuKeys: [] };
+const Access = createContext(noAccess);
+
+/** The rights of the application around this page. */
+export const useAppAccess = (): AppAccess => useContext(Access);
+
+const opensByKey = (module: AppModule, { allowed, manageable, menuKeys }: AppAccess) =>
+  module.key === 'settings' ? manageable : allowed && menuKeys.includes(module.key);
+
+/** A business application: it reads the member's rights and shows the modules that these open, one page at a time. */
+export function AppFrame(props: AppFrameProps) {
+  const { name, modules, startAccess, opens = opensByKey, rememberAs, refusal } = props;
+  const read = useRecord('app-access', name, props.access);
+  const access = read.value ?? startAccess;
+  const [kept, setKept] = useState<string | undefined>(() =>
+    rememberAs ? jsonStorage.get<string | undefined>(rememberAs, undefined) : undefined,
+  );
+
+  if (read.error !== undefined && !read.loading)
+    return (
+      <EmptyState
+        role="alert"
+        icon={<ErrorIcon />}
+        title={`${name}加载失败`}
+        description={read.error}
+        sx={{ minHeight: 420 }}
+        action={
+          <Button variant="outlined" onClick={() => void read.reload()}>
+            重新加载
+          </Button>
+        }
+      />
+    );
+  if (!access) return <RegionalLoading minHeight={420} />;
+
+  const open = modules.filter(module => opens(module, access));
+  if (open.length === 0)
+    return (
+      refusal ?? (
+        <EmptyState icon={<LockIcon />} title={`当前暂无${name}权限`} description="请联系团队管理员开通。" sx={{ minHeight: 420 }} />
+      )
+    );
+
+  const wanted = props.selected ?? kept;
+  const shown = open.find(module => module.key === wanted) ?? open[0];
+  const select = (key: string) => {
+    props.onSelect?.(key);
+    setKept(key);
+    if (rememberAs) jsonStorage.set(rememberAs, key);
+  };
+  return (
+    <Access value={access}>
+      <WorkspaceShell {...props} modules={open} shown={shown} onSelect={select} />
+    </Access>
+  );
+}
+
+function WorkspaceShell({
+  name,
+  modules,
+  shown,
+  onSelect,
+  headerActions,
+  underNavigation,
+  children,
+}: Pick<AppFrameProps, 'name' | 'modules' | 'headerActions' | 'underNavigation' | 'children'> & {
+  shown: AppModule;
+  onSelect(key: string): void;
+}) {
+  const groups = [...new Set(modules.map(module => module.group))];
+  return (
+    <Box data-workspace-shell="" sx={{ display: 'flex', flexDirection: 'column', width: '100%', height: '100%', minHeight: 0 }}>
+      <AppContextActions actions={headerActions} />
+      <Box
+        data-workspace-body=""
+        sx={{
+          display: 'flex',
+          flexDirection: { xs: 'column', md: 'row' },
+          gap: { xs: 1, md: workspaceTokens.navContentGap },
+          flex: 1,
+          minHeight: 0,
+        }}
+      >
+        <Box
+          component="nav"
+          data-workspace-subnav=""
+          aria-label={`${name}导航`}
+          sx={{
+            display: 'flex',
+            flexDirection: { xs: 'row', md: 'column' },
+            alignItems: { xs: 'center', md: 'stretch' },
+            flexShrink: 0,
+            width: { md: workspaceTokens.navWidth },
+            overflow: 'auto',
+            p: { xs: 0.5, md: 1 },
+            // On narrow windows the modules stand in one row above the page.
+            ...narrowRow,
+            border: `1px solid ${workspaceTokens.shellBorder}`,
+            borderRadius: workspaceTokens.shellRadius,
+            backgroundColor: workspaceTokens.navBg,
+          }}
+        >
+          {groups.map(group => [
+            group && <NavGroupLabel key={`group ${group}`}>{group}</NavGroupLabel>,
+            ...modules
+              .filter(module => module.group === group)
+              .map(({ key, label, icon, hint }) => (
+                <NavItem key={key} icon={icon} label={label} hint={hint} selected={key === shown.key} onClick={() => onSelect(key)} />
+              )),
+          ])}
+          {underNavigation && (
+            <Box sx={{ mt: 'auto', pt: 1, borderTop: `1px solid ${workspaceTokens.navGroupDivider}` }}>{underNavigation}</Box>
+          )}
+        </Box>
+        <Box
+          component="main"
+          aria-label={shown.label}
+          sx={{
+            flex: 1,
+            minWidth: 0,
+            minHeight: 0,
+            overflow: 'hidden',
+            border: `1px solid ${workspaceTokens.shellBorder}`,
+            borderRadius: workspaceTokens.shellRadius,
+            backgroundColor: workspaceTokens.shellBg,
+          }}
+        >
+          <PageErrorBoundary resetKey={children ? `${shown.key} view` : shown.key}>
+            <Suspense fallback={<RegionalLoading minHeight="100%" />}>{children ?? <Page key={shown.key} module={shown} />}</Suspense>
+          </PageErrorBoundary>
+        </Box>
+      </Box>
+    </Box>
+  );
+}
+
+const narrowRow = {
+  '& > button': { width: { xs: 'auto', md: '100%' }, flexShrink: 0 },
+  '& > div:not([data-under])': { display: { xs: 'none', md: 'flex' } },
+};
+
+const Page = ({ module }: { module: AppModule }) => module.page();

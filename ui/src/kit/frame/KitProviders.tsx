@@ -1,0 +1,33 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { type ReactNode, useMemo, useState } from 'react';
+import type { EnterpriseSession } from '../../api';
+import { createLocks, LocksContext } from '../data/useLock';
+import { DesktopThemeProvider, GlobalToastHost } from '../layout';
+import { KitOverlays } from '../overlay/KitOverlays';
+import { isPersonalSession } from './session';
+import { WorkspaceWordingProvider } from './WorkspaceWording';
+
+/** Everything the kit's pieces need above them: once for each window, and around tests and samples. */
+export function KitProviders({ session, children }: { session?: EnterpriseSession; children: ReactNode }) {
+  const account = session && `${session.user.id} ${session.enterpriseId ?? ''}`;
+  // Another account or team starts with no server data at all.
+  const client = useMemo(newQueryClient, [account]);
+  const [locks] = useState(createLocks);
+  return (
+    <DesktopThemeProvider>
+      <GlobalToastHost />
+      <QueryClientProvider client={client}>
+        <LocksContext value={locks}>
+          <WorkspaceWordingProvider personal={session !== undefined && isPersonalSession(session)}>
+            <KitOverlays>{children}</KitOverlays>
+          </WorkspaceWordingProvider>
+        </LocksContext>
+      </QueryClientProvider>
+    </DesktopThemeProvider>
+  );
+}
+
+function newQueryClient(): QueryClient {
+  const queries = { retry: false, refetchOnWindowFocus: false, refetchOnReconnect: false, networkMode: 'always' } as const;
+  return new QueryClient({ defaultOptions: { queries, mutations: { retry: false, networkMode: 'always' } } });
+}

@@ -1,0 +1,131 @@
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { reportUiError } from '../../api';
+import { ErrorIcon, UpdateIcon } from '../icons';
+import { EmptyState, isCleanTheme, panelRadius, uiColors } from '../layout';
+import { desktopBridge } from '../layout/desktopBridge';
+
+interface PageErrorBoundaryProps {
+  /** Another one clears a shown error. */
+  resetKey?: string;
+  onRequestUpdate?(): void;
+  children?: ReactNode;
+}
+
+/** Keeps a failing screen from taking the window down with it. */
+export class PageErrorBoundary extends Component<PageErrorBoundaryProps, { error?: unknown; failed: boolean }> {
+  override state: { error?: unknown; failed: boolean } = { failed: false };
+
+  static getDerivedStateFromError(error: unknown) {
+    return { error, failed: true };
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    try {
+      reportUiError(error, { kind: 'react', componentStack });
+    } catch {
+      // the error view is shown all the same
+    }
+    const log = Promise.resolve().then(() => desktopBridge?.log?.(`[ErrorBoundary] ${traceOf(error)}\ncomponentStack:${componentStack}`));
+    log.catch(() => {});
+  }
+
+  override componentDidUpdate(previous: PageErrorBoundaryProps) {
+    if (this.state.failed && previous.resetKey !== this.props.resetKey) this.retry();
+  }
+
+  retry = () => this.setState({ error: undefined, failed: false });
+
+  override render() {
+    const { children, onRequestUpdate } = this.props;
+    const { error, failed } = this.state;
+    if (!failed) return children;
+    if (needsNewerClient(error)) {
+      const update = () => {
+        this.retry();
+        onRequestUpdate?.();
+      };
+      return <ClientUpdatePrompt onRequestUpdate={onRequestUpdate && update} />;
+    }
+    return (
+      <EmptyState
+        role="alert"
+        icon={<ErrorIcon />}
+        title="这个页面出错了"
+        description="错误已记录到日志。你可以点击“重试”重新加载该页面，或把下面的错误信息发给技术支持。"
+        action={
+          <Box sx={{ display: 'flex', flexWrap: 'wrap', justifyContent: 'center', gap: 1 }}>
+            <Button variant="contained" onClick={this.retry}>
+              重试
+            </Button>
+            {isCleanTheme() && (
+              <Button variant="outlined" color="inherit" onClick={reloadWithClassicTheme}>
+                恢复经典主题并重新加载
+              </Button>
+            )}
+          </Box>
+        }
+      >
+        <Box
+          component="pre"
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll a long trace
+          tabIndex={0}
+          sx={{
+            width: 'min(720px, 100%)',
+            maxHeight: 260,
+            m: 0,
+            mt: 2,
+            p: 1.5,
+            overflow: 'auto',
+            textAlign: 'left',
+            fontFamily: 'monospace',
+            fontSize: 12,
+            lineHeight: 1.6,
+            whiteSpace: 'pre-wrap',
+            overflowWrap: 'anywhere',
+            userSelect: 'text',
+            border: `1px solid ${uiColors.border}`,
+            borderRadius: panelRadius,
+            backgroundColor: uiColors.surface,
+          }}
+        >
+          {traceOf(error)}
+        </Box>
+      </EmptyState>
+    );
+  }
+}
+
+export function ClientUpdatePrompt({ onRequestUpdate }: { onRequestUpdate?(): void }) {
+  return (
+    <EmptyState
+      role="alert"
+      icon={<UpdateIcon />}
+      title="当前版本不支持最新功能，请更新栖梧AI"
+      description="更新到最新版本后，即可继续使用该功能。"
+      action={
+        <Button size="large" variant="contained" disabled={!onRequestUpdate} onClick={onRequestUpdate}>
+          去更新
+        </Button>
+      }
+    />
+  );
+}
+
+const traceOf = (error: unknown): string => (error instanceof Error ? error.stack || error.message : String(error));
+
+/** The server answers "upgrade required"; a missing bridge method means that the main process is older than the page. */
+function needsNewerClient(error: unknown): boolean {
+  const { status, message } = (error ?? {}) as { status?: unknown; message?: unknown };
+  return status === 426 || (typeof message === 'string' && /\bqiwu(\.\w+)+ is not a function/.test(message));
+}
+
+function reloadWithClassicTheme(): void {
+  try {
+    localStorage.setItem('qiwu-desktop-theme-mode-v1', 'classic');
+  } catch {
+    // the reload may help without it
+  }
+  location.reload();
+}

@@ -1,0 +1,14 @@
+// The kit's one door: screens import everything from here. Names exported below the folders' own win over MUI's.
+export * from './ai';
+export * from './controls';
+export * from './data';
+export * from './files';
+export * from './form';
+export * from './format';
+export * from './frame';
+export * from './icons';
+export * from './input';
+export * from './layout';
+export * from './overlay';
+export * from './people';
+export * from './table';

@@ -1,0 +1,4 @@
+export { isComposing } from './keys';
+export { moveKey, type Place } from './moveKey';
+export { useDragReorder } from './useDragReorder';
+export { useWindowPaste, useWindowShortcut } from './windowHooks';

@@ -1,0 +1,133 @@
+import { type DragEvent, type HTMLAttributes, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import type { Place } from './moveKey';
+
+type Attributes = HTMLAttributes<HTMLElement> & { [marker: `data-${string}`]: string | undefined };
+
+interface Reorder {
+  dragged?: string;
+  /** Where a drop would land now; the item draws it. */
+  mark?: { key: string; place: Place };
+  item(key: string): Attributes;
+  handle(key: string): Attributes;
+}
+
+/**
+ * Reordering by dragging a handle, or with Alt and an arrow key on it. `type` keeps lists apart; with `halves` a
+ * drop lands before or after the item under the pointer, without it on the item.
+ */
+export function useDragReorder({
+  type,
+  onDrop,
+  halves = false,
+  accepts = () => true,
+  imageOf,
+}: {
+  type: string;
+  onDrop(dragged: string, target: string, place: Place): void;
+  halves?: boolean;
+  accepts?(dragged: string, target: string): boolean;
+  imageOf?(item: HTMLElement): HTMLElement;
+}): Reorder {
+  const [dragged, setDragged] = useState<string>();
+  const [mark, setMark] = useState<{ key: string; place: Place }>();
+  const draggedItem = useRef<HTMLElement>(null);
+  const refocus = useRef<string>(undefined);
+
+  const end = () => {
+    draggedItem.current = null;
+    setDragged(undefined);
+    setMark(undefined);
+  };
+
+  // A dragged item that is gone from the page sends no end of its own; the pointer moves again only after the drag.
+  useEffect(() => {
+    if (dragged === undefined) return;
+    window.addEventListener('dragend', end);
+    window.addEventListener('pointermove', end);
+    return () => {
+      window.removeEventListener('dragend', end);
+      window.removeEventListener('pointermove', end);
+    };
+  }, [dragged]);
+
+  // Moving an element in the page takes the focus from it.
+  useEffect(() => {
+    if (refocus.current === undefined) return;
+    document.querySelector<HTMLElement>(`[data-drag-handle="${CSS.escape(`${type}:${refocus.current}`)}"]`)?.focus();
+    refocus.current = undefined;
+  });
+
+  const placeFor = (event: DragEvent<HTMLElement>): Place => {
+    if (!halves) return 'there';
+    const { top, height } = event.currentTarget.getBoundingClientRect();
+    return event.clientY >= top + height / 2 ? 'after' : 'before';
+  };
+  const takes = (event: DragEvent<HTMLElement>, key: string) =>
+    dragged !== undefined && dragged !== key && !draggedItem.current?.contains(event.currentTarget) && accepts(dragged, key);
+
+  function moveByKey(event: KeyboardEvent<HTMLElement>, key: string) {
+    const step = event.altKey ? { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }[event.key] : undefined;
+    const own = event.currentTarget.closest<HTMLElement>('[data-drag-item]');
+    if (!step || !own) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const level = own.parentElement?.closest('[data-drag-item]') ?? null;
+    const items = [...document.querySelectorAll<HTMLElement>(`[data-drag-item^="${CSS.escape(`${type}:`)}"]`)].filter(
+      item => (item.parentElement?.closest('[data-drag-item]') ?? null) === level,
+    );
+    const keyOf = (item: HTMLElement) => item.dataset.dragItem!.slice(type.length + 1);
+    const following = step > 0 ? items.slice(items.indexOf(own) + 1) : items.slice(0, items.indexOf(own)).reverse();
+    const target = following.map(keyOf).find(other => accepts(key, other));
+    if (target === undefined) return;
+    refocus.current = key;
+    onDrop(key, target, halves ? (step > 0 ? 'after' : 'before') : 'there');
+  }
+
+  return {
+    dragged,
+    mark,
+    item: key => ({
+      'data-drag-item': `${type}:${key}`,
+      onDragOver: event => {
+        if (!event.dataTransfer.types.includes(type.toLowerCase())) return;
+        event.stopPropagation();
+        if (!takes(event, key)) return setMark(undefined);
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'move';
+        const place = placeFor(event);
+        setMark(old => (old?.key === key && old.place === place ? old : { key, place }));
+      },
+      onDragLeave: event => {
+        if (event.currentTarget.contains(event.relatedTarget as Node | null)) return;
+        setMark(old => (old?.key === key ? undefined : old));
+      },
+      onDrop: event => {
+        if (!event.dataTransfer.types.includes(type.toLowerCase())) return;
+        event.stopPropagation();
+        event.preventDefault();
+        if (takes(event, key)) onDrop(dragged!, key, placeFor(event));
+        end();
+      },
+    }),
+    handle: key => ({
+      draggable: true,
+      tabIndex: 0,
+      role: 'button',
+      'aria-keyshortcuts': 'Alt+ArrowUp Alt+ArrowDown',
+      'data-drag-handle': `${type}:${key}`,
+      onDragStart: event => {
+        const item = event.currentTarget.closest<HTMLElement>('[data-drag-item]') ?? event.currentTarget;
+        event.stopPropagation();
+        event.dataTransfer.setData(type, key);
+        event.dataTransfer.effectAllowed = 'move';
+        const { left, top } = item.getBoundingClientRect();
+        event.dataTransfer.setDragImage(imageOf?.(item) ?? item, Math.max(0, event.clientX - left), Math.max(0, event.clientY - top));
+        draggedItem.current = item;
+        // Redrawing the item while the browser takes its picture would end the drag.
+        setTimeout(() => setDragged(key));
+      },
+      onDragEnd: end,
+      onKeyDown: event => moveByKey(event, key),
+    }),
+  };
+}

@@ -1,0 +1,181 @@
+import Box from '@mui/material/Box';
+import Button, { type ButtonProps } from '@mui/material/Button';
+import Dialog from '@mui/material/Dialog';
+import DialogActions from '@mui/material/DialogActions';
+import DialogContent from '@mui/material/DialogContent';
+import DialogTitle from '@mui/material/DialogTitle';
+import { type ReactNode, useId, useState } from 'react';
+import { Spinner } from './Spinner';
+import { fontSizes, semanticTones, toolbarButtonStyle, uiColors } from './tokens';
+
+export interface ConfirmDialogProps {
+  open: boolean;
+  title?: ReactNode;
+  message?: ReactNode;
+  description?: ReactNode;
+  /** Takes the place of both buttons. */
+  actions?: ReactNode;
+  confirmText?: string;
+  loadingText?: string;
+  cancelText?: string;
+  hideCancel?: boolean;
+  appearance?: 'default' | 'notice';
+  icon?: ReactNode;
+  danger?: boolean;
+  severity?: 'default' | 'danger';
+  loading?: boolean;
+  confirmDisabled?: boolean;
+  onConfirm?(): void;
+  onCancel?(): void;
+  onClose?(): void;
+}
+
+/** A question with two answers; while `loading` neither a button nor the backdrop closes it. */
+export function ConfirmDialog(props: ConfirmDialogProps) {
+  const {
+    open,
+    title = '确认操作',
+    description,
+    message = description,
+    actions,
+    icon,
+    loading = false,
+    confirmDisabled = false,
+    hideCancel = false,
+  } = props;
+  const { confirmText = '确定', loadingText, cancelText = '取消', onConfirm, onCancel, onClose } = props;
+  const id = useId();
+  const notice = props.appearance === 'notice';
+  const danger = props.danger || props.severity === 'danger';
+  const cancel = hideCancel && !notice ? undefined : (onCancel ?? onClose);
+  return (
+    <Dialog
+      open={open}
+      onClose={() => !loading && cancel?.()}
+      maxWidth="xs"
+      fullWidth
+      aria-labelledby={`${id}-title`}
+      aria-describedby={message === undefined || message === null ? undefined : `${id}-message`}
+      slotProps={
+        notice
+          ? {
+              backdrop: { sx: { backgroundColor: `color-mix(in srgb, ${uiColors.textStrong} 24%, transparent)` } },
+              paper: { sx: { width: 400, maxWidth: 'calc(100vw - 32px)', m: 2 } },
+            }
+          : undefined
+      }
+    >
+      <DialogTitle
+        id={`${id}-title`}
+        sx={{ display: 'flex', alignItems: 'center', gap: 1, fontWeight: 600, overflowWrap: 'anywhere', ...(notice && { pt: 3, px: 3 }) }}
+      >
+        {icon}
+        <Box component="span" sx={{ minWidth: 0 }}>
+          {title}
+        </Box>
+      </DialogTitle>
+      {message !== undefined && message !== null && (
+        <DialogContent sx={notice ? { px: 3 } : undefined}>
+          <Box
+            id={`${id}-message`}
+            sx={{
+              fontSize: fontSizes.body,
+              color: 'text.secondary',
+              overflowWrap: 'anywhere',
+              ...(notice && { whiteSpace: 'pre-wrap', lineHeight: 1.75 }),
+            }}
+          >
+            {message}
+          </Box>
+        </DialogContent>
+      )}
+      <DialogActions sx={notice ? { px: 3, py: 2 } : undefined}>
+        {actions ?? (
+          <>
+            {!hideCancel && (
+              <Button
+                onClick={() => cancel?.()}
+                disabled={loading}
+                variant={notice ? 'outlined' : 'text'}
+                color="inherit"
+                sx={notice ? toolbarButtonStyle : undefined}
+              >
+                {cancelText}
+              </Button>
+            )}
+            <Button
+              variant="contained"
+              color={danger ? 'error' : 'primary'}
+              onClick={onConfirm}
+              disabled={loading || confirmDisabled}
+              autoFocus
+            >
+              {loading && !loadingText && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
+              {loading && loadingText ? loadingText : confirmText}
+            </Button>
+          </>
+        )}
+      </DialogActions>
+    </Dialog>
+  );
+}
+
+export interface ConfirmButtonProps {
+  title: ReactNode;
+  onConfirm(): Promise<unknown>;
+  children: ReactNode;
+  color?: ButtonProps['color'];
+  size?: ButtonProps['size'];
+  variant?: ButtonProps['variant'];
+  disabled?: boolean;
+}
+
+/** A button that asks before it acts, and shows a failure under the question. */
+export function ConfirmButton({ title, onConfirm, children, color = 'primary', size, variant = 'outlined', disabled }: ConfirmButtonProps) {
+  const [open, setOpen] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+
+  const run = async () => {
+    if (busy) return;
+    setBusy(true);
+    setError('');
+    try {
+      await onConfirm();
+      setOpen(false);
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || '操作失败，请重试');
+    } finally {
+      setBusy(false);
+    }
+  };
+  const ask = () => {
+    setError('');
+    setOpen(true);
+  };
+  return (
+    <>
+      <Button color={color} size={size} variant={variant} disabled={disabled || busy} onClick={ask}>
+        {children}
+      </Button>
+      <ConfirmDialog
+        open={open}
+        title="确认"
+        message={
+          <>
+            {title}
+            {error && (
+              <Box role="alert" sx={{ mt: 1, color: semanticTones.error.main }}>
+                {error}
+              </Box>
+            )}
+          </>
+        }
+        danger={color === 'error'}
+        loading={busy}
+        onConfirm={run}
+        onCancel={() => setOpen(false)}
+      />
+    </>
+  );
+}

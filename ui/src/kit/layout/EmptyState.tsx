@@ -1,0 +1,129 @@
+import Box, { type BoxProps } from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import type { SxProps, Theme } from '@mui/material/styles';
+import type { ReactNode } from 'react';
+import { InboxIcon } from '../icons';
+import { fontSizes, uiColors } from './tokens';
+
+export type EmptyStateProps = Omit<BoxProps, 'title'> & {
+  /** `null` draws no icon at all. */
+  icon?: ReactNode;
+  title: ReactNode;
+  description?: ReactNode;
+  action?: ReactNode;
+  compact?: boolean;
+  iconSx?: SxProps<Theme>;
+};
+
+/** What stands where nothing is there yet. */
+export function EmptyState({
+  icon = <InboxIcon />,
+  title,
+  description,
+  action,
+  children,
+  compact = false,
+  iconSx,
+  sx,
+  ...rest
+}: EmptyStateProps) {
+  return (
+    <Box
+      role="status"
+      data-global-empty-state="true"
+      {...rest}
+      sx={[
+        {
+          display: 'flex',
+          flexDirection: 'column',
+          alignItems: 'center',
+          justifyContent: 'center',
+          textAlign: 'center',
+          width: '100%',
+          minHeight: compact ? 144 : 220,
+          px: 2,
+          py: compact ? 2 : 3,
+        },
+        ...(Array.isArray(sx) ? sx : [sx]),
+      ]}
+    >
+      {icon && (
+        <Box
+          data-global-empty-state-icon=""
+          aria-hidden
+          sx={[
+            {
+              display: 'grid',
+              placeItems: 'center',
+              width: 40,
+              height: 40,
+              mb: 1.5,
+              borderRadius: '10px',
+              backgroundColor: uiColors.canvas,
+              color: uiColors.subtle,
+              '& .MuiSvgIcon-root': { fontSize: 24 },
+            },
+            ...(Array.isArray(iconSx) ? iconSx : [iconSx]),
+          ]}
+        >
+          {icon}
+        </Box>
+      )}
+      <Box sx={{ maxWidth: '100%', fontSize: fontSizes.body, fontWeight: 600, color: uiColors.text, overflowWrap: 'anywhere' }}>
+        {title}
+      </Box>
+      {description && (
+        <Box sx={{ mt: 0.5, maxWidth: 480, fontSize: fontSizes.body, lineHeight: 1.6, color: uiColors.muted, overflowWrap: 'anywhere' }}>
+          {description}
+        </Box>
+      )}
+      {children}
+      {action && (
+        <Box data-global-empty-state-action="true" sx={{ mt: 2 }}>
+          {action}
+        </Box>
+      )}
+    </Box>
+  );
+}
+
+export interface EmptyBlockProps {
+  icon?: ReactNode;
+  text: ReactNode;
+  hint?: ReactNode;
+  actionText?: string;
+  onAction?(): void;
+  height?: number | string;
+}
+
+export function EmptyBlock({ icon, text, hint, actionText, onAction, height = 220 }: EmptyBlockProps) {
+  return (
+    <EmptyState
+      icon={icon}
+      title={text}
+      description={hint}
+      sx={{ minHeight: height }}
+      action={
+        actionText && onAction ? (
+          <Button size="small" variant="contained" onClick={onAction}>
+            {actionText}
+          </Button>
+        ) : undefined
+      }
+    />
+  );
+}
+
+export function PersonnelEmptyState({
+  icon,
+  title,
+  description,
+  action,
+}: {
+  icon?: ReactNode;
+  title: ReactNode;
+  description?: ReactNode;
+  action?: ReactNode;
+}) {
+  return <EmptyState icon={icon} title={title} description={description} action={action} />;
+}

@@ -1,0 +1,69 @@
+import Snackbar from '@mui/material/Snackbar';
+import { useEffect, useState } from 'react';
+import { NoticeAlert } from './NoticeAlert';
+import { setToastSink, type ToastLevel } from './toast';
+
+interface ToastItem {
+  id: number;
+  message: string;
+  level: ToastLevel;
+}
+
+export const toastDurations: Record<ToastLevel, number> = { success: 2800, info: 2800, warning: 2800, error: 4500 };
+/** Above dialogs, drawers and menus. */
+export const toastLayer = 2000;
+
+/** Shows toasts one after another in the corner of the window; one for each window. */
+export function GlobalToastHost() {
+  const [queue, setQueue] = useState<ToastItem[]>([]);
+  useEffect(() => {
+    let last = 0;
+    setToastSink((text, level) => {
+      const message = text?.trim();
+      if (!message) return;
+      const id = ++last;
+      setQueue(items => [...items, { id, message, level }]);
+    });
+  }, []);
+
+  const [shown] = queue;
+  if (!shown) return null;
+  // Only the shown toast is taken off, whoever asks: a click and the time-out may come together.
+  const close = () => setQueue(items => items.filter(item => item.id !== shown.id));
+  const success = shown.level === 'success';
+  return (
+    <Snackbar
+      key={shown.id}
+      open
+      autoHideDuration={toastDurations[shown.level]}
+      onClose={close}
+      anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
+      sx={{
+        zIndex: toastLayer,
+        left: 'auto',
+        right: { xs: 16, sm: 24 },
+        bottom: { xs: 16, sm: 24 },
+        maxWidth: 'calc(100vw - 32px)',
+      }}
+    >
+      <NoticeAlert
+        data-global-toast=""
+        severity={shown.level}
+        colorMode={success ? 'semantic' : 'neutral'}
+        onClose={close}
+        closeText="关闭"
+        sx={{
+          alignItems: 'center',
+          minWidth: { sm: 280 },
+          maxWidth: 440,
+          fontWeight: 700,
+          overflowWrap: 'break-word',
+          boxShadow: success ? '0 12px 30px rgba(21, 122, 88, 0.14)' : '0 12px 32px rgba(15, 23, 42, 0.2)',
+          '& .MuiAlert-action': { alignItems: 'center', paddingTop: 0 },
+        }}
+      >
+        {shown.message}
+      </NoticeAlert>
+    </Snackbar>
+  );
+}

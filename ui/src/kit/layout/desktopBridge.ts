@@ -1,0 +1,15 @@
+/** What the kit itself asks of the window bridge; every method may be missing. */
+export interface KitBridge {
+  log?(...texts: string[]): unknown;
+  cacheResolveMany?(urls: string[]): Promise<Record<string, string>>;
+  resolveServerUrl?(url: string): Promise<string> | string;
+  writeClipboardText?(text: string): Promise<{ written?: boolean } | undefined>;
+  pickFiles?(options: { title?: string; multiple?: boolean }): Promise<string[]>;
+  pickFolders?(): Promise<string[]>;
+  browser?: { setOverlayFrozen?(frozen: boolean, reason: string): Promise<unknown> };
+}
+
+/** The bridge that the main process gives the page; absent in a plain browser. */
+export const desktopBridge: KitBridge | undefined =
+  typeof window === 'undefined' ? undefined : (window as Window & { qiwu?: KitBridge }).qiwu;
+export const isDesktop = desktopBridge !== undefined;

@@ -1,0 +1,32 @@
+export * from './activateOnEnterOrSpace';
+export * from './ConfirmDialog';
+export * from './chooseFiles';
+export {
+  ClickableCard,
+  FieldGroup,
+  FilterBar,
+  ListPanel,
+  PageContainer,
+  RowActions,
+  SectionCard,
+  StatCard,
+  type StatCardProps,
+} from './containers';
+export * from './DesktopThemeProvider';
+export { desktopBridge, isDesktop } from './desktopBridge';
+export * from './EmptyState';
+export * from './GlobalToastHost';
+export * from './jsonStorage';
+export * from './NavItem';
+export * from './NoticeAlert';
+export * from './PageHeader';
+export * from './Pagination';
+export * from './personnel';
+export * from './RegionalLoading';
+export * from './ResizableSplit';
+export * from './Spinner';
+export * from './StatusChip';
+export * from './theme';
+export * from './thumbnailUrl';
+export * from './toast';
+export * from './tokens';

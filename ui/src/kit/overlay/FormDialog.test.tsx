@@ -1,0 +1,113 @@
+import { expect, test, vi } from 'vitest';
+import { cdp } from 'vitest/browser';
+import { later, page, render, userEvent } from '../../testing/render';
+import { type Outcome, useSave } from '../data';
+import { type FieldDefinition, NumberField } from '../form';
+import { FormDialog, type FormDialogProps } from './FormDialog';
+
+const start = { name: '', count: 1 as number | null, note: '' };
+type Form = typeof start;
+const fields: FieldDefinition<Form>[] = [
+  { key: 'name', label: '名称', required: '请填写名称' },
+  { key: 'count', label: '数量', type: 'number', control: field => <NumberField {...field} max={99} /> },
+  { key: 'note', label: '备注', type: 'long', required: '请填写备注', shown: form => form.name === '其他' },
+];
+const saved: Outcome = { ok: true, value: undefined };
+const dialog = (props: Partial<FormDialogProps<Form>>) =>
+  render(<FormDialog title="新增" start={start} fields={fields} onSubmit={async () => saved} onClose={() => {}} {...props} />);
+const name = page.getByLabelText('名称');
+const save = page.getByRole('button', { name: /保存/ });
+const dismissals = async () => {
+  await userEvent.keyboard('{Escape}');
+  (document.querySelector('.MuiDialog-container') as HTMLElement).click();
+};
+
+test('saving can be neither repeated nor dismissed, and a failure keeps what was typed', async () => {
+  const answer = later<Outcome>();
+  const onSubmit = vi.fn(() => answer.promise);
+  const onClose = vi.fn();
+  dialog({ onSubmit, onClose });
+  await name.fill('云溪');
+  await userEvent.keyboard('{Enter}{Enter}');
+  await expect.element(save).toBeDisabled();
+  await expect.element(save).toHaveTextContent('保存中…');
+  await dismissals();
+  expect(onClose).not.toHaveBeenCalled();
+
+  answer.resolve({ ok: false, error: '名称“云溪”已存在', reported: false, cause: undefined });
+  await expect.element(page.getByRole('alert')).toHaveTextContent('名称“云溪”已存在');
+  await expect.element(name).toHaveValue('云溪');
+  await vi.waitUntil(() => document.activeElement === name.element());
+  expect(onSubmit.mock.calls).toEqual([[{ name: '云溪', count: 1, note: '' }]]);
+
+  onSubmit.mockResolvedValue(saved);
+  await userEvent.keyboard('{Enter}');
+  await vi.waitUntil(() => onClose.mock.calls.length);
+});
+
+test('a failure that a save has told already is not told again', async () => {
+  const Supplier = () => {
+    const saving = useSave('suppliers', (_: Form) => Promise.reject(Object.assign(new Error('额度不足'), { status: 409 })));
+    return <FormDialog title="新增" start={{ ...start, name: '云溪' }} fields={fields} onSubmit={saving.run} onClose={() => {}} />;
+  };
+  render(<Supplier />);
+  await save.click();
+  await expect.element(page.getByText('额度不足')).toBeInTheDocument();
+  expect(page.getByText('额度不足').elements()).toHaveLength(1);
+  await expect.element(save).toBeEnabled();
+});
+
+test('problems are told in field order; a hidden field requires nothing', async () => {
+  const onSubmit = vi.fn(async () => saved);
+  dialog({ onSubmit, problemsAs: 'field', problemsOf: form => [form.name === '甲' && ['name', '名称至少两个字']] });
+  await save.click();
+  await expect.element(page.getByText('请填写名称')).toBeInTheDocument();
+  await name.fill('甲');
+  await expect.element(page.getByText('名称至少两个字')).toBeInTheDocument();
+  await name.fill('其他');
+  await save.click();
+  await expect.element(page.getByText('请填写备注')).toBeInTheDocument();
+  expect(onSubmit).not.toHaveBeenCalled();
+  await name.fill('云溪');
+  await save.click();
+  expect(onSubmit).toHaveBeenCalledOnce();
+});
+
+test('Enter that ends a Chinese word does not save', async () => {
+  const onSubmit = vi.fn(async () => saved);
+  dialog({ onSubmit, ctrlEnter: true });
+  await name.click();
+  const keyboard = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> };
+  await keyboard.send('Input.imeSetComposition', { text: 'yun', selectionStart: 3, selectionEnd: 3 });
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', code: 'Enter', windowsVirtualKeyCode: 229 });
+  await keyboard.send('Input.insertText', { text: '云' });
+  await expect.element(name).toHaveValue('云');
+  expect(onSubmit).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Enter}');
+  expect(onSubmit).toHaveBeenCalledOnce();
+});
+
+test('Ctrl+Enter saves the number that is still being typed, brought within its limits', async () => {
+  const onSubmit = vi.fn(async () => saved);
+  dialog({ onSubmit, start: { ...start, name: '云溪' }, ctrlEnter: true });
+  await page.getByLabelText('数量').fill('１20');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await vi.waitUntil(() => onSubmit.mock.calls.length);
+  expect(onSubmit.mock.calls).toEqual([[{ name: '云溪', count: 99, note: '' }]]);
+});
+
+test('changes are lost only after a question, and only when there are any', async () => {
+  const onClose = vi.fn();
+  dialog({ onClose, askBeforeDiscard: { title: '放弃未保存的修改？', message: '关闭后修改会丢失。', confirmText: '放弃修改' } });
+  await page.getByRole('button', { name: '取消' }).click();
+  expect(onClose).toHaveBeenCalledOnce();
+  await name.fill('云溪');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByText('关闭后修改会丢失。')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByText('关闭后修改会丢失。')).not.toBeInTheDocument();
+  expect(onClose).toHaveBeenCalledOnce();
+  await page.getByRole('button', { name: '关闭' }).click();
+  await page.getByRole('button', { name: '放弃修改' }).click();
+  expect(onClose).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,150 @@
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import { type FormEvent, type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react';
+import type { Outcome } from '../data/outcome';
+import { DefinedFields } from '../form/DefinedFields';
+import type { FieldDefinition, FormStore, Problems } from '../form/fields';
+import { problemsIn, useForm } from '../form/useForm';
+import { isComposing } from '../input/keys';
+import { Spinner, toast } from '../layout';
+import { type Command, CommandButton } from './commands';
+import { OverlayFrame, type OverlayProps } from './OverlayFrame';
+import { outcomeOf } from './outcome';
+import type { Question } from './questions';
+
+/** The answer of an `onSubmit` that leads to another step: the dialog stays, and there is nothing to tell. */
+export const stayOpen: Outcome = { ok: false, error: '', reported: true, cause: undefined };
+
+export type FormDialogProps<Form extends object> = OverlayProps & {
+  start: Form;
+  onSubmit(form: Form): Promise<Outcome>;
+  fields?: FieldDefinition<Form>[];
+  columns?: 1 | 2;
+  children?(form: FormStore<Form>): ReactNode;
+  problemsOf?(form: Form): Problems<Form>;
+  /** Where the first problem is told: in a toast, in a line above the buttons, or every problem at its field. */
+  problemsAs?: 'toast' | 'line' | 'field';
+  /** Saving can be pressed only while this holds. */
+  ready?(form: Form): boolean;
+  /** Saving has to wait, for example for an upload. */
+  blocked?: boolean;
+  submitText?: string;
+  busyText?: string;
+  leftCommands?: Command[];
+  askBeforeDiscard?: Question;
+  ctrlEnter?: boolean;
+};
+
+/** Where typing starts, when the first thing in a form is a text field. */
+function focusFirstText(form: HTMLFormElement): void {
+  const first = form.querySelector<HTMLElement>('input, textarea, button, [tabindex]');
+  if (first?.matches('textarea, input:not([readonly], [role="combobox"], [type="file"], [type="checkbox"])')) first.focus();
+}
+
+/** A form in a dialog or drawer: it closes when the save succeeds and keeps everything typed when it fails. */
+export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
+  const {
+    start,
+    onSubmit,
+    fields,
+    columns,
+    children,
+    problemsOf,
+    problemsAs = 'toast',
+    ready,
+    blocked = false,
+    submitText = '保存',
+    busyText = '保存中…',
+    leftCommands = [],
+    askBeforeDiscard,
+    ctrlEnter,
+    ...frame
+  } = props;
+  const rules = { fields, problemsOf };
+  const form = useForm(start, rules);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const sending = useRef(false);
+  const element = useRef<HTMLFormElement>(null);
+  const formId = useId();
+  const focused = useRef<Element>(null);
+  // The fields can't be used while saving, which takes the focus from them.
+  useEffect(() => {
+    if (!busy && focused.current instanceof HTMLElement) focused.current.focus();
+  }, [busy]);
+  const show = useCallback((form: HTMLFormElement | null) => {
+    element.current = form;
+    if (form) focusFirstText(form);
+  }, []);
+  const cannotSave = blocked || !(ready?.(form.values) ?? true);
+
+  function findProblem(): boolean {
+    const [problem] = problemsIn(rules, form.values);
+    if (!problem) return false;
+    form.check(problemsAs === 'field' ? undefined : 'first');
+    if (problemsAs === 'toast' || (problemsAs === 'field' && !problem[0])) toast.error(problem[1]);
+    if (problemsAs === 'line') setError(problem[1]);
+    element.current?.querySelector<HTMLElement>(`[name="${CSS.escape(problem[0])}"]`)?.focus();
+    return true;
+  }
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    // Forms in dialogs above this one send their event here as well.
+    if (event.target !== element.current || sending.current || cannotSave) return;
+    setError('');
+    if (findProblem()) return;
+    focused.current = document.activeElement;
+    sending.current = true;
+    setBusy(true);
+    const outcome = await outcomeOf(() => onSubmit(form.values));
+    sending.current = false;
+    setBusy(false);
+    if (outcome.ok) return frame.onClose();
+    if (!outcome.reported) setError(outcome.error);
+  }
+
+  return (
+    <OverlayFrame
+      {...frame}
+      busy={busy}
+      unsaved={form.changed && askBeforeDiscard}
+      footer={close => (
+        <>
+          {error && (
+            <Box role="alert" sx={{ flexBasis: '100%', color: 'error.main', overflowWrap: 'anywhere' }}>
+              {error}
+            </Box>
+          )}
+          {leftCommands.map(command => (
+            <CommandButton key={command.label} command={command} disabled={busy} />
+          ))}
+          <Box sx={{ flex: 1 }} />
+          <Button variant="text" color="inherit" disabled={busy} onClick={close}>
+            取消
+          </Button>
+          <Button type="submit" form={formId} variant="contained" disabled={busy || cannotSave}>
+            {busy && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
+            {busy ? busyText : submitText}
+          </Button>
+        </>
+      )}
+    >
+      <form
+        ref={show}
+        id={formId}
+        noValidate
+        inert={busy}
+        onSubmit={submit}
+        onKeyDown={event => {
+          if (!ctrlEnter || event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event)) return;
+          event.preventDefault();
+          // The field may still take over what was typed with this very key.
+          setTimeout(() => element.current?.requestSubmit());
+        }}
+      >
+        {children ? children(form) : <DefinedFields form={form} fields={fields ?? []} columns={columns} />}
+      </form>
+    </OverlayFrame>
+  );
+}

@@ -1,0 +1,13 @@
+import type { ReactNode } from 'react';
+import { ImagePreviewProvider } from '../files/ImagePreviewProvider';
+import { QuestionHost } from './questions';
+
+/** Hosts of questions and previews that are opened by a call: `KitProviders` puts them around the page. */
+export function KitOverlays({ children }: { children: ReactNode }) {
+  return (
+    <ImagePreviewProvider>
+      {children}
+      <QuestionHost />
+    </ImagePreviewProvider>
+  );
+}

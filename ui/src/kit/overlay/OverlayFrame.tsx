@@ -1,0 +1,170 @@
+import Box from '@mui/material/Box';
+import Dialog from '@mui/material/Dialog';
+import Drawer from '@mui/material/Drawer';
+import useMediaQuery from '@mui/material/useMediaQuery';
+import { type ReactNode, useId, useRef } from 'react';
+import { cleanTokens, drawerWidths } from '../layout';
+import { OverlayHeader } from './OverlayHeader';
+import { confirm, type Question } from './questions';
+
+export interface OverlayProps {
+  title: ReactNode;
+  onClose(): void;
+  as?: 'dialog' | 'drawer';
+  width?: number | 'small' | 'medium' | 'large';
+  subtitle?: ReactNode;
+  icon?: ReactNode;
+  /** A chip beside the title. */
+  status?: ReactNode;
+  headerActions?: ReactNode;
+  /** Takes the place of the whole head. */
+  header?: ReactNode;
+  closeLabel?: string;
+  /** Out of sight but alive, under a picker or another dialog. */
+  hidden?: boolean;
+  [marker: `data-${string}`]: string | boolean | undefined;
+}
+
+const widths = {
+  dialog: { small: 440, medium: 600, large: 900 },
+  drawer: { small: drawerWidths.standard, medium: drawerWidths.detail, large: drawerWidths.wide },
+};
+
+/**
+ * Dialog or drawer with head, scrolling body and footer. It is mounted only while open. While `busy` there is no way
+ * out; with `unsaved` closing asks first.
+ */
+export function OverlayFrame({
+  title,
+  onClose,
+  as = 'dialog',
+  width = 'medium',
+  subtitle,
+  icon,
+  status,
+  headerActions,
+  header,
+  closeLabel,
+  hidden = false,
+  busy = false,
+  unsaved = false,
+  footer,
+  height,
+  fullScreenBelow = 'sm',
+  flush = false,
+  sheet = false,
+  children,
+  ...markers
+}: OverlayProps & {
+  busy?: boolean;
+  unsaved?: Question | false;
+  footer?: ReactNode | ((close: () => void) => ReactNode);
+  /** A dialog of fixed height, never taller than the window. */
+  height?: number;
+  fullScreenBelow?: 'sm' | 'md';
+  /** On narrow windows a sheet from below in place of the whole window. */
+  sheet?: boolean;
+  /** The content lays itself out and scrolls by itself. */
+  flush?: boolean;
+  children: ReactNode;
+}) {
+  const titleId = useId();
+  const asking = useRef(false);
+  const pixels = typeof width === 'number' ? width : widths[as][width];
+  const narrow = useMediaQuery(theme => theme.breakpoints.down(fullScreenBelow));
+
+  async function close() {
+    if (busy || asking.current) return;
+    if (unsaved) {
+      asking.current = true;
+      const discard = await confirm(unsaved);
+      asking.current = false;
+      if (!discard) return;
+    }
+    onClose();
+  }
+
+  const shell = {
+    ...markers,
+    open: true,
+    onClose: close,
+    'aria-labelledby': header ? undefined : titleId,
+    'aria-label': header && typeof title === 'string' ? title : undefined,
+    disableEnforceFocus: hidden,
+    sx: hidden ? { display: 'none' } : undefined,
+  };
+  const content = (
+    <>
+      <Box sx={{ px: { xs: 2, sm: 3 }, py: 2, flexShrink: 0, borderBottom: `1px solid ${cleanTokens.color.border}` }}>
+        {header ?? (
+          <OverlayHeader
+            title={title}
+            titleId={titleId}
+            description={subtitle}
+            icon={icon}
+            status={status}
+            actions={headerActions}
+            closeLabel={closeLabel}
+            disabled={busy}
+            onClose={close}
+          />
+        )}
+      </Box>
+      <Box
+        data-overlay-body
+        sx={{
+          flex: '1 1 auto',
+          minHeight: 0,
+          ...(flush ? { display: 'flex', overflow: 'hidden' } : { overflowY: 'auto', px: { xs: 2, sm: 3 }, py: 2.5 }),
+        }}
+      >
+        {children}
+      </Box>
+      {footer && (
+        <Box
+          data-overlay-footer
+          sx={{
+            display: 'flex',
+            flexWrap: 'wrap',
+            alignItems: 'center',
+            justifyContent: 'flex-end',
+            gap: 1,
+            flexShrink: 0,
+            px: { xs: 2, sm: 3 },
+            py: 1.5,
+            borderTop: `1px solid ${cleanTokens.color.border}`,
+            backgroundColor: cleanTokens.color.surfaceSubtle,
+          }}
+        >
+          {typeof footer === 'function' ? footer(close) : footer}
+        </Box>
+      )}
+    </>
+  );
+
+  if (as === 'drawer')
+    return (
+      <Drawer
+        {...shell}
+        anchor="right"
+        slotProps={{
+          paper: {
+            role: 'dialog',
+            'aria-modal': true,
+            'aria-labelledby': shell['aria-labelledby'],
+            sx: { width: { xs: '100vw', sm: pixels }, maxWidth: '100vw' },
+          },
+        }}
+      >
+        {content}
+      </Drawer>
+    );
+  const wide = { width: pixels, height, maxWidth: 'calc(100vw - 32px)', maxHeight: 'calc(100vh - 48px)', m: 2 };
+  const fromBelow = { alignSelf: 'flex-end', width: '100%', height: '92vh', maxHeight: 'none', m: 0, borderRadius: '16px 16px 0 0' };
+  const paper = !narrow ? wide : sheet ? fromBelow : pixels > widths.dialog.small ? { borderRadius: 0 } : undefined;
+  return (
+    <Dialog {...shell} fullScreen={narrow && !sheet && pixels > widths.dialog.small} maxWidth={false} slotProps={{ paper: { sx: paper } }}>
+      {content}
+    </Dialog>
+  );
+}

@@ -1,0 +1,58 @@
+import Button from '@mui/material/Button';
+import { type ReactNode, useRef, useState } from 'react';
+import type { Outcome } from '../data/outcome';
+import { toast } from '../layout';
+import { outcomeOf } from './outcome';
+import { confirm, type Question } from './questions';
+
+/** An action as button, menu entry and key in one. With `ask` it asks first, and the question waits for the action. */
+export interface Command {
+  label: string;
+  onClick(): void | Promise<Outcome | void>;
+  ask?: string | Question;
+  danger?: boolean;
+  icon?: ReactNode;
+  disabled?: boolean;
+  hidden?: boolean;
+  checked?: boolean;
+}
+
+/** Runs a command as its button does; a failure that nobody has told yet is told here. */
+export async function runCommand({ ask, danger, onClick }: Command): Promise<void> {
+  const run = async () => onClick();
+  if (ask) {
+    const question = typeof ask === 'string' ? { message: ask } : ask;
+    await confirm({ danger, ...question }, run);
+    return;
+  }
+  const outcome = await outcomeOf(run);
+  if (!outcome.ok && !outcome.reported) toast.error(outcome.error);
+}
+
+/** The button of one command; it can't be pressed again while the action runs. */
+export function CommandButton({ command, disabled }: { command: Command; disabled?: boolean }) {
+  const [busy, setBusy] = useState(false);
+  const running = useRef(false);
+  if (command.hidden) return null;
+  const press = async () => {
+    if (running.current) return;
+    running.current = true;
+    setBusy(true);
+    await runCommand(command);
+    running.current = false;
+    setBusy(false);
+  };
+  return (
+    <Button
+      variant="text"
+      color={command.danger ? 'error' : 'inherit'}
+      startIcon={command.icon}
+      disabled={disabled || busy || command.disabled}
+      aria-pressed={command.checked}
+      onClick={press}
+      sx={{ minWidth: 0, px: 1 }}
+    >
+      {command.label}
+    </Button>
+  );
+}

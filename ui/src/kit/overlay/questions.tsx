@@ -1,0 +1,146 @@
+import TextField from '@mui/material/TextField';
+import Typography from '@mui/material/Typography';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import type { Outcome } from '../data/outcome';
+import { isComposing } from '../input/keys';
+import { ConfirmDialog } from '../layout';
+import { outcomeOf } from './outcome';
+
+export interface Question {
+  message: string;
+  title?: string;
+  danger?: boolean;
+  confirmText?: string;
+  busyText?: string;
+  /** The calmer, wider look of notices. */
+  notice?: boolean;
+  /** The window's own dialog. */
+  native?: boolean;
+}
+/** A text is asked for; unless `required` is false, a blank one can't be confirmed. */
+export type TextQuestion = Question & { label: string; required?: boolean; multiline?: boolean; start?: string };
+
+interface OpenQuestion {
+  id: number;
+  question: Question & Partial<TextQuestion>;
+  run(text: string): Promise<Outcome | void>;
+  end(answer: string | undefined): void;
+}
+
+// Questions are asked by a plain call, also from functions outside any component.
+let open: readonly OpenQuestion[] = [];
+let lastId = 0;
+const listeners = new Set<() => void>();
+const setOpen = (next: readonly OpenQuestion[]) => {
+  open = next;
+  for (const tell of listeners) tell();
+};
+const subscribe = (tell: () => void) => {
+  listeners.add(tell);
+  return () => void listeners.delete(tell);
+};
+
+function ask(question: OpenQuestion['question'], run: OpenQuestion['run'] = async () => {}): Promise<string | undefined> {
+  return new Promise(resolve => {
+    const id = ++lastId;
+    const end = (answer: string | undefined) => {
+      setOpen(open.filter(entry => entry.id !== id));
+      resolve(answer);
+    };
+    setOpen([...open, { id, question, run, end }]);
+  });
+}
+
+/** Asks, runs the action with the question open and busy, and is true when it was confirmed and succeeded. */
+export async function confirm(question: string | Question, run?: () => Promise<Outcome | void>): Promise<boolean> {
+  const asked = typeof question === 'string' ? { message: question } : question;
+  // biome-ignore lint/suspicious/noAlert: a few ledgers ask with the window's own dialog
+  if (asked.native) return window.confirm(asked.message) && (!run || (await outcomeOf(run)).ok);
+  return (await ask(asked, run && (() => run()))) !== undefined;
+}
+
+/** Asks for a text; answers it trimmed, or nothing when the user cancels. */
+export async function askText(question: TextQuestion, run?: (text: string) => Promise<Outcome | void>): Promise<string | undefined> {
+  return ask(question, run);
+}
+
+/** Draws the questions that are open; mounted once, by `KitProviders`. */
+export function QuestionHost() {
+  const questions = useSyncExternalStore(subscribe, () => open);
+  useEffect(
+    () => () => {
+      for (const { end } of open) end(undefined);
+    },
+    [],
+  );
+  return questions.map(entry => <QuestionDialog key={entry.id} {...entry} />);
+}
+
+const selectAll = (field: HTMLInputElement | null) => field?.select();
+
+function QuestionDialog({ question, run, end }: OpenQuestion) {
+  const [text, setText] = useState(question.start ?? '');
+  const [error, setError] = useState('');
+  const [busy, setBusy] = useState(false);
+  const running = useRef(false);
+  const asksText = question.label !== undefined;
+  const blocked = asksText && question.required !== false && !text.trim();
+
+  async function answer() {
+    if (running.current || blocked) return;
+    running.current = true;
+    setBusy(true);
+    setError('');
+    const outcome = await outcomeOf(() => run(text.trim()));
+    running.current = false;
+    setBusy(false);
+    if (outcome.ok) end(text.trim());
+    else if (!outcome.reported) setError(outcome.error);
+  }
+
+  return (
+    <ConfirmDialog
+      open
+      title={question.title}
+      danger={question.danger}
+      confirmText={question.confirmText}
+      loadingText={question.busyText}
+      appearance={question.notice ? 'notice' : undefined}
+      loading={busy}
+      confirmDisabled={blocked}
+      onConfirm={answer}
+      onCancel={() => end(undefined)}
+      message={
+        <>
+          {question.message}
+          {asksText && (
+            <TextField
+              inputRef={selectAll}
+              fullWidth
+              label={question.label}
+              value={text}
+              disabled={busy}
+              required={question.required !== false}
+              multiline={question.multiline}
+              minRows={question.multiline ? 3 : undefined}
+              maxRows={8}
+              onChange={event => setText(event.target.value)}
+              onKeyDown={event => {
+                if (event.key !== 'Enter' || question.multiline || isComposing(event)) return;
+                event.preventDefault();
+                void answer();
+              }}
+              slotProps={{ inputLabel: { shrink: true } }}
+              sx={{ mt: question.message ? 2.5 : 1 }}
+            />
+          )}
+          {error && (
+            <Typography role="alert" component="span" color="error" sx={{ display: 'block', mt: 1.5 }}>
+              {error}
+            </Typography>
+          )}
+        </>
+      }
+    />
+  );
+}

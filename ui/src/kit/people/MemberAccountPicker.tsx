@@ -1,0 +1,300 @@
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import IconButton from '@mui/material/IconButton';
+import Typography from '@mui/material/Typography';
+import { type ReactNode, useEffect, useState } from 'react';
+import { enterpriseApi } from '../../api';
+import { errorMessageOf } from '../data/outcome';
+import { CheckIcon, CloseIcon, MembersIcon } from '../icons';
+import { listEntry, listFocus } from '../input/listFocus';
+import { activateOnEnterOrSpace, cleanTokens, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
+import { OverlayFrame } from '../overlay/OverlayFrame';
+import { MemberAvatar } from './MemberAvatar';
+import { toggleChoice } from './memberPicking';
+import {
+  filterActiveMembers,
+  memberSecondaryText,
+  normalizeTeamMember,
+  pickMembersInOrder,
+  type RawTeamMember,
+  type TeamMember,
+  teamRoleLabel,
+  uniqueIds,
+} from './members';
+import { PickerSearch } from './PickerSearch';
+import { PickMark } from './PickMark';
+
+export interface MemberAccountPickerProps {
+  open: boolean;
+  title?: string;
+  multiple?: boolean;
+  /** What the second line of an account shows. */
+  secondaryInfo?: 'account' | 'department';
+  selectionHint?: string;
+  value?: RawTeamMember[];
+  memberLoader?(): Promise<RawTeamMember[]>;
+  isMemberSelectable?(member: RawTeamMember): boolean;
+  onClose(): void;
+  /** The dialog waits for it; closing is the caller's. */
+  onConfirm(members: TeamMember[]): Promise<unknown>;
+}
+
+/** Picks sign-in accounts of the team. */
+export function MemberAccountPicker({ open, ...props }: MemberAccountPickerProps) {
+  return open && <Picker {...props} />;
+}
+
+const listMembers = async () => (await enterpriseApi.listMembers()).members ?? [];
+
+function Picker({
+  title = '选择团队成员账号',
+  multiple = true,
+  secondaryInfo = 'account',
+  selectionHint,
+  value = [],
+  memberLoader = listMembers,
+  isMemberSelectable = () => true,
+  onClose,
+  onConfirm,
+}: Omit<MemberAccountPickerProps, 'open'>) {
+  const [members, setMembers] = useState<RawTeamMember[]>(value);
+  const [chosen, setChosen] = useState<string[]>([]);
+  const [search, setSearch] = useState('');
+  const [loading, setLoading] = useState(true);
+  const [saving, setSaving] = useState(false);
+  const valueIds = uniqueIds(value.map(member => member.userId)).join('\n');
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the accounts of `value` count, not the list that holds them
+  useEffect(() => {
+    let current = true;
+    setSearch('');
+    setMembers(value);
+    setChosen(valueIds ? valueIds.split('\n') : []);
+    setLoading(true);
+    const load = async () => {
+      try {
+        const loaded = (await memberLoader()).map(normalizeTeamMember);
+        const ids = new Set(loaded.map(member => member.userId));
+        // Accounts chosen earlier stay, also when the server no longer lists them.
+        if (current) setMembers([...loaded, ...value.filter(member => !ids.has(member.userId))]);
+      } catch (failure) {
+        if (current) toast.error(errorMessageOf(failure, '团队成员加载失败'));
+      } finally {
+        if (current) setLoading(false);
+      }
+    };
+    void load();
+    return () => {
+      current = false;
+    };
+  }, [valueIds, memberLoader]);
+
+  const listed = filterActiveMembers(members, search).filter(isMemberSelectable);
+  const pending = pickMembersInOrder(members, chosen) as TeamMember[];
+  const toggle = (id: string) => !saving && setChosen(old => toggleChoice(old, id, multiple));
+
+  async function confirm() {
+    if (saving) return;
+    setSaving(true);
+    try {
+      await onConfirm(pending);
+    } catch (failure) {
+      toast.error(errorMessageOf(failure, '保存所选账号失败'));
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  return (
+    <OverlayFrame
+      title={title}
+      subtitle={selectionHint ?? (multiple ? '支持多选，同一账号只能关联一个员工档案' : '请选择一个团队成员账号')}
+      icon={<MembersIcon />}
+      closeLabel="关闭账号选择"
+      width="large"
+      height={680}
+      fullScreenBelow="md"
+      flush
+      busy={saving}
+      onClose={onClose}
+      footer={close => (
+        <>
+          <Typography sx={{ flex: 1 }} color="textSecondary">
+            已选择 {pending.length} 个账号
+          </Typography>
+          <Button variant="text" color="inherit" disabled={saving} onClick={close}>
+            取消
+          </Button>
+          <Button
+            variant="contained"
+            disabled={saving}
+            startIcon={saving ? <Spinner placement="inline" color="inherit" /> : <CheckIcon />}
+            onClick={confirm}
+          >
+            确认选择
+          </Button>
+        </>
+      )}
+    >
+      <Box sx={{ flex: 1, minWidth: 0, display: 'flex', flexDirection: 'column', px: { xs: 2, sm: 3 }, pt: 2 }}>
+        <PickerSearch
+          autoFocus
+          placeholder={secondaryInfo === 'department' ? '搜索成员姓名、手机号或部门' : '搜索成员姓名、手机号或账号 ID'}
+          value={search}
+          onChange={setSearch}
+        />
+        {loading ? (
+          <RegionalLoading minHeight={280} />
+        ) : listed.length ? (
+          <Box
+            role="group"
+            aria-label="账号"
+            {...listFocus}
+            sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mt: 1.5, pb: 2, display: 'flex', flexDirection: 'column', gap: 1 }}
+          >
+            {listed.map((member, index) => (
+              <AccountCard
+                key={member.userId}
+                member={member}
+                first={index === 0}
+                picked={chosen.includes(member.userId)}
+                multiple={multiple}
+                secondary={memberSecondaryText(member, secondaryInfo)}
+                onToggle={() => toggle(member.userId)}
+              />
+            ))}
+          </Box>
+        ) : (
+          <Box sx={{ py: 8, textAlign: 'center' }}>
+            <Typography sx={{ fontWeight: 600 }}>没有找到可用账号</Typography>
+            <Typography color="textSecondary">请更换搜索条件，或先在团队成员中添加账号。</Typography>
+          </Box>
+        )}
+      </Box>
+      <Box
+        sx={{
+          display: { xs: 'none', md: 'block' },
+          width: 270,
+          flexShrink: 0,
+          overflowY: 'auto',
+          p: 2,
+          borderLeft: `1px solid ${uiColors.border}`,
+          backgroundColor: cleanTokens.color.surfaceSubtle,
+        }}
+      >
+        <Typography sx={{ fontWeight: 600, mb: 1 }}>已选择 {pending.length} 个账号</Typography>
+        {pending.map(member => (
+          <ChosenRow
+            key={member.userId}
+            name={member.displayName}
+            text={memberSecondaryText(member, secondaryInfo)}
+            avatar={<MemberAvatar name={member.displayName} url={member.avatarUrl} size={28} />}
+            disabled={saving}
+            onRemove={() => toggle(member.userId)}
+          />
+        ))}
+        {!pending.length && <Typography color="textSecondary">暂未选择账号</Typography>}
+      </Box>
+    </OverlayFrame>
+  );
+}
+
+function AccountCard({
+  member,
+  first,
+  picked,
+  multiple,
+  secondary,
+  onToggle,
+}: {
+  member: RawTeamMember;
+  first: boolean;
+  picked: boolean;
+  multiple: boolean;
+  secondary: string;
+  onToggle(): void;
+}) {
+  const name = member.displayName ?? '';
+  return (
+    <Box
+      role={multiple ? 'checkbox' : 'radio'}
+      aria-checked={picked}
+      aria-label={`${multiple && picked ? '取消选择' : '选择'}${name}`}
+      {...listEntry(first)}
+      onClick={onToggle}
+      onKeyDown={activateOnEnterOrSpace}
+      sx={{
+        display: 'flex',
+        alignItems: 'center',
+        gap: 1.25,
+        flexShrink: 0,
+        px: 1,
+        py: 1,
+        cursor: 'pointer',
+        border: `1px solid ${picked ? 'var(--qwui-action)' : uiColors.border}`,
+        borderRadius: `${radii.panel}px`,
+        backgroundColor: picked ? cleanTokens.color.brandSoft : cleanTokens.color.surface,
+        contentVisibility: 'auto',
+        containIntrinsicSize: 'auto 62px',
+        '&:focus-visible': { outlineOffset: -2 },
+      }}
+    >
+      <PickMark picked={picked} single={!multiple} />
+      <MemberAvatar name={name} url={member.avatarUrl} />
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Box sx={{ display: 'flex', gap: 1, alignItems: 'baseline' }}>
+          <Typography noWrap sx={{ fontWeight: 600 }}>
+            {name}
+          </Typography>
+          {member.miniProgramBound && (
+            <Typography variant="caption" color="success" sx={{ whiteSpace: 'nowrap' }}>
+              已绑定小程序
+            </Typography>
+          )}
+        </Box>
+        <Typography variant="caption" color="textSecondary" component="div" noWrap title={secondary}>
+          {secondary}
+        </Typography>
+      </Box>
+      <Typography variant="caption" color="textSecondary" sx={{ whiteSpace: 'nowrap' }}>
+        {teamRoleLabel(member)}
+      </Typography>
+    </Box>
+  );
+}
+
+/** One line of what has been chosen, with its way out again. */
+export function ChosenRow({
+  name,
+  text,
+  avatar,
+  removeLabel = `移除${name}`,
+  disabled,
+  onRemove,
+}: {
+  name: string;
+  text?: string;
+  avatar: ReactNode;
+  removeLabel?: string;
+  disabled?: boolean;
+  onRemove(): void;
+}) {
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, py: 0.75 }}>
+      {avatar}
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Typography noWrap title={name}>
+          {name}
+        </Typography>
+        {text && (
+          <Typography variant="caption" color="textSecondary" component="div" noWrap title={text}>
+            {text}
+          </Typography>
+        )}
+      </Box>
+      <IconButton size="small" aria-label={removeLabel} disabled={disabled} onClick={onRemove}>
+        <CloseIcon sx={{ fontSize: 16 }} />
+      </IconButton>
+    </Box>
+  );
+}

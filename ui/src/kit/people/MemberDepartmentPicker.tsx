@@ -1,0 +1,318 @@
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import ButtonBase from '@mui/material/ButtonBase';
+import Checkbox from '@mui/material/Checkbox';
+import Chip from '@mui/material/Chip';
+import FormControlLabel from '@mui/material/FormControlLabel';
+import Typography from '@mui/material/Typography';
+import { type ReactNode, useMemo, useState } from 'react';
+import { CheckIcon, DepartmentIcon, MembersIcon } from '../icons';
+import { isComposing } from '../input/keys';
+import { listEntry, listFocus } from '../input/listFocus';
+import { cleanTokens, ResizableSplit, radii, uiColors } from '../layout';
+import { OverlayFrame } from '../overlay/OverlayFrame';
+import { ancestorIds, toggled } from './departmentTree';
+import { ExpandButton } from './ExpandButton';
+import { MemberAvatar } from './MemberAvatar';
+import { createMembership, type PickerDepartment, type PickerMember, toggleAll, toggleChoice } from './memberPicking';
+import { PickerSearch } from './PickerSearch';
+import { PickMark } from './PickMark';
+
+export interface MemberDepartmentPickerProps {
+  open: boolean;
+  mode: 'member' | 'department';
+  title: string;
+  members: PickerMember[];
+  departments: PickerDepartment[];
+  selectedIds: string[];
+  /** Already added elsewhere: neither added nor removed here. */
+  lockedIds?: string[];
+  multiple?: boolean;
+  allowSelectAll?: boolean;
+  emptyDepartmentsText?: string;
+  onClose(): void;
+  onConfirm(ids: string[]): void;
+}
+
+/** Picks members or departments out of given lists. */
+export function MemberDepartmentPicker({ open, ...props }: MemberDepartmentPickerProps) {
+  return open && <Picker key={props.mode} {...props} />;
+}
+
+function Picker({
+  mode,
+  title,
+  members,
+  departments,
+  selectedIds,
+  lockedIds = [],
+  multiple = true,
+  allowSelectAll = false,
+  emptyDepartmentsText = '暂无部门，可先在团队管理的团队成员中创建部门。',
+  onClose,
+  onConfirm,
+}: Omit<MemberDepartmentPickerProps, 'open'>) {
+  const [chosen, setChosen] = useState(() => [...selectedIds]);
+  const [search, setSearch] = useState('');
+  const [filter, setFilter] = useState<string>();
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => ancestorIds(departments, selectedIds));
+  const membership = useMemo(() => createMembership(members, departments), [members, departments]);
+  const forMembers = mode === 'member';
+
+  const isLocked = (id: string) => lockedIds.includes(id);
+  const toggle = (id: string) => !isLocked(id) && setChosen(old => toggleChoice(old, id, multiple));
+  const wanted = search.trim().toLowerCase();
+  const contains = (text?: string) => !!text?.toLowerCase().includes(wanted);
+
+  const inFilter = useMemo(() => (filter === undefined ? undefined : membership.membersBelow(filter)), [filter, membership]);
+  const listed = members.filter(
+    member => (!inFilter || inFilter.has(member.id)) && (!wanted || contains(member.name) || contains(member.subtitle)),
+  );
+  const items: { id: string; name: string }[] = forMembers ? members : departments;
+  const pending = items.filter(item => chosen.includes(item.id));
+
+  const departmentRow = (department: PickerDepartment, depth: number | undefined): ReactNode => {
+    const children = depth === undefined ? [] : membership.childrenOf(department.id);
+    const isOpen = expanded.has(department.id);
+    const picked = chosen.includes(department.id);
+    const active = forMembers ? filter === department.id : picked;
+    const count = depth === undefined ? membership.directMembers(department.id).size : membership.membersBelow(department.id).size;
+    return (
+      <Box component="li" key={department.id}>
+        <Box sx={{ ...rowLook(active), minHeight: forMembers ? 42 : 48, pl: (depth ?? 0) * 2 }}>
+          {depth !== undefined && (
+            <ExpandButton
+              name={department.name}
+              open={isOpen}
+              hidden={!children.length}
+              onToggle={() => setExpanded(old => toggled(old, department.id))}
+            />
+          )}
+          <ButtonBase
+            aria-pressed={active}
+            aria-disabled={!forMembers && isLocked(department.id)}
+            onClick={() => (forMembers ? setFilter(department.id) : toggle(department.id))}
+            sx={rowButton}
+          >
+            <Box component="span" title={department.name} sx={oneLine}>
+              {department.name}
+            </Box>
+            {members.length > 0 && (
+              <Typography component="span" variant="caption" color="textSecondary">
+                {count}
+              </Typography>
+            )}
+            {!forMembers && isLocked(department.id) ? (
+              <Chip variant="outlined" label="已添加" />
+            ) : (
+              !forMembers && picked && <CheckIcon color="primary" fontSize="small" />
+            )}
+          </ButtonBase>
+        </Box>
+        {isOpen && children.length > 0 && <Plain>{children.map(child => departmentRow(child, depth! + 1))}</Plain>}
+      </Box>
+    );
+  };
+
+  const tree = departments.length ? (
+    <Plain>{membership.childrenOf(undefined).map(department => departmentRow(department, 0))}</Plain>
+  ) : (
+    <Hint>{emptyDepartmentsText}</Hint>
+  );
+
+  const results = listed.filter(member => !isLocked(member.id)).map(member => member.id);
+  const ticked = results.filter(id => chosen.includes(id)).length;
+
+  const memberList = (
+    <Box sx={{ display: 'flex', flexDirection: 'column', height: '100%', px: 2, pt: 2 }}>
+      <PickerSearch autoFocus placeholder="搜索姓名、手机或岗位" value={search} onChange={setSearch} />
+      {multiple && allowSelectAll && (
+        <FormControlLabel
+          label={filter === undefined ? '全选当前结果' : '全选该部门及子部门'}
+          control={
+            <Checkbox
+              size="small"
+              disabled={!results.length}
+              checked={results.length > 0 && ticked === results.length}
+              indeterminate={ticked > 0 && ticked < results.length}
+              onChange={() => setChosen(old => toggleAll(old, results))}
+            />
+          }
+          sx={{ mt: 0.5 }}
+        />
+      )}
+      {listed.length ? (
+        <Box
+          role="listbox"
+          aria-label="成员"
+          aria-multiselectable={multiple}
+          {...listFocus}
+          sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mt: 1, pb: 1 }}
+        >
+          {listed.map((member, index) => (
+            <MemberRow
+              key={member.id}
+              member={member}
+              first={index === 0}
+              picked={chosen.includes(member.id)}
+              locked={isLocked(member.id)}
+              onToggle={() => toggle(member.id)}
+            />
+          ))}
+        </Box>
+      ) : (
+        <Hint>没有找到符合条件的成员</Hint>
+      )}
+    </Box>
+  );
+
+  const Icon = forMembers ? MembersIcon : DepartmentIcon;
+  const hint = !multiple ? '请选择一项' : forMembers ? '按部门筛选，可多选成员' : '点击部门即可多选';
+  return (
+    <OverlayFrame
+      title={title}
+      subtitle={`${hint} · 已选择 ${chosen.length} 项`}
+      icon={<Icon />}
+      closeLabel="关闭选择器"
+      width={forMembers ? 'large' : 'medium'}
+      height={640}
+      sheet
+      flush
+      onClose={onClose}
+      footer={
+        <>
+          <Box sx={{ flex: '1 1 200px', minWidth: 0, display: 'flex', flexWrap: 'wrap', gap: 0.5 }}>
+            {pending.slice(0, 3).map(item => (
+              <Chip
+                key={item.id}
+                label={item.name}
+                onDelete={isLocked(item.id) ? undefined : () => toggle(item.id)}
+                sx={{ maxWidth: 160 }}
+              />
+            ))}
+            {pending.length > 3 && <Chip label={`+${pending.length - 3}`} />}
+          </Box>
+          <Button variant="text" color="inherit" onClick={onClose}>
+            取消
+          </Button>
+          <Button
+            variant="contained"
+            onClick={() => {
+              onConfirm(chosen);
+              onClose();
+            }}
+          >
+            确定{chosen.length > 0 && `（${chosen.length}）`}
+          </Button>
+        </>
+      }
+    >
+      {forMembers ? (
+        <ResizableSplit
+          label="调整部门和成员列表宽度"
+          initialLeftWidth={300}
+          left={
+            <Box sx={{ height: '100%', overflowY: 'auto', p: 2 }}>
+              <Box sx={{ ...rowLook(filter === undefined), minHeight: 42 }}>
+                <ButtonBase aria-pressed={filter === undefined} onClick={() => setFilter(undefined)} sx={rowButton}>
+                  <Box component="span" sx={oneLine}>
+                    全部成员
+                  </Box>
+                  <Typography component="span" variant="caption" color="textSecondary">
+                    {members.length}
+                  </Typography>
+                </ButtonBase>
+              </Box>
+              {tree}
+            </Box>
+          }
+          right={memberList}
+        />
+      ) : (
+        <Box sx={{ flex: 1, minWidth: 0, display: 'flex', flexDirection: 'column', px: { xs: 2, sm: 3 }, pt: 2 }}>
+          <PickerSearch autoFocus placeholder="搜索部门名称" value={search} onChange={setSearch} />
+          <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mt: 1, pb: 1 }}>
+            {!wanted || !departments.length ? (
+              tree
+            ) : (
+              <Plain>
+                {departments.filter(department => contains(department.name)).map(department => departmentRow(department, undefined))}
+              </Plain>
+            )}
+          </Box>
+        </Box>
+      )}
+    </OverlayFrame>
+  );
+}
+
+function MemberRow({
+  member,
+  first,
+  picked,
+  locked,
+  onToggle,
+}: {
+  member: PickerMember;
+  first: boolean;
+  picked: boolean;
+  locked: boolean;
+  onToggle(): void;
+}) {
+  return (
+    <Box
+      role="option"
+      aria-selected={picked}
+      aria-disabled={locked}
+      {...listEntry(first)}
+      onClick={onToggle}
+      onKeyDown={event => {
+        if (isComposing(event) || (event.key !== 'Enter' && event.key !== ' ')) return;
+        event.preventDefault();
+        onToggle();
+      }}
+      sx={{
+        ...rowLook(picked && !locked),
+        gap: 1.25,
+        px: 0.5,
+        py: 0.75,
+        cursor: locked ? 'default' : 'pointer',
+        contentVisibility: 'auto',
+        containIntrinsicSize: 'auto 56px',
+        '&:focus-visible': { outlineOffset: -2 },
+      }}
+    >
+      <PickMark picked={picked || locked} disabled={locked} />
+      <MemberAvatar name={member.name} url={member.avatarUrl} />
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Box sx={{ ...oneLine, fontWeight: 600 }}>{member.name}</Box>
+        <Typography variant="caption" color="textSecondary" component="div" noWrap>
+          {member.subtitle || '团队成员'}
+        </Typography>
+      </Box>
+      {locked ? <Chip variant="outlined" label="已添加" /> : picked && <CheckIcon color="primary" fontSize="small" />}
+    </Box>
+  );
+}
+
+const oneLine = { flex: 1, minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
+const rowButton = { flex: 1, minWidth: 0, gap: 1, px: 1, alignSelf: 'stretch', textAlign: 'left', font: 'inherit' } as const;
+const rowLook = (active: boolean) => ({
+  display: 'flex',
+  alignItems: 'center',
+  borderRadius: `${radii.control}px`,
+  backgroundColor: active ? cleanTokens.color.brandSoft : undefined,
+  fontWeight: active ? 600 : 400,
+  '&:hover': { backgroundColor: active ? undefined : uiColors.canvas },
+});
+
+const Plain = ({ children }: { children: ReactNode }) => (
+  <Box component="ul" sx={{ m: 0, p: 0, listStyle: 'none' }}>
+    {children}
+  </Box>
+);
+const Hint = ({ children }: { children: ReactNode }) => (
+  <Typography color="textSecondary" sx={{ py: 6, px: 2, textAlign: 'center' }}>
+    {children}
+  </Typography>
+);

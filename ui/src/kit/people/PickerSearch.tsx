@@ -1,0 +1,38 @@
+import InputAdornment from '@mui/material/InputAdornment';
+import TextField from '@mui/material/TextField';
+import { SearchIcon } from '../icons';
+
+/** The search field of the pickers: every key counts. */
+export function PickerSearch({
+  value,
+  onChange,
+  placeholder,
+  autoFocus,
+}: {
+  value: string;
+  onChange(text: string): void;
+  placeholder: string;
+  autoFocus?: boolean;
+}) {
+  return (
+    <TextField
+      fullWidth
+      // biome-ignore lint/a11y/noAutofocus: a picker is opened to search in it
+      autoFocus={autoFocus}
+      type="search"
+      placeholder={placeholder}
+      value={value}
+      onChange={event => onChange(event.target.value)}
+      slotProps={{
+        htmlInput: { 'aria-label': placeholder },
+        input: {
+          startAdornment: (
+            <InputAdornment position="start">
+              <SearchIcon fontSize="small" />
+            </InputAdornment>
+          ),
+        },
+      }}
+    />
+  );
+}

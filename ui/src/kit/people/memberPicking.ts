@@ -1,0 +1,48 @@
+export interface PickerMember {
+  id: string;
+  name: string;
+  subtitle?: string;
+  avatarUrl?: string;
+  departmentIds?: string[];
+}
+
+export interface PickerDepartment {
+  id: string;
+  name: string;
+  parentId?: string | null;
+  memberUserIds?: string[];
+  source?: string;
+}
+
+/** Who belongs where: a department names its members, or a member its departments. */
+export function createMembership(members: PickerMember[], departments: PickerDepartment[]) {
+  const direct = new Map(departments.map(({ id, memberUserIds }) => [id, new Set(memberUserIds)]));
+  for (const member of members) for (const id of member.departmentIds ?? []) direct.get(id)?.add(member.id);
+  const childrenOf = (id: string | undefined) => departments.filter(({ parentId }) => (id === undefined ? !parentId : parentId === id));
+
+  /** A loop of parents ends the walk. */
+  function subtree(id: string, seen = new Set<string>()): Set<string> {
+    if (seen.has(id)) return seen;
+    seen.add(id);
+    for (const child of childrenOf(id)) subtree(child.id, seen);
+    return seen;
+  }
+  const known = new Set(members.map(({ id }) => id));
+  const membersOf = (ids: Iterable<string>) => new Set([...ids].flatMap(id => [...(direct.get(id) ?? [])]).filter(id => known.has(id)));
+  return {
+    childrenOf,
+    directMembers: (id: string) => membersOf([id]),
+    membersBelow: (id: string) => membersOf(subtree(id)),
+  };
+}
+
+export function toggleChoice(chosen: string[], id: string, multiple: boolean): string[] {
+  if (!multiple) return [id];
+  return chosen.includes(id) ? chosen.filter(other => other !== id) : [...chosen, id];
+}
+
+/** All of the results that may be chosen, or none of them when all were chosen already. */
+export function toggleAll(chosen: string[], results: string[]): string[] {
+  if (results.every(id => chosen.includes(id))) return chosen.filter(id => !results.includes(id));
+  return [...chosen, ...results.filter(id => !chosen.includes(id))];
+}

@@ -1,0 +1,1 @@
+export { VehiclesPage as default } from './vehicles/VehiclesPage';

@@ -1,0 +1,67 @@
+import { useState } from 'react';
+import { type Vehicle, vehicleApi } from '../api';
+import {
+  Button,
+  type Column,
+  DataTable,
+  FormDialog,
+  PersonnelContent,
+  PersonnelPage,
+  PersonnelPageHeader,
+  readPage,
+  SearchField,
+  ToneChip,
+  useLedger,
+  useSave,
+} from '../kit';
+import { problemsOf, toForm, toPayload, type VehicleForm, vehicleFields, vehicleStates } from './vehicleForm';
+
+const columns: Column<Vehicle>[] = [
+  { title: '车牌号', dataIndex: 'plate' },
+  { title: '状态', cell: vehicle => <ToneChip table={vehicleStates} code={vehicle.state} /> },
+];
+
+export function VehiclesPage() {
+  const ledger = useLedger('vehicles', query => vehicleApi.list(query).then(answer => readPage(answer, 'vehicles')), { keyword: '' });
+  const remove = useSave('vehicles', (vehicle: Vehicle) => vehicleApi.remove(vehicle.id), {
+    success: '车辆已删除',
+    failure: '删除车辆失败',
+  });
+  const [editing, setEditing] = useState<Vehicle | 'new'>();
+  return (
+    <PersonnelPage>
+      <PersonnelPageHeader title="车辆台账" actions={<Button onClick={() => setEditing('new')}>新增车辆</Button>} />
+      <PersonnelContent>
+        <DataTable
+          ledger={ledger}
+          columns={columns}
+          toolbar={<SearchField value={ledger.filters.keyword} onSearch={keyword => ledger.filter({ keyword })} placeholder="搜索车牌号" />}
+          commands={vehicle => [
+            { label: '编辑', onClick: () => setEditing(vehicle) },
+            { label: '删除', danger: true, ask: `确定删除“${vehicle.plate}”吗？`, onClick: () => remove.run(vehicle) },
+          ]}
+          empty={narrowed => ({ title: narrowed ? '没有符合条件的车辆' : '还没有车辆' })}
+        />
+      </PersonnelContent>
+      {editing && <VehicleDialog vehicle={editing === 'new' ? undefined : editing} onClose={() => setEditing(undefined)} />}
+    </PersonnelPage>
+  );
+}
+
+function VehicleDialog({ vehicle, onClose }: { vehicle?: Vehicle; onClose(): void }) {
+  const save = useSave(
+    'vehicles',
+    (form: VehicleForm) => (vehicle ? vehicleApi.update(vehicle.id, toPayload(form)) : vehicleApi.create(toPayload(form))),
+    { success: '车辆已保存', failure: '保存车辆失败' },
+  );
+  return (
+    <FormDialog
+      title={vehicle ? '编辑车辆' : '新增车辆'}
+      start={toForm(vehicle)}
+      fields={vehicleFields}
+      problemsOf={problemsOf}
+      onSubmit={save.run}
+      onClose={onClose}
+    />
+  );
+}

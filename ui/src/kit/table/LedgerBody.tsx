@@ -1,0 +1,139 @@
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import type { ReactNode } from 'react';
+import type { Ledger } from '../data';
+import { EmptyState, NoticeAlert, PagerBar, Spinner } from '../layout';
+
+export interface EmptyTexts {
+  title: string;
+  description?: string;
+  icon?: ReactNode;
+  actionLabel?: string;
+  onAction?(): void;
+}
+
+export interface BodyProps<Row> {
+  ledger: Ledger<Row>;
+  /** Told apart for a list that has nothing and one whose filters leave nothing. */
+  empty: EmptyTexts | ((narrowed: boolean) => EmptyTexts);
+  /** Always, as soon as there is a row, or only with more than one page. */
+  pager?: 'always' | 'rows' | 'pages';
+  /** While another page loads, the old rows stay under a veil or give way to the indicator. */
+  whileLoading?: 'overlay' | 'replace';
+}
+
+export const pageSizes = [10, 20, 50, 100] as const;
+
+/** Loading, failure, emptiness and pager around the rows of a ledger, however they are drawn. */
+export function LedgerBody<Row>({ children, ...props }: BodyProps<Row> & { children(rows: Row[]): ReactNode }) {
+  const { ledger, empty, whileLoading } = props;
+  const replaced = whileLoading === 'replace' && ledger.loading;
+  return (
+    <Box sx={{ position: 'relative' }}>
+      <FailureNotice ledger={ledger} />
+      {ledger.rows.length > 0 && !replaced ? children(ledger.rows) : <NoRows ledger={ledger} empty={empty} />}
+      {ledger.rows.length > 0 && !replaced && ledger.loading && <LoadingVeil />}
+      <LedgerPager {...props} />
+    </Box>
+  );
+}
+
+/** What stands in the place of the rows: never an empty text while something is loading or has failed. */
+export function NoRows<Row>({ ledger, empty }: Pick<BodyProps<Row>, 'ledger' | 'empty'>) {
+  if (ledger.loading) return <LoadingArea />;
+  if (ledger.error !== undefined)
+    return (
+      <EmptyState
+        role="alert"
+        title="加载失败"
+        description={ledger.failure === 'notice' ? ledger.error : '请检查网络后重新加载'}
+        action={
+          <Button variant="outlined" onClick={() => void ledger.reload()}>
+            重新加载
+          </Button>
+        }
+      />
+    );
+  return <Empty texts={typeof empty === 'function' ? empty(ledger.narrowed) : empty} />;
+}
+
+export function Empty({ texts: { title, description, icon, actionLabel, onAction } }: { texts: EmptyTexts }) {
+  return (
+    <EmptyState
+      {...(icon !== undefined && { icon })}
+      title={title}
+      description={description}
+      action={
+        actionLabel && onAction ? (
+          <Button variant="contained" onClick={onAction}>
+            {actionLabel}
+          </Button>
+        ) : undefined
+      }
+    />
+  );
+}
+
+export function LoadingArea() {
+  return (
+    <Box role="status" aria-label="加载中" sx={{ display: 'grid', placeItems: 'center', minHeight: 220 }}>
+      <Spinner placement="region" />
+    </Box>
+  );
+}
+
+/** Says above the rows that they are not the ones asked for. */
+export function FailureNotice<Row>({ ledger }: { ledger: Ledger<Row> }) {
+  if (ledger.error === undefined || ledger.rows.length === 0) return null;
+  return (
+    <NoticeAlert
+      severity="error"
+      sx={{ mb: 1.5, alignItems: 'center' }}
+      action={
+        <Button color="inherit" disabled={ledger.loading} onClick={() => void ledger.reload()}>
+          重新加载
+        </Button>
+      }
+    >
+      {ledger.failure === 'notice' ? ledger.error : '没有读到最新内容，下面是之前的内容'}
+    </NoticeAlert>
+  );
+}
+
+/** Covers what is about to change; it fades in, so that a quick answer does not flicker. */
+export function LoadingVeil() {
+  return (
+    <Box
+      role="status"
+      aria-label="加载中"
+      sx={{
+        position: 'absolute',
+        inset: 0,
+        zIndex: 4,
+        display: 'grid',
+        placeItems: 'center',
+        backgroundColor: 'rgba(255, 255, 255, 0.85)',
+        '@keyframes kit-veil': { from: { opacity: 0 } },
+        animation: 'kit-veil 120ms 150ms backwards',
+      }}
+    >
+      <Spinner placement="region" />
+    </Box>
+  );
+}
+
+export function LedgerPager<Row>({ ledger, pager = 'rows' }: Pick<BodyProps<Row>, 'ledger' | 'pager'>) {
+  const { page, pageSize, total, goTo } = ledger;
+  const shown = pager === 'always' || (pager === 'rows' ? total !== 0 : total > pageSize || total < 0 || page > 1);
+  if (!shown) return null;
+  return (
+    <PagerBar
+      page={page}
+      pageSize={pageSize}
+      total={total}
+      onChange={next => goTo(next)}
+      pageSizeOptions={pageSizes}
+      onPageSizeChange={size => goTo(1, size)}
+    />
+  );
+}

@@ -1,0 +1,55 @@
+import IconButton from '@mui/material/IconButton';
+import Menu from '@mui/material/Menu';
+import MenuItem from '@mui/material/MenuItem';
+import Tooltip from '@mui/material/Tooltip';
+import { useState } from 'react';
+import { MoreIcon } from '../icons';
+import { type Command, runCommand } from '../overlay/commands';
+
+/** Actions behind one small button, for rows that have little room. */
+export function OverflowMenuButton({ label, disabled, actions }: { label: string; disabled?: boolean; actions: Command[] }) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const offered = actions.filter(action => !action.hidden);
+  if (offered.length === 0) return null;
+  const choose = (action: Command) => {
+    setAnchor(null);
+    void runCommand(action);
+  };
+  return (
+    <>
+      <Tooltip title="更多操作">
+        <span>
+          <IconButton
+            size="small"
+            aria-label={`${label}的更多操作`}
+            aria-haspopup="menu"
+            aria-expanded={anchor !== null}
+            disabled={disabled}
+            onClick={event => setAnchor(event.currentTarget)}
+          >
+            <MoreIcon fontSize="small" />
+          </IconButton>
+        </span>
+      </Tooltip>
+      <Menu
+        open={anchor !== null}
+        anchorEl={anchor}
+        onClose={() => setAnchor(null)}
+        anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
+        transformOrigin={{ vertical: 'top', horizontal: 'right' }}
+      >
+        {offered.map(action => (
+          <MenuItem
+            key={action.label}
+            disabled={disabled || action.disabled}
+            selected={action.checked}
+            onClick={() => choose(action)}
+            sx={action.danger ? { color: 'error.main' } : undefined}
+          >
+            {action.label}
+          </MenuItem>
+        ))}
+      </Menu>
+    </>
+  );
+}

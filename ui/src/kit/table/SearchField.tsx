@@ -1,0 +1,101 @@
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import IconButton from '@mui/material/IconButton';
+import InputAdornment from '@mui/material/InputAdornment';
+import TextField from '@mui/material/TextField';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useLatest } from '../data';
+import { ClearIcon, SearchIcon } from '../icons';
+import { toolbarButtonStyle, workspaceTokens } from '../layout';
+
+export interface SearchFieldProps {
+  /** The text that is in force. */
+  value: string;
+  onSearch(text: string): void;
+  /** Enter and the button search, or typing does. */
+  apply?: 'submit' | 'typing';
+  /** With `typing`: how long the user must pause. */
+  waitMs?: number;
+  placeholder?: string;
+  /** Adds a button after the field. */
+  buttonText?: string;
+}
+
+/** A search text. What is being typed stays here until it is searched for, so nothing else on the page sends it. */
+export function SearchField({ value, onSearch, apply = 'submit', waitMs = 0, placeholder = '搜索', buttonText }: SearchFieldProps) {
+  const [typed, setTyped] = useState(value);
+  const [known, setKnown] = useState(value);
+  // Another text from outside, such as cleared filters, replaces what was typed; an own search coming back does not.
+  if (known !== value) {
+    setKnown(value);
+    if (value !== typed.trim()) setTyped(value);
+  }
+
+  const latest = useLatest(onSearch);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const composing = useRef(false);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  const search = (text: string) => {
+    clearTimeout(timer.current);
+    latest.current(text.trim());
+  };
+  const type = (text: string) => {
+    setTyped(text);
+    if (apply !== 'typing' || composing.current) return;
+    clearTimeout(timer.current);
+    if (waitMs === 0) search(text);
+    else timer.current = setTimeout(() => search(text), waitMs);
+  };
+  const clear = () => {
+    setTyped('');
+    search('');
+  };
+  const press = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    search(typed);
+  };
+
+  return (
+    <Box sx={{ display: 'flex', gap: 1, maxWidth: '100%' }}>
+      <TextField
+        value={typed}
+        placeholder={placeholder}
+        onChange={event => type(event.target.value)}
+        onKeyDown={press}
+        onCompositionStart={() => {
+          composing.current = true;
+        }}
+        onCompositionEnd={event => {
+          composing.current = false;
+          type((event.target as HTMLInputElement).value);
+        }}
+        sx={{ '&.MuiFormControl-root': { width: workspaceTokens.filterFieldWidth.search, maxWidth: '100%' } }}
+        slotProps={{
+          htmlInput: { 'aria-label': placeholder, role: 'searchbox' },
+          input: {
+            sx: { height: workspaceTokens.toolbarButtonHeight, pr: 0.5 },
+            startAdornment: (
+              <InputAdornment position="start">
+                <SearchIcon sx={{ fontSize: 18 }} />
+              </InputAdornment>
+            ),
+            endAdornment: typed !== '' && (
+              <InputAdornment position="end">
+                <IconButton size="small" aria-label="清空搜索" onClick={clear}>
+                  <ClearIcon sx={{ fontSize: 16 }} />
+                </IconButton>
+              </InputAdornment>
+            ),
+          },
+        }}
+      />
+      {buttonText && (
+        <Button variant="outlined" sx={toolbarButtonStyle} onClick={() => search(typed)}>
+          {buttonText}
+        </Button>
+      )}
+    </Box>
+  );
+}

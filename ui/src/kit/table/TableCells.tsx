@@ -1,0 +1,69 @@
+import Box from '@mui/material/Box';
+import IconButton from '@mui/material/IconButton';
+import type { ReactNode } from 'react';
+import { ChevronRightIcon } from '../icons';
+import { cellOf, type PlacedColumn } from './columns';
+import type { Line } from './treeRows';
+
+/** The cells of one row; `lead` stands in the first one. */
+export function TableCells<Row>({
+  columns,
+  line: { row, index, level },
+  spare,
+  equalWidth,
+  lead,
+}: {
+  columns: PlacedColumn<Row>[];
+  line: Line<Row>;
+  spare: boolean;
+  equalWidth: boolean;
+  lead?: ReactNode;
+}) {
+  return columns.map((column, position) => {
+    const content = cellOf(column, row, index);
+    const cut = !column.isAction && (column.ellipsis || equalWidth);
+    const cutStyle = equalWidth ? (lead ? 240 : undefined) : 200;
+    return [
+      spare && position === columns.length - 1 && <td key="spare" data-spare="" aria-hidden />,
+      <td
+        key={column.id}
+        data-fixed={column.fixed}
+        data-cut={cut ? '' : undefined}
+        data-action={column.isAction ? '' : undefined}
+        title={cut && typeof content === 'string' ? content : undefined}
+        style={{
+          textAlign: column.align,
+          whiteSpace: column.isAction ? 'nowrap' : undefined,
+          maxWidth: cut ? cutStyle : undefined,
+          ...(column.fixed && { [column.fixed]: column.offset }),
+        }}
+      >
+        {lead && position === 0 ? (
+          <div data-tree="" style={{ paddingLeft: level * 16 }}>
+            {lead}
+            <div data-content={spare ? '' : undefined}>{content}</div>
+          </div>
+        ) : spare && !cut && !column.isAction ? (
+          <div data-content="">{content}</div>
+        ) : (
+          content
+        )}
+      </td>,
+    ];
+  });
+}
+
+export function TreeToggle<Row>({ line, open, onToggle }: { line: Line<Row>; open: boolean; onToggle(): void }) {
+  if (!line.hasChildren) return <Box component="span" sx={{ width: 28, flexShrink: 0 }} />;
+  return (
+    <IconButton
+      size="small"
+      aria-label={open ? '收起' : '展开'}
+      aria-expanded={open}
+      onClick={onToggle}
+      sx={{ width: 28, height: 28, flexShrink: 0 }}
+    >
+      <ChevronRightIcon sx={{ fontSize: 18, transform: open ? 'rotate(90deg)' : undefined }} />
+    </IconButton>
+  );
+}

@@ -1,0 +1,58 @@
+import type { ReactNode } from 'react';
+
+export interface Column<Row> {
+  title: ReactNode;
+  /** The field that is shown; an absent value is "-". */
+  dataIndex?: keyof Row & string;
+  cell?(row: Row, index: number): ReactNode;
+  key?: string;
+  width?: number;
+  align?: 'left' | 'center' | 'right';
+  /** Stays in place while the table scrolls sideways. */
+  fixed?: 'left' | 'right';
+  /** One line, cut with an ellipsis. */
+  ellipsis?: boolean;
+}
+
+/** A column with everything decided that does not depend on a row. */
+export interface PlacedColumn<Row> extends Column<Row> {
+  id: string;
+  isAction: boolean;
+  align: 'left' | 'center' | 'right';
+  /** Distance from the edge it is pinned to. */
+  offset?: number;
+}
+
+const actionKeys = new Set(['action', 'actions', 'operation']);
+
+/** In a tree the first column begins at its left edge, where the levels are told apart. */
+export function placeColumns<Row>(columns: readonly Column<Row>[], tree: boolean): PlacedColumn<Row>[] {
+  const placed = columns.map((column, index): PlacedColumn<Row> => {
+    const isLast = index === columns.length - 1;
+    const isAction = column.fixed === 'right' || actionKeys.has(column.key ?? '') || (isLast && column.title === '操作');
+    return {
+      ...column,
+      id: column.key ?? column.dataIndex ?? String(index),
+      isAction,
+      align: tree && index === 0 ? 'left' : (column.align ?? (isAction ? 'right' : 'center')),
+    };
+  });
+  pin(placed, 'left');
+  pin([...placed].reverse(), 'right');
+  return placed;
+}
+
+/** Columns pinned to the same edge stand beside each other. */
+function pin<Row>(fromEdge: PlacedColumn<Row>[], edge: 'left' | 'right'): void {
+  let offset = 0;
+  for (const column of fromEdge) {
+    if (column.fixed !== edge) continue;
+    column.offset = offset;
+    offset += column.width ?? 0;
+  }
+}
+
+export function cellOf<Row>(column: Column<Row>, row: Row, index: number): ReactNode {
+  const content = column.cell ? column.cell(row, index) : column.dataIndex && row[column.dataIndex];
+  return content === null || content === undefined || content === '' ? '-' : (content as ReactNode);
+}

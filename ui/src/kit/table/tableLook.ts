@@ -1,0 +1,63 @@
+import { cleanTokens, fontSizes, panelRadius, uiColors, workspaceTokens } from '../layout';
+
+const still = { '@media (prefers-reduced-motion: reduce)': { transition: 'none' } };
+
+/** The look of a table in one style for all its cells: a style for each of them would cost more than the rows. */
+export const tableLook = {
+  position: 'relative',
+  overflow: 'auto',
+  border: `1px solid ${workspaceTokens.listBorder}`,
+  borderRadius: panelRadius,
+  backgroundColor: workspaceTokens.listBg,
+  '& > table': {
+    width: '100%',
+    borderCollapse: 'separate',
+    borderSpacing: 0,
+    fontSize: fontSizes.caption,
+    lineHeight: 1.6,
+    color: uiColors.text,
+  },
+  '& > table > thead > tr > th': {
+    position: 'sticky',
+    top: 0,
+    zIndex: 2,
+    height: 40,
+    px: 2,
+    py: 0.5,
+    fontWeight: 600,
+    whiteSpace: 'nowrap',
+    color: workspaceTokens.listHeadText,
+    backgroundColor: workspaceTokens.listHeadBg,
+    borderBottom: `1px solid ${workspaceTokens.listHeadBorder}`,
+  },
+  '& > table > tbody > tr > td': {
+    height: 48,
+    px: 2,
+    py: 0.75,
+    overflowWrap: 'anywhere',
+    backgroundColor: workspaceTokens.listBg,
+    borderBottom: `1px solid ${workspaceTokens.rowBorder}`,
+    verticalAlign: 'middle',
+    transition: 'background-color 180ms',
+    ...still,
+  },
+  '& > table > tbody:last-of-type > tr:last-of-type > td': { borderBottom: 0 },
+  '& > table > tbody > tr[data-row]:hover > td': { backgroundColor: workspaceTokens.rowHoverBg },
+  '& > table > tbody > tr[data-clickable]': { cursor: 'pointer' },
+  '& > table > tbody > tr[data-clickable]:focus-visible': { outlineOffset: -2 },
+  '& > table > tbody > tr[data-dimmed] > td': { color: uiColors.subtle, backgroundColor: cleanTokens.color.surfaceSubtle },
+  '& > table > tbody > tr[data-under] > td': { height: 'auto', pt: 0, backgroundColor: cleanTokens.color.surfaceSubtle },
+  '& td[data-fixed], & th[data-fixed]': { position: 'sticky', zIndex: 1 },
+  '& > table > thead > tr > th[data-fixed]': { zIndex: 3 },
+  // Chinese text may break after any character: without a width of its own a cell beside the spare one would shrink to that.
+  '& [data-content]': { width: 'max-content', maxWidth: 320 },
+  '& td[style*="center"] > [data-content]': { mx: 'auto' },
+  '& td[style*="right"] > [data-content]': { ml: 'auto' },
+  '& > table[data-nested] > thead > tr > th:first-of-type': { pl: '44px' },
+  '& [data-tree]': { display: 'flex', alignItems: 'center', textAlign: 'left' },
+  '& td[data-action] > :first-of-type': { width: 'max-content', ml: 'auto' },
+  '&[data-sideways] [data-fixed=left]': { boxShadow: `inset -1px 0 0 ${workspaceTokens.rowBorder}` },
+  '&[data-sideways] [data-fixed=right]': { boxShadow: `inset 1px 0 0 ${workspaceTokens.rowBorder}` },
+  '& [data-cut]': { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  '& [data-spare]': { width: '100%', p: '0 !important' },
+} as const;

@@ -1,0 +1,38 @@
+/** A row as the table draws it: trees are laid out as the lines that are open. */
+export interface Line<Row> {
+  row: Row;
+  key: string;
+  /** Its place among the lines drawn before it at its level. */
+  index: number;
+  level: number;
+  hasChildren: boolean;
+}
+
+const childrenOf = <Row>(row: Row): Row[] => {
+  const { children } = row as { children?: unknown };
+  return Array.isArray(children) ? children : [];
+};
+
+export function flatLines<Row>(rows: readonly Row[], keyOf: (row: Row, index: number) => string): Line<Row>[] {
+  return rows.map((row, index) => ({ row, key: keyOf(row, index), index, level: 0, hasChildren: false }));
+}
+
+export function treeLines<Row>(
+  rows: readonly Row[],
+  keyOf: (row: Row, index: number) => string,
+  collapsed: ReadonlySet<string>,
+): Line<Row>[] {
+  const lines: Line<Row>[] = [];
+  const add = (siblings: readonly Row[], level: number) => {
+    const start = lines.length;
+    for (const row of siblings) {
+      const index = lines.length - start;
+      const key = keyOf(row, index);
+      const children = childrenOf(row);
+      lines.push({ row, key, index, level, hasChildren: children.length > 0 });
+      if (!collapsed.has(key)) add(children, level + 1);
+    }
+  };
+  add(rows, 0);
+  return lines;
+}

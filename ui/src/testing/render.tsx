@@ -1,0 +1,71 @@
+import type { ReactNode } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, vi } from 'vitest';
+import { KitProviders } from '../kit';
+
+export { page, userEvent } from 'vitest/browser';
+
+const shown = new Set<{ root: Root; box: HTMLElement }>();
+
+afterEach(() => {
+  for (const { root, box } of shown) {
+    root.unmount();
+    box.remove();
+  }
+  shown.clear();
+});
+
+/**
+ * Shows a piece in the test's real page, below `KitProviders`; it is taken away after the test.
+ * Find things with `page.getByRole(…)` and wait with `expect.element(…)`, both from this file and vitest.
+ */
+export function render(node: ReactNode): { box: HTMLElement; rerender(next: ReactNode): void; unmount(): void } {
+  const box = document.body.appendChild(document.createElement('div'));
+  box.style.height = '100vh';
+  const root = createRoot(box);
+  const entry = { root, box };
+  shown.add(entry);
+  const draw = (next: ReactNode) => root.render(<KitProviders>{next}</KitProviders>);
+  draw(node);
+  return {
+    box,
+    rerender: draw,
+    unmount() {
+      shown.delete(entry);
+      root.unmount();
+      box.remove();
+    },
+  };
+}
+
+/** A promise that the test settles itself, for answers that come late or fail. */
+export function later<Value = void>(): { promise: Promise<Value>; resolve(value: Value): void; reject(error: unknown): void } {
+  let settle: { resolve(value: Value): void; reject(error: unknown): void } | undefined;
+  const promise = new Promise<Value>((resolve, reject) => {
+    settle = { resolve, reject };
+  });
+  return { promise, ...settle! };
+}
+
+/** Runs a hook in the page; `current` is what it returned last. */
+export async function renderHook<Result>(
+  hook: () => Result,
+): Promise<{ readonly current: Result; unmount(): void; again(next: () => Result): void }> {
+  const latest: { result?: Result; use: () => Result } = { use: hook };
+  const Probe = () => {
+    latest.result = latest.use();
+    return <i data-hook="" />;
+  };
+  const { unmount, rerender, box } = render(<Probe />);
+  await vi.waitUntil(() => box.querySelector('[data-hook]'));
+  return {
+    get current() {
+      return latest.result as Result;
+    },
+    unmount,
+    again(next) {
+      latest.use = next;
+      rerender(<Probe />);
+    },
+  };
+}
