@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { describe, expect } from 'vitest';
+import { describe, expect, vi } from 'vitest';
 import { test } from '../tests/support/page';
 import { evaluate, execute, type Model, putAgent, serve } from './support/agentOnPage';
 
@@ -223,8 +223,10 @@ describe.concurrent('the user and the agent', patient, () => {
     expect(tasks).toEqual(['填写', '填写', '下一个']);
   });
 
-  test('the mask keeps the user off the page while the panel stays in reach', async ({ page }) => {
+  test('the mask lights the edges and keeps the user off the page while the panel stays in reach', async ({ page }) => {
     await open(page, () => '<button style="position: fixed; inset: 0" onclick="document.title += 1">按</button>', '/');
+    const picture = (x: number) => page.screenshot({ clip: { x, y: 300, width: 10, height: 10 } });
+    const before = { edge: await picture(10), inside: await picture(400) };
     let release!: () => void;
     const held = new Promise<void>(resolve => (release = resolve));
     await putAgent(page, script, async () => {
@@ -233,6 +235,8 @@ describe.concurrent('the user and the agent', patient, () => {
     });
     const running = execute(page, '等待');
     await page.locator('#tendril-runtime_simulator-mask.visible').waitFor();
+    await vi.waitFor(async () => expect(await picture(10)).not.toEqual(before.edge), { timeout: 20_000, interval: 200 });
+    expect(await picture(400)).toEqual(before.inside);
     await page.mouse.click(300, 200);
     expect(await page.title()).toBe('');
     await page.getByTitle('展开历史').click();
