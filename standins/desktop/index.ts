@@ -6,7 +6,7 @@ import { defaultSession, fromPartition } from './session';
 
 export { app } from './app';
 export { BrowserWindow } from './browserWindow';
-export { clipboard } from './clipboard';
+export { ClipboardItem, clipboard } from './clipboardItems';
 export { dialog } from './dialogs';
 export { screen } from './display';
 export { ipcMain } from './ipcMain';
