@@ -130,12 +130,14 @@ async function start() {
     getCodeTaskState: code.getTaskState,
     stopCodeTask: code.stopTask,
     // A browser task works in a window of its own, never where the user is looking.
-    ensureBrowserVisible: ({ taskId, channel, task, browserExecution }) =>
-      browser.browserExecutionWindow.openForTask({
+    ensureBrowserVisible({ taskId, channel, task, browserExecution }) {
+      if (!mainWindow.get()) mainWindow.create();
+      return browser.browserExecutionWindow.openForTask({
         ...browserExecutionDetails(task, channel, browser.browserView.getActiveTabUrl(), browserExecution),
         taskId,
         returnFocusToConversation: browserExecution?.sourceKind !== 'application',
-      }),
+      });
+    },
     onBrowserExecutionProgress: browser.browserExecutionWindow.updateProgress,
     finishBrowserExecution: browser.browserExecutionWindow.finishTask,
   });
@@ -150,7 +152,10 @@ async function start() {
     openLogs,
     browser: browser.browserView,
     onHiddenInTray: () => tray?.explainHiding(),
-    onUsable: () => log('info', '界面已就绪'),
+    onUsable() {
+      log('info', '界面已就绪');
+      tray?.popover.get(); // loaded while hidden, so that its first opening is immediate
+    },
   });
   app.on('second-instance', mainWindow.show);
 
@@ -190,7 +195,6 @@ async function start() {
   enableApiCors(session.defaultSession, httpBase());
   mainWindow.create();
   tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
-  tray.popover.get(); // loaded while hidden, so that its first opening is immediate
   device.start();
   mainWindow.show();
   app.on('activate', () => {

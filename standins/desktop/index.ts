@@ -1,5 +1,6 @@
 // What `require('electron')` answers where Electron's own binary can't be had: the part of its API that the
 // application uses, on Chromium. `import 'electron'` in tests leads here too.
+import './browserWindow'; // first: windows, pages and sessions know each other, and can only start from here
 import { registerSchemesAsPrivileged } from './protocolHandlers';
 import { defaultSession, fromPartition } from './session';
 
