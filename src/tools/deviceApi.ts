@@ -40,8 +40,9 @@ export class ServerRefusal extends Error {
   }
 }
 
+// Together shorter than the engine waits for a tool.
 const requestMs = 20_000;
-const transferMs = 50_000;
+const transferMs = 35_000;
 
 export function createDeviceApi({ base, token }: { base: string; token: string }) {
   // biome-ignore lint/suspicious/noExplicitAny: each operation reads its own answer

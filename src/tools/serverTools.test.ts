@@ -137,7 +137,9 @@ test('a page is captured as it is shown or in another size, and its own size com
   await expect.poll(() => preview.webContents.executeJavaScript('innerWidth')).toBe(500);
   const { url } = await call('capture_web_page', { path: '/', upload: true });
   expect((await fetch(url)).status).toBe(200);
-  expect((await call('list_screenshot_cache')).captures).toHaveLength(3);
+  const [{ file }] = (await call('list_screenshot_cache')).captures;
+  const { captures } = await call('list_screenshot_cache', { uploadFiles: [file] });
+  expect(captures.map((capture: { url?: string }) => !!capture.url)).toEqual([true, false, false]);
 });
 
 test('only the preview of a running task on this computer is captured', async () => {

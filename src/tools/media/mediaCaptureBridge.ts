@@ -36,6 +36,7 @@ const noTask = '当前没有正在执行的应用任务，无法截图';
 const noTarget = '当前应用没有匹配的预览标签，请打开当前应用预览后重试；不要猜端口或截取其他应用';
 const localName = /^(localhost|127\.0\.0\.1|\[::1\]|0\.0\.0\.0|.+\.localhost)$/i;
 const longestWaitMs = 10_000;
+const activateMs = 5000;
 const loadMs = 30_000;
 const captureMs = 8000;
 const demo = { activateMs: 3000, loadMs: 12_000, batchMs: 95_000 };
@@ -76,7 +77,7 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
     const target = await getCaptureTarget(project, text(request.url), text(request.path));
     if (!target) throw new Error(noTarget);
     if (!isLocal(target.url)) throw new Error('只能截取本机地址的页面');
-    await activate(target, loadMs);
+    await activate(target, activateMs);
     await load(target, loadMs);
     const waitMs = Math.min(longestWaitMs, Number(request.waitMs) || 0);
     if (waitMs > 0) await wait(waitMs);
