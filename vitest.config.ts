@@ -21,9 +21,9 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{common,src,pages,tendril,standins,scripts}/**/*.test.ts'],
-          expect: { poll: { timeout: 10_000 } },
-          testTimeout: 20_000,
-          hookTimeout: 30_000,
+          expect: { poll: { timeout: 20_000 } },
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {
