@@ -1,11 +1,12 @@
 // What `require('electron')` answers where Electron's own binary can't be had: the part of its API that the
 // application uses, on Chromium. `import 'electron'` in tests leads here too.
+import './browserWindow'; // first: windows, pages and sessions know each other, and can only start from here
 import { registerSchemesAsPrivileged } from './protocolHandlers';
 import { defaultSession, fromPartition } from './session';
 
 export { app } from './app';
 export { BrowserWindow } from './browserWindow';
-export { clipboard } from './clipboard';
+export { ClipboardItem, clipboard } from './clipboardItems';
 export { dialog } from './dialogs';
 export { screen } from './display';
 export { ipcMain } from './ipcMain';

@@ -2,10 +2,11 @@ import { EventEmitter } from 'node:events';
 import { copyFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from './app';
-import { ChromiumProcess, type PageTarget } from './chromiumProcess';
+import { ChromiumProcess } from './chromiumProcess';
 import { Cookies } from './cookies';
 import { followDownloads } from './downloads';
 import { fetchIn } from './net';
+import { popupOpened } from './popupTaker';
 import type { Protocol } from './protocol';
 import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
@@ -34,11 +35,6 @@ const grantedByDefault: Protocol.Browser.PermissionType[] = [
   'midi',
   'notifications',
 ];
-
-type PopupTaker = (target: PageTarget, close: (targetId: string) => void) => void;
-let takePopup: PopupTaker = (target, close) => close(target.id);
-/** Hears of every page that a page opened. */
-export const onPopup = (take: PopupTaker) => void (takePopup = take);
 
 /** Cookies, storage, cache and network rules that pages share. */
 export class Session extends EventEmitter {
@@ -105,7 +101,7 @@ export class Session extends EventEmitter {
     const chromium = new ChromiumProcess({
       profile,
       switches,
-      onPopup: target => takePopup(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
+      onPopup: target => popupOpened(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
       onExit: code => {
         this.#home = undefined;
         app.emit('child-process-gone', {}, { type: 'Browser', reason: code === 0 ? 'clean-exit' : 'crashed', exitCode: code });
@@ -145,5 +141,9 @@ export const defaultSession = () => fromPartition('');
 /** Starts what every run of the application needs while its own modules are still being set up. */
 export function startEarly() {
   void defaultSession().home();
-  if (app.commandLine.hasSwitch('remote-debugging-port')) void fromPartition(sharedPartition).home();
+  if (!app.commandLine.hasSwitch('remote-debugging-port')) return;
+  // Its port must be known before anybody browses, but the application's own window comes first.
+  setTimeout(() => {
+    if (!app.isEnding) void fromPartition(sharedPartition).home();
+  }, 3_000).unref();
 }
