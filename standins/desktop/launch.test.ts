@@ -51,48 +51,40 @@ const chromiumsBelow = (path: string) =>
     .split('\n')
     .filter(line => line.includes(path));
 
-test(
-  'a person clicks a view, closes the window, finds it again in the tray and ends the application there',
-  async () => {
-    await using app = await launchApp({ main, env: { SITE: site.origin } });
-    const { page, window } = await app.page('视图');
-    await app.desktop.click(window, 210, 110);
-    await expect.poll(() => page.textContent('button')).toBe('1');
+test('a person clicks a view, closes the window, finds it again in the tray and ends the application there', async () => {
+  await using app = await launchApp({ main, env: { SITE: site.origin } });
+  const { page, window } = await app.page('视图');
+  await app.desktop.click(window, 210, 110);
+  await expect.poll(() => page.textContent('button')).toBe('1');
 
-    await app.desktop.closeWindow(window);
-    expect((await app.desktop.desk()).windows[0].visible).toBe(false);
-    await app.desktop.clickTray();
-    expect((await app.desktop.desk()).windows[0].visible).toBe(true);
+  await app.desktop.closeWindow(window);
+  expect((await app.desktop.desk()).windows[0].visible).toBe(false);
+  await app.desktop.clickTray();
+  expect((await app.desktop.desk()).windows[0].visible).toBe(true);
 
-    await app.desktop.clickTray('right-click');
-    const [dialog] = (await app.desktop.desk()).dialogs;
-    expect(dialog.message).toBe('退出？');
-    await expect(app.desktop.answerDialog(dialog.id, { button: '也许' })).rejects.toThrow('否, 是');
-    app.desktop.answerDialog(dialog.id, { button: '是' }).catch(() => {}); // the application ends before it answers
-    expect(await app.exited).toBe(3);
-  },
-  patienceMs,
-);
+  await app.desktop.clickTray('right-click');
+  const [dialog] = (await app.desktop.desk()).dialogs;
+  expect(dialog.message).toBe('退出？');
+  await expect(app.desktop.answerDialog(dialog.id, { button: '也许' })).rejects.toThrow('否, 是');
+  app.desktop.answerDialog(dialog.id, { button: '是' }).catch(() => {}); // the application ends before it answers
+  expect(await app.exited).toBe(3);
+});
 
-test(
-  'a killed application leaves no browser behind, and the next one finds what its pages stored',
-  async () => {
-    const data = join(folder, 'data');
-    const start = () => launchApp({ main, data, env: { SITE: site.origin } });
-    const first = await start();
-    const { page } = await first.page('视图');
-    await page.evaluate(() => localStorage.setItem('kept', '1'));
-    const second = await start().catch((error: Error) => error.message);
-    expect(second).toContain('ended at once');
-    await expect.poll(first.output).toContain('second start');
-    first.process.kill('SIGKILL');
-    await first.exited;
-    await expect.poll(() => chromiumsBelow(data)).toEqual([]);
-    await first.close();
+test('a killed application leaves no browser behind, and the next one finds what its pages stored', async () => {
+  const data = join(folder, 'data');
+  const start = () => launchApp({ main, data, env: { SITE: site.origin } });
+  const first = await start();
+  const { page } = await first.page('视图');
+  await page.evaluate(() => localStorage.setItem('kept', '1'));
+  const second = await start().catch((error: Error) => error.message);
+  expect(second).toContain('ended at once');
+  await expect.poll(first.output).toContain('second start');
+  first.process.kill('SIGKILL');
+  await first.exited;
+  await expect.poll(() => chromiumsBelow(data)).toEqual([]);
+  await first.close();
 
-    await using again = await start();
-    const view = await again.page('视图');
-    expect(await view.page.evaluate(() => localStorage.getItem('kept'))).toBe('1');
-  },
-  patienceMs,
-);
+  await using again = await start();
+  const view = await again.page('视图');
+  expect(await view.page.evaluate(() => localStorage.getItem('kept'))).toBe('1');
+});

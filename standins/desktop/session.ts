@@ -11,6 +11,7 @@ import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
 import type { WebContents } from './webContents';
 import { WebRequest } from './webRequest';
+import { openWebSocketGate } from './webSocketGate';
 
 /** Where a session's pages live: a Chromium and, for a session that forgets, a context in it. */
 interface Home {
@@ -92,6 +93,8 @@ export class Session extends EventEmitter {
     return { browser: chromium.browser, browserContextId: contextId };
   }
 
+  readonly #openerOf = (url: string) => [...this.pages].find(page => page.requests.opensSocket(url));
+
   #rulesChanged() {
     for (const page of this.pages) page.requests.update();
   }
@@ -122,7 +125,13 @@ export class Session extends EventEmitter {
 
   async #share(): Promise<Home> {
     const { chromium } = await defaultSession().home();
-    const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', { disposeOnDetach: true });
+    const gate =
+      this.webRequest.has('onBeforeRequest') && (await openWebSocketGate({ webRequest: this.webRequest, opener: this.#openerOf }));
+    const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', {
+      disposeOnDetach: true,
+      // what has no entry of its own, which is WebSockets, takes the last
+      ...(gate && { proxyServer: `http=direct://;https=direct://;socks=socks5://${gate}`, proxyBypassList: '<-loopback>' }),
+    });
     return this.#furnished({ chromium, contextId: browserContextId });
   }
 
