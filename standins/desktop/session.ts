@@ -6,6 +6,7 @@ import { ChromiumProcess, type PageTarget } from './chromiumProcess';
 import { Cookies } from './cookies';
 import { followDownloads } from './downloads';
 import { fetchIn } from './net';
+import type { PermissionHandler } from './permissions';
 import type { Protocol } from './protocol';
 import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
@@ -50,6 +51,8 @@ export class Session extends EventEmitter {
   readonly cookies = new Cookies(() => this.#storage());
   #home?: Promise<Home>;
   #userAgent = '';
+  /** Decides about the pages that open after it was set. */
+  permissionHandler?: PermissionHandler;
 
   constructor(readonly partition: string) {
     super();
@@ -73,6 +76,9 @@ export class Session extends EventEmitter {
   setUserAgent(userAgent: string) {
     this.#userAgent = userAgent;
     for (const page of this.pages) page.setUserAgent(userAgent);
+  }
+  setPermissionRequestHandler(handler: PermissionHandler | null) {
+    this.permissionHandler = handler ?? undefined;
   }
   fetch = (input: string | Request, init?: RequestInit) => fetchIn(this, input, init);
 
