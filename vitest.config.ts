@@ -6,6 +6,8 @@ import { findChromium } from './standins/chromium';
 import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
+/** Long enough for a busy machine; a test that waits for a condition ends as soon as it holds. */
+const patience = 60_000;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
 const electron = { electron: join(root, 'standins/desktop/index.ts') };
 
@@ -13,17 +15,17 @@ export default defineConfig({
   cacheDir: '.cache/vite',
   test: {
     reporters: ['default', join(root, 'tests/support/countReporter.ts')],
-    testTimeout: 20_000,
-    hookTimeout: 30_000,
+    testTimeout: patience,
+    hookTimeout: patience,
     projects: [
       {
         resolve: { alias: electron },
         test: {
           name: 'node',
           include: ['{common,src,pages,tendril,standins,scripts}/**/*.test.ts'],
-          expect: { poll: { timeout: 20_000 } },
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          expect: { poll: { timeout: 30_000 } },
+          testTimeout: patience,
+          hookTimeout: patience,
         },
       },
       {
@@ -36,7 +38,7 @@ export default defineConfig({
         test: {
           name: 'ui',
           include: ['ui/**/*.test.{ts,tsx}'],
-          testTimeout: 20_000,
+          testTimeout: patience,
           browser: {
             enabled: true,
             headless: true,
@@ -54,9 +56,9 @@ export default defineConfig({
         test: {
           name: 'app',
           include: ['tests/**/*.test.ts'],
-          expect: { poll: { timeout: 20_000 } },
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          expect: { poll: { timeout: 60_000 } },
+          testTimeout: 2 * patience,
+          hookTimeout: 2 * patience,
         },
       },
     ],

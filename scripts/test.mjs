@@ -2,6 +2,7 @@
 // with --watch they run again on every change.
 import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { root, setUp } from './setup.mjs';
 
@@ -10,20 +11,26 @@ const watch = args.includes('--watch');
 const only = args.filter(argument => argument !== '--watch');
 
 setUp();
-const { build } = await import('./build.mjs');
+const { buildChanged } = await import('./buildChanged.mjs');
 const { check } = await import('./check.mjs');
 
 const started = Date.now();
 if (only.length === 0 && !(await check())) process.exit(1);
-await build({ ui: only.length === 0 || only.some(path => path.startsWith('tests')) });
+await buildChanged({ ui: only.length === 0 || only.some(path => path.startsWith('tests')) });
 
 const home = join(root, '.cache/home');
 mkdirSync(home, { recursive: true });
-const child = spawn(process.execPath, ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', ...only], {
-  cwd: root,
-  stdio: 'inherit',
-  env: { ...process.env, HOME: home, USERPROFILE: home, TZ: 'Asia/Shanghai' },
-});
+// Most test files start a browser of several processes; a narrowed run leaves room for the work beside it.
+const workers = only.length > 0 ? 2 : Math.max(2, Math.floor(availableParallelism() / 2));
+const child = spawn(
+  process.execPath,
+  ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', `--maxWorkers=${workers}`, ...only],
+  {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, HOME: home, USERPROFILE: home, TZ: 'Asia/Shanghai' },
+  },
+);
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
 child.on('close', code => {
   console.log(`Finished in ${Math.round((Date.now() - started) / 1000)} s`);

@@ -162,5 +162,9 @@ export const defaultSession = () => fromPartition('');
 /** Starts what every run of the application needs while its own modules are still being set up. */
 export function startEarly() {
   void defaultSession().home();
-  if (app.commandLine.hasSwitch('remote-debugging-port')) void fromPartition(sharedPartition).home();
+  if (!app.commandLine.hasSwitch('remote-debugging-port')) return;
+  // Its port must be known before anybody browses, but the application's own window comes first.
+  setTimeout(() => {
+    if (!app.isEnding) void fromPartition(sharedPartition).home();
+  }, 3_000).unref();
 }
