@@ -167,14 +167,16 @@ test('the application decides what a page may use', async () => {
     asked.push([permission, 'mediaTypes' in details ? details.mediaTypes : undefined]);
     answer(permission === 'notifications');
   });
+  partition.setPermissionCheckHandler((_page, permission) => permission === 'geolocation');
   const window = new BrowserWindow({ show: false, webPreferences: { session: partition } });
   await window.loadURL(site.origin);
   const results = await window.webContents.executeJavaScript(`Promise.all([
     navigator.mediaDevices.getUserMedia({ audio: true }).catch(error => error.name),
     new Promise(done => navigator.geolocation.getCurrentPosition(done, ({ code }) => done(code))),
     Notification.requestPermission(),
+    ...['geolocation', 'camera'].map(name => navigator.permissions.query({ name }).then(({ state }) => state)),
   ])`);
-  expect(results).toEqual(['NotAllowedError', 1, 'granted']);
+  expect(results).toEqual(['NotAllowedError', 1, 'granted', 'granted', 'denied']);
   expect(asked).toEqual([
     ['media', ['audio']],
     ['geolocation', undefined],

@@ -10,6 +10,13 @@ export type PermissionHandler = (
   details: { requestingUrl: string; isMainFrame: boolean; mediaTypes?: string[] },
 ) => void;
 
+export type PermissionCheck = (
+  page: WebContents,
+  permission: string,
+  origin: string,
+  details: { requestingUrl: string; isMainFrame: boolean; mediaType?: string },
+) => boolean;
+
 /** Lets the session's rule decide what this page gets when it asks for a device, a place or the clipboard. */
 export function guardPermissions(page: WebContents, session: DevtoolsSession) {
   const binding = `ask${randomBytes(8).toString('hex')}`;
@@ -19,14 +26,21 @@ export function guardPermissions(page: WebContents, session: DevtoolsSession) {
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     const frame = page.frames.ofContext(executionContextId);
     if (name !== binding || !frame) return;
-    const { id, permission, details } = JSON.parse(payload) as { id: number; permission: string; details: { mediaTypes?: string[] } };
+    const { id, permission, details, isCheck } = JSON.parse(payload) as {
+      id: number;
+      permission: string;
+      details: { mediaTypes?: string[] };
+      isCheck: boolean;
+    };
     const decide = (allowed: boolean) =>
       session.tell('Runtime.evaluate', {
         contextId: executionContextId,
         expression: `document.dispatchEvent(new CustomEvent('${answer}', { detail: [${id}, ${Boolean(allowed)}] }))`,
       });
-    const { permissionHandler } = page.session;
-    if (!permissionHandler) return decide(true);
-    permissionHandler(page, permission, decide, { ...details, requestingUrl: frame.url, isMainFrame: frame.parent === null });
+    const { permissionHandler, permissionCheck } = page.session;
+    const place = { requestingUrl: frame.url, isMainFrame: frame.parent === null };
+    if (isCheck) decide(permissionCheck?.(page, permission, frame.origin, { ...place, mediaType: details.mediaTypes?.[0] }) ?? true);
+    else if (permissionHandler) permissionHandler(page, permission, decide, { ...place, ...details });
+    else decide(true);
   });
 }

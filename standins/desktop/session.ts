@@ -6,7 +6,7 @@ import { ChromiumProcess, type PageTarget } from './chromiumProcess';
 import { Cookies } from './cookies';
 import { followDownloads } from './downloads';
 import { fetchIn } from './net';
-import type { PermissionHandler } from './permissions';
+import type { PermissionCheck, PermissionHandler } from './permissions';
 import type { Protocol } from './protocol';
 import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
@@ -53,6 +53,7 @@ export class Session extends EventEmitter {
   #userAgent = '';
   /** Decides about the pages that open after it was set. */
   permissionHandler?: PermissionHandler;
+  permissionCheck?: PermissionCheck;
 
   constructor(readonly partition: string) {
     super();
@@ -79,6 +80,9 @@ export class Session extends EventEmitter {
   }
   setPermissionRequestHandler(handler: PermissionHandler | null) {
     this.permissionHandler = handler ?? undefined;
+  }
+  setPermissionCheckHandler(handler: PermissionCheck | null) {
+    this.permissionCheck = handler ?? undefined;
   }
   fetch = (input: string | Request, init?: RequestInit) => fetchIn(this, input, init);
 

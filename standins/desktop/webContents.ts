@@ -116,7 +116,7 @@ export class WebContents extends EventEmitter {
     const schemes = this.session.protocol.schemes();
     if (schemes.length)
       session.tell('Page.addScriptToEvaluateOnNewDocument', { source: withSettings('schemes', { schemes, door: schemeDoor }) });
-    if (this.session.permissionHandler) guardPermissions(this, session);
+    if (this.session.permissionHandler || this.session.permissionCheck) guardPermissions(this, session);
     session.tell('Runtime.addBinding', { name: preloadWorld.binding, executionContextName: preloadWorld.name });
     for (const script of preloadScripts(this.preferences)) session.tell('Page.addScriptToEvaluateOnNewDocument', script);
     if (popup) {

@@ -14,10 +14,10 @@ document.addEventListener(settings.answer, event => {
   waiting.get(id)?.(allowed);
   waiting.delete(id);
 });
-const ask = (permission: string, details: Details = {}) =>
+const ask = (permission: string, details: Details = {}, isCheck = false) =>
   new Promise<boolean>(resolve => {
     waiting.set(++lastId, resolve);
-    tell(JSON.stringify({ id: lastId, permission, details }));
+    tell(JSON.stringify({ id: lastId, permission, details, isCheck }));
   });
 const refused = () => new DOMException('Permission denied', 'NotAllowedError');
 
@@ -44,6 +44,15 @@ guard(window.MediaDevices?.prototype, 'getUserMedia', 'media', ([constraints]) =
 guard(window.MediaDevices?.prototype, 'getDisplayMedia', 'display-capture');
 guard(window.Clipboard?.prototype, 'readText', 'clipboard-read');
 guard(window.Clipboard?.prototype, 'read', 'clipboard-read');
+
+// asking how things stand asks the other rule, which no person sees
+const { query } = Permissions.prototype;
+Permissions.prototype.query = async function (this: Permissions, wanted) {
+  const status = await Reflect.apply(query, this, [wanted]);
+  const device = { camera: 'video', microphone: 'audio' }[wanted.name as string];
+  const allowed = await ask(device ? 'media' : wanted.name, device ? { mediaTypes: [device] } : {}, true);
+  return Object.defineProperty(status, 'state', { value: allowed ? 'granted' : 'denied' });
+};
 
 for (const name of ['getCurrentPosition', 'watchPosition'] as const) {
   const original = Geolocation.prototype[name];
