@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import { dirname, join } from 'node:path';
 import type { WebSocket } from 'ws';
@@ -149,9 +149,11 @@ export class Records {
 }
 
 function readJson(file: string) {
+  if (!existsSync(file)) return undefined; // a first start
   try {
     return JSON.parse(readFileSync(file, 'utf8'));
   } catch {
-    return undefined; // a first start, or a file that cannot be used: the company starts anew
+    renameSync(file, `${file}.unreadable`); // kept for whoever wants to mend it; the company starts anew
+    return undefined;
   }
 }

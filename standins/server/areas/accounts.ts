@@ -3,6 +3,7 @@ import { toDataURL } from 'qrcode';
 import { authTable, type ScanLoginTicket } from '../../../common/api/auth';
 import { company, developmentPassword } from '../company';
 import { type Area, html, Refusal } from '../kit';
+import { welcome } from './desktop';
 
 interface Scan {
   id: string;
@@ -12,6 +13,7 @@ interface Scan {
   signedIn?: { userId: string; teamId: string };
 }
 
+const roles = { owner: '负责人', admin: '管理员', member: '成员' };
 const scanLifeMs = 5 * 60_000;
 
 /** Sign-in by password or scanned code, the user's own record, and moving between teams. */
@@ -40,6 +42,7 @@ export const accounts: Area = kit => {
         displayName: displayName || `用户${phone.trim().slice(-4)}`,
         teamName: enterpriseName,
       });
+      welcome(kit, account.id);
       return people.signIn(account.id, team.id);
     },
 
@@ -125,6 +128,7 @@ export const accounts: Area = kit => {
     const { account, team } = known
       ? { account: known, team: people.addTeam(known, name || `${known.displayName}的新团队`) }
       : people.addAccount({ phone: '', displayName: name || '微信用户' });
+    if (!known) welcome(kit, account.id);
     scan.signedIn = { userId: account.id, teamId: team.id };
     return `已确认：${account.displayName}进入${team.name}`;
   });
@@ -133,11 +137,16 @@ export const accounts: Area = kit => {
     const open = [...scans.values()].filter(isOpen).reverse();
     const [account] = people.accounts;
     const options = people.accounts.map(({ id, displayName, phone }) => html`<option value="${id}">${displayName} ${phone}</option>`);
-    return html`<p>默认账号 <code>${account.phone}</code>，密码 <code>${developmentPassword()}</code>。其他成员的手机号见下面的列表，密码相同。</p>
+    const rows = people.accounts.map(({ id, displayName, phone }) => {
+      const places = people.membershipsOf(id).map(({ enterpriseId, role }) => `${people.teamOf(enterpriseId)?.name}（${roles[role]}）`);
+      return html`<tr><td>${displayName}</td><td>${phone}</td><td>${places.join('、') || '已停用'}</td></tr>`;
+    });
+    return html`<p>默认账号 <code>${account.phone}</code>，密码 <code>${developmentPassword()}</code>。其他人的密码相同。</p>
+<details><summary>所有账号</summary><table><tr><th>姓名</th><th>手机号</th><th>团队与角色</th></tr>${rows}</table></details>
 ${open.map(
-  scan => html`<p id="${scan.id}"><form method="post" action="/operator/accounts/confirm"><input type="hidden" name="id" value="${scan.id}">
+  scan => html`<div id="${scan.id}"><form method="post" action="/operator/accounts/confirm"><input type="hidden" name="id" value="${scan.id}">
 ${scan.createNewAccount ? '有人扫码创建新账号，微信属于' : '有人在等待扫码登录，身份是'}
-<select name="userId">${options}<option value="">新用户</option></select><input name="name" placeholder="新用户或新团队的名称"><button>在手机上确认</button></form></p>`,
+<select name="userId">${options}<option value="">新用户</option></select><input name="name" placeholder="新用户或新团队的名称"><button>在手机上确认</button></form></div>`,
 )}
 ${open.length === 0 && html`<p class="soft">没有等待扫码的登录页。</p>`}`;
   }

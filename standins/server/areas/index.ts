@@ -2,10 +2,12 @@
 export { accounts } from './accounts';
 export { archive } from './archive';
 export { assets } from './assets';
+export { desktop } from './desktop';
 export { device } from './device';
 export { diagnostics } from './diagnostics';
 export { employees } from './employees';
 export { files } from './files';
+export { finance } from './finance';
 export { health } from './health';
 export { legal } from './legal';
 export { notices } from './notices';
