@@ -106,6 +106,18 @@ test('a torn state file is set aside, and the user hears of it', async () => {
   expect(readFileSync(join(userData, aside), 'utf8')).toBe('{"browserBookmarks": [{"ti');
 });
 
+test('a restarted application is there again with all it kept', async () => {
+  await using app = await start('restarted');
+  const { page } = await mainPage(app);
+  page.evaluate(() => qiwu.restartApp()).catch(() => {}); // the page goes before the answer comes
+  expect(await app.exited).toBe(0);
+  await expect.poll(() => app.output().split('界面已就绪').length).toBe(3);
+  const { pid } = JSON.parse(readFileSync(join(app.data, 'desktop.json'), 'utf8'));
+  expect(pid).not.toBe(app.process.pid);
+  process.kill(pid, 'SIGTERM');
+  await expect.poll(() => processesOf('restarted')).toEqual([]);
+});
+
 test('a killed main process leaves nothing behind', async () => {
   await using app = await start('killed');
   await mainPage(app);

@@ -12,6 +12,7 @@ import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
 import type { WebContents } from './webContents';
 import { WebRequest } from './webRequest';
+import { openWebSocketGate } from './webSocketGate';
 
 /** Where a session's pages live: a Chromium and, for a session that forgets, a context in it. */
 interface Home {
@@ -53,7 +54,9 @@ export class Session extends EventEmitter {
 
   /** The Chromium behind the session, started when it is first needed. */
   home(): Promise<Home> {
-    this.#home ??= this.persistent ? this.#start() : this.#share();
+    // a test keeps nothing, so one Chromium serves all its sessions
+    const keeps = this.partition === '' || (this.persistent && app.ownsProcess);
+    this.#home ??= keeps ? this.#start() : this.#share();
     return this.#home;
   }
 
@@ -86,13 +89,15 @@ export class Session extends EventEmitter {
     return { browser: chromium.browser, browserContextId: contextId };
   }
 
+  readonly #openerOf = (url: string) => [...this.pages].find(page => page.requests.opensSocket(url));
+
   #rulesChanged() {
     for (const page of this.pages) page.requests.update();
   }
 
   async #start(): Promise<Home> {
     const profile = this.storagePath!;
-    const shared = this.partition === sharedPartition;
+    const shared = this.partition === sharedPartition || !app.ownsProcess;
     const switches = new Map(app.commandLine.switches);
     if (!shared && !process.env.QIWU_DESKTOP_DEVTOOLS) for (const name of ['port', 'address']) switches.delete(`remote-debugging-${name}`);
     if (process.env.QIWU_DESKTOP_DEVTOOLS) switches.set('remote-debugging-port', '0');
@@ -116,7 +121,13 @@ export class Session extends EventEmitter {
 
   async #share(): Promise<Home> {
     const { chromium } = await defaultSession().home();
-    const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', { disposeOnDetach: true });
+    const gate =
+      this.webRequest.has('onBeforeRequest') && (await openWebSocketGate({ webRequest: this.webRequest, opener: this.#openerOf }));
+    const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', {
+      disposeOnDetach: true,
+      // what has no entry of its own, which is WebSockets, takes the last
+      ...(gate && { proxyServer: `http=direct://;https=direct://;socks=socks5://${gate}`, proxyBypassList: '<-loopback>' }),
+    });
     return this.#furnished({ chromium, contextId: browserContextId });
   }
 
