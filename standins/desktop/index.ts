@@ -6,7 +6,7 @@ import { decidePopups } from './popups';
 import { registerSchemesAsPrivileged } from './protocolHandlers';
 import { defaultSession, fromPartition } from './session';
 
-export { clipboard } from './clipboard';
+export { ClipboardItem, clipboard } from './clipboardItems';
 export { dialog } from './dialogs';
 export { screen } from './display';
 export { ipcMain } from './ipcMain';

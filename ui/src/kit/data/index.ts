@@ -1,3 +1,4 @@
+export { createRequestId, getDiagnosticsSnapshot, installUiDiagnostics, readSseEvents, reportUiError } from '../../api';
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';
 export { type Loaded, ownId } from './names';

@@ -6,6 +6,7 @@ import type { Page } from './page';
 import { readAllPages, readPage } from './page';
 import { useInfiniteList } from './useInfiniteList';
 import { useInstantSwitch } from './useInstantSwitch';
+import { useOncePerRequest } from './useOncePerRequest';
 import { useRecord } from './useRecord';
 import { useSave } from './useSave';
 import { useStream } from './useStream';
@@ -182,4 +183,19 @@ test('a stream runs once, hands over its messages, and a stop is no failure', as
     throw new Error('余额不足');
   });
   expect(await hook.current.run('再来')).toMatchObject({ ok: false, reported: false, error: '余额不足' });
+});
+
+test('a link into the application is followed once for each request', async () => {
+  const follow = vi.fn();
+  const hook = await renderHook(() => {
+    const [request, setRequest] = useState<string | undefined>(undefined);
+    useOncePerRequest(request, () => follow(request));
+    return { request, setRequest };
+  });
+  for (const request of ['任务 1', undefined, '任务 1', '任务 2'] as const) {
+    hook.current.setRequest(request);
+    await vi.waitUntil(() => hook.current.request === request);
+  }
+  await vi.waitUntil(() => follow.mock.calls.length === 2);
+  expect(follow.mock.calls).toEqual([['任务 1'], ['任务 2']]);
 });

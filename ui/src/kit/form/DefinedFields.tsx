@@ -30,7 +30,7 @@ export function DefinedFields<Form>({
   if (as === 'cells')
     return fields.map(field => (
       <TableCell key={field.key}>
-        {(field.shown?.(form.values) ?? true) && controlFor(field, { ...form.field(field.key), label: undefined }, field.label)}
+        {(field.shown?.(form.values) ?? true) && controlFor(field, { ...fieldOf(form, field), label: undefined }, field.label)}
       </TableCell>
     ));
   const shown = fields.filter(field => field.shown?.(form.values) ?? true);
@@ -51,12 +51,18 @@ export function DefinedFields<Form>({
             </Typography>
           )}
           <Box sx={{ minWidth: 0, gridColumn: (field.wide ?? wideTypes.includes(field.type)) ? '1 / -1' : undefined }}>
-            {controlFor(field, form.field(field.key))}
+            {controlFor(field, fieldOf(form, field))}
           </Box>
         </Fragment>
       ))}
     </Box>
   );
+}
+
+/** The form may have been made without these definitions; what they say of a field holds all the same. */
+function fieldOf<Form>(form: FormStore<Form>, { key, label, placeholder, required, hint }: FieldDefinition<Form>) {
+  const field = form.field(key);
+  return { ...field, label, placeholder, required: !!required, helperText: field.helperText ?? hint };
 }
 
 function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormStore<Form>['field']>, ariaLabel?: string): ReactNode {

@@ -1,18 +1,14 @@
+import type { Choice } from '../form/fields';
 import type { statusTones } from '../layout/tokens';
 
 export type Tone = keyof typeof statusTones | { color: string; background: string; dot?: string };
-
-/** One entry of a filter or a select. */
-export interface CodeChoice {
-  value: string;
-  label: string;
-}
 
 export interface CodeTable {
   /** An unknown code shows itself. */
   label(code: string | null | undefined): string;
   tone(code: string | null | undefined): Tone;
-  options: CodeChoice[];
+  /** For filters and selects. */
+  options: Choice[];
 }
 
 /** The codes of one record type with their texts and tones: chips, filters and selects all come from it. */

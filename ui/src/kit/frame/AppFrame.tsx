@@ -155,7 +155,18 @@ function WorkspaceShell({
               )),
           ])}
           {underNavigation && (
-            <Box sx={{ mt: 'auto', pt: 1, borderTop: `1px solid ${workspaceTokens.navGroupDivider}` }}>{underNavigation}</Box>
+            <Box
+              data-under=""
+              sx={{
+                flexShrink: 0,
+                mt: { md: 'auto' },
+                ml: { xs: 'auto', md: 0 },
+                pt: { md: 1 },
+                borderTop: { md: `1px solid ${workspaceTokens.navGroupDivider}` },
+              }}
+            >
+              {underNavigation}
+            </Box>
           )}
         </Box>
         <Box

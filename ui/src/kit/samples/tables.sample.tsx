@@ -84,7 +84,7 @@ const commands = (contract: Contract) => [
   { label: '编辑', onClick: () => toast.info(`编辑 ${contract.id}`) },
   { label: '删除', danger: true, ask: `确定删除“${contract.name}”吗？`, onClick: () => toast.success('合同已删除') },
 ];
-const many = contracts(10_000);
+const many = contracts(Number(new URLSearchParams(location.search).get('rows') ?? 10_000));
 const empty = { title: '还没有合同', description: '新增后会显示在这里' };
 
 export default function Tables() {

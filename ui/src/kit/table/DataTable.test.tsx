@@ -123,9 +123,15 @@ test('a search is sent by Enter but not while an input method composes, and clea
 test('typing searches after a pause, once', async () => {
   const search = vi.fn();
   render(<SearchField value="" onSearch={search} apply="typing" waitMs={40} />);
-  await userEvent.type(page.getByRole('searchbox'), 'abc');
+  const field = page.getByRole('searchbox');
+  await expect.element(field).toBeVisible();
+  const input = field.element() as HTMLInputElement;
+  for (const text of ['a', 'ab', 'abc']) {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, text);
+    input.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  }
   await vi.waitUntil(() => search.mock.calls.length > 0);
-  expect(search.mock.calls.at(-1)).toEqual(['abc']);
+  expect(search.mock.calls).toEqual([['abc']]);
 });
 
 const archive = [

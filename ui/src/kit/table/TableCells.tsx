@@ -2,21 +2,18 @@ import Box from '@mui/material/Box';
 import IconButton from '@mui/material/IconButton';
 import type { ReactNode } from 'react';
 import { ChevronRightIcon } from '../icons';
-import { cellOf, type PlacedColumn } from './columns';
+import { cellOf } from './columns';
+import type { LineLook } from './TableLine';
 import type { Line } from './treeRows';
 
 /** The cells of one row; `lead` stands in the first one. */
 export function TableCells<Row>({
-  columns,
+  look: { columns, spare, equalWidth },
   line: { row, index, level },
-  spare,
-  equalWidth,
   lead,
 }: {
-  columns: PlacedColumn<Row>[];
+  look: Pick<LineLook<Row>, 'columns' | 'spare' | 'equalWidth'>;
   line: Line<Row>;
-  spare: boolean;
-  equalWidth: boolean;
   lead?: ReactNode;
 }) {
   return columns.map((column, position) => {

@@ -1,0 +1,113 @@
+import { expect, test, vi } from 'vitest';
+import { later, page, render, userEvent } from '../../testing/render';
+import { useFileIntake } from '../files/useFileIntake';
+import type { FieldDefinition } from '../form';
+import { AiIntakeDialog } from './AiIntakeDialog';
+import { type AiReadingOptions, useAiReading } from './useAiReading';
+
+interface Contact {
+  name: string;
+}
+const fields: FieldDefinition<Contact>[] = [{ key: 'name', label: '姓名', required: '请填写姓名' }];
+const contacts = (...names: string[]) => ({ drafts: names.map(name => ({ name })) });
+type Options = AiReadingOptions<string, Contact>;
+
+async function open(options: Partial<Options>, onClose = () => {}) {
+  const Cards = () => {
+    const files = useFileIntake({ upload: async file => file.name, when: 'asked' });
+    const reading = useAiReading<string, Contact>('contacts', files, {
+      read: async () => contacts('甲'),
+      nothingFound: '没有识别出联系人',
+      failure: '名片识别失败',
+      ...options,
+    });
+    return (
+      <AiIntakeDialog
+        reading={reading}
+        title="AI 识别名片"
+        dropTitle="拖入名片"
+        notePlaceholder="说明"
+        fields={fields}
+        nameOf={contact => contact.name}
+        onClose={onClose}
+      />
+    );
+  };
+  const shown = render(<Cards />);
+  await expect.element(page.getByText('拖入名片')).toBeVisible();
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(new File(['x'], '名片.png', { type: 'image/png' }));
+  document.body.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+  await expect.element(page.getByText('名片.png')).toBeVisible();
+  return shown;
+}
+const start = page.getByRole('button', { name: '开始识别' });
+const store = page.getByRole('button', { name: /^确认保存/ });
+
+test('storing goes in order, stops at the first problem and never stores a draft twice', async () => {
+  const stored: string[] = [];
+  let refuse = true;
+  const onClose = vi.fn();
+  await open(
+    {
+      read: async () => contacts('甲', '', '丙'),
+      store: async ({ name }) => {
+        if (name === '丙' && refuse) throw Object.assign(new Error('“丙”已经在通讯录里'), { status: 409 });
+        stored.push(name);
+      },
+    },
+    onClose,
+  );
+  await start.click();
+  await expect.element(store).toHaveTextContent('确认保存 3 条');
+  expect(stored).toEqual([]);
+  await store.click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('请填写姓名');
+  await page.getByLabelText('姓名').fill('乙');
+  await store.click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('“丙”已经在通讯录里');
+  await expect.element(page.getByLabelText('姓名')).toHaveValue('丙');
+  refuse = false;
+  await store.click();
+  await vi.waitUntil(() => onClose.mock.calls.length);
+  expect(stored).toEqual(['甲', '乙', '丙']);
+});
+
+test('an empty or failed reading keeps files and note; while it runs there is no way out', async () => {
+  const answer = later<Awaited<ReturnType<Options['read']>>>();
+  const read = vi.fn<Options['read']>(() => answer.promise);
+  const onClose = vi.fn();
+  await open({ read }, onClose);
+  await page.getByLabelText('补充说明').fill('第二张是背面');
+  await start.click();
+  await userEvent.keyboard('{Escape}');
+  expect(onClose).not.toHaveBeenCalled();
+  answer.resolve(contacts());
+  await expect.element(page.getByRole('alert')).toHaveTextContent('没有识别出联系人');
+  read.mockRejectedValue(new Error('图片太模糊'));
+  await start.click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('图片太模糊');
+  await expect.element(page.getByText('名片.png')).toBeVisible();
+  await expect.element(page.getByLabelText('补充说明')).toHaveValue('第二张是背面');
+  expect(read.mock.lastCall![0]).toMatchObject({ files: ['名片.png'], note: '第二张是背面' });
+});
+
+test('an answer that comes after the dialog has gone is dropped', async () => {
+  const answer = later<Awaited<ReturnType<Options['read']>>>();
+  const onRead = vi.fn();
+  let signal: AbortSignal | undefined;
+  const { unmount } = await open({
+    onRead,
+    read: input => {
+      signal = input.signal;
+      return answer.promise;
+    },
+  });
+  await start.click();
+  await vi.waitUntil(() => signal);
+  unmount();
+  await vi.waitUntil(() => signal?.aborted);
+  answer.resolve(contacts('甲'));
+  await Promise.resolve();
+  expect(onRead).not.toHaveBeenCalled();
+});

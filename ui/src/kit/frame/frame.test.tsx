@@ -1,0 +1,143 @@
+import { useState } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, render } from '../../testing/render';
+import { SettingsIcon } from '../icons';
+import { type AppAccess, AppFrame, type AppFrameProps, useAppAccess } from './AppFrame';
+import { MemberMenuPanel, type MenuMember } from './MemberMenuPanel';
+import { PageErrorBoundary } from './PageErrorBoundary';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  localStorage.clear();
+});
+
+const Rights = () => {
+  const { menuKeys } = useAppAccess();
+  return <>权限：{menuKeys.join(' ')}</>;
+};
+const module = (key: string, label: string, page = () => <Rights />) => ({ key, label, icon: SettingsIcon, page });
+const modules = [module('cars', '车辆'), module('rules', '规则', () => <p>规则页</p>), module('settings', '设置', () => <p>设置页</p>)];
+const navigation = () => [...document.querySelectorAll('[data-workspace-subnav] button')].map(item => item.textContent).join(' ');
+const frame = (access: Partial<AppAccess> | Error, props: Partial<AppFrameProps> = {}) => (
+  <AppFrame
+    name="车辆管理"
+    modules={modules}
+    access={async () => {
+      if (access instanceof Error) throw access;
+      return { allowed: true, manageable: false, menuKeys: [], ...access };
+    }}
+    {...props}
+  />
+);
+
+test.each([
+  ['granted keys', { menuKeys: ['rules'] }, {}, '规则', '规则页'],
+  ['the settings of managers', { manageable: true, menuKeys: ['cars'] }, {}, '车辆 设置', '权限：cars'],
+  ['no keys without admission', { allowed: false, manageable: true, menuKeys: ['cars'] }, {}, '设置', '设置页'],
+  ['what the application opens', {}, { opens: () => true }, '车辆 规则 设置', '权限：'],
+  ['an open page for a closed choice', { menuKeys: ['cars', 'rules'] }, { selected: 'settings' }, '车辆 规则', '权限：cars rules'],
+  ['the chosen page', { menuKeys: ['cars', 'rules'] }, { selected: 'rules' }, '车辆 规则', '规则页'],
+])('the frame shows %s', async (_what, access, props, items, content) => {
+  render(frame(access, props));
+  await expect.element(page.getByText(content)).toBeVisible();
+  expect(navigation()).toBe(items);
+});
+
+test('a member without any module is told so, a failed reading can be repeated', async () => {
+  const shown = render(frame({}));
+  await expect.element(page.getByText('当前暂无车辆管理权限')).toBeVisible();
+  shown.unmount();
+  let down = true;
+  render(
+    <AppFrame
+      name="车辆管理"
+      modules={modules}
+      access={async () => {
+        if (down) throw new Error('服务器正在维护');
+        return { allowed: true, manageable: false, menuKeys: ['rules'] };
+      }}
+    />,
+  );
+  await expect.element(page.getByText('服务器正在维护')).toBeVisible();
+  down = false;
+  await page.getByRole('button', { name: '重新加载' }).click();
+  await expect.element(page.getByText('规则页')).toBeVisible();
+});
+
+test('a remembered module is there at the next visit, and a failing page leaves the others alone', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const broken = module('broken', '坏的', () => {
+    throw new Error('故意');
+  });
+  const props = { modules: [...modules, broken], rememberAs: 'test-module' };
+  const access = { menuKeys: ['cars', 'rules', 'broken'] };
+  const first = render(frame(access, props));
+  await page.getByRole('button', { name: '坏的' }).click();
+  await expect.element(page.getByText('这个页面出错了')).toBeVisible();
+  await page.getByRole('button', { name: '规则' }).click();
+  await expect.element(page.getByText('规则页')).toBeVisible();
+  first.unmount();
+  render(frame(access, props));
+  await expect.element(page.getByText('规则页')).toBeVisible();
+});
+
+test('the error view gives way to a retry and to another reset key; an old client is asked to update', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  let error: Error | undefined = new Error('第一次');
+  const update = vi.fn();
+  const Failing = () => {
+    if (error) throw error;
+    return <p>好了</p>;
+  };
+  const Page = () => {
+    const [count, setCount] = useState(0);
+    return (
+      <>
+        <button type="button" onClick={() => setCount(count + 1)}>
+          重新挂载
+        </button>
+        <PageErrorBoundary resetKey={String(count)} onRequestUpdate={update}>
+          <Failing />
+        </PageErrorBoundary>
+      </>
+    );
+  };
+  render(<Page />);
+  await expect.element(page.getByText(/第一次/)).toBeVisible();
+  error = undefined;
+  await page.getByRole('button', { name: '重试' }).click();
+  await expect.element(page.getByText('好了')).toBeVisible();
+  error = Object.assign(new Error('需要新版本'), { status: 426 });
+  await page.getByRole('button', { name: '重新挂载' }).click();
+  await page.getByRole('button', { name: '去更新' }).click();
+  expect(update).toHaveBeenCalledOnce();
+});
+
+test('members are removed after a question, and nothing is saved without a menu', async () => {
+  let members: MenuMember[] = [{ id: 'm1', userId: 'u1', displayName: '陈一鸣', menuKeys: ['cars'] }];
+  const save = vi.fn(async () => {});
+  render(
+    <MemberMenuPanel
+      name="members"
+      load={async () => ({ members, menus: [{ key: 'cars', label: '车辆' }] })}
+      save={save}
+      remove={async member => {
+        members = members.filter(entry => entry !== member && entry.id !== member.id);
+      }}
+      texts={{ removeQuestion: '确定移除“{name}”的车辆权限吗？' }}
+    />,
+  );
+  await page.getByRole('button', { name: '设置权限：陈一鸣' }).click();
+  await page.getByRole('button', { name: '清空' }).click();
+  await page.getByRole('button', { name: '确定' }).click();
+  await expect.element(page.getByText('请至少勾选一个菜单权限')).toBeVisible();
+  expect(save).not.toHaveBeenCalled();
+  await page.getByRole('button', { name: '全选' }).click();
+  await page.getByRole('button', { name: '确定' }).click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect(save).toHaveBeenCalledWith({ userId: 'u1', displayName: '陈一鸣', menuKeys: ['cars'] });
+  await page.getByRole('button', { name: '移除：陈一鸣' }).click();
+  await expect.element(page.getByText('确定移除“陈一鸣”的车辆权限吗？')).toBeVisible();
+  await page.getByRole('dialog').getByRole('button', { name: '移除' }).click();
+  await expect.element(page.getByText('还没有添加使用成员')).toBeVisible();
+});

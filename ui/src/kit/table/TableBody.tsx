@@ -1,0 +1,77 @@
+import { type Range, useVirtualizer } from '@tanstack/react-virtual';
+import { type RefObject, useLayoutEffect } from 'react';
+import { type LineLook, spanOf, TableLine } from './TableLine';
+import type { Line } from './treeRows';
+
+interface BodyLines<Row> {
+  lines: Line<Row>[];
+  look: LineLook<Row>;
+  /** After rows have been drawn. */
+  onDrawn(): void;
+}
+
+export function TableBody<Row>({ lines, look, onDrawn }: BodyLines<Row>) {
+  useLayoutEffect(onDrawn);
+  return (
+    <tbody>
+      {lines.map(line => (
+        <TableLine key={line.key} line={line} look={look} />
+      ))}
+    </tbody>
+  );
+}
+
+const usualHeight = 48;
+const blockLength = 8;
+
+/** Whole blocks of lines around those in sight, so that most steps of a scroll change nothing. */
+function blocksAround({ startIndex, endIndex, count }: Range): number[] {
+  const first = Math.max(0, Math.floor(startIndex / blockLength) - 1) * blockLength;
+  const end = Math.min(count, (Math.floor(endIndex / blockLength) + 2) * blockLength);
+  return Array.from({ length: Math.max(0, end - first) }, (_, index) => first + index);
+}
+
+/** Draws only the lines in sight of the scrolling box, with their neighbours; scrolling concerns nothing else of the table. */
+export function VirtualTableBody<Row>({ lines, look, onDrawn, box }: BodyLines<Row> & { box: RefObject<HTMLElement | null> }) {
+  const virtualizer = useVirtualizer({
+    count: lines.length,
+    getScrollElement: () => box.current,
+    estimateSize: () => usualHeight,
+    getItemKey: index => lines[index].key,
+    rangeExtractor: blocksAround,
+    // Sizes come after the page has laid itself out; asking for them earlier would make it do so at once.
+    measureElement: (element, entry, instance) =>
+      entry?.borderBoxSize[0].blockSize ?? instance.itemSizeCache.get(lines[Number(element.getAttribute('data-index'))].key) ?? usualHeight,
+    useFlushSync: false,
+  });
+  // Measuring makes the page lay out the table at once, which is too much for every step of a scroll.
+  const { isScrolling } = virtualizer;
+  useLayoutEffect(() => {
+    if (!isScrolling) onDrawn();
+  });
+  const items = virtualizer.getVirtualItems();
+  const span = spanOf(look as LineLook<never>);
+  return (
+    <>
+      <Gap height={items[0]?.start ?? 0} span={span} />
+      {items.map(({ key, index }) => (
+        <tbody key={key} data-index={index} ref={virtualizer.measureElement}>
+          <TableLine line={lines[index]} look={look} position={index} />
+        </tbody>
+      ))}
+      <Gap height={virtualizer.getTotalSize() - (items.at(-1)?.end ?? 0)} span={span} />
+    </>
+  );
+}
+
+/** Stands for the rows that are out of sight. */
+function Gap({ height, span }: { height: number; span: number }) {
+  if (height <= 0) return null;
+  return (
+    <tbody aria-hidden>
+      <tr>
+        <td colSpan={span} style={{ height, padding: 0, border: 0 }} />
+      </tr>
+    </tbody>
+  );
+}

@@ -1,0 +1,67 @@
+import { type MouseEvent, memo, type ReactNode } from 'react';
+import { activateOnEnterOrSpace } from '../layout';
+import type { PlacedColumn } from './columns';
+import { TableCells, TreeToggle } from './TableCells';
+import type { Line } from './treeRows';
+
+/** What all lines of a table share. It is one object while only the scrolling changes, so that drawn lines stay as they are. */
+export interface LineLook<Row> {
+  columns: PlacedColumn<Row>[];
+  /** An empty cell before the last column takes the width that is left. */
+  spare: boolean;
+  equalWidth: boolean;
+  tree?: { collapsed: ReadonlySet<string>; toggle(key: string): void };
+  onRowClick?(row: Row): void;
+  underRow?(row: Row): ReactNode;
+  dimmed?(row: Row): boolean;
+}
+
+export const spanOf = ({ columns, spare }: Pick<LineLook<never>, 'columns' | 'spare'>) => columns.length + (spare ? 1 : 0);
+
+interface TableLineProps<Row> {
+  line: Line<Row>;
+  look: LineLook<Row>;
+  /** Its place among all rows, where only some of them are drawn. */
+  position?: number;
+}
+
+function Drawn<Row>({ line, look, position }: TableLineProps<Row>) {
+  const { row, key } = line;
+  const { tree, onRowClick, underRow, dimmed } = look;
+  const under = underRow?.(row);
+  return (
+    <>
+      <tr
+        data-row={key}
+        data-dimmed={dimmed?.(row) ? '' : undefined}
+        aria-rowindex={position === undefined ? undefined : position + 2}
+        {...(onRowClick && {
+          'data-clickable': '',
+          tabIndex: 0,
+          onClick: (event: MouseEvent<HTMLElement>) => isOwnClick(event) && onRowClick(row),
+          onKeyDown: activateOnEnterOrSpace,
+        })}
+      >
+        <TableCells
+          look={look}
+          line={line}
+          lead={tree && <TreeToggle line={line} open={!tree.collapsed.has(key)} onToggle={() => tree.toggle(key)} />}
+        />
+      </tr>
+      {under && (
+        <tr data-under="">
+          <td colSpan={spanOf(look as LineLook<never>)}>{under}</td>
+        </tr>
+      )}
+    </>
+  );
+}
+
+export const TableLine = memo(Drawn) as typeof Drawn;
+
+/** A click on a control inside the row, or in a dialog that a cell has opened, is not one on the row. */
+function isOwnClick({ target, currentTarget }: MouseEvent<HTMLElement>): boolean {
+  if (!(target instanceof Element) || !currentTarget.contains(target)) return false;
+  const control = target.closest('button, a, input, select, textarea, label, [role=button], [role=switch], [role=menuitem]');
+  return control === null || !currentTarget.contains(control);
+}
