@@ -82,7 +82,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   return (
     <Box {...markers} sx={{ minWidth: 0 }}>
       {toolbar && <FilterBar>{toolbar}</FilterBar>}
-      {ledger && <ListTop page={ledger.page} />}
+      {ledger && <ListTop ledger={ledger} />}
       {ledger && <FailureNotice ledger={ledger} />}
       <Box sx={{ position: 'relative' }}>
         {card && narrow && !isEmpty ? (

@@ -30,7 +30,7 @@ export function LedgerBody<Row>({ children, ...props }: BodyProps<Row> & { child
   const replaced = whileLoading === 'replace' && ledger.loading;
   return (
     <Box sx={{ position: 'relative' }}>
-      <ListTop page={ledger.page} />
+      <ListTop ledger={ledger} />
       <FailureNotice ledger={ledger} />
       {ledger.rows.length > 0 && !replaced ? children(ledger.rows) : <NoRows ledger={ledger} empty={empty} />}
       {ledger.rows.length > 0 && !replaced && ledger.loading && <LoadingVeil />}
@@ -39,15 +39,15 @@ export function LedgerBody<Row>({ children, ...props }: BodyProps<Row> & { child
   );
 }
 
-/** The start of the list comes into sight with each new page: its pager stands at the other end. */
-export function ListTop({ page }: { page: number }) {
+/** The start of the list comes into sight with each new page, and with what its answer puts above it: the pager stands at the other end. */
+export function ListTop<Row>({ ledger: { page, loading } }: { ledger: Ledger<Row> }) {
   const top = useRef<HTMLDivElement>(null);
-  const shown = useRef(page);
+  const arrived = useRef(page);
   useEffect(() => {
-    if (shown.current === page) return;
-    shown.current = page;
+    if (arrived.current === page) return;
     top.current?.scrollIntoView({ block: 'nearest' });
-  }, [page]);
+    if (!loading) arrived.current = page;
+  }, [page, loading]);
   return <Box ref={top} aria-hidden sx={{ scrollMarginTop: 16 }} />;
 }
 
