@@ -2,10 +2,11 @@ import { EventEmitter } from 'node:events';
 import { copyFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from './app';
-import { ChromiumProcess, type PageTarget } from './chromiumProcess';
+import { ChromiumProcess } from './chromiumProcess';
 import { Cookies } from './cookies';
 import { followDownloads } from './downloads';
 import { fetchIn } from './net';
+import { popupOpened } from './popupTaker';
 import type { Protocol } from './protocol';
 import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
@@ -35,11 +36,6 @@ const grantedByDefault: Protocol.Browser.PermissionType[] = [
   'notifications',
 ];
 
-type PopupTaker = (target: PageTarget, close: (targetId: string) => void) => void;
-let takePopup: PopupTaker = (target, close) => close(target.id);
-/** Hears of every page that a page opened. */
-export const onPopup = (take: PopupTaker) => void (takePopup = take);
-
 /** Cookies, storage, cache and network rules that pages share. */
 export class Session extends EventEmitter {
   readonly persistent: boolean;
@@ -57,7 +53,9 @@ export class Session extends EventEmitter {
 
   /** The Chromium behind the session, started when it is first needed. */
   home(): Promise<Home> {
-    this.#home ??= this.persistent ? this.#start() : this.#share();
+    // a test keeps nothing, so one Chromium serves all its sessions
+    const keeps = this.partition === '' || (this.persistent && app.ownsProcess);
+    this.#home ??= keeps ? this.#start() : this.#share();
     return this.#home;
   }
 
@@ -96,7 +94,7 @@ export class Session extends EventEmitter {
 
   async #start(): Promise<Home> {
     const profile = this.storagePath!;
-    const shared = this.partition === sharedPartition;
+    const shared = this.partition === sharedPartition || !app.ownsProcess;
     const switches = new Map(app.commandLine.switches);
     if (!shared && !process.env.QIWU_DESKTOP_DEVTOOLS) for (const name of ['port', 'address']) switches.delete(`remote-debugging-${name}`);
     if (process.env.QIWU_DESKTOP_DEVTOOLS) switches.set('remote-debugging-port', '0');
@@ -105,7 +103,7 @@ export class Session extends EventEmitter {
     const chromium = new ChromiumProcess({
       profile,
       switches,
-      onPopup: target => takePopup(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
+      onPopup: target => popupOpened(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
       onExit: code => {
         this.#home = undefined;
         app.emit('child-process-gone', {}, { type: 'Browser', reason: code === 0 ? 'clean-exit' : 'crashed', exitCode: code });
@@ -145,5 +143,9 @@ export const defaultSession = () => fromPartition('');
 /** Starts what every run of the application needs while its own modules are still being set up. */
 export function startEarly() {
   void defaultSession().home();
-  if (app.commandLine.hasSwitch('remote-debugging-port')) void fromPartition(sharedPartition).home();
+  if (!app.commandLine.hasSwitch('remote-debugging-port')) return;
+  // Its port must be known before anybody browses, but the application's own window comes first.
+  setTimeout(() => {
+    if (!app.isEnding) void fromPartition(sharedPartition).home();
+  }, 3_000).unref();
 }
