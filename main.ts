@@ -1,10 +1,24 @@
 // The main process, from its start to its end.
 import { join } from 'node:path';
-import { app, BrowserWindow, ipcMain, nativeImage, safeStorage, session, shell } from 'electron';
+import {
+  app,
+  BrowserWindow,
+  ClipboardItem,
+  clipboard,
+  desktopCapturer,
+  dialog,
+  ipcMain,
+  nativeImage,
+  type OpenDialogOptions,
+  safeStorage,
+  screen,
+  session,
+  shell,
+} from 'electron';
 import { qiwuBridge } from './common/bridge/index';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
-import { ENV, httpBase } from './src/env';
+import { apiBase, ENV, httpBase } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
 import {
@@ -24,6 +38,7 @@ import {
   unavailable,
   unavailableAnswers,
 } from './src/shell';
+import { createTools } from './src/tools';
 
 const iconPath = join(appRoot, 'assets/icon-128.png');
 const { appendLog: log, initLog, openLogs } = createLog({ console, shell });
@@ -79,7 +94,18 @@ async function start() {
   });
 
   // The rooms that are still to come. Each takes the place of its stand-in here.
-  const { tools, browser, recorder, skills, agent, code } = unavailable;
+  const { browser, recorder, skills, agent, code } = unavailable;
+  const tools = createTools({
+    ...code,
+    ipc,
+    log,
+    userDataDir,
+    desktop: { desktopCapturer, screen, clipboard, ClipboardItem },
+    apiBase,
+    getDeviceToken: () => store.getState().deviceToken ?? '',
+    pickZip: () => pickFile(mainWindow.get(), { title: '选择技能包（.zip）', filters: [{ name: '技能包', extensions: ['zip'] }] }),
+    reportFailure,
+  });
   const engine = createEngine({ store, log, ...tools });
 
   const confirmation = await startConfirmServer({ mainWindow: () => mainWindow.get(), log });
@@ -104,12 +130,14 @@ async function start() {
     getCodeTaskState: code.getTaskState,
     stopCodeTask: code.stopTask,
     // A browser task works in a window of its own, never where the user is looking.
-    ensureBrowserVisible: ({ taskId, channel, task, browserExecution }) =>
-      browser.browserExecutionWindow.openForTask({
+    ensureBrowserVisible({ taskId, channel, task, browserExecution }) {
+      if (!mainWindow.get()) mainWindow.create();
+      return browser.browserExecutionWindow.openForTask({
         ...browserExecutionDetails(task, channel, browser.browserView.getActiveTabUrl(), browserExecution),
         taskId,
         returnFocusToConversation: browserExecution?.sourceKind !== 'application',
-      }),
+      });
+    },
     onBrowserExecutionProgress: browser.browserExecutionWindow.updateProgress,
     finishBrowserExecution: browser.browserExecutionWindow.finishTask,
   });
@@ -124,7 +152,10 @@ async function start() {
     openLogs,
     browser: browser.browserView,
     onHiddenInTray: () => tray?.explainHiding(),
-    onUsable: () => log('info', '界面已就绪'),
+    onUsable() {
+      log('info', '界面已就绪');
+      tray?.popover.get(); // loaded while hidden, so that its first opening is immediate
+    },
   });
   app.on('second-instance', mainWindow.show);
 
@@ -164,7 +195,6 @@ async function start() {
   enableApiCors(session.defaultSession, httpBase());
   mainWindow.create();
   tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
-  tray.popover.get(); // loaded while hidden, so that its first opening is immediate
   device.start();
   mainWindow.show();
   app.on('activate', () => {
@@ -175,6 +205,13 @@ async function start() {
 /** A service that can't open its port is missed by those who use it, not by the start. */
 async function startListener(what: string, startIt: () => Promise<unknown>) {
   await startIt().catch(error => log('error', `${what}无法启动：${error.message}`));
+}
+
+/** The one file that the user chooses; empty when they cancel. */
+async function pickFile(window: BrowserWindow | undefined, options: OpenDialogOptions): Promise<string> {
+  const asked: OpenDialogOptions = { ...options, properties: ['openFile'] };
+  const { filePaths } = await (window ? dialog.showOpenDialog(window, asked) : dialog.showOpenDialog(asked));
+  return filePaths[0] ?? '';
 }
 
 /** Runs before every end of the application. Nothing is waited for. */

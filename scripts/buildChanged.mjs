@@ -24,7 +24,8 @@ export function fingerprint(path) {
 
 export async function buildChanged({ ui = true } = {}) {
   const built = existsSync(stamp) ? JSON.parse(readFileSync(stamp, 'utf8')) : {};
-  const now = Object.fromEntries(Object.entries(inputs).map(([part, paths]) => [part, paths.map(fingerprint).join('|')]));
+  const origin = process.env.QIWU_API_PROD ?? '';
+  const now = Object.fromEntries(Object.entries(inputs).map(([part, paths]) => [part, [origin, ...paths.map(fingerprint)].join('|')]));
   const changed = part => now[part] !== built[part];
   const buildUi = ui && changed('ui');
   if (!changed('scripts') && !buildUi) return;

@@ -12,12 +12,11 @@ if (!OPENAI_BASE_URL) {
 setUp();
 const { build } = await import('./build.mjs');
 const { load } = await import('./typescript.mjs');
+const { startBrowser } = await import('./browser.mjs');
 await build({ ui: false });
-const { findChromium } = await load('standins/chromium.ts');
 const { runLiveTasks } = await load('tendril/live.ts');
-const { chromium } = await import('playwright');
 
-const browser = await chromium.launch({ executablePath: findChromium(), args: ['--disable-site-isolation-trials', '--lang=zh-CN'] });
+const browser = await startBrowser();
 try {
   const newPage = () => browser.newPage({ viewport: { width: 1280, height: 800 }, locale: 'zh-CN' });
   const model = { baseURL: OPENAI_BASE_URL.replace(/\/+$/, ''), apiKey: OPENAI_API_KEY, model: OPENAI_MODEL };

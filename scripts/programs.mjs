@@ -1,7 +1,6 @@
 // Programs that the start scripts run: started in groups of their own, heard, and ended with all they started.
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { desktopCommand } from './runtime.mjs';
 import { root } from './setup.mjs';
@@ -52,9 +51,10 @@ export function startProgram(command, args, { env = process.env, cwd = root } = 
         void ended.then(code => fail(new Error(`The program ended with code ${code}:\n${output.trim()}`)));
       });
     },
-    /** Asks the program to end; after a while all that is left of it is killed. */
+    /** Asks the program, or the one that it started in its place, to end; after a while all that is left is killed. */
     async stop() {
-      child.kill('SIGTERM');
+      if (child.exitCode === null && child.signalCode === null) child.kill('SIGTERM');
+      else signal('SIGTERM');
       const timer = setTimeout(() => signal('SIGKILL'), patienceMs);
       await ended;
       clearTimeout(timer);
@@ -63,21 +63,21 @@ export function startProgram(command, args, { env = process.env, cwd = root } = 
   };
 }
 
-function isFree(port) {
-  return new Promise(done => {
-    const server = createServer();
-    server.once('error', () => done(false));
-    server.listen(port, '127.0.0.1', () => server.close(() => done(true)));
-  });
-}
-
-/** The development server on its usual port, or on a free one. `signIn` says with which account one gets in. */
+/**
+ * The development server on its usual port (or that of PORT), or on a free one where that is in use.
+ * `signIn` says with which account one gets in.
+ */
 export async function startDevelopmentServer({ data, env }) {
-  const port = (await isFree(5555)) ? 5555 : 0;
-  const program = startProgram(process.execPath, ['build/standins/server.js', '--data', data, '--port', String(port)], { env });
-  const [, origin] = await program.untilLine(/^(http:\/\/\S+)$/m);
-  const [, account, password] = await program.untilLine(/^登录：(\S+)，密码 ([^；\s]+)/m);
-  return { ...program, origin, signIn: `${account} / ${password}` };
+  const start = async port => {
+    const program = startProgram(process.execPath, ['build/standins/server.js', '--data', data, '--port', port], { env });
+    const [, origin] = await program.untilLine(/^(http:\/\/\S+)$/m);
+    const [, account, password] = await program.untilLine(/^登录：(\S+)，密码 ([^；\s]+)/m);
+    return { ...program, origin, signIn: `${account} / ${password}` };
+  };
+  return start(env.PORT || '5555').catch(error => {
+    if (!error.message.includes('EADDRINUSE')) throw error;
+    return start('0');
+  });
 }
 
 /**
@@ -86,11 +86,17 @@ export async function startDevelopmentServer({ data, env }) {
  */
 export function startApplication({ data, env, main }) {
   mkdirSync(join(data, 'home'), { recursive: true });
-  const { command, args, env: own, viewer } = desktopCommand({ data, env });
-  const program = startProgram(command, main ? [...args.slice(0, -1), main] : args, { env: own });
+  const { command, args, env: own, viewer } = desktopCommand({ data, env, main });
+  const program = startProgram(command, args, { env: own });
   const usable = program
     .untilLine(/\[info\] 界面已就绪/)
-    .then(() => (viewer && existsSync(viewer) ? JSON.parse(readFileSync(viewer, 'utf8')).address : undefined));
+    .then(() => (viewer && existsSync(viewer) ? linkTo(JSON.parse(readFileSync(viewer, 'utf8')).address) : undefined));
   usable.catch(() => {}); // whoever waits hears it
   return { ...program, usable };
+}
+
+/** The drawn desktop's address as a link that shows what the token is. */
+function linkTo(address) {
+  const { origin, pathname } = new URL(address);
+  return `${origin}/?token=${pathname.slice(1, -1)}`;
 }

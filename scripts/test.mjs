@@ -11,12 +11,12 @@ const watch = args.includes('--watch');
 const only = args.filter(argument => argument !== '--watch');
 
 setUp();
-const { build } = await import('./build.mjs');
+const { buildChanged } = await import('./buildChanged.mjs');
 const { check } = await import('./check.mjs');
 
 const started = Date.now();
 if (only.length === 0 && !(await check())) process.exit(1);
-await build({ ui: only.length === 0 || only.some(path => path.startsWith('tests')) });
+await buildChanged({ ui: only.length === 0 || only.some(path => path.startsWith('tests')) });
 
 const home = join(root, '.cache/home');
 mkdirSync(home, { recursive: true });

@@ -39,7 +39,9 @@ test('an own page stays where it is; links go elsewhere', () => {
     return event.preventDefault.mock.calls.length > 0;
   });
   expect(refused).toEqual([true, true, false]);
-  expect(openLink.mock.calls).toEqual([['https://site/x']]);
+  const open = main.sender.setWindowOpenHandler.mock.calls[0][0];
+  expect(['http://site/y', 'about:blank'].map(url => open({ url }).action)).toEqual(['deny', 'allow']);
+  expect(openLink.mock.calls).toEqual([['https://site/x'], ['http://site/y']]);
 });
 
 test('a push reaches every open window of its kind', () => {

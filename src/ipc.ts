@@ -20,10 +20,11 @@ type PayloadOf<Method> = Method extends ListenMethod<infer Payload, Any, unknown
 interface Options {
   ipcMain: Pick<IpcMain, 'handle' | 'on'>;
   log(level: string, message: string): void;
-  /** Takes the http(s) addresses that an own page tried to go to. */
+  /** Takes the http(s) addresses that an own page tried to go to or to open. */
   openLink?(url: string): void;
 }
 
+const isWeb = (url: string) => /^https?:/i.test(url);
 const refusals: Partial<Record<WindowKind, string>> = { canvas: '该操作只能在 AI编程预览窗口中执行' };
 
 /** The message channel between pages and the main process. Only admitted pages are heard. */
@@ -44,6 +45,7 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
   const ipc = {
     /**
      * Lets a window's page speak as `kind`, as long as it shows one of `pages`. The page can't be led elsewhere.
+     * Links and new windows of the web go to `openLink`.
      * Without `pages` it is a browsed page: any address and frame, for the methods that name its kind.
      */
     admit(contents: WebContents, kind: WindowKind, pages?: readonly string[]) {
@@ -54,7 +56,12 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
         const url = event.url ?? address;
         if (isOwnPage(url, pages)) return;
         event.preventDefault();
-        if (/^https?:/i.test(url)) openLink?.(url);
+        if (isWeb(url)) openLink?.(url);
+      });
+      contents.setWindowOpenHandler(({ url }) => {
+        if (!isWeb(url)) return { action: 'allow' };
+        openLink?.(url);
+        return { action: 'deny' };
       });
     },
 

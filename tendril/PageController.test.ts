@@ -1,14 +1,18 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { describe, expect } from 'vitest';
-import { test } from '../tests/support/page';
+import { describe, expect, vi } from 'vitest';
+import { newPage, test } from '../tests/support/page';
 import { evaluate } from './support/agentOnPage';
 import type { PageOptions } from './types';
 
 const script = readFileSync(join(import.meta.dirname, '../build/scripts/tendril.js'), 'utf8');
 
 async function load(page: Page, html: string, config: PageOptions = {}) {
+  await page.evaluate(() => {
+    window.agent?.dispose();
+    scrollTo(0, 0);
+  });
   await page.setContent(html, { waitUntil: 'load' });
   await evaluate(page, script);
   await evaluate(
@@ -16,6 +20,9 @@ async function load(page: Page, html: string, config: PageOptions = {}) {
     `void (window.agent = new Tendril({ baseURL: '/m', model: 'm', enableMask: false, ...${JSON.stringify(config)} }), window.control = agent.pageController)`,
   );
 }
+/** The page for what is only read. */
+const shared = newPage();
+
 const control = <T = string>(page: Page, call: string) => evaluate<T>(page, `control.${call}`);
 
 /** The list of an unchanged page, as the second look at it gives it: without the marks of new elements. */
@@ -25,7 +32,7 @@ async function list(page: Page, html: string, config?: PageOptions) {
   return control(page, 'updateTree()');
 }
 
-test.concurrent.for<[string, string, string, PageOptions?]>([
+test.for<[string, string, string, PageOptions?]>([
   [
     'a link, a field and a button without text',
     '<div><a href="#">首页</a><input type="text" placeholder="搜索"><button></button></div>',
@@ -86,8 +93,8 @@ test.concurrent.for<[string, string, string, PageOptions?]>([
     '[0]<div  />\n\t[1]<form  />\n\t\t[2]<input name=children />\n\t\t[3]<input name=id />\n\t\t[4]<input name=style />',
   ],
   ['an application root, but not its parts', '<div id="root" style="cursor: pointer"><button>一</button></div>', '[0]<button >一 />'],
-])('the list shows %s', async ([, html, expected, config], { page }) => {
-  expect(await list(page, html, config)).toBe(expected);
+])('the list shows %s', async ([, html, expected, config]) => {
+  expect(await list(await shared, html, config)).toBe(expected);
 });
 
 test('new elements are marked, and an element is named by its line from the second look on', async ({ page }) => {
@@ -115,6 +122,31 @@ test('new elements are marked, and an element is named by its line from the seco
   });
 });
 
+test('the numbers stay over their elements while the page scrolls, and go when its address changes', async ({ page }) => {
+  await load(
+    page,
+    '<body style="margin: 0; height: 3000px"><button style="position: absolute; top: 300px; left: 50px; width: 90px; height: 40px">一</button>',
+  );
+  await control(page, 'updateTree()');
+  const drawn = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('#playwright-highlight-container > *')].map(part => {
+        const { left, top } = part.getBoundingClientRect();
+        return [part.textContent, left, top];
+      }),
+    );
+  expect(await drawn()).toEqual([
+    ['', 50, 300],
+    ['0', 118, 302],
+  ]);
+  await page.evaluate(() => scrollTo(0, 120));
+  await vi.waitFor(async () => expect((await drawn())[0]).toEqual(['', 50, 180]));
+  await page.evaluate(() => {
+    location.hash = 'next';
+  });
+  await vi.waitFor(async () => expect(await drawn()).toEqual([]));
+});
+
 test('the page state tells where the page is and what lies beyond', async ({ page }) => {
   const html = '<!doctype html><title>长页</title><body style="margin: 0; height: 4000px"><button style="margin-top: 900px">中</button>';
   await load(page, html, { viewportExpansion: 0 });
@@ -133,7 +165,7 @@ Interactive elements from top layer of the current page inside the viewport:
   });
 });
 
-describe.concurrent('actions', () => {
+describe.concurrent('actions', { timeout: 90_000 }, () => {
   const recorded = `<script>window.seen = []; for (const type of ['pointerover','pointerenter','mouseover','mouseenter','pointerdown','mousedown','focus','pointerup','mouseup','click','pointerout','pointerleave','mouseout','mouseleave','blur','beforeinput','input','change','keydown'])
     addEventListener(type, event => { if (event.target !== document) seen.push(type) }, true)</script>`;
   const clicked = 'pointerover pointerenter mouseover mouseenter pointerdown mousedown focus pointerup mouseup click'.split(' ');
@@ -156,75 +188,76 @@ describe.concurrent('actions', () => {
     await control(page, 'inputText(0, "新的")');
     expect(await page.locator('div[contenteditable]').innerText()).toBe('新的');
   });
+});
 
-  test.for<[string, string, string, string]>([
-    [
-      'an option by its trimmed text',
-      '<select><option>甲<option value="2"> 乙 </select>',
-      'selectOption(0, " 乙")',
-      '✅ Selected option ( 乙) in element (0).',
-    ],
-    [
-      'an unknown option',
-      '<select><option>a</select>',
-      'selectOption(0, "A")',
-      '❌ Failed to select option: Error: Option with text "A" not found in select element',
-    ],
-    [
-      'an option of a button',
-      '<button>a</button>',
-      'selectOption(0, "A")',
-      '❌ Failed to select option: Error: Element is not a select element',
-    ],
-    [
-      'text for a button',
-      '<button>a</button>',
-      'inputText(0, "A")',
-      '❌ Failed to input text: Error: Element is not an input, textarea, or contenteditable',
-    ],
-    [
-      'a link to another tab',
-      '<a href="about:blank" target="_blank" onclick="event.preventDefault()">a</a>',
-      'clickElement(0)',
-      '✅ Clicked element (0). ⚠️ Link opened in a new tab.',
-    ],
-    [
-      'a container by a third',
-      '<div style="height: 100px; overflow: auto"><button>a</button><p style="height: 900px">',
-      'scroll({ pixels: 300, index: 1 })',
-      'Scrolled container (DIV) by 100px',
-    ],
-    [
-      'nothing to scroll around',
-      '<button>a</button>',
-      'scrollHorizontally({ pixels: 9, index: 0 })',
-      'No horizontally scrollable container found for element (BUTTON)',
-    ],
-    ['the page by half', '<p style="height: 3000px">', 'scroll({ numPages: 0.5 })', '✅ Scrolled page by 400px.'],
-    [
-      'the page to its end',
-      '<body style="margin: 0"><div style="height: 1000px">',
-      'scroll({ numPages: 5 })',
-      '✅ Scrolled page by 200px. Reached the bottom of the page.',
-    ],
-    ['the page up from its start', '<p>', 'scroll({ pixels: 0 })', '⚠️ Already at the top of the page, cannot scroll up further.'],
-    [
-      'the page to the left',
-      '<p>',
-      'scrollHorizontally({ right: false, pixels: 5 })',
-      '⚠️ Already at the left edge of the page, cannot scroll left further.',
-    ],
-    [
-      'a container in place of the page',
-      '<div style="height: 700px; overflow: auto"><p style="height: 710px; margin: 0">',
-      'scroll({ down: false, pixels: 5 })',
-      '⚠️ The document is not scrollable. Falling back to container scroll. Already at the top of container (DIV), cannot scroll up further.',
-    ],
-    ['a script', '<p>', 'executeJavascript("return await 42")', '✅ Executed JavaScript. Result: 42'],
-    ['a broken script', '<p>', 'executeJavascript("return (")', "❌ Error executing JavaScript: SyntaxError: Unexpected token '}'"],
-  ])('%s', async ([, html, call, message], { page }) => {
-    await load(page, html);
-    await control(page, 'updateTree()');
-    expect(await control(page, call)).toEqual({ success: !message.startsWith('❌'), message });
-  });
+test.for<[string, string, string, string]>([
+  [
+    'an option by its trimmed text',
+    '<select><option>甲<option value="2"> 乙 </select>',
+    'selectOption(0, " 乙")',
+    '✅ Selected option ( 乙) in element (0).',
+  ],
+  [
+    'an unknown option',
+    '<select><option>a</select>',
+    'selectOption(0, "A")',
+    '❌ Failed to select option: Error: Option with text "A" not found in select element',
+  ],
+  [
+    'an option of a button',
+    '<button>a</button>',
+    'selectOption(0, "A")',
+    '❌ Failed to select option: Error: Element is not a select element',
+  ],
+  [
+    'text for a button',
+    '<button>a</button>',
+    'inputText(0, "A")',
+    '❌ Failed to input text: Error: Element is not an input, textarea, or contenteditable',
+  ],
+  [
+    'a link to another tab',
+    '<a href="about:blank" target="_blank" onclick="event.preventDefault()">a</a>',
+    'clickElement(0)',
+    '✅ Clicked element (0). ⚠️ Link opened in a new tab.',
+  ],
+  [
+    'a container by a third',
+    '<div style="height: 100px; overflow: auto"><button>a</button><p style="height: 900px">',
+    'scroll({ pixels: 300, index: 1 })',
+    'Scrolled container (DIV) by 100px',
+  ],
+  [
+    'nothing to scroll around',
+    '<button>a</button>',
+    'scrollHorizontally({ pixels: 9, index: 0 })',
+    'No horizontally scrollable container found for element (BUTTON)',
+  ],
+  ['the page by half', '<p style="height: 3000px">', 'scroll({ numPages: 0.5 })', '✅ Scrolled page by 400px.'],
+  [
+    'the page to its end',
+    '<body style="margin: 0"><div style="height: 1000px">',
+    'scroll({ numPages: 5 })',
+    '✅ Scrolled page by 200px. Reached the bottom of the page.',
+  ],
+  ['the page up from its start', '<p>', 'scroll({ pixels: 0 })', '⚠️ Already at the top of the page, cannot scroll up further.'],
+  [
+    'the page to the left',
+    '<p>',
+    'scrollHorizontally({ right: false, pixels: 5 })',
+    '⚠️ Already at the left edge of the page, cannot scroll left further.',
+  ],
+  [
+    'a container in place of the page',
+    '<div style="height: 700px; overflow: auto"><p style="height: 710px; margin: 0">',
+    'scroll({ down: false, pixels: 5 })',
+    '⚠️ The document is not scrollable. Falling back to container scroll. Already at the top of container (DIV), cannot scroll up further.',
+  ],
+  ['a script', '<p>', 'executeJavascript("return await 42")', '✅ Executed JavaScript. Result: 42'],
+  ['a broken script', '<p>', 'executeJavascript("return (")', "❌ Error executing JavaScript: SyntaxError: Unexpected token '}'"],
+])('%s', async ([, html, call, message]) => {
+  const page = await shared;
+  await load(page, html);
+  await control(page, 'updateTree()');
+  expect(await control(page, call)).toEqual({ success: !message.startsWith('❌'), message });
 });

@@ -2,12 +2,13 @@ import { nextFrame, startTimer } from './clean';
 import { pointerEvents } from './dom/pageActions';
 import { createGlow, type Glow } from './glow';
 import { isPageDark } from './isPageDark';
-import { createOwnElement, element, keepInPage } from './ownElement';
+import { createOwnElement, element, hostRule, keepInPage } from './ownElement';
 
 const arrow = 'M4 2.5 L4 21 L8.8 16.6 L11.9 23.6 L15.4 22 L12.3 15.2 L18.8 14.9 Z';
 const css = `
-:host { all: initial; position: fixed; inset: 0; z-index: 2147483641; display: none; overflow: hidden; cursor: not-allowed; }
-:host(.visible) { display: block; }
+${hostRule(':host', 'all: initial; position: fixed; inset: 0; z-index: 2147483641; display: none; overflow: hidden; cursor: not-allowed;')}
+${hostRule(':host(.visible)', 'display: block;')}
+${hostRule(':host(.open)', 'pointer-events: none;')}
 .pointer { position: absolute; left: 0; top: 0; width: 0; height: 0; filter: drop-shadow(0 2px 5px rgb(20 30 80 / 35%)); }
 .pointer > * { position: absolute; pointer-events: none; }
 .border, .filling { left: -4px; top: -2.5px; width: 24px; height: 28px; clip-path: path('${arrow}'); transform-origin: 4px 2.5px; transition: transform 120ms ease; }
@@ -61,7 +62,7 @@ export class SimulatorMask extends EventTarget {
 
   /** Lets the page be hit through the mask, or not. */
   setPassThrough(isOpen: boolean) {
-    this.wrapper.style.pointerEvents = isOpen ? 'none' : 'auto';
+    this.wrapper.classList.toggle('open', isOpen);
   }
 
   show() {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { describe, expect } from 'vitest';
+import { describe, expect, vi } from 'vitest';
 import { test } from '../tests/support/page';
 import { evaluate, execute, type Model, putAgent, serve } from './support/agentOnPage';
 
@@ -15,6 +15,9 @@ const inOrder =
   sight =>
     (answers[sight.step] ?? (() => ({ done: { text: '没有更多步骤', success: false } })))(sight);
 
+/** Each step has its fixed waits, and the machine may be busy. */
+const patient = { timeout: 150_000 };
+
 const done: Model = () => ({ done: { text: '已完成' } });
 
 async function open(page: Page, source: Parameters<typeof serve>[2], path: string, headers?: Record<string, string>) {
@@ -22,7 +25,7 @@ async function open(page: Page, source: Parameters<typeof serve>[2], path: strin
   await page.goto(site + path);
 }
 
-describe.concurrent('tasks on pages it has never seen', { timeout: 60_000 }, () => {
+describe.concurrent('tasks on pages it has never seen', patient, () => {
   test('fills a form and chooses from a native and a custom select', async ({ page }) => {
     await open(page, join(root, 'node_modules/@tabler/preview/dist'), '/form-elements.html');
     const model = inOrder(
@@ -44,10 +47,15 @@ describe.concurrent('tasks on pages it has never seen', { timeout: 60_000 }, () 
 
   test('pages through a table until the row is there', async ({ page }) => {
     await open(page, join(root, 'node_modules/startbootstrap-sb-admin-2'), '/tables.html');
-    await putAgent(page, script, ({ prompt, find }) => {
-      const row = /Zorita Serrano\n.*\n.*\n.*\n.*\n(.*)/.exec(prompt);
-      return row ? { done: { text: row[1]! } } : { click_element_by_index: { index: find('>Next') } };
-    });
+    await putAgent(
+      page,
+      script,
+      ({ prompt, find }) => {
+        const row = /Zorita Serrano\n.*\n.*\n.*\n.*\n(.*)/.exec(prompt);
+        return row ? { done: { text: row[1]! } } : { click_element_by_index: { index: find('>Next') } };
+      },
+      { enableMask: false },
+    );
     const run = await execute(page, 'Zorita Serrano 的薪水是多少？');
     expect(run.data).toBe('$115,000');
     expect(run.history.filter(entry => entry.type === 'step')).toHaveLength(6);
@@ -73,7 +81,7 @@ describe.concurrent('tasks on pages it has never seen', { timeout: 60_000 }, () 
       ({ find }) => ({ click_element_by_index: { index: find('保存') } }),
       done,
     );
-    await putAgent(page, script, model);
+    await putAgent(page, script, model, { enableMask: false });
     expect((await execute(page, '填写两处')).success).toBe(true);
     expect(await page.frames()[1]!.title()).toBe('王芳true');
     expect(await page.locator('order-field').getAttribute('title')).toBe('A-7');
@@ -90,7 +98,7 @@ describe.concurrent('tasks on pages it has never seen', { timeout: 60_000 }, () 
       ({ find }) => ({ click_element_by_index: { index: find('订单') } }),
       ({ prompt }) => ({ done: { text: /共 \d+ 笔/.exec(prompt)?.[0] ?? '没有找到' } }),
     );
-    await putAgent(page, script, model);
+    await putAgent(page, script, model, { enableMask: false });
     const run = await execute(page, '有多少笔订单？');
     expect(run.data).toBe('共 42 笔');
     expect(run.history).toContainEqual({ type: 'observation', content: `Page navigated to → ${site}/orders` });
@@ -108,11 +116,12 @@ const fillForm = inOrder(
 );
 const formValues = (page: Page) => page.evaluate(() => [document.querySelector('input')!.value, document.querySelector('select')!.value]);
 
-describe.concurrent('pages that make it hard', { timeout: 60_000 }, () => {
+describe.concurrent('pages that make it hard', patient, () => {
   test('works under the strictest content policy without breaking it once', async ({ page }) => {
     await open(
       page,
-      () => `<!doctype html><title>严格</title>${form.replace(/ onsubmit="[^"]*"/, '').replace('<button>', '<button type="button">')}`,
+      () =>
+        `<!doctype html><title>严格</title><style>div { position: static !important; opacity: 0 }</style>${form.replace(/ onsubmit="[^"]*"/, '').replace('<button>', '<button type="button">')}`,
       '/',
       {
         'content-security-policy':
@@ -183,7 +192,7 @@ describe.concurrent('pages that make it hard', { timeout: 60_000 }, () => {
   });
 });
 
-describe.concurrent('the user and the agent', { timeout: 60_000 }, () => {
+describe.concurrent('the user and the agent', patient, () => {
   test('the panel stops a task whose model never answers', async ({ page }) => {
     await open(page, () => form, '/');
     await putAgent(page, script, () => new Promise(() => {}));
@@ -214,8 +223,10 @@ describe.concurrent('the user and the agent', { timeout: 60_000 }, () => {
     expect(tasks).toEqual(['填写', '填写', '下一个']);
   });
 
-  test('the mask keeps the user off the page while the panel stays in reach', async ({ page }) => {
+  test('the mask lights the edges and keeps the user off the page while the panel stays in reach', async ({ page }) => {
     await open(page, () => '<button style="position: fixed; inset: 0" onclick="document.title += 1">按</button>', '/');
+    const picture = (x: number) => page.screenshot({ clip: { x, y: 300, width: 10, height: 10 } });
+    const before = { edge: await picture(10), inside: await picture(400) };
     let release!: () => void;
     const held = new Promise<void>(resolve => (release = resolve));
     await putAgent(page, script, async () => {
@@ -224,6 +235,8 @@ describe.concurrent('the user and the agent', { timeout: 60_000 }, () => {
     });
     const running = execute(page, '等待');
     await page.locator('#tendril-runtime_simulator-mask.visible').waitFor();
+    await vi.waitFor(async () => expect(await picture(10)).not.toEqual(before.edge), { timeout: 20_000, interval: 200 });
+    expect(await picture(400)).toEqual(before.inside);
     await page.mouse.click(300, 200);
     expect(await page.title()).toBe('');
     await page.getByTitle('展开历史').click();

@@ -14,6 +14,9 @@ export function createOwnElement(id: string, css: string): { host: HTMLElement; 
   return { host, root };
 }
 
+/** Styles of the element itself. The page's rules for it would win over plain ones, and its `div { … }` reaches it too. */
+export const hostRule = (selector: string, declarations: string) => `${selector} { ${declarations.replace(/;/g, ' !important;')} }`;
+
 /** Some pages remove what they did not build; the element is put back when the agent needs it next. */
 export function keepInPage(host: HTMLElement) {
   if (!host.isConnected) document.body?.appendChild(host);

@@ -1,16 +1,66 @@
 import { operation, type PageQuery, trimmed, unlessAll } from './contract';
 
+export interface HideRegionSelection {
+  selector: string;
+  note: string;
+}
+
+/** An entry that a team adds to the menu of its desktops. */
+export interface DesktopNavItem {
+  id: string;
+  name: string;
+  iconKey: string;
+  iconUrl: string;
+  targetType?: 'url' | 'application';
+  url: string;
+  applicationKey: string;
+  hideBrowserChrome: boolean;
+  hideSiteNav: boolean;
+  /** Without any, the regions are found automatically. */
+  hideRules: HideRegionSelection[];
+  ssoProvider: '' | 'dudarez' | 'qiwu';
+  ssoClientId: string;
+  enabled: boolean;
+}
+
+export interface DesktopNav {
+  items: DesktopNavItem[];
+  /** Menu keys: `builtin:` and a section's id, or `custom:` and an item's id. */
+  order: string[];
+  hiddenBuiltinKeys: string[];
+}
+
+export interface DesktopNavConfig extends DesktopNav {
+  canEdit: boolean;
+  ssoAvailable: boolean;
+  qiwuSsoAvailable?: boolean;
+  maxItems?: number;
+}
+
+/** Where a web entry leads, with the sign-on applied when there is one. */
+export interface NavTarget {
+  url: string;
+  hideSiteNav: boolean;
+  hideRules: HideRegionSelection[];
+  ssoFallback?: { message: string; requestId: string };
+}
+
 /** The desktop menu, the team's application catalog, the marketplace and the developer center. */
 export const applicationsTable = {
-  getDesktopNav: operation('GET /api/enterprise/desktop-nav'),
-  updateDesktopNav: operation('PUT /api/enterprise/desktop-nav', (items: unknown[], order: string[], hiddenBuiltinKeys: string[]) => ({
-    body: { items, order, hiddenBuiltinKeys },
-  })),
-  resolveDesktopNavTarget: operation('POST /api/enterprise/desktop-nav/items/:itemId/target'),
+  getDesktopNav: operation('GET /api/enterprise/desktop-nav').takes<undefined>().returns<DesktopNavConfig>(),
+  updateDesktopNav: operation(
+    'PUT /api/enterprise/desktop-nav',
+    (items: DesktopNavItem[], order: string[], hiddenBuiltinKeys: string[]) => ({
+      body: { items, order, hiddenBuiltinKeys },
+    }),
+  ).returns<DesktopNav>(),
+  resolveDesktopNavTarget: operation('POST /api/enterprise/desktop-nav/items/:itemId/target').takes<undefined>().returns<NavTarget>(),
 
   listApplications: operation('GET /api/enterprise/ai-apps'),
   recordApplicationUsage: operation('POST /api/enterprise/ai-apps/:appKey/usage'),
-  getAiApplicationConfig: operation('GET /api/enterprise/ai-apps/config'),
+  getAiApplicationConfig: operation('GET /api/enterprise/ai-apps/config')
+    .takes<undefined>()
+    .returns<{ config: { applicationMarketplaceEnabled: boolean } }>(),
   getApplicationCatalog: operation('GET /api/enterprise/application-catalog'),
   getApplicationAudienceOptions: operation('GET /api/enterprise/application-catalog/audience-options'),
   updateCatalogApplication: operation('PATCH /api/enterprise/application-catalog/applications/:settingsKey'),

@@ -20,6 +20,25 @@ export interface ServerNotice {
   targetUrl: string;
 }
 
+export interface NoticeTarget {
+  section: 'apps' | 'wubao' | 'tasks' | 'settings';
+  enterpriseId?: string;
+  enterpriseName?: string;
+  appKey?: string;
+  applicationUrl?: string;
+  taskId?: string;
+  sessionId?: string;
+  settingsSection?: string;
+}
+
+/** What a notice without a team knows about its target. */
+export interface NoticeContext {
+  notificationId?: string;
+  section: NoticeTarget['section'];
+  appKey?: string;
+  targetId?: string;
+}
+
 export const collaborationTable = {
   list: operation('GET /api/enterprise/collaboration/tasks', (filters: Filters = {}) => ({ ...telling(filters), alwaysQuery: true })),
   groups: operation('GET /api/enterprise/collaboration/groups', (page: number = 1, pageSize: number = 20) => ({
@@ -38,7 +57,9 @@ export const collaborationTable = {
   markNotificationsRead: operation('POST /api/enterprise/collaboration/notifications/read-all', (scope?: string) => ({
     body: scope ? { scope } : undefined,
   })),
-  resolveNotificationTarget: operation('POST /api/enterprise/notifications/target-context'),
+  resolveNotificationTarget: operation('POST /api/enterprise/notifications/target-context')
+    .takes<NoticeContext>()
+    .returns<{ target: NoticeTarget }>(),
   get: operation('GET /api/enterprise/collaboration/tasks/:id'),
   shareLink: operation('GET /api/enterprise/collaboration/tasks/:id/share-link'),
   create: operation('POST /api/enterprise/collaboration/tasks'),

@@ -15,6 +15,7 @@ import { bookkeepingTable, financeAccessTable, financeTable } from './finance';
 import { hrTable } from './hr';
 import { knowledgeTable } from './knowledge';
 import { legalStreams, legalTable } from './legal';
+import { onboardingTable } from './onboarding';
 import { payTable } from './pay';
 import { recruitmentTable } from './recruitment';
 import { teamTable } from './team';
@@ -47,6 +48,7 @@ export const apiTables: Record<string, ApiTable> = {
   usage: usageTable,
   collaborationApi: collaborationTable,
   feedbackApi: feedbackTable,
+  onboardingApi: onboardingTable,
   enterpriseApi: enterpriseTable,
   streams: { ...legalStreams, ...creationStreams },
   files: archiveFiles,
@@ -56,6 +58,7 @@ export const apiTables: Record<string, ApiTable> = {
   finance: financeTable,
 };
 
+export type * from './applications';
 export type * from './archive';
 export type * from './assets';
 export type * from './auth';
@@ -64,5 +67,7 @@ export type * from './contract';
 export type * from './employees';
 export type * from './finance';
 export type * from './legal';
+export type * from './onboarding';
 export type * from './team';
 export type * from './uploads';
+export type * from './wallet';

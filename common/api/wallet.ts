@@ -16,9 +16,17 @@ export const walletTable = {
   withdrawAll: operation('POST /api/wallet/withdrawals/full', (bankAccountId: string) => ({ body: { bankAccountId } })),
 };
 
+/** A member's computing credits; null is unlimited. */
+export interface MemberQuota {
+  period: 'daily' | 'total';
+  quota: number | null;
+  used: number;
+  videoGenerationEnabled: boolean;
+}
+
 /** What a member uses of the team's computing credits. */
 export const usageTable = {
-  getMyQuota: operation('GET /api/me/quota'),
+  getMyQuota: operation('GET /api/me/quota').takes<undefined>().returns<MemberQuota>(),
   listUserLedger: operation('GET /api/enterprise/billing/user-ledger', ({ page, pageSize, month }: PageQuery & { month?: string }) => ({
     query: { page, pageSize, month },
   })),

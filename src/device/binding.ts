@@ -189,6 +189,8 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     if (!answer.ok) throw new Error(`查询绑定失败：${answer.status}`);
     const { binding = {} } = await readRecord<{ binding?: BindingRecord }>(answer);
     if (revision !== authRevision || binding.status !== 'confirmed' || !binding.deviceToken) return binding;
+    // Another page has taken the same confirmation over.
+    if (binding.deviceToken === store.getState().deviceToken) return binding;
     unbind();
     const bound = authRevision;
     store.saveState({

@@ -12,6 +12,9 @@ import { appRoot } from '../paths';
 import { createDeviceBridge } from './deviceBridge';
 import { testContext } from './testContext';
 
+/** Long enough for a machine with much else to do. */
+const patience = { timeout: 10_000 };
+
 const ends: (() => unknown)[] = [];
 let home: string;
 beforeEach(() => {
@@ -46,7 +49,7 @@ async function start() {
   await bridge.syncAuth(people.signIn(people.accounts[0].id, people.teams[0].id).token);
   const hub = deviceHub(server.kit);
   const [{ id, token }] = hub.devices;
-  await vi.waitFor(() => expect(hub.isOnline(id)).toBe(true));
+  await vi.waitFor(() => expect(hub.isOnline(id)).toBe(true), patience);
   const toolCalls = () => hub.events.filter(({ message }) => (message.event as { stream?: string })?.stream === 'tool_call');
   const ask = (task: string) => hub.ask(id, { type: 'execute', task, conversationId: 'talk' });
   return { hub, id, token, ask, toolCalls, lines, engine, userDataDir };

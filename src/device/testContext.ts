@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DeviceStatus } from '../../common/bridge/index';
 import { createEnv } from '../env';
-import { createStore, type Store } from '../shell';
+import type { Store } from '../shell';
+// biome-ignore lint/style/noRestrictedImports: the room's door would start a desktop for each test file
+import { createStore } from '../shell/store';
 import type { AiDownloadRequest, BridgeContext } from './context';
 
 type Overrides = { [Name in keyof BridgeContext]?: Partial<BridgeContext[Name]> };

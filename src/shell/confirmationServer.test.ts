@@ -13,7 +13,7 @@ test('each action is asked about in a dialog of its own, and the answer goes bac
   });
   const post = (body: string, address = url) => fetch(address, { method: 'POST', body });
   expect((await fetch(url)).status).toBe(405);
-  expect((await post('{}', url.replace(/token=../, 'token=00'))).status).toBe(403);
+  expect((await post('{}', url.replace(/token=.*/, 'token=wrong'))).status).toBe(403);
   expect((await post('{}', url.replace('/confirm', '/other'))).status).toBe(403);
   expect(dialogs).toHaveLength(0);
 

@@ -93,10 +93,10 @@ function answerSchedules({ ipc, skills: { browserSkillScheduler: scheduler } }: 
   ipc.handle(browser.scheduleList, () => scheduler.list());
   ipc.handle(browser.scheduleGet, skillId => scheduler.get(skillId));
   ipc.handle(browser.scheduleSave, input => scheduler.upsert(input ?? {}));
-  ipc.handle(browser.scheduleSetEnabled, ({ skillId, enabled }) => scheduler.setEnabled(skillId, enabled));
+  ipc.handle(browser.scheduleSetEnabled, change => scheduler.setEnabled(change?.skillId, change?.enabled));
   ipc.handle(browser.scheduleRemove, skillId => scheduler.remove(skillId));
   ipc.handle(browser.scheduleReconcile, skillIds => scheduler.reconcile(skillIds));
-  ipc.handle(browser.scheduleComplete, ({ skillId, status, runId }) => scheduler.complete(skillId, status, runId));
+  ipc.handle(browser.scheduleComplete, end => scheduler.complete(end?.skillId, end?.status, end?.runId));
 }
 
 function answerWindow({ ipc, mainWindow, tray }: Options) {

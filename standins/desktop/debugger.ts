@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import type { Debugger } from 'electron';
 import type { DevtoolsSession } from './devtools';
 import { createEvent } from './event';
 import type { Protocol } from './protocol';
@@ -28,9 +29,14 @@ export class PageDebugger extends EventEmitter {
   detach() {
     const session = this.#session;
     this.#ended('canceled by user');
-    session?.then(({ id }) => this.page.closeSession(id!)).catch(() => {});
+    session
+      ?.then(({ id }) => {
+        this.page.closeSession(id!);
+        this.page.setZoomFactor(this.page.getZoomFactor()); // a size that the session had set took the layer's along
+      })
+      .catch(() => {});
   }
-  async sendCommand(method: string, params: object = {}, _sessionId?: string): Promise<unknown> {
+  async sendCommand(method: string, params: object = {}, _sessionId?: string): ReturnType<Debugger['sendCommand']> {
     if (!this.#session) throw new Error('No target available');
     const session = await this.#session;
     try {

@@ -24,7 +24,10 @@ export interface DeskServer {
 const page = `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>桌面</title>
 <link rel="icon" href="data:,"><body><script src="desk.js"></script></body></html>`;
 
-const isSame = (one: string, other: string) => one.length === other.length && timingSafeEqual(Buffer.from(one), Buffer.from(other));
+function isSame(one: string, other: string) {
+  const [a, b] = [Buffer.from(one), Buffer.from(other)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}
 
 /** Shows the desktop to browsers and answers tests, on this computer only and only to who knows the token. */
 export async function startDeskServer({
@@ -53,8 +56,9 @@ export async function startDeskServer({
   ];
 
   const answer = ({ url = '/' }: IncomingMessage, response: ServerResponse) => {
-    const { pathname } = new URL(url, 'http://desktop');
+    const { pathname, searchParams } = new URL(url, 'http://desktop');
     const [, given = '', name = '', key = ''] = pathname.split('/');
+    if (isSame(searchParams.get('token') ?? '', token)) return response.writeHead(302, { location: `/${token}/` }).end();
     if (!isSame(given, token)) return response.writeHead(404).end();
     response.setHeader('cache-control', 'no-store');
     if (name === '') return response.setHeader('content-type', 'text/html; charset=utf-8').end(page);

@@ -6,11 +6,13 @@ import { ChromiumProcess, type PageTarget } from './chromiumProcess';
 import { Cookies } from './cookies';
 import { followDownloads } from './downloads';
 import { fetchIn } from './net';
+import type { PermissionCheck, PermissionHandler } from './permissions';
 import type { Protocol } from './protocol';
 import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
 import type { WebContents } from './webContents';
 import { WebRequest } from './webRequest';
+import { openWebSocketGate } from './webSocketGate';
 
 /** Where a session's pages live: a Chromium and, for a session that forgets, a context in it. */
 interface Home {
@@ -49,6 +51,9 @@ export class Session extends EventEmitter {
   readonly cookies = new Cookies(() => this.#storage());
   #home?: Promise<Home>;
   #userAgent = '';
+  /** Decides about the pages that open after it was set. */
+  permissionHandler?: PermissionHandler;
+  permissionCheck?: PermissionCheck;
 
   constructor(readonly partition: string) {
     super();
@@ -57,7 +62,9 @@ export class Session extends EventEmitter {
 
   /** The Chromium behind the session, started when it is first needed. */
   home(): Promise<Home> {
-    this.#home ??= this.persistent ? this.#start() : this.#share();
+    // a test keeps nothing, so one Chromium serves all its sessions
+    const keeps = this.partition === '' || (this.persistent && app.ownsProcess);
+    this.#home ??= keeps ? this.#start() : this.#share();
     return this.#home;
   }
 
@@ -70,6 +77,12 @@ export class Session extends EventEmitter {
   setUserAgent(userAgent: string) {
     this.#userAgent = userAgent;
     for (const page of this.pages) page.setUserAgent(userAgent);
+  }
+  setPermissionRequestHandler(handler: PermissionHandler | null) {
+    this.permissionHandler = handler ?? undefined;
+  }
+  setPermissionCheckHandler(handler: PermissionCheck | null) {
+    this.permissionCheck = handler ?? undefined;
   }
   fetch = (input: string | Request, init?: RequestInit) => fetchIn(this, input, init);
 
@@ -90,13 +103,15 @@ export class Session extends EventEmitter {
     return { browser: chromium.browser, browserContextId: contextId };
   }
 
+  readonly #openerOf = (url: string) => [...this.pages].find(page => page.requests.opensSocket(url));
+
   #rulesChanged() {
     for (const page of this.pages) page.requests.update();
   }
 
   async #start(): Promise<Home> {
     const profile = this.storagePath!;
-    const shared = this.partition === sharedPartition;
+    const shared = this.partition === sharedPartition || !app.ownsProcess;
     const switches = new Map(app.commandLine.switches);
     if (!shared && !process.env.QIWU_DESKTOP_DEVTOOLS) for (const name of ['port', 'address']) switches.delete(`remote-debugging-${name}`);
     if (process.env.QIWU_DESKTOP_DEVTOOLS) switches.set('remote-debugging-port', '0');
@@ -120,7 +135,13 @@ export class Session extends EventEmitter {
 
   async #share(): Promise<Home> {
     const { chromium } = await defaultSession().home();
-    const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', { disposeOnDetach: true });
+    const gate =
+      this.webRequest.has('onBeforeRequest') && (await openWebSocketGate({ webRequest: this.webRequest, opener: this.#openerOf }));
+    const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', {
+      disposeOnDetach: true,
+      // what has no entry of its own, which is WebSockets, takes the last
+      ...(gate && { proxyServer: `http=direct://;https=direct://;socks=socks5://${gate}`, proxyBypassList: '<-loopback>' }),
+    });
     return this.#furnished({ chromium, contextId: browserContextId });
   }
 
@@ -145,5 +166,9 @@ export const defaultSession = () => fromPartition('');
 /** Starts what every run of the application needs while its own modules are still being set up. */
 export function startEarly() {
   void defaultSession().home();
-  if (app.commandLine.hasSwitch('remote-debugging-port')) void fromPartition(sharedPartition).home();
+  if (!app.commandLine.hasSwitch('remote-debugging-port')) return;
+  // Its port must be known before anybody browses, but the application's own window comes first.
+  setTimeout(() => {
+    if (!app.isEnding) void fromPartition(sharedPartition).home();
+  }, 3_000).unref();
 }

@@ -12,9 +12,11 @@ import { ipcMain } from './ipcMain';
 import { NativeImage } from './nativeImage';
 import { Navigation } from './navigation';
 import { handlePageDialogs } from './pageDialogs';
+import { guardPermissions } from './permissions';
 import { noteWindowOpen, setWindowOpenHandler } from './popups';
-import { ownPageScript, preloadScripts, preloadWorld } from './preload';
+import { ownPageScript, preloadScripts, preloadWorld, withSettings } from './preload';
 import type { Protocol } from './protocol';
+import { schemeDoor } from './protocolHandlers';
 import { Requests } from './requests';
 import { defaultSession, fromPartition, type Session } from './session';
 
@@ -84,7 +86,7 @@ export class WebContents extends EventEmitter {
     session.on('Page.windowOpen', opening => noteWindowOpen(this, opening));
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === watcher.binding) return this.navigation.noticed(JSON.parse(payload));
-      const frame = this.frames.ofContext(executionContextId);
+      const frame = name === preloadWorld.binding && this.frames.ofContext(executionContextId);
       if (frame) ipcMain.receive(payload, this, frame);
     });
     session.on('Runtime.consoleAPICalled', call => this.#console(call));
@@ -111,6 +113,10 @@ export class WebContents extends EventEmitter {
     if (!popup) await session.send('Runtime.runIfWaitingForDebugger');
     session.tell('Runtime.addBinding', { name: watcher.binding, executionContextName: watcher.worldName });
     session.tell('Page.addScriptToEvaluateOnNewDocument', { source: ownPageScript('watcher'), worldName: watcher.worldName });
+    const schemes = this.session.protocol.schemes();
+    if (schemes.length)
+      session.tell('Page.addScriptToEvaluateOnNewDocument', { source: withSettings('schemes', { schemes, door: schemeDoor }) });
+    if (this.session.permissionHandler || this.session.permissionCheck) guardPermissions(this, session);
     session.tell('Runtime.addBinding', { name: preloadWorld.binding, executionContextName: preloadWorld.name });
     for (const script of preloadScripts(this.preferences)) session.tell('Page.addScriptToEvaluateOnNewDocument', script);
     if (popup) {

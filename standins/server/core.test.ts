@@ -1,12 +1,14 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { utils, write } from '@e965/xlsx';
 import { describe, expect, test, vi } from 'vitest';
 import { operation } from '../../common/api/contract';
 import type { UploadCredential } from '../../common/api/uploads';
 import { openServer } from '../../tests/support/server';
 import { jobs } from './jobs';
 import type { Area } from './kit';
+import { documentText, makeDocx } from './storage';
 import { teamRecords } from './teamRecords';
 
 async function upload(credential: UploadCredential, file: Blob, name = 'file') {
@@ -39,6 +41,25 @@ describe('files', () => {
     expect((await fetch(credential.accessUrl)).headers.get('content-security-policy')).toBe('sandbox');
     await expect(enterprise.createImageUploadCredential({ fileName: 'a.pdf', category: 'images' })).rejects.toThrow('仅支持图片上传');
   });
+});
+
+test('documents are read, whatever their kind, and a broken one is no failure', () => {
+  const book = utils.book_new();
+  utils.book_append_sheet(
+    book,
+    utils.aoa_to_sheet([
+      ['品名', '单价'],
+      ['龙井', 880],
+    ]),
+    '报价',
+  );
+  const texts = [
+    { name: 'a.xlsx', type: '', content: write(book, { type: 'buffer' }) },
+    { name: 'b.docx', type: '', content: makeDocx(['甲方 & 乙方', '第二段']) },
+    { name: 'c.docx', type: '', content: Buffer.from('no document') },
+    { name: 'd.png', type: 'image/png', content: Buffer.from('x') },
+  ].map(documentText);
+  expect(texts.map(text => text.trim())).toEqual(['品名,单价\n龙井,880', '甲方 & 乙方\n第二段', '', '']);
 });
 
 test('the built product UI is served with its types, and nothing beside it', async () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { read, utils } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { typeOf } from './fileTypes';
 import { Refusal, Reply, type ServerKit } from './kit';
@@ -62,11 +63,15 @@ export function serveStored(file: ReadFile, range?: string): Reply {
   });
 }
 
-/** What can be read of a document without a model: texts, tables as CSV, and Word documents. Otherwise nothing. */
+/** What can be read of a document without a model: texts, spreadsheets as CSV, and Word documents. Otherwise nothing. */
 export function documentText({ name, type, content }: Pick<ReadFile, 'name' | 'type' | 'content'>): string {
   if (type.startsWith('text/') || /\.(txt|md|csv|json)$/i.test(name)) return content.toString('utf8');
-  if (!/\.docx$/i.test(name)) return '';
   try {
+    if (/\.xlsx?$/i.test(name))
+      return Object.values(read(content).Sheets)
+        .map(sheet => utils.sheet_to_csv(sheet))
+        .join('\n');
+    if (!/\.docx$/i.test(name)) return '';
     const { 'word/document.xml': body } = unzipSync(content, { filter: file => file.name === 'word/document.xml' });
     return strFromU8(body)
       .replace(/<w:tab\/>/g, '\t')

@@ -136,14 +136,14 @@ function snapshotDomTree(config: PageOptions): { tree: FlatTree; targets: Highli
     return true;
   }
 
+  const tree: FlatTree = { map };
   const { body } = document;
-  if (!body) return { tree: { map }, targets };
-  const root: FlatTreeElement = { tagName: 'body', attributes: noAttributes(), children: [] };
-  if (!isLeftOut(body, body.getAttributeNames())) {
+  if (body && !isLeftOut(body, body.getAttributeNames())) {
+    const root: FlatTreeElement = { tagName: 'body', attributes: noAttributes(), children: [] };
     walkChildren(body, undefined, false, root.children);
-    return { tree: { rootId: add(root), map }, targets };
+    tree.rootId = add(root);
   }
-  return { tree: { map }, targets };
+  return { tree, targets };
 }
 
 const listed = (entries: PageOptions['interactiveBlacklist']) =>

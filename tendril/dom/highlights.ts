@@ -103,10 +103,10 @@ const alpha = (opacity: number) =>
 /** One box and one label to copy for each colour: cheaper than styling thousands one by one. */
 function createLook(fill: string, line: string) {
   const box = document.createElement('div');
-  box.style.cssText = `position:fixed;border:2px solid ${line};background-color:${fill};pointer-events:none;box-sizing:border-box`;
+  box.style.cssText = `all:initial;position:fixed;border:2px solid ${line};background-color:${fill};pointer-events:none;box-sizing:border-box`;
   const label = document.createElement('div');
   label.className = 'playwright-highlight-label';
-  label.style.cssText = `position:fixed;background:${line};color:white;padding:1px 4px;border-radius:4px;pointer-events:none`;
+  label.style.cssText = `all:initial;position:fixed;background:${line};color:white;font-family:sans-serif;padding:1px 4px;border-radius:4px;pointer-events:none`;
   return { box, label };
 }
 

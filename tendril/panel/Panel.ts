@@ -63,18 +63,13 @@ export class Panel {
 
   show() {
     keepInPage(this.#wrapper);
-    const { style } = this.#wrapper;
-    style.display = 'block';
+    this.#wrapper.classList.add('displayed');
     void this.#wrapper.offsetHeight; // the change below is then seen as a movement
-    style.opacity = '1';
-    style.transform = 'translate(-50%, 0)';
+    this.#wrapper.classList.add('open');
   }
 
   hide() {
-    const { style } = this.#wrapper;
-    style.opacity = '0';
-    style.transform = 'translate(-50%, 20px)';
-    style.display = 'none';
+    this.#wrapper.classList.remove('open', 'displayed');
   }
 
   reset() {

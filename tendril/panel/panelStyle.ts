@@ -1,12 +1,16 @@
-export const panelStyle = `
-:host {
-  all: initial;
-  position: fixed; left: 50%; bottom: 28px; z-index: 2147483647;
-  display: none; width: min(400px, calc(100vw - 32px));
+import { hostRule } from '../ownElement';
+
+const host = `
+  all: initial; position: fixed; left: 50%; bottom: 28px; z-index: 2147483647; display: none; width: min(400px, calc(100vw - 32px));
   opacity: 0; transform: translate(-50%, 20px); transition: opacity 240ms ease, transform 240ms ease;
-  font: 13px/1.6 -apple-system, 'PingFang SC', 'Segoe UI', 'Microsoft YaHei UI', 'Noto Sans CJK SC', system-ui, 'Apple Color Emoji', 'Segoe UI Emoji', 'Noto Color Emoji', sans-serif;
-  color: #1f2638; text-align: left; -webkit-font-smoothing: antialiased;
-}
+  font: 13px/1.6 -apple-system, 'PingFang SC', 'Segoe UI', 'Microsoft YaHei UI', 'Noto Sans CJK SC', system-ui,
+    'Apple Color Emoji', 'Segoe UI Emoji', 'Noto Color Emoji', sans-serif;
+  color: #1f2638; text-align: left; -webkit-font-smoothing: antialiased;`;
+
+export const panelStyle = `
+${hostRule(':host', host)}
+${hostRule(':host(.displayed)', 'display: block;')}
+${hostRule(':host(.open)', 'opacity: 1; transform: translate(-50%, 0);')}
 * { box-sizing: border-box; }
 .background {
   position: absolute; inset: 0; border-radius: 16px;

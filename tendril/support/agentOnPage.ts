@@ -103,14 +103,17 @@ export const calling = (args: unknown, name = 'AgentOutput') => ({
   usage: { prompt_tokens: 10, completion_tokens: 5, total_tokens: 15 },
 });
 
-/** Answers every request for the host with the files of a folder, or with what the function gives for a path. */
+/** Answers for a site with the files of a folder, or with what the function gives for a path. Nothing else is reachable, and no pictures. */
 export async function serve(
   page: Page,
   origin: string,
   source: string | ((path: string) => string | undefined),
   headers: Record<string, string> = {},
 ) {
+  await page.route('**/*', route => route.abort());
+  const isLeftOut = (route: Route) => typeof source === 'string' && /^(image|font|media)$/.test(route.request().resourceType());
   await page.route(`${origin}/**`, async (route: Route) => {
+    if (isLeftOut(route)) return route.abort();
     const path = decodeURIComponent(new URL(route.request().url()).pathname);
     if (typeof source === 'string') return route.fulfill({ path: source + path, headers }).catch(() => route.fulfill({ status: 404 }));
     const html = source(path);

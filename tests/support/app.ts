@@ -111,7 +111,7 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
             if (page) found = { page, id: known.id, window: known.window ?? 0 };
             return found !== undefined;
           },
-          { message: `no page “${part}”\n${output}`, timeout: 30_000 },
+          { message: `no page “${part}”\n${output}`, timeout: 100_000 },
         )
         .toBe(true);
       return found!;

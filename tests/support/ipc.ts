@@ -7,7 +7,7 @@ export const ownPage = 'file:///app/ui/index.html';
 
 /** A page that speaks over the channel of `createTestIpc`; `sender.send` has what was pushed to it. */
 export function testPage(url = ownPage, parent: object | null = null) {
-  const contents = Object.assign(new EventEmitter(), { isDestroyed: () => false, send: vi.fn() });
+  const contents = Object.assign(new EventEmitter(), { isDestroyed: () => false, send: vi.fn(), setWindowOpenHandler: vi.fn() });
   return { sender: contents as unknown as WebContents & typeof contents, senderFrame: { url, parent } };
 }
 

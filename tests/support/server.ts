@@ -8,6 +8,7 @@ import { authTable } from '../../common/api/auth';
 import { collaborationTable } from '../../common/api/collaboration';
 import type { ApiTable } from '../../common/api/contract';
 import { bookkeepingTable, financeTable } from '../../common/api/finance';
+import { onboardingTable } from '../../common/api/onboarding';
 import { type ServerOptions, startServer } from '../../standins/server';
 import { company } from '../../standins/server/company';
 import { createClient, type Transport } from '../../ui/src/api/client';
@@ -49,6 +50,7 @@ export async function openServer(options: Partial<ServerOptions> = {}) {
       bookkeeping: client(bookkeepingTable),
       finance: client(financeTable),
       collaboration: client(collaborationTable),
+      onboarding: client(onboardingTable),
     };
   }
 

@@ -3,6 +3,7 @@ import { toDataURL } from 'qrcode';
 import { authTable, type ScanLoginTicket } from '../../../common/api/auth';
 import { company, developmentPassword } from '../company';
 import { type Area, html, Refusal } from '../kit';
+import { welcome } from './desktop';
 
 interface Scan {
   id: string;
@@ -41,6 +42,7 @@ export const accounts: Area = kit => {
         displayName: displayName || `用户${phone.trim().slice(-4)}`,
         teamName: enterpriseName,
       });
+      welcome(kit, account.id);
       return people.signIn(account.id, team.id);
     },
 
@@ -126,6 +128,7 @@ export const accounts: Area = kit => {
     const { account, team } = known
       ? { account: known, team: people.addTeam(known, name || `${known.displayName}的新团队`) }
       : people.addAccount({ phone: '', displayName: name || '微信用户' });
+    if (!known) welcome(kit, account.id);
     scan.signedIn = { userId: account.id, teamId: team.id };
     return `已确认：${account.displayName}进入${team.name}`;
   });

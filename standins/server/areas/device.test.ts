@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect } from 'vitest';
 import { WebSocket } from 'ws';
+import type { AgentHistoryEntry, LoopOptions } from '../../../tendril/types';
+import { buildUserPrompt } from '../../../tendril/userPrompt';
 import { test } from '../../../tests/support/page';
 import { company } from '../company';
 import { startServer } from '../index';
@@ -44,6 +46,7 @@ async function connect(clientId: string) {
 
 test('an operator confirms a code, sends a task and sees what comes back', async ({ page }) => {
   const { binding } = await (await post('/binding', '', { deviceName: '客厅电脑' })).json();
+  await post('/binding', '', { deviceName: '客厅电脑' }); // its page has loaded again
   await page.goto(`${server.origin}/operator`);
   await page.getByRole('button', { name: '确认绑定' }).click();
   await page.getByText('离线').waitFor();
@@ -104,14 +107,22 @@ test('without a model several wishes are carried out one after the other, then t
   }
 });
 
-test('without a model the in-page agent clicks what the request quotes, then ends', () => {
-  const step = (history: string) => {
-    const content = `<agent_history>${history}</agent_history><agent_state><user_request>点击「登录」</user_request></agent_state><browser_state>[3]<a>首页</a>\n*[7]<button>登录</button></browser_state>`;
+test('without a model the in-page agent types and clicks what the request quotes, then ends', async () => {
+  const page = { url: '', header: '', content: '[0]<a >首页 />\n[1]<input placeholder=手机号 />\n*[2]<button >登录 />', footer: '' };
+  const task = '在「手机号」输入「138」，点击「登录」';
+  const history: AgentHistoryEntry[] = [];
+  const actions = [];
+  for (let step = 0; step < 3; step++) {
+    const content = await buildUserPrompt({} as LoopOptions, { task, history, maxSteps: 9, page });
     const [call] = answerByRules([{ role: 'user', content }], [{ function: { name: 'AgentOutput' } }]).tool_calls!;
-    return JSON.parse(call.function.arguments).action;
-  };
-  expect(step('')).toEqual({ click_element_by_index: { index: 7 } });
-  expect(step('<step_1>Action Results: ok</step_1>')).toEqual({ done: { success: true, text: '已经完成：点击「登录」' } });
+    actions.push(JSON.parse(call.function.arguments).action);
+    history.push({ type: 'step', reflection: {}, action: { output: 'ok' } } as AgentHistoryEntry);
+  }
+  expect(actions).toEqual([
+    { input_text: { index: 1, text: '138' } },
+    { click_element_by_index: { index: 2 } },
+    { done: { success: true, text: `已经完成：${task}` } },
+  ]);
 });
 
 test('with a model configured every question goes there, streamed back as it comes', async () => {

@@ -43,6 +43,9 @@ export interface DeviceEvent {
   message: Record<string, unknown>;
 }
 
+const isOpen = (code: BindingCode) => !code.deviceId && code.expiresAt > Date.now();
+const isSameComputer = (one: BindingCode, other: BindingCode) => one.deviceName === other.deviceName && one.platform === other.platform;
+
 const codeLifeMs = 5 * 60_000;
 const keptTasks = 500;
 const keptEvents = 300;
@@ -190,10 +193,11 @@ function createDeviceHub({ records, onClose }: ServerKit) {
       return code;
     },
     findCode: (id: string) => codes.find(code => code.id === id),
-    openCodes: () => codes.filter(code => !code.deviceId && code.expiresAt > Date.now()),
+    /** Those that wait. A computer asks again with every load of its page: of its codes only the newest is named. */
+    openCodes: () => codes.filter(isOpen).filter((code, index, open) => !open.slice(index + 1).some(later => isSameComputer(later, code))),
     confirmCode(code: BindingCode, userId: string, teamId: string) {
       const device = addDevice({ userId, teamId, clientId: '', name: code.deviceName, platform: code.platform });
-      code.deviceId = device.id;
+      for (const other of codes) if (isOpen(other) && isSameComputer(other, code)) other.deviceId = device.id;
       records.save();
       return device;
     },

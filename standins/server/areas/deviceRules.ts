@@ -60,6 +60,12 @@ const skills: Skill[] = [
     input: wish => ({ url: address(wish) }),
     tell: result => `网页的内容开头是：\n\n${result.slice(0, 400)}`,
   },
+  {
+    words: /安装.*技能/,
+    tool: /install_skill$/,
+    input: wish => ({ name: /[a-z][\w-]+/i.exec(wish)?.[0] ?? 'weekly-report' }),
+    tell: result => `技能已经安装。开发服务器没有接入模型，不会自己照着做。\n\n${result}`,
+  },
   { words: /技能/, tool: /list_skills$/, input: () => ({}), tell: result => `可以使用的技能：\n\n${result}` },
   {
     words: /列出|文件夹|目录|哪些文件|什么文件/,
@@ -74,6 +80,8 @@ export function answerByRules(messages: ChatMessage[], tools: ChatTool[]): Answe
   const wish = textOf(messages[lastUser]);
   const pageTool = tools.find(tool => tool.function.name === 'AgentOutput');
   if (pageTool) return call('AgentOutput', nextPageStep(wish));
+  const pictures = picturesOf(messages[lastUser]);
+  if (pictures > 0) return say(`收到 ${pictures} 张图片。开发服务器没有接入识图模型，图片内容无法确认。`);
 
   const plan = wish.split(/然后|接着|，再|，并|并且|；|\n/).flatMap(part => {
     const skill = skills.find(entry => entry.words.test(part) && tools.some(tool => entry.tool.test(tool.function.name)));
@@ -135,6 +143,9 @@ function textOf(message?: ChatMessage): string {
   if (typeof content === 'string') return content;
   return (content ?? []).map(part => part.text ?? '').join('\n');
 }
+
+const picturesOf = ({ content }: Partial<ChatMessage> = {}) =>
+  Array.isArray(content) ? content.filter(part => part.type === 'image_url').length : 0;
 
 const say = (content: string): Answer => ({ role: 'assistant', content });
 

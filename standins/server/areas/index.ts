@@ -2,6 +2,7 @@
 export { accounts } from './accounts';
 export { archive } from './archive';
 export { assets } from './assets';
+export { desktop } from './desktop';
 export { device } from './device';
 export { diagnostics } from './diagnostics';
 export { employees } from './employees';
@@ -11,3 +12,4 @@ export { health } from './health';
 export { legal } from './legal';
 export { notices } from './notices';
 export { team } from './team';
+export { tools } from './tools';

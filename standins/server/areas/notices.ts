@@ -48,6 +48,18 @@ export const notices: Area = kit => {
     },
   });
 
+  kit.serve(collaborationTable, {
+    /** Tells to which team a notice's target belongs. */
+    resolveNotificationTarget(call) {
+      const caller = people.caller(call);
+      const { notificationId, section, appKey, targetId } = call.body ?? {};
+      const notice = mine(caller).find(entry => entry.id === notificationId);
+      const team = people.teamOf(notice?.enterpriseId ?? '') ?? caller.team;
+      const place = section === 'wubao' ? { sessionId: targetId } : { appKey, taskId: targetId };
+      return { target: { section, enterpriseId: team.id, enterpriseName: team.name, ...place } };
+    },
+  });
+
   kit.operator.section('通知', () => {
     const options = people.accounts.map(({ id, displayName }) => html`<option value="${id}">${displayName}</option>`);
     return html`<form method="post" action="/operator/notices"><select name="userId">${options}</select>

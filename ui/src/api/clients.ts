@@ -3,6 +3,7 @@ import { assetsBase, assetsTable } from '../../../common/api/assets';
 import { authTable, type EnterpriseSession, type ScanLoginTicket } from '../../../common/api/auth';
 import { collaborationTable } from '../../../common/api/collaboration';
 import { feedbackTable } from '../../../common/api/feedback';
+import { onboardingTable } from '../../../common/api/onboarding';
 import { usageTable, walletTable } from '../../../common/api/wallet';
 import { type Client, createClient, type Transport, toQuery } from './client';
 import {
@@ -23,6 +24,7 @@ const standard: Transport = { json: apiRequest, file: fetchBlob, form: postFormD
 
 /** One method for each operation of every product area. */
 export const enterpriseApi = createClient(enterpriseTable, standard);
+export const onboardingApi = createClient(onboardingTable, standard);
 export const walletApi = createClient(walletTable, standard);
 export const { getMyQuota, listUserLedger } = createClient(usageTable, { ...standard, json: ledgerRequest });
 

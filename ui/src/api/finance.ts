@@ -1,16 +1,13 @@
 import { bookkeepingTable, type FinanceEnvelope, financeAccessTable, financeBase, type LedgerEntryRow } from '../../../common/api/finance';
 import { type Client, createClient, type Transport, toQuery } from './client';
-import { fetchBlob, getAuthToken, postFormData, serverOrigin } from './request';
+import { fetchBlob, getAuthToken, postFormData, serverOrigin, withOwn } from './request';
 
 /** Without the "?"; absent and empty values are left out. */
 export const toFinanceQuery = toQuery;
 
 /** Sends one request to the finance service and answers its envelope. `path` begins below the service's base. */
 export async function financeRequest<Data = unknown>(path: string, options: RequestInit = {}): Promise<FinanceEnvelope<Data>> {
-  const headers = new Headers(options.body instanceof FormData ? {} : { 'Content-Type': 'application/json' });
-  new Headers(options.headers).forEach((value, name) => {
-    headers.set(name, value);
-  });
+  const headers = withOwn(new Headers(options.body instanceof FormData ? {} : { 'Content-Type': 'application/json' }), options.headers);
   const token = getAuthToken();
   if (token) headers.set('Authorization', `Bearer ${token}`);
   const response = await fetch(serverOrigin + financeBase + path, { ...options, headers }).catch(error => {

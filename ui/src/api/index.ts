@@ -3,6 +3,22 @@ export { type Client, toQuery } from './client';
 export * from './clients';
 export * from './diagnostics';
 export * from './finance';
-export * from './request';
+export {
+  ApiError,
+  type ApiRequestOptions,
+  apiRequest,
+  authExpiredEvent,
+  buildListQuery,
+  clearAuthToken,
+  codeProjectDeletedEvent,
+  collaborationRequest,
+  dispatchAuthExpired,
+  fetchBlob,
+  getAuthToken,
+  ledgerRequest,
+  postFormData,
+  serverOrigin,
+  setAuthToken,
+} from './request';
 export * from './streams';
 export * from './uploads';

@@ -48,10 +48,7 @@ export type ApiRequestOptions = Omit<RequestInit, 'body'> & { body?: unknown };
 
 /** Sends JSON and answers the parsed record; an answer without one counts as empty. */
 export async function apiRequest<Answer = OpenAnswer>(path: string, options: ApiRequestOptions = {}): Promise<Answer> {
-  const headers = withToken({ 'Content-Type': 'application/json' });
-  new Headers(options.headers).forEach((value, name) => {
-    headers.set(name, value);
-  });
+  const headers = withOwn(withToken({ 'Content-Type': 'application/json' }), options.headers);
   const response = await fetch(serverOrigin + path, { ...options, headers, body: toText(options.body) });
   const answer = await readJson(response);
   if (response.ok) return answer as Answer;
@@ -84,10 +81,7 @@ export async function postFormData<Answer = OpenAnswer>(path: string, form: Form
 
 /** The lighter wrapper of the collaboration client: its failures never sign the user out. */
 export async function collaborationRequest<Answer = OpenAnswer>(path: string, options: RequestInit = {}): Promise<Answer> {
-  const headers = withToken({ 'Content-Type': 'application/json' });
-  new Headers(options.headers).forEach((value, name) => {
-    headers.set(name, value);
-  });
+  const headers = withOwn(withToken({ 'Content-Type': 'application/json' }), options.headers);
   const response = await fetch(serverOrigin + path, { ...options, headers });
   const answer = await readJson(response);
   if (!response.ok) throw new Error(errorText(answer) || '请求失败');
@@ -131,6 +125,14 @@ export function buildListQuery(filters: ListFilters): string {
 export function withToken(headers: Record<string, string> = {}): Headers {
   const token = getAuthToken();
   return new Headers(token ? { ...headers, Authorization: `Bearer ${token}` } : headers);
+}
+
+/** The caller's own headers win. */
+export function withOwn(headers: Headers, own?: HeadersInit): Headers {
+  new Headers(own).forEach((value, name) => {
+    headers.set(name, value);
+  });
+  return headers;
 }
 
 /** The answer's JSON record. A connection that breaks while it is read is a failure, not an empty answer. */

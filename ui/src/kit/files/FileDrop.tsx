@@ -8,6 +8,9 @@ import { useWindowPaste } from '../input/windowHooks';
 import { brandColor, cleanTokens, filesFromTransfer, radii, Spinner, uiColors } from '../layout';
 import type { FileIntake } from './useFileIntake';
 
+/** Drags that some area takes: areas below it, such as a page under its dialog, then leave the pointer alone. */
+const taken = new WeakSet<DragEvent>();
+
 const carriesFiles = (event: DragEvent) => !!event.dataTransfer?.types.includes('Files');
 
 /** Where files are dropped, pasted or chosen: on this box, or with `page` anywhere in the window while it is on screen. */
@@ -98,13 +101,15 @@ function useFileDrag(
     if (event.type === 'dragenter') depth.current++;
     if (leaving) depth.current = Math.max(0, depth.current - 1);
     if (event.type === 'drop') depth.current = 0;
-    const usable = open && isOnScreen(box.current) && !event.defaultPrevented;
+    const usable = open && isOnScreen(box.current) && !taken.has(event);
     setDragged(usable && depth.current > 0);
     if (leaving) return;
     // Also while nothing is taken: a dropped file would otherwise replace the page.
     event.preventDefault();
-    if (event.dataTransfer) event.dataTransfer.dropEffect = usable ? 'copy' : 'none';
-    if (event.type === 'drop' && usable) onFiles(filesFromTransfer(event.dataTransfer));
+    if (!taken.has(event) && event.dataTransfer) event.dataTransfer.dropEffect = usable ? 'copy' : 'none';
+    if (!usable) return;
+    taken.add(event);
+    if (event.type === 'drop') onFiles(filesFromTransfer(event.dataTransfer));
   });
 
   useEffect(() => {

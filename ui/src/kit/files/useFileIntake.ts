@@ -94,10 +94,11 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
     };
   }, []);
 
+  const countText = texts.tooMany ?? `最多上传 ${max} 个文件`;
+
   /** The files of a choice that may stay; what is wrong with the others is told. */
   function sift(chosen: File[]): File[] {
     const free = max - latest.current.files.length;
-    const countText = texts.tooMany ?? `最多上传 ${max} 个文件`;
     if (free <= 0 && tooMany === 'warn') toast.warning(countText);
     if (tooMany === 'refuse' && chosen.length > free) {
       update({ error: countText });
@@ -185,7 +186,11 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
     stored: state.files.filter(entry => entry.state === 'stored').map(entry => entry.stored!),
     add,
     async choose() {
-      if (!latest.current.busy) await add(await chooseFiles({ accept, multiple: max - latest.current.files.length > 1 }));
+      if (latest.current.busy) return;
+      const free = max - latest.current.files.length;
+      if (free > 0) await add(await chooseFiles({ accept, multiple: free > 1 }));
+      else if (tooMany === 'warn') toast.warning(countText);
+      else update({ error: countText });
     },
     remove: key => drop([key]),
     retry: key => void upload(entry => entry.key === key && entry.state === 'failed'),

@@ -13,6 +13,7 @@ import { NumberField } from './NumberField';
 import { PathField } from './PathField';
 import { SearchSelect } from './SearchSelect';
 
+const cellWidths: Partial<Record<FieldType, number>> = { text: 160, long: 220, select: 200, number: 110, datetime: 200 };
 const wideTypes: (FieldType | undefined)[] = ['long', 'json', 'images'];
 
 /** The fields of a form as they are defined, in one or two columns, or as the cells of a table row. */
@@ -29,8 +30,8 @@ export function DefinedFields<Form>({
 }) {
   if (as === 'cells')
     return fields.map(field => (
-      <TableCell key={field.key}>
-        {(field.shown?.(form.values) ?? true) && controlFor(field, { ...form.field(field.key), label: undefined }, field.label)}
+      <TableCell key={field.key} sx={{ minWidth: cellWidths[field.type ?? 'text'] ?? 140 }}>
+        {(field.shown?.(form.values) ?? true) && controlFor(field, { ...fieldOf(form, field), label: undefined }, field.label)}
       </TableCell>
     ));
   const shown = fields.filter(field => field.shown?.(form.values) ?? true);
@@ -51,12 +52,18 @@ export function DefinedFields<Form>({
             </Typography>
           )}
           <Box sx={{ minWidth: 0, gridColumn: (field.wide ?? wideTypes.includes(field.type)) ? '1 / -1' : undefined }}>
-            {controlFor(field, form.field(field.key))}
+            {controlFor(field, fieldOf(form, field))}
           </Box>
         </Fragment>
       ))}
     </Box>
   );
+}
+
+/** The form may have been made without these definitions; what they say of a field holds all the same. */
+function fieldOf<Form>(form: FormStore<Form>, { key, label, placeholder, required, hint }: FieldDefinition<Form>) {
+  const field = form.field(key);
+  return { ...field, label, placeholder, required: !!required, helperText: field.helperText ?? hint };
 }
 
 function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormStore<Form>['field']>, ariaLabel?: string): ReactNode {

@@ -128,9 +128,9 @@ export function SearchSelect({
       getOptionDisabled={option => !!option.disabled}
       isOptionEqualToValue={(option, other) => (typeof other === 'string' ? textOf(option) === other : option.value === other.value)}
       onOpen={fetched.open}
-      onInputChange={(event, typed, reason) => {
+      onInputChange={(_, typed, reason) => {
         fetched.type(reason === 'input' ? typed : '');
-        if (freeText && event && reason !== 'reset' && typed !== value) onChange(typed);
+        if (freeText && reason === 'input') onChange(typed);
       }}
       onChange={(_, option) => {
         if (typeof option === 'string') onChange(option);

@@ -6,7 +6,7 @@ const typingPauseMs = 250;
 /** Options that a server finds by typed text; only the answer to the newest text counts. */
 export function useFetchedChoices(load?: (typed: string, signal: AbortSignal) => Promise<Choice[]>) {
   const [state, setState] = useState<{ options: Choice[]; loading: boolean; error?: string }>({ options: [], loading: false });
-  const asked = useRef<{ typed: string; timer: ReturnType<typeof setTimeout>; call: AbortController }>(undefined);
+  const asked = useRef<{ typed?: string; timer: ReturnType<typeof setTimeout>; call: AbortController }>(undefined);
 
   const stop = () => {
     clearTimeout(asked.current?.timer);
@@ -24,7 +24,8 @@ export function useFetchedChoices(load?: (typed: string, signal: AbortSignal) =>
         if (!call.signal.aborted) setState({ options, loading: false });
       } catch (failure) {
         if (call.signal.aborted) return;
-        asked.current = undefined;
+        // The same text is worth another try.
+        asked.current!.typed = undefined;
         setState({ options: [], loading: false, error: (failure instanceof Error && failure.message) || '选项加载失败，请重试' });
       }
     }, waitMs);
@@ -34,7 +35,7 @@ export function useFetchedChoices(load?: (typed: string, signal: AbortSignal) =>
 
   return {
     ...state,
-    open: () => asked.current === undefined && ask('', 0),
+    open: () => asked.current?.typed === undefined && ask('', 0),
     type: (typed: string) => asked.current && asked.current.typed !== typed.trim() && ask(typed.trim(), typingPauseMs),
   };
 }

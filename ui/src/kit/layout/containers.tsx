@@ -39,7 +39,8 @@ export function FilterBar({ children, embedded = false, sx, ...rest }: Container
           backgroundColor: '#FAFBFC',
           ...(embedded ? { borderBottom: line } : { border: line, borderRadius: panelRadius, mb: '16px' }),
           '& > .MuiButton-root': { flexShrink: 0 },
-          '& .MuiFormControl-root': { width: 168, maxWidth: '100%' },
+          '& .MuiFormControl-root, & .MuiAutocomplete-root': { width: 168, maxWidth: '100%' },
+          '& .MuiOutlinedInput-root': { height: 32 },
         },
         sx,
       )}

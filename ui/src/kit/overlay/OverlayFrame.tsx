@@ -160,7 +160,15 @@ export function OverlayFrame({
       </Drawer>
     );
   const wide = { width: pixels, height, maxWidth: 'calc(100vw - 32px)', maxHeight: 'calc(100vh - 48px)', m: 2 };
-  const fromBelow = { alignSelf: 'flex-end', width: '100%', height: '92vh', maxHeight: 'none', m: 0, borderRadius: '16px 16px 0 0' };
+  const fromBelow = {
+    alignSelf: 'flex-end',
+    width: '100%',
+    maxWidth: '100%',
+    height: '92vh',
+    maxHeight: 'none',
+    m: 0,
+    borderRadius: '16px 16px 0 0',
+  };
   const paper = !narrow ? wide : sheet ? fromBelow : pixels > widths.dialog.small ? { borderRadius: 0 } : undefined;
   return (
     <Dialog {...shell} fullScreen={narrow && !sheet && pixels > widths.dialog.small} maxWidth={false} slotProps={{ paper: { sx: paper } }}>

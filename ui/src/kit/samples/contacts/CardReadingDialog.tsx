@@ -1,7 +1,6 @@
-import { AiIntakeDialog, uploadFileByCredential, useAiReading, useFileIntake } from '../..';
-import { contactApi } from './contactApi';
+import { contactApi } from '../api';
+import { AiIntakeDialog, uploadFileByCredential, useAiReading, useFileIntake } from '../kit';
 import { contactFields, toForm, toPayload } from './contactForm';
-
 export function CardReadingDialog({ onClose }: { onClose(): void }) {
   const files = useFileIntake({
     upload: file => uploadFileByCredential(file, 'business-cards'),

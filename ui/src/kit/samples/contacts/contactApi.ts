@@ -17,7 +17,7 @@ const later = (ms: number) => new Promise(done => setTimeout(done, ms));
 
 export const contactApi = {
   async list() {
-    return { contacts: [...contacts] };
+    return { contacts: [...contacts], total: contacts.length };
   },
   async readCards({ urls, note }: { urls: string[]; note: string }) {
     await later(600);

@@ -1,4 +1,4 @@
-import type { FieldDefinition } from '../..';
+import type { FieldDefinition } from '../kit';
 import type { Contact } from './contactApi';
 
 export const toForm = (contact: Omit<Contact, 'id'>) => ({ ...contact });

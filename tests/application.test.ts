@@ -1,0 +1,160 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Qiwu } from '../common/bridge/index';
+import { desktopCommand } from '../scripts/runtime.mjs';
+import { launchApp, type RunningApp } from './support/app';
+import { type Site, startSite } from './support/site';
+
+declare const qiwu: Qiwu;
+
+const folder = mkdtempSync(join(tmpdir(), 'application-'));
+let site: Site;
+beforeAll(async () => {
+  // A product UI that does what the real one does with the shell, and no more.
+  site = await startSite({
+    '/': `<meta charset="utf-8"><title></title><body style="margin:0"><script>
+      const isTray = location.hash === '#tray';
+      document.title = isTray ? '个人中心' : '主界面';
+      document.body.innerHTML = isTray
+        ? '<button style="display:block;width:100%;height:300px" onclick="qiwu.trayAction(\\'quit\\')">退出应用</button>'
+        : '<input style="position:absolute;left:0;top:0;width:400px;height:60px"><iframe src="/framed"></iframe>';
+      if (isTray) { qiwu.onTrayPrepare(id => qiwu.trayReady(id)); qiwu.trayResize(300); }
+      qiwu.onTrayNavigate(place => { document.title = place; });
+    </script>`,
+    '/framed': '<p>',
+    '/elsewhere': '<title>别处</title>',
+  });
+});
+afterAll(async () => {
+  await site.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const start = (name: string) =>
+  launchApp({ data: join(folder, name), env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: site.origin } });
+const processesOf = (name: string) =>
+  execFileSync('ps', ['axww', '-o', 'args'], { encoding: 'utf8' })
+    .split('\n')
+    .filter(line => line.includes(join(folder, name)));
+/** The main window's page, after the second load that a start makes. */
+async function mainPage(app: RunningApp) {
+  await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
+  return app.page('主界面');
+}
+async function windowOf(app: RunningApp, id: number) {
+  return (await app.desktop.desk()).windows.find(window => window.id === id);
+}
+
+test('a person writes, closes the window, starts again, and ends the application from the tray', async () => {
+  await using app = await start('person');
+  const { page, window } = await mainPage(app);
+  await app.desktop.click(window, 20, 20);
+  await app.desktop.type('你好，梧桐');
+  await expect.poll(() => page.inputValue('input')).toBe('你好，梧桐');
+
+  await app.desktop.closeWindow(window);
+  expect((await windowOf(app, window))?.visible).toBe(false);
+  const { command, args, env } = desktopCommand({ data: app.data, env: { ...process.env, QIWU_APP_DEV_URL: `${site.origin}/` } });
+  const secondCode = await new Promise(done => spawn(command, args, { env, stdio: 'ignore' }).once('exit', done));
+  expect(secondCode).toBe(0);
+  await expect.poll(async () => (await windowOf(app, window))?.visible).toBe(true);
+
+  await app.desktop.clickTray('right-click');
+  const tray = await app.page('个人中心');
+  await expect.poll(async () => (await windowOf(app, tray.window))?.visible).toBe(true);
+  expect((await windowOf(app, tray.window))?.bounds).toMatchObject({ width: 328, height: 300 });
+  await app.desktop.click(tray.window, 100, 100);
+  expect(await app.exited).toBe(0);
+  await expect.poll(() => processesOf('person')).toEqual([]);
+});
+
+test('the bridge belongs to the own page of a window, and the window stays on it', async () => {
+  await using app = await start('bridge');
+  const { page } = await mainPage(app);
+  await expect(page.evaluate(() => qiwu.code.getCanvasState())).rejects.toThrow('该操作只能在 AI编程预览窗口中执行');
+  await expect(page.evaluate(() => qiwu.setSecurity('text' as never))).rejects.toThrow('登录用户已变化，请刷新后重新设置');
+  expect(await page.evaluate(() => qiwu.getAppInfo())).toMatchObject({ buildEnv: 'dev', platform: process.platform });
+  expect(await page.frames()[1].evaluate(() => typeof qiwu)).toBe('undefined');
+
+  const elsewhere = `${site.origin}/elsewhere`;
+  await page.evaluate(address => location.assign(address), elsewhere);
+  await expect.poll(app.desktop.openedOutside).toContainEqual({ kind: 'address', target: elsewhere });
+  expect(page.url()).toBe(`${site.origin}/`);
+
+  await page.evaluate(() => {
+    setTimeout(() => {
+      throw new Error('页面出错');
+    });
+    void Promise.reject('没有人接');
+  });
+  await expect.poll(app.output).toMatch(/\[error\] \[renderer\] Error: 页面出错\n\s+at /);
+  await expect.poll(app.output).toContain('[error] [renderer] unhandledrejection: 没有人接');
+});
+
+test('every method of the bridge comes to an end, whatever a page sends', async () => {
+  await using app = await start('senseless');
+  const { page } = await mainPage(app);
+  const asked = await page.evaluate(() => {
+    // these wait for the user, or end the application
+    const left = /^on[A-Z]|^pick|^restartApp$/;
+    let asked = 0;
+    const pending = new Set<string>();
+    const call = (group: object, path: string) => {
+      for (const [name, method] of Object.entries(group)) {
+        if (typeof method !== 'function') call(method, `${name}.`);
+        else if (!left.test(name))
+          for (const value of [undefined, null, 'text', {}, [null]]) {
+            const which = `${path}${name}(${JSON.stringify(value)})`;
+            asked += 1;
+            pending.add(which);
+            Promise.resolve(method(value, value)).then(
+              () => pending.delete(which),
+              () => pending.delete(which),
+            );
+          }
+      }
+    };
+    call(qiwu, '');
+    Object.assign(window, { pending });
+    return asked;
+  });
+  expect(asked).toBeGreaterThan(800);
+  const pending = () => page.evaluate(() => [...(window as unknown as { pending: Set<string> }).pending]);
+  await expect.poll(pending).toEqual([]);
+  expect(app.output()).not.toMatch(/主进程未/);
+});
+
+test('a torn state file is set aside, and the user hears of it', async () => {
+  const userData = join(folder, 'torn/栖梧AI-dev');
+  mkdirSync(userData, { recursive: true });
+  writeFileSync(join(userData, 'desktop-agent-state.json'), '{"browserBookmarks": [{"ti');
+  await using app = await start('torn');
+  await mainPage(app);
+  const [notice] = (await app.desktop.desk()).notifications;
+  expect(notice).toMatchObject({ title: '本地数据出错' });
+  const aside = readdirSync(userData).find(name => name.includes('damaged')) ?? '';
+  expect(readFileSync(join(userData, aside), 'utf8')).toBe('{"browserBookmarks": [{"ti');
+});
+
+test('a restarted application is there again with all it kept', async () => {
+  await using app = await start('restarted');
+  const { page } = await mainPage(app);
+  page.evaluate(() => qiwu.restartApp()).catch(() => {}); // the page goes before the answer comes
+  expect(await app.exited).toBe(0);
+  await expect.poll(() => app.output().split('界面已就绪').length).toBe(3);
+  const { pid } = JSON.parse(readFileSync(join(app.data, 'desktop.json'), 'utf8'));
+  expect(pid).not.toBe(app.process.pid);
+  process.kill(pid, 'SIGTERM');
+  await expect.poll(() => processesOf('restarted')).toEqual([]);
+});
+
+test('a killed main process leaves nothing behind', async () => {
+  await using app = await start('killed');
+  await mainPage(app);
+  app.process.kill('SIGKILL');
+  await app.exited;
+  await expect.poll(() => processesOf('killed')).toEqual([]);
+});

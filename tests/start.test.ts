@@ -1,0 +1,65 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+
+const folder = mkdtempSync(join(tmpdir(), 'start-'));
+const started = new Set<ReturnType<typeof npmStart>>();
+afterAll(async () => {
+  for (const { child, exited } of started) {
+    child.kill('SIGTERM');
+    await exited;
+  }
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
+const processes = () =>
+  execFileSync('ps', ['axww', '-o', 'pid=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .filter(line => line.includes(folder));
+
+function npmStart(name: string, port: number) {
+  const child = spawn(process.execPath, ['scripts/start.mjs', '--data', join(folder, name)], {
+    env: { ...process.env, PORT: String(port) },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', text => (output += text));
+  const exited = new Promise<number | null>(done => child.once('exit', done));
+  const start = { child, exited, output: () => output };
+  started.add(start);
+  return start;
+}
+
+async function freePort() {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  return port;
+}
+
+test('two instances start side by side, a third start finds the first, and nothing outlives them', async () => {
+  const port = await freePort();
+  const [one, two] = [npmStart('one', port), npmStart('two', port)];
+  const lines = /^Desktop +(http\S+)\nServer +(http\S+)\nSign in +\S+ \/ \S+\nData +(\S+)\nReady in [\d.]+ s$/m;
+  for (const start of [one, two]) await expect.poll(start.output, { timeout: 110_000 }).toMatch(lines);
+  const [desktop, server, data] = lines.exec(one.output())!.slice(1);
+  expect(lines.exec(two.output())![2]).not.toBe(server);
+  expect(data).toBe(join(folder, 'one'));
+  expect([(await fetch(desktop)).status, (await fetch(server)).status]).toEqual([200, 200]);
+
+  const again = npmStart('one', port);
+  expect(await again.exited).toBe(0);
+  expect(again.output()).toContain(`Already running:\nDesktop   ${desktop}`);
+
+  one.child.kill('SIGINT');
+  expect(await one.exited).toBe(0);
+  const { pid } = JSON.parse(readFileSync(join(folder, 'two/desktop.json'), 'utf8'));
+  process.kill(pid, 'SIGKILL');
+  expect(await two.exited).toBe(1);
+  await expect.poll(processes).toEqual([]);
+});
