@@ -38,9 +38,6 @@ export function render(node: ReactNode): { box: HTMLElement; rerender(next: Reac
   };
 }
 
-/** Waits for a condition, also on a machine that has much else to do. */
-export const until = <Value,>(condition: () => Value | Promise<Value>) => vi.waitUntil(condition, { timeout: 20_000, interval: 10 });
-
 /** A promise that the test settles itself, for answers that come late or fail. */
 export function later<Value = void>(): { promise: Promise<Value>; resolve(value: Value): void; reject(error: unknown): void } {
   let settle: { resolve(value: Value): void; reject(error: unknown): void } | undefined;
