@@ -73,7 +73,8 @@ export function MemberMenuPanel(props: MemberMenuPanelProps) {
   const texts = { ...usualTexts, ...props.texts };
   const ledger = useLedger(
     name,
-    () => load().then(({ members, menus }) => ({ items: members, extra: { menus, listed: new Set(members.map(member => member.userId)) } })),
+    () =>
+      load().then(({ members, menus }) => ({ items: members, extra: { menus, listed: new Set(members.map(member => member.userId)) } })),
     {},
     { local: () => true, pageSize: 50, failureText: texts.loadFailed },
   );
