@@ -1,7 +1,15 @@
 import { EventEmitter } from 'node:events';
-import type { Parameters as DeviceParameters, LoadURLOptions, PrintToPDFOptions, Rectangle, WebPreferences } from 'electron';
+import type {
+  Parameters as DeviceParameters,
+  LoadURLOptions,
+  OpenDevToolsOptions,
+  PrintToPDFOptions,
+  Rectangle,
+  WebPreferences,
+} from 'electron';
 import type { PageTarget } from './chromiumProcess';
 import { PageDebugger } from './debugger';
+import { closeDevTools, isDevToolsOpened, openDevTools } from './devToolsWindow';
 import type { DevtoolsSession } from './devtools';
 import { createEvent } from './event';
 import { focusedPage, focusPage } from './focus';
@@ -159,11 +167,11 @@ export class WebContents extends EventEmitter {
   }
 
   reload = () => this.navigation.reload();
-  // The drawn desktop has no room for a page's tools; any Chromium can open them over the DevTools protocol.
-  openDevTools() {}
-  closeDevTools() {}
-  toggleDevTools() {}
-  isDevToolsOpened = () => false;
+  /** Always in a window of their own. */
+  openDevTools = (_options?: OpenDevToolsOptions) => openDevTools(this);
+  closeDevTools = () => closeDevTools(this);
+  toggleDevTools = () => (this.isDevToolsOpened() ? this.closeDevTools() : this.openDevTools());
+  isDevToolsOpened = () => isDevToolsOpened(this);
   reloadIgnoringCache = () => this.navigation.reload(true);
   stop = () => this.tell('Page.stopLoading');
 
@@ -265,6 +273,7 @@ export class WebContents extends EventEmitter {
   }
   closeSession(sessionId: string) {
     void this.session.home().then(({ chromium }) => chromium.browser.tell('Target.detachFromTarget', { sessionId }));
+    this.#layOut(); // a size that the session had set took the layer's along
   }
 
   close() {
