@@ -1,11 +1,25 @@
 // The main process, from its start to its end.
 import { join } from 'node:path';
-import { app, BrowserWindow, ipcMain, nativeImage, safeStorage, session, shell } from 'electron';
+import {
+  app,
+  BrowserWindow,
+  ClipboardItem,
+  clipboard,
+  desktopCapturer,
+  dialog,
+  ipcMain,
+  nativeImage,
+  type OpenDialogOptions,
+  safeStorage,
+  screen,
+  session,
+  shell,
+} from 'electron';
 import { qiwuBridge } from './common/bridge/index';
 import { createBrowser } from './src/browser';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
-import { ENV, httpBase } from './src/env';
+import { apiBase, ENV, httpBase } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
 import {
@@ -25,6 +39,7 @@ import {
   unavailable,
   unavailableAnswers,
 } from './src/shell';
+import { createTools } from './src/tools';
 
 const iconPath = join(appRoot, 'assets/icon-128.png');
 const { appendLog: log, initLog, openLogs } = createLog({ console, shell });
@@ -80,7 +95,7 @@ async function start() {
   });
 
   // The rooms that are still to come. Each takes the place of its stand-in here.
-  const { tools, recorder, skills, agent, code } = unavailable;
+  const { recorder, skills, agent, code } = unavailable;
   const runner = skills.browserSkillRunner;
   const browser = {
     ...unavailable.browser,
@@ -101,6 +116,17 @@ async function start() {
       },
     }),
   };
+  const tools = createTools({
+    ...code,
+    ipc,
+    log,
+    userDataDir,
+    desktop: { desktopCapturer, screen, clipboard, ClipboardItem },
+    apiBase,
+    getDeviceToken: () => store.getState().deviceToken ?? '',
+    pickZip: () => pickFile(mainWindow.get(), { title: '选择技能包（.zip）', filters: [{ name: '技能包', extensions: ['zip'] }] }),
+    reportFailure,
+  });
   const engine = createEngine({ store, log, ...tools });
 
   const confirmation = await startConfirmServer({ mainWindow: () => mainWindow.get(), log });
@@ -203,6 +229,13 @@ async function start() {
 /** A service that can't open its port is missed by those who use it, not by the start. */
 async function startListener(what: string, startIt: () => Promise<unknown>) {
   await startIt().catch(error => log('error', `${what}无法启动：${error.message}`));
+}
+
+/** The one file that the user chooses; empty when they cancel. */
+async function pickFile(window: BrowserWindow | undefined, options: OpenDialogOptions): Promise<string> {
+  const asked: OpenDialogOptions = { ...options, properties: ['openFile'] };
+  const { filePaths } = await (window ? dialog.showOpenDialog(window, asked) : dialog.showOpenDialog(asked));
+  return filePaths[0] ?? '';
 }
 
 /** Runs before every end of the application. Nothing is waited for. */

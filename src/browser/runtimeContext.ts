@@ -23,7 +23,7 @@ export function handleRuntimeContext({ ipc, serverBase, deviceToken }: Options) 
       headers: { Accept: 'application/json', Authorization: `Bearer ${token}`, ...headers },
       signal: AbortSignal.timeout(limitMs),
     });
-    const body: { error?: unknown } | null = await response.json().catch(() => ({})); // an answer without content is an empty record
+    const body = (await response.json().catch(() => ({}))) as { error?: unknown } | null; // an answer without content is an empty record
     if (!response.ok) throw new Error((typeof body?.error === 'string' && body.error) || failure);
     return body as unknown;
   }

@@ -1,3 +1,4 @@
+export { BUILTIN_SKILLS } from './builtinSkills';
 export { type PythonLaunch, portablePythonLaunch } from './bundledPythonRuntime';
 export { createEngine, type Engine, type EngineDeps } from './engine';
 export { writeBundledCodeSkills } from './engineSkills';

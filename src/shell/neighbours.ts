@@ -2,22 +2,10 @@ import { shell } from 'electron';
 import type { BridgeAnswers } from '../../common/bridge/contract';
 import type { BrowserSkillSchedule, qiwuBridge } from '../../common/bridge/index';
 import { type BridgeContext, unavailableExecutors } from '../device';
-import type { EngineDeps } from '../engine';
+import type { CaptureTarget } from '../tools';
 
 // What the shell uses of the rooms that are still to come, and hands on to the device and the engine.
 // `unavailable` stands in for them: each room that comes takes the place of one of its members in main.ts.
-
-/** A service on a loopback port. */
-interface Listener {
-  start(): Promise<unknown>;
-  stop(): unknown;
-}
-
-export interface ToolServers extends Pick<EngineDeps, 'skillLibrary' | 'bridges' | 'marketplacePreparation'> {
-  input: BridgeContext['input'];
-  computerUseBridge: Listener;
-  mediaCaptureBridge: Listener;
-}
 
 export interface BuiltInBrowser
   extends Pick<BridgeContext, 'browserExecutionOutcome' | 'browserExecutionErrorOutcome' | 'browserFileTransfer'> {
@@ -84,6 +72,9 @@ export interface CodeRunner {
   stopTask(request: { sessionId: string; executionId: string }): unknown;
   stopAllTasks(): unknown;
   stopPreview(): unknown;
+  /** Whether a folder belongs to a code task that is running. */
+  isTaskFolder(folder: string): boolean;
+  captureTargetForProject(folder: string, url: string, path: string): CaptureTarget | undefined;
 }
 
 const sentence = '该功能尚不可用';
@@ -91,17 +82,7 @@ const refuse = (): never => {
   throw new Error(sentence);
 };
 const nothing = () => undefined;
-const silent: Listener = { start: async () => undefined, stop: nothing };
 const executors = unavailableExecutors;
-
-const tools: ToolServers = {
-  skillLibrary: { syncSkillsForUsage: nothing, mcpServersForUsage: () => [] },
-  bridges: { computerUse: () => ({ url: '', token: '' }), mediaCapture: () => ({ url: '', token: '' }) },
-  marketplacePreparation: '',
-  input: executors.input,
-  computerUseBridge: silent,
-  mediaCaptureBridge: silent,
-};
 
 const browser: BuiltInBrowser = {
   ...executors,
@@ -138,9 +119,11 @@ const code: CodeRunner = {
   stopTask: () => ({ stopped: false }),
   stopAllTasks: nothing,
   stopPreview: nothing,
+  isTaskFolder: () => false,
+  captureTargetForProject: nothing,
 };
 
-export const unavailable = { tools, browser, recorder, skills, agent, code };
+export const unavailable = { browser, recorder, skills, agent, code };
 
 const failed = () => ({ ok: false, error: sentence });
 const none = () => [];
@@ -158,10 +141,6 @@ export const unavailableAnswers = {
     getForcedUpdate: () => null,
     cacheSize: () => ({ count: 0, bytes: 0, resourceCount: 0, conversationCount: 0 }),
     cacheClear: () => ({ count: 0, bytes: 0, resourceCount: 0, conversationCount: 0 }),
-    skills: {
-      list: () => ({ skills: [], mcpServers: [] }),
-      platformCatalog: () => ({ skills: [], mcpServers: [] }),
-    },
     code: {
       hasPublishedIntroduction: () => false,
       getTaskState: () => null,

@@ -33,6 +33,8 @@ export const clipboard = {
     store.clear();
     store.set(format, buffer);
   },
+  /** Another format of what lies there already. */
+  addBuffer: (format: string, buffer: Buffer) => void store.set(format, buffer),
   readBuffer: (format: string) => store.get(format) ?? Buffer.alloc(0),
   writeImage(image: NativeImage) {
     store.clear();

@@ -28,9 +28,15 @@ export class PageDebugger extends EventEmitter {
   detach() {
     const session = this.#session;
     this.#ended('canceled by user');
-    session?.then(({ id }) => this.page.closeSession(id!)).catch(() => {});
+    session
+      ?.then(({ id }) => {
+        this.page.closeSession(id!);
+        this.page.setZoomFactor(this.page.getZoomFactor()); // a size that the session had set took the layer's along
+      })
+      .catch(() => {});
   }
-  async sendCommand(method: string, params: object = {}, _sessionId?: string): Promise<unknown> {
+  // biome-ignore lint/suspicious/noExplicitAny: as Electron types it
+  async sendCommand(method: string, params: object = {}, _sessionId?: string): Promise<any> {
     if (!this.#session) throw new Error('No target available');
     const session = await this.#session;
     try {

@@ -73,10 +73,6 @@ export const device: Area = kit => {
     return toAnswer(storeFile(kit, (file as File).name, Buffer.from(await file.arrayBuffer()), file.type));
   });
 
-  kit.on(`GET ${base}/skills`, call => {
-    deviceOf(call);
-    return { skills: kit.records.list('cloudSkills') };
-  });
   // No newer release, until one is put into the records.
   kit.on(`GET ${base}/client-update`, ({ query }) => ({
     latestVersion: query.get('version') ?? '',

@@ -74,6 +74,8 @@ export function answerByRules(messages: ChatMessage[], tools: ChatTool[]): Answe
   const wish = textOf(messages[lastUser]);
   const pageTool = tools.find(tool => tool.function.name === 'AgentOutput');
   if (pageTool) return call('AgentOutput', nextPageStep(wish));
+  const pictures = picturesOf(messages[lastUser]);
+  if (pictures > 0) return say(`收到 ${pictures} 张图片。开发服务器没有接入识图模型，图片内容无法确认。`);
 
   const plan = wish.split(/然后|接着|，再|，并|并且|；|\n/).flatMap(part => {
     const skill = skills.find(entry => entry.words.test(part) && tools.some(tool => entry.tool.test(tool.function.name)));
@@ -135,6 +137,9 @@ function textOf(message?: ChatMessage): string {
   if (typeof content === 'string') return content;
   return (content ?? []).map(part => part.text ?? '').join('\n');
 }
+
+const picturesOf = ({ content }: Partial<ChatMessage> = {}) =>
+  Array.isArray(content) ? content.filter(part => part.type === 'image_url').length : 0;
 
 const say = (content: string): Answer => ({ role: 'assistant', content });
 

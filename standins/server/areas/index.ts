@@ -12,3 +12,4 @@ export { health } from './health';
 export { legal } from './legal';
 export { notices } from './notices';
 export { team } from './team';
+export { tools } from './tools';

@@ -1,0 +1,23 @@
+/** Shorter than the engine waits for a tool, so that no action happens after the engine has given up on it. */
+const longestAnswerMs = 110_000;
+
+/** Asks the user before an action; throws the sentence that tells why it must not happen. An empty address asks nobody. */
+export async function confirmAction(confirmUrl: string, action: string, detail: string, signal?: AbortSignal) {
+  if (!confirmUrl) return;
+  let approved: unknown;
+  try {
+    const limit = AbortSignal.timeout(longestAnswerMs);
+    const response = await fetch(confirmUrl, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ action, detail }),
+      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    });
+    if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    ({ approved } = (await response.json()) as { approved?: unknown });
+  } catch (error) {
+    const { message, cause } = error as Error & { cause?: Error };
+    throw new Error(`确认通道不可用，已阻止「${action}」：${cause?.message || message}`);
+  }
+  if (approved !== true) throw new Error(`用户拒绝了「${action}」操作`);
+}

@@ -1,0 +1,22 @@
+import { askBridge } from '../askBridge';
+import type { ComputerUseBridge } from './computerUseBridge';
+import { isInputUsable } from './inputLibrary';
+
+/** What this computer can do for remote control, and its screen as a picture. */
+export function createInput(bridge: Pick<ComputerUseBridge, 'connection'>) {
+  let hasInput = false;
+  const tried = isInputUsable().then(usable => void (hasInput = usable));
+  return {
+    capabilities: () => ({ screenshot: bridge.connection().url !== '', input: hasInput }),
+    /** Resolves once mouse and keyboard have been tried. */
+    ready: () => tried,
+    async screenshotPng(): Promise<Buffer> {
+      const connection = bridge.connection();
+      if (!connection.url) throw new Error(notConnected);
+      const { base64 } = await askBridge<{ base64: string }>(connection, { action: 'screenshot' });
+      return Buffer.from(base64, 'base64');
+    },
+  };
+}
+
+export const notConnected = '桌面操作组件尚未连接，请从桌面端启动电脑助手';

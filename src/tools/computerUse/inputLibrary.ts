@@ -1,0 +1,36 @@
+import { execFile } from 'node:child_process';
+import { createRequire } from 'node:module';
+
+export type InputLibrary = typeof import('@nut-tree-fork/nut-js');
+
+const load = createRequire(__filename);
+
+/** Whether mouse and keyboard can be used here. */
+export async function isInputUsable(): Promise<boolean> {
+  try {
+    // Without a display that lets it in, the library's first call ends the whole process. Another one tries it.
+    if (process.platform === 'linux') await tryDisplay();
+    else load('@nut-tree-fork/nut-js');
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function tryDisplay() {
+  if (!process.env.DISPLAY) throw new Error('no display');
+  const program = `require(${JSON.stringify(load.resolve('@nut-tree-fork/libnut-linux'))}).getScreenSize()`;
+  return new Promise<void>((done, fail) => {
+    const options = { env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' }, timeout: 10_000 };
+    execFile(process.execPath, ['-e', program], options, error => (error ? fail(error) : done()));
+  });
+}
+
+/** The mouse and keyboard of this computer; fails with a sentence where there are none. */
+export async function openInputLibrary(): Promise<InputLibrary> {
+  if (!(await isInputUsable())) throw new Error('鼠标键盘组件不可用，无法操作桌面');
+  const library: InputLibrary = load('@nut-tree-fork/nut-js');
+  library.mouse.config.autoDelayMs = 20;
+  library.keyboard.config.autoDelayMs = 10;
+  return library;
+}

@@ -1,0 +1,2 @@
+export type { CaptureTarget } from './media/mediaCaptureBridge';
+export { createTools } from './tools';

@@ -1,0 +1,11 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { dirname, resolve, sep } from 'node:path';
+
+/** The whole path of something below a folder, or undefined where the path or a link on it leads out. */
+export function insideFolder(root: string, path: string): string | undefined {
+  const asked = resolve(root, path);
+  let there = asked;
+  while (!existsSync(there) && dirname(there) !== there) there = dirname(there);
+  const isWithin = (folder: string, file: string) => file === folder || file.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+  return isWithin(resolve(root), asked) && existsSync(root) && isWithin(realpathSync(root), realpathSync(there)) ? asked : undefined;
+}

@@ -1,0 +1,206 @@
+import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { Assistant, SkillLibraryItem as ShownItem } from '../../../common/bridge/skills';
+import { BUILTIN_SKILLS } from '../../engine';
+import { openStateFile } from '../../stateFile';
+import { insideFolder } from '../insideFolder';
+import { replaceSkillFolder, type SkillFiles } from './skillPackage';
+import { descriptionOf } from './skillText';
+
+interface SkillLibraryItem extends ShownItem {
+  /** Of MCP servers: how to start or reach them. */
+  config?: unknown;
+}
+type Kind = SkillLibraryItem['kind'];
+type Usage = 'code' | 'desktop';
+type Entry = Omit<SkillLibraryItem, 'kind' | 'name'>;
+export type SavedItem = Pick<SkillLibraryItem, 'name' | 'description' | 'source' | 'version'> & { assistants?: unknown };
+
+/** Marks a folder that this library placed for the engine; it holds the skill's version. */
+const libraryMarker = '.qiwu-lib';
+/** Marks a cloud skill that the engine installed for itself. */
+const cloudMarker = '.qiwu-version';
+const builtin = new Set(['marketplace-preparation', ...BUILTIN_SKILLS.map(({ name }) => name)]);
+const folderOf = { skill: 'skills', mcp: 'mcpServers' } as const;
+
+interface Options {
+  userDataDir: string;
+  homeDir?: string;
+  log(level: 'error', message: string): void;
+}
+
+/** The skills and MCP servers that the user keeps on this computer, and which of them a run of the engine gets. */
+export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Options) {
+  const file = openStateFile(join(userDataDir, 'skill-library.json'), message => log('error', `[skills] ${message}`));
+  const stored = record(file.read(isRecord));
+  const entries = { skills: readEntries(stored.skills), mcpServers: readEntries(stored.mcpServers) };
+  const kept = (name: string) => join(userDataDir, 'skills', name);
+  const deployedFolder = join(homeDir, '.zaru', 'skills');
+  const deployed = (name: string) => join(deployedFolder, name);
+
+  const toItem = (kind: Kind, name: string, entry: Entry): SkillLibraryItem => ({ kind, name, ...entry });
+  const listed = (kind: Kind) => [...entries[folderOf[kind]]].map(([name, entry]) => toItem(kind, name, entry));
+  const forUsage = (kind: Kind, usage: Usage) =>
+    listed(kind).filter(item => item.enabled && (item.assistants.length > 0 ? item.assistants : ['desktop']).includes(usage));
+
+  function change(kind: Kind, name: string, entry: Entry | undefined) {
+    const list = entries[folderOf[kind]];
+    const before = list.get(name);
+    if (entry) list.set(name, entry);
+    else list.delete(name);
+    const value = { skills: Object.fromEntries(entries.skills), mcpServers: Object.fromEntries(entries.mcpServers) };
+    if (file.write(value)) return;
+    if (before) list.set(name, before);
+    else list.delete(name);
+    throw new Error('技能库无法保存，请检查磁盘空间和权限');
+  }
+
+  /** Skills that the engine was asked to install: folders that nobody marked. */
+  function unmanaged(): SkillLibraryItem[] {
+    if (!existsSync(deployedFolder)) return [];
+    return readdirSync(deployedFolder, { withFileTypes: true })
+      .filter(({ name }) => !name.startsWith('.') && !builtin.has(name) && !entries.skills.has(name))
+      .filter(entry => entry.isDirectory() && existsSync(join(deployed(entry.name), 'SKILL.md')))
+      .filter(({ name }) => ![libraryMarker, cloudMarker].some(marker => existsSync(join(deployed(name), marker))))
+      .map(({ name }) => ({
+        kind: 'skill',
+        name,
+        description: descriptionOf(readFileSync(join(deployed(name), 'SKILL.md'), 'utf8')),
+        source: 'user',
+        format: readdirSync(deployed(name)).length > 1 ? 'zip' : 'md',
+        version: '',
+        assistants: ['code'],
+        enabled: true,
+        updatedAt: lstatSync(deployed(name)).mtime.toISOString(),
+      }));
+  }
+
+  /** The entry of a name; a skill that the engine installed is taken into the library first. */
+  function entryOf(kind: Kind, name: string): Entry {
+    const entry = entries[folderOf[kind]].get(name);
+    if (entry) return entry;
+    const found = kind === 'skill' ? unmanaged().find(item => item.name === name) : undefined;
+    if (!found) throw new Error('技能不存在');
+    copyFolder(deployed(name), kept(name));
+    const { kind: _kind, name: _name, ...taken } = found;
+    change('skill', name, taken);
+    writeFileSync(join(deployed(name), libraryMarker), '');
+    return taken;
+  }
+
+  function update(kind: Kind, name: string, changed: Partial<Entry>): SkillLibraryItem {
+    const entry = { ...entryOf(kind, name), ...changed, updatedAt: new Date().toISOString() };
+    change(kind, name, entry);
+    return toItem(kind, name, entry);
+  }
+
+  function save(kind: Kind, { name, assistants, ...item }: SavedItem, more: Partial<Entry>, enabled: boolean) {
+    const before = entries[folderOf[kind]].get(name);
+    const entry: Entry = {
+      ...item,
+      ...more,
+      assistants: readAssistants(assistants),
+      enabled: before?.enabled ?? enabled,
+      updatedAt: new Date().toISOString(),
+    };
+    change(kind, name, entry);
+    return toItem(kind, name, entry);
+  }
+
+  return {
+    list() {
+      const byName = (a: SkillLibraryItem, b: SkillLibraryItem) => a.name.localeCompare(b.name);
+      return { skills: [...listed('skill'), ...unmanaged()].sort(byName), mcpServers: listed('mcp').sort(byName) };
+    },
+
+    saveSkill(item: SavedItem & { format: 'md' | 'zip' }, files: SkillFiles) {
+      const isNew = !entries.skills.has(item.name);
+      replaceSkillFolder(kept(item.name), files);
+      try {
+        return save('skill', item, {}, true);
+      } catch (error) {
+        if (isNew) rmSync(kept(item.name), { recursive: true, force: true });
+        throw error;
+      }
+    },
+    saveMcpServer: (item: SavedItem, config: Record<string, unknown>) => save('mcp', item, { config }, item.source === 'user'),
+
+    setEnabled: (kind: Kind, name: string, enabled: boolean) => update(kind, name, { enabled }),
+    setScope: (kind: Kind, name: string, assistants: unknown) => update(kind, name, { assistants: readAssistants(assistants) }),
+
+    remove(kind: Kind, name: string): boolean {
+      const isKept = entries[folderOf[kind]].has(name);
+      const isInstalled = kind === 'skill' && unmanaged().some(item => item.name === name);
+      if (!isKept && !isInstalled) return false;
+      if (isKept) change(kind, name, undefined);
+      if (kind === 'mcp') return true;
+      rmSync(kept(name), { recursive: true, force: true });
+      if (isInstalled || existsSync(join(deployed(name), libraryMarker))) rmSync(deployed(name), { recursive: true, force: true });
+      return true;
+    },
+
+    /** The text of a file of a kept skill, by its path inside the library's folder or whole. */
+    readFile(path: string): string {
+      const file = insideFolder(join(userDataDir, 'skills'), path);
+      if (!file || !existsSync(file)) throw new Error('文件不存在');
+      return readFileSync(file, 'utf8');
+    },
+
+    /** Brings the engine's skills folder in line with the library, for a run of that usage. Other folders there stay. */
+    syncSkillsForUsage(usage: Usage) {
+      mkdirSync(deployedFolder, { recursive: true });
+      const wanted = forUsage('skill', usage);
+      for (const name of readdirSync(deployedFolder))
+        if (existsSync(join(deployed(name), libraryMarker)) && !wanted.some(item => item.name === name))
+          rmSync(deployed(name), { recursive: true, force: true });
+      for (const { name, version = '' } of wanted) {
+        if (!existsSync(join(kept(name), 'SKILL.md'))) continue;
+        try {
+          copyFolder(kept(name), deployed(name));
+          writeFileSync(join(deployed(name), libraryMarker), version);
+        } catch (error) {
+          log('error', `[skills] 技能 ${name} 无法部署：${(error as Error).message}`);
+        }
+      }
+    },
+
+    mcpServersForUsage: (usage: Usage) => forUsage('mcp', usage).map(item => ({ ...item, config: record(item.config) })),
+  };
+}
+export type SkillLibrary = ReturnType<typeof createSkillLibrary>;
+
+function copyFolder(from: string, to: string) {
+  rmSync(to, { recursive: true, force: true });
+  cpSync(from, to, { recursive: true, filter: path => !lstatSync(path).isSymbolicLink() });
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return !!value && typeof value === 'object' && !Array.isArray(value);
+}
+const record = (value: unknown) => (isRecord(value) ? value : {});
+
+const readAssistants = (value: unknown): Assistant[] =>
+  (['desktop', 'code'] as const).filter(assistant => Array.isArray(value) && value.includes(assistant));
+
+function readEntries(value: unknown): Map<string, Entry> {
+  const read = Object.entries(record(value)).flatMap(([name, stored]): [string, Entry][] => {
+    if (!isRecord(stored)) return [];
+    const { description, source, version, assistants, enabled, updatedAt } = stored;
+    return [
+      [
+        name,
+        {
+          ...stored,
+          description: String(description ?? ''),
+          source: source === 'platform' ? 'platform' : 'user',
+          version: String(version ?? ''),
+          assistants: readAssistants(assistants),
+          enabled: enabled === true,
+          updatedAt: String(updatedAt ?? ''),
+        },
+      ],
+    ];
+  });
+  return new Map(read);
+}

@@ -1,0 +1,120 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { inflateRawSync } from 'node:zlib';
+
+export const maxPackageBytes = 20 * 1024 * 1024;
+const maxContentBytes = 100 * 1024 * 1024;
+const maxFiles = 500;
+export const tooLarge = '技能包不能超过 20MB';
+
+/** Paths with "/" inside the skill's folder, and what the files hold. */
+export type SkillFiles = Map<string, Uint8Array>;
+
+interface Entry {
+  path: string;
+  isLink: boolean;
+  size: number;
+  content(): Uint8Array;
+}
+
+/** Reads a packed skill into memory. Anything in it that must not be written refuses the whole package. */
+export function readSkillPackage(zip: Buffer): SkillFiles {
+  if (zip.length > maxPackageBytes) throw new Error(tooLarge);
+  const entries = entriesOf(zip).filter(({ path }) => !path.startsWith('__MACOSX/') && !path.endsWith('.DS_Store'));
+  if (entries.some(entry => entry.isLink)) throw new Error('技能包不能包含符号链接');
+  if (entries.some(entry => !isInside(entry.path))) throw new Error('技能包里有指向目录之外的文件');
+  const files = entries.filter(({ path }) => !path.endsWith('/'));
+  if (files.length > maxFiles) throw new Error(`技能包不能超过 ${maxFiles} 个文件`);
+  if (files.reduce((sum, { size }) => sum + size, 0) > maxContentBytes) throw new Error('技能包解压后不能超过 100MB');
+
+  // A packed folder holds its own name as the first level.
+  const [first = ''] = files[0]?.path.split('/') ?? [];
+  const isPackedFolder = !files.some(({ path }) => path === 'SKILL.md') && files.every(({ path }) => path.startsWith(`${first}/`));
+  const skip = isPackedFolder ? first.length + 1 : 0;
+  if (!files.some(({ path }) => path.slice(skip) === 'SKILL.md')) throw new Error('技能包里必须有 SKILL.md');
+  return new Map(files.map(entry => [entry.path.slice(skip), entry.content()]));
+}
+
+function isInside(path: string) {
+  const parts = path.replace(/\/$/, '').split('/');
+  return !/^[a-z]:|\0/i.test(path) && parts.every(part => part !== '' && part !== '.' && part !== '..');
+}
+
+const endSignature = 0x06054b50;
+const entrySignature = 0x02014b50;
+const linkMode = 0o120000;
+const typeMask = 0o170000;
+
+/** The entries of the archive's directory at its end, which is what unpacking programs go by. */
+function entriesOf(zip: Buffer): Entry[] {
+  try {
+    let end = zip.length - 22;
+    while (end >= 0 && zip.readUInt32LE(end) !== endSignature) end--;
+    const entries: Entry[] = [];
+    let at = zip.readUInt32LE(end + 16);
+    for (let left = zip.readUInt16LE(end + 10); left > 0; left--) {
+      if (zip.readUInt32LE(at) !== entrySignature) throw new Error('no entry');
+      const [nameLength, extraLength, commentLength] = [28, 30, 32].map(offset => zip.readUInt16LE(at + offset));
+      entries.push(entryAt(zip, at, nameLength));
+      at += 46 + nameLength + extraLength + commentLength;
+    }
+    return entries;
+  } catch {
+    throw new Error('技能包不是有效的 zip 文件');
+  }
+}
+
+function entryAt(zip: Buffer, at: number, nameLength: number): Entry {
+  const flags = zip.readUInt16LE(at + 8);
+  const method = zip.readUInt16LE(at + 10);
+  const packedSize = zip.readUInt32LE(at + 20);
+  const size = zip.readUInt32LE(at + 24);
+  const start = zip.readUInt32LE(at + 42);
+  const path = decodeName(zip.subarray(at + 46, at + 46 + nameLength)).replaceAll('\\', '/');
+  return {
+    path,
+    size,
+    isLink: ((zip.readUInt32LE(at + 38) >>> 16) & typeMask) === linkMode,
+    content() {
+      try {
+        if (flags & 1) throw new Error('encrypted');
+        const from = start + 30 + zip.readUInt16LE(start + 26) + zip.readUInt16LE(start + 28);
+        const packed = zip.subarray(from, from + packedSize);
+        // A file that is larger than it says ends here, before it fills the memory.
+        const content = method === 0 ? packed : inflateRawSync(packed, { maxOutputLength: Math.max(1, size) });
+        if (content.length !== size || (method !== 0 && method !== 8)) throw new Error('other size or packing');
+        return content;
+      } catch {
+        throw new Error(`技能包里的文件无法解压：${path}`);
+      }
+    },
+  };
+}
+
+/** Archives made on Chinese Windows name their files in its own encoding. */
+function decodeName(bytes: Uint8Array) {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('gbk').decode(bytes);
+  }
+}
+
+/** Puts a skill's folder in place whole, or leaves what was there. */
+export function replaceSkillFolder(folder: string, files: SkillFiles) {
+  const beside = join(dirname(folder), `.${basename(folder)}.${randomUUID().slice(0, 8)}.new`);
+  try {
+    mkdirSync(beside, { recursive: true });
+    for (const [path, content] of files) {
+      const file = join(beside, ...path.split('/'));
+      mkdirSync(dirname(file), { recursive: true });
+      writeFileSync(file, content, { flag: 'wx' });
+    }
+    rmSync(folder, { recursive: true, force: true });
+    renameSync(beside, folder);
+  } catch (error) {
+    rmSync(beside, { recursive: true, force: true });
+    throw error;
+  }
+}

@@ -1,0 +1,84 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { createServer, type IncomingMessage, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+export interface BridgeConnection {
+  url: string;
+  token: string;
+}
+
+export type BridgeRequest = Record<string, unknown>;
+
+const closed: BridgeConnection = { url: '', token: '' };
+const maxRequestBytes = 1024 * 1024;
+
+/**
+ * A service of the main process for the application's own tool servers: JSON over HTTP on the loopback address, for
+ * whoever knows the token drawn at its start. What `answer` throws is told to the caller as a sentence.
+ */
+export function createLoopbackBridge({ path, answer }: { path: string; answer(request: BridgeRequest): Promise<unknown> }) {
+  let server: Server | undefined;
+  let started: Promise<BridgeConnection> | undefined;
+  let connection = closed;
+
+  async function listen(): Promise<BridgeConnection> {
+    const token = randomBytes(32).toString('hex');
+    const own = createServer(async (request, response) => {
+      const refuse = (status: number) => response.writeHead(status, { connection: 'close' }).end();
+      if (!isEqual(request.headers.authorization ?? '', `Bearer ${token}`)) return refuse(401);
+      if (request.url !== path) return refuse(404);
+      if (request.method !== 'POST') return refuse(405);
+      const reply = (status: number, value: unknown) =>
+        response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(value ?? {}));
+      try {
+        reply(200, await answer(await readRequest(request)));
+      } catch (error) {
+        reply(500, { error: error instanceof Error ? error.message : String(error) });
+      }
+    });
+    await new Promise<void>((done, fail) => own.once('error', fail).listen(0, '127.0.0.1', done));
+    server = own;
+    connection = { url: `http://127.0.0.1:${(own.address() as AddressInfo).port}${path}`, token };
+    return connection;
+  }
+
+  return {
+    /** Resolves once it listens; while it runs, always to the same connection. */
+    start(): Promise<BridgeConnection> {
+      started ??= listen().catch(error => {
+        started = undefined;
+        throw error;
+      });
+      return started;
+    },
+    /** Two empty texts while it doesn't run. */
+    connection: () => connection,
+    async stop() {
+      await started?.catch(() => {}); // told to whoever started it
+      const running = server;
+      [server, started, connection] = [undefined, undefined, closed];
+      if (!running) return;
+      await new Promise<void>(done => {
+        running.close(() => done());
+        running.closeAllConnections();
+      });
+    },
+  };
+}
+
+async function readRequest(request: IncomingMessage): Promise<BridgeRequest> {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  for await (const piece of request) {
+    size += piece.length;
+    if (size > maxRequestBytes) throw new Error('请求内容过大');
+    pieces.push(piece);
+  }
+  const value: unknown = JSON.parse(Buffer.concat(pieces).toString('utf8') || '{}');
+  return value && typeof value === 'object' && !Array.isArray(value) ? (value as BridgeRequest) : {};
+}
+
+function isEqual(given: string, expected: string) {
+  const [a, b] = [Buffer.from(given), Buffer.from(expected)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}

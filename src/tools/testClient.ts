@@ -1,0 +1,22 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js';
+import type { ToolServer } from './toolServer';
+
+/** Speaks to a tool server as the engine does. A tool's answer is its JSON value; its failure is thrown with its sentence. */
+export async function connectClient({ server }: ToolServer) {
+  const client = new Client({ name: 'test', version: '1' });
+  const [mine, theirs] = InMemoryTransport.createLinkedPair();
+  await Promise.all([server.connect(theirs), client.connect(mine)]);
+  return {
+    toolNames: async () => (await client.listTools()).tools.map(({ name }) => name),
+    // biome-ignore lint/suspicious/noExplicitAny: each tool has its own answer
+    async call(name: string, input: Record<string, unknown> = {}): Promise<any> {
+      const { content, isError } = (await client.callTool({ name, arguments: input })) as {
+        content: { text: string }[];
+        isError?: boolean;
+      };
+      if (isError) throw new Error(content[0].text);
+      return JSON.parse(content[0].text);
+    },
+  };
+}

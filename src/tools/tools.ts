@@ -1,0 +1,46 @@
+import type { Ipc } from '../ipc';
+import { createComputerUseBridge, type DesktopFacilities } from './computerUse/computerUseBridge';
+import { createInput } from './computerUse/input';
+import { createSkillLibrary } from './library/skillLibrary';
+import { registerSkillLibrary } from './library/skillLibraryIpc';
+import { marketplacePreparation } from './marketplacePreparation';
+import { type CaptureTarget, createMediaCaptureBridge } from './media/mediaCaptureBridge';
+
+interface Options {
+  ipc: Pick<Ipc, 'handle'>;
+  userDataDir: string;
+  desktop: DesktopFacilities;
+  apiBase(): string;
+  /** Empty while the computer is not bound. */
+  getDeviceToken(): string;
+  /** Lets the user choose a packed skill; empty when they cancel. */
+  pickZip(): Promise<string>;
+  /** Whether a folder belongs to a code task that is running. */
+  isTaskFolder(folder: string): boolean;
+  /** The page of a project's preview that shows an address or path. */
+  captureTargetForProject(folder: string, url: string, path: string): CaptureTarget | undefined;
+  reportFailure(failure: unknown, kind: string): void;
+  log(level: 'warn' | 'error', message: string): void;
+}
+
+/** The engine's hands: the skill library, and the bridges through which its tool servers reach screen and pages. */
+export function createTools(options: Options) {
+  const { ipc, userDataDir, apiBase, getDeviceToken, pickZip, reportFailure, log } = options;
+  const skillLibrary = createSkillLibrary({ userDataDir, log });
+  registerSkillLibrary({ ipc, library: skillLibrary, apiBase, getDeviceToken, pickZip, log });
+  const computerUseBridge = createComputerUseBridge({ ...options.desktop, reportFailure });
+  const mediaCaptureBridge = createMediaCaptureBridge({
+    userDataDir,
+    isAllowedDir: options.isTaskFolder,
+    getCaptureTarget: options.captureTargetForProject,
+    reportFailure,
+  });
+  return {
+    skillLibrary,
+    marketplacePreparation,
+    computerUseBridge,
+    mediaCaptureBridge,
+    bridges: { computerUse: computerUseBridge.connection, mediaCapture: mediaCaptureBridge.connection },
+    input: createInput(computerUseBridge),
+  };
+}
