@@ -80,6 +80,8 @@ export class Session extends EventEmitter {
   setPermissionRequestHandler(handler: PermissionHandler | null) {
     this.permissionHandler = handler ?? undefined;
   }
+  /** What pages may do is settled when they ask; what they can know beforehand is Chromium's to say. */
+  setPermissionCheckHandler() {}
   fetch = (input: string | Request, init?: RequestInit) => fetchIn(this, input, init);
 
   async clearCache() {
