@@ -17,6 +17,8 @@ export const browsedPagePreferences = {
   contextIsolation: true,
   sandbox: true,
   backgroundThrottling: false,
+  safeDialogs: true, // an endless row of alerts can be ended
+  safeDialogsMessage: '不再显示此网页的对话框',
 };
 
 /** A browsed page in a native view, with what there is to tell about it. */

@@ -26,6 +26,8 @@ const questions: Record<string, string> = {
   openExternal: '打开其他应用',
 };
 const reminderMs = 1500;
+/** After a refusal a site is not heard for a moment: it may have asked for everything at once. */
+const patienceMs = 10_000;
 const privacyPanes = { camera: 'Privacy_Camera', microphone: 'Privacy_Microphone' };
 
 /** Decides what browsed pages may do beyond showing themselves. */
@@ -38,10 +40,29 @@ export function guardPermissions({ placeOf, window, onDeviceWithheld, now = Date
     return process.platform === 'darwin' && systemPreferences.getMediaAccessStatus(device) !== 'granted';
   }
 
+  const refusals = new Map<string, number>();
+  let questionsAsked: Promise<unknown> = Promise.resolve();
+
   function askUser(origin: string, wish: string): boolean | Promise<boolean> {
     const key = `${wish} ${origin}`;
     const known = answers.get(key);
     if (known !== undefined) return known;
+    const answer = questionsAsked.then(async () => {
+      if (now() - (refusals.get(origin) ?? -patienceMs) < patienceMs) {
+        answers.delete(key);
+        return false;
+      }
+      const isAllowed = await showQuestion(origin, wish);
+      answers.set(key, isAllowed);
+      if (!isAllowed) refusals.set(origin, now());
+      return isAllowed;
+    });
+    questionsAsked = answer.catch(() => answers.delete(key));
+    answers.set(key, answer);
+    return answer;
+  }
+
+  async function showQuestion(origin: string, wish: string) {
     const box = {
       type: 'question' as const,
       title: '网页请求权限',
@@ -52,12 +73,8 @@ export function guardPermissions({ placeOf, window, onDeviceWithheld, now = Date
       cancelId: 1,
     };
     const owner = window();
-    const answer = (owner ? dialog.showMessageBox(owner, box) : dialog.showMessageBox(box)).then(({ response }) => {
-      answers.set(key, response === 0);
-      return response === 0;
-    });
-    answers.set(key, answer);
-    return answer;
+    const { response } = await (owner ? dialog.showMessageBox(owner, box) : dialog.showMessageBox(box));
+    return response === 0;
   }
 
   async function decide(page: WebContents, permission: string, devices: Device[], origin: string) {
