@@ -116,7 +116,7 @@ export class WebContents extends EventEmitter {
     session.tell('Emulation.setDeviceMetricsOverride', this.#metrics());
     const { userAgent } = await chromium.version;
     this.#userAgent ||= this.session.getUserAgent() || userAgent.replace('HeadlessChrome', 'Chrome');
-    session.tell('Emulation.setUserAgentOverride', { userAgent: this.#userAgent });
+    session.tell('Emulation.setUserAgentOverride', { userAgent: this.#userAgent, userAgentMetadata: browserOf(userAgent) });
     // the blank page that every target starts with is none of the application's, so its scripts wait for the next
     if (!popup) await session.send('Runtime.runIfWaitingForDebugger');
     session.tell('Runtime.addBinding', { name: watcher.binding, executionContextName: watcher.worldName });
@@ -318,4 +318,14 @@ export class WebContents extends EventEmitter {
     const details = createEvent({ level, message, lineNumber, sourceId, frame: this.mainFrame });
     this.emit('console-message', details, ['debug', 'info', 'warning', 'error'].indexOf(level), message, lineNumber, sourceId);
   }
+}
+
+/** What pages can ask about the browser beside its name. */
+function browserOf(userAgent: string): Protocol.Emulation.UserAgentMetadata {
+  const version = /Chrome\/(\d+)/.exec(userAgent)?.[1] ?? '';
+  const brands = [
+    { brand: 'Chromium', version },
+    { brand: 'Not.A/Brand', version: '24' },
+  ];
+  return { brands, platform: 'Linux', platformVersion: '', architecture: 'x86', model: '', mobile: false };
 }
