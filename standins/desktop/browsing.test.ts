@@ -159,3 +159,28 @@ test('request rules hold for pages and their sockets', async () => {
   window.destroy();
   sockets.close();
 });
+
+test('the application decides what a page may use', async () => {
+  const partition = session.fromPartition('permissions');
+  const asked: unknown[] = [];
+  partition.setPermissionRequestHandler((_page, permission, answer, details) => {
+    asked.push([permission, 'mediaTypes' in details ? details.mediaTypes : undefined]);
+    answer(permission === 'notifications');
+  });
+  partition.setPermissionCheckHandler((_page, permission) => permission === 'geolocation');
+  const window = new BrowserWindow({ show: false, webPreferences: { session: partition } });
+  await window.loadURL(site.origin);
+  const results = await window.webContents.executeJavaScript(`Promise.all([
+    navigator.mediaDevices.getUserMedia({ audio: true }).catch(error => error.name),
+    new Promise(done => navigator.geolocation.getCurrentPosition(done, ({ code }) => done(code))),
+    Notification.requestPermission(),
+    ...['geolocation', 'camera'].map(name => navigator.permissions.query({ name }).then(({ state }) => state)),
+  ])`);
+  expect(results).toEqual(['NotAllowedError', 1, 'granted', 'granted', 'denied']);
+  expect(asked).toEqual([
+    ['media', ['audio']],
+    ['geolocation', undefined],
+    ['notifications', undefined],
+  ]);
+  window.destroy();
+});

@@ -2,11 +2,11 @@ import { EventEmitter } from 'node:events';
 import { copyFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from './app';
-import { ChromiumProcess } from './chromiumProcess';
+import { ChromiumProcess, type PageTarget } from './chromiumProcess';
 import { Cookies } from './cookies';
 import { followDownloads } from './downloads';
 import { fetchIn } from './net';
-import { popupOpened } from './popupTaker';
+import type { PermissionCheck, PermissionHandler } from './permissions';
 import type { Protocol } from './protocol';
 import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
@@ -37,6 +37,11 @@ const grantedByDefault: Protocol.Browser.PermissionType[] = [
   'notifications',
 ];
 
+type PopupTaker = (target: PageTarget, close: (targetId: string) => void) => void;
+let takePopup: PopupTaker = (target, close) => close(target.id);
+/** Hears of every page that a page opened. */
+export const onPopup = (take: PopupTaker) => void (takePopup = take);
+
 /** Cookies, storage, cache and network rules that pages share. */
 export class Session extends EventEmitter {
   readonly persistent: boolean;
@@ -46,6 +51,9 @@ export class Session extends EventEmitter {
   readonly cookies = new Cookies(() => this.#storage());
   #home?: Promise<Home>;
   #userAgent = '';
+  /** Decides about the pages that open after it was set. */
+  permissionHandler?: PermissionHandler;
+  permissionCheck?: PermissionCheck;
 
   constructor(readonly partition: string) {
     super();
@@ -69,6 +77,12 @@ export class Session extends EventEmitter {
   setUserAgent(userAgent: string) {
     this.#userAgent = userAgent;
     for (const page of this.pages) page.setUserAgent(userAgent);
+  }
+  setPermissionRequestHandler(handler: PermissionHandler | null) {
+    this.permissionHandler = handler ?? undefined;
+  }
+  setPermissionCheckHandler(handler: PermissionCheck | null) {
+    this.permissionCheck = handler ?? undefined;
   }
   fetch = (input: string | Request, init?: RequestInit) => fetchIn(this, input, init);
 
@@ -106,7 +120,7 @@ export class Session extends EventEmitter {
     const chromium = new ChromiumProcess({
       profile,
       switches,
-      onPopup: target => popupOpened(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
+      onPopup: target => takePopup(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
       onExit: code => {
         this.#home = undefined;
         app.emit('child-process-gone', {}, { type: 'Browser', reason: code === 0 ? 'clean-exit' : 'crashed', exitCode: code });
