@@ -57,7 +57,7 @@ export async function renderHook<Result>(
     return <i data-hook="" />;
   };
   const { unmount, rerender, box } = render(<Probe />);
-  await vi.waitUntil(() => box.querySelector('[data-hook]'));
+  await until(() => box.querySelector('[data-hook]'));
   return {
     get current() {
       return latest.result as Result;
