@@ -1,7 +1,7 @@
 import { BrowserWindow, ipcMain, type WebContents } from 'electron';
 import { vi } from 'vitest';
 import { createIpc } from '../ipc';
-import type { LocalState } from '../shell';
+import type { Store } from '../shell';
 import { createBrowser } from './index';
 import type { RecorderHooks } from './recorderHooks';
 
@@ -24,7 +24,7 @@ export async function startTestBrowser(pageAddress: string, { serverBase = '', d
   ipc.admit(window.webContents, 'main', [pageAddress]);
   const send = vi.spyOn(window.webContents, 'send');
 
-  let state = { clientId: 'c', deviceToken } as LocalState;
+  let state = { clientId: 'c', deviceToken } as ReturnType<Store['getState']>;
   const recorder = {
     isRecording: vi.fn(() => false),
     onTabCreated: vi.fn(),
