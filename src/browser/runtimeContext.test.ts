@@ -31,7 +31,7 @@ test('a hosted application learns for whom it runs, never with what key', async 
 
 test.each([
   ['an empty session', page, '  ', '运行会话不合法'],
-  ['a session of another kind', page, { toString: () => 'x' }, '运行会话不合法'],
+  ['a session of another kind', page, { session: 'x' }, '运行会话不合法'],
   ['a page without encryption', testPage('http://shop.example/'), 'x', '应用部署域名不合法'],
   ['a refusal of the server', page, 'refused', '应用已下线'],
   ['a failure without a reason', page, 'broken', '运行上下文读取失败'],
