@@ -130,7 +130,7 @@ export class WebContents extends EventEmitter {
     if (popup) {
       session.once('Page.domContentEventFired', () => this.look('watchDocument()'));
       session.tell('Runtime.runIfWaitingForDebugger');
-    }
+    } else await session.send('Runtime.enable'); // a new process starts without what the page's old one has not confirmed
     return session;
   }
 
