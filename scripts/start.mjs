@@ -55,7 +55,7 @@ try {
   const desktop = await application.usable;
 
   const text = [
-    desktop && `Desktop   ${desktop}`,
+    desktop && `Desktop   ${desktop.replace(/\/(\w+)\/$/, '/?token=$1')}`,
     `Server    ${env.QIWU_API_DEV}`,
     server && `Sign in   ${server.signIn}`,
     `Data      ${data}`,

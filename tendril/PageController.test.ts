@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { describe, expect } from 'vitest';
+import { describe, expect, vi } from 'vitest';
 import { newPage, test } from '../tests/support/page';
 import { evaluate } from './support/agentOnPage';
 import type { PageOptions } from './types';
@@ -120,6 +120,31 @@ test('new elements are marked, and an element is named by its line from the seco
     success: false,
     message: '❌ Failed to click element: Error: Element at index 1 is no longer on the page',
   });
+});
+
+test('the numbers stay over their elements while the page scrolls, and go when its address changes', async ({ page }) => {
+  await load(
+    page,
+    '<body style="margin: 0; height: 3000px"><button style="position: absolute; top: 300px; left: 50px; width: 90px; height: 40px">一</button>',
+  );
+  await control(page, 'updateTree()');
+  const drawn = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('#playwright-highlight-container > *')].map(part => {
+        const { left, top } = part.getBoundingClientRect();
+        return [part.textContent, left, top];
+      }),
+    );
+  expect(await drawn()).toEqual([
+    ['', 50, 300],
+    ['0', 118, 302],
+  ]);
+  await page.evaluate(() => scrollTo(0, 120));
+  await vi.waitFor(async () => expect((await drawn())[0]).toEqual(['', 50, 180]));
+  await page.evaluate(() => {
+    location.hash = 'next';
+  });
+  await vi.waitFor(async () => expect(await drawn()).toEqual([]));
 });
 
 test('the page state tells where the page is and what lies beyond', async ({ page }) => {

@@ -3,7 +3,7 @@ import { EventEmitter } from 'node:events';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { RelaunchOptions } from 'electron';
+import type { Dock, RelaunchOptions } from 'electron';
 import { createEvent } from './event';
 import { holdInstanceLock } from './instanceLock';
 import { temporaryFolder } from './temporaryFolder';
@@ -16,6 +16,8 @@ type End = () => void | Promise<void>;
 
 class App extends EventEmitter {
   readonly isPackaged = false;
+  /** The Dock is macOS's alone. */
+  readonly dock: Dock | undefined = undefined;
   readonly commandLine = {
     switches: new Map<string, string>(),
     appendSwitch: (key: string, value = '') => void this.commandLine.switches.set(key, String(value)),
@@ -34,7 +36,7 @@ class App extends EventEmitter {
   #name = productName;
   readonly #paths = new Map<string, string>();
   #appData?: string;
-  #ownsProcess = false;
+  ownsProcess = false;
   #ready = false;
   #quitting = false;
   #releaseLock?: () => void;
@@ -67,7 +69,8 @@ class App extends EventEmitter {
 
   /** The process is the application's: it ends with it and keeps its files. A test's process outlives its windows. */
   ownProcess() {
-    this.#ownsProcess = true;
+    this.ownsProcess = true;
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
     this.#appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
   }
   getPath(name: string): string {
@@ -135,7 +138,7 @@ class App extends EventEmitter {
     this.emit('quit', createEvent(), code);
     void this.dispose().finally(() => {
       this.#quitting = false;
-      if (this.#ownsProcess) process.exit(code);
+      if (this.ownsProcess) process.exit(code);
     });
   }
   relaunch({ args = process.argv.slice(1), execPath = process.execPath }: RelaunchOptions = {}) {
@@ -145,7 +148,7 @@ class App extends EventEmitter {
   windowsClosed() {
     if (this.#quitting) return;
     if (this.listenerCount('window-all-closed') > 0) this.emit('window-all-closed');
-    else if (this.#ownsProcess) this.quit();
+    else if (this.ownsProcess) this.quit();
   }
 
   /** Ends everything that the stand-in started. */

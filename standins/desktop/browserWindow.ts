@@ -5,7 +5,6 @@ import { app } from './app';
 import { deskChanged } from './changes';
 import { workArea } from './display';
 import { createEvent } from './event';
-import { decidePopups } from './popups';
 import { View, type WebContentsView } from './views';
 import { WebContents } from './webContents';
 
@@ -310,8 +309,8 @@ function pagesIn(view: View): WebContents[] {
   return view.children.flatMap(child => [...('webContents' in child ? [(child as WebContentsView).webContents] : []), ...pagesIn(child)]);
 }
 
-app.closeWindows = () => {
+/** Asks every window to close; false when one stays. */
+export function closeWindows(): boolean {
   for (const window of BrowserWindow.getAllWindows()) window.close();
   return stack.length === 0;
-};
-decidePopups((options, page) => new BrowserWindow(options, page));
+}

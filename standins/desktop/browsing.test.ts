@@ -98,3 +98,28 @@ test('response headers are rewritten for the addresses of the rule, preflight in
   window.destroy();
   await api.close();
 });
+
+test("pictures and scripts get the application's own schemes", async () => {
+  const partition = session.fromPartition('schemes');
+  const asked: string[] = [];
+  partition.protocol.handle('own-files', ({ url }) => {
+    asked.push(url);
+    const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"/>';
+    return url.endsWith('/none')
+      ? new Response('没有', { status: 404 })
+      : new Response(picture, { headers: { 'content-type': 'image/svg+xml' } });
+  });
+  const window = new BrowserWindow({ show: false, webPreferences: { session: partition } });
+  await window.loadURL(site.origin);
+  const size = await window.webContents.executeJavaScript(`new Promise((done, failed) => {
+    const image = new Image();
+    image.onload = () => done([image.width, image.height]);
+    image.onerror = () => failed(new Error('no picture'));
+    image.src = 'own-files://a/%E5%9B%BE.svg?x=1';
+  })`);
+  expect(size).toEqual([7, 5]);
+  const text = `fetch('own-files://a/none').then(async answer => [answer.status, await answer.text()])`;
+  expect(await window.webContents.executeJavaScript(text)).toEqual([404, '没有']);
+  expect(asked).toEqual(['own-files://a/%E5%9B%BE.svg?x=1', 'own-files://a/none']);
+  window.destroy();
+});

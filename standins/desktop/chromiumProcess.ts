@@ -16,6 +16,7 @@ export interface PageTarget {
 
 const switches = [
   '--headless',
+  '--in-process-gpu',
   '--remote-debugging-pipe',
   '--no-startup-window',
   '--no-first-run',
@@ -88,7 +89,7 @@ export class ChromiumProcess {
           text => !text.startsWith('--disable-features='),
         ),
       ],
-      { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: { ...process.env, LANGUAGE: 'zh_CN' } },
+      { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: { ...process.env, LANGUAGE: 'zh_CN', XDG_CONFIG_HOME: profile } },
     );
     const kill = () => child.kill('SIGKILL');
     process.once('exit', kill);

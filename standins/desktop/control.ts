@@ -85,6 +85,9 @@ export const control = {
   openedOutside: () => openedOutside(),
 };
 
+/** Ends the Chromiums of a test that runs the application's modules in its own process, before the process does. */
+export const dispose = () => app.dispose();
+
 export type Control = typeof control;
 
 /** Serves the control interface to another process: `[id, name, ...values]` in, `[id, value]` or `[id, , error]` out. */

@@ -35,7 +35,8 @@ export class PageDebugger extends EventEmitter {
       })
       .catch(() => {});
   }
-  async sendCommand(method: string, params: object = {}, _sessionId?: string): Promise<unknown> {
+  // biome-ignore lint/suspicious/noExplicitAny: as Electron types it
+  async sendCommand(method: string, params: object = {}, _sessionId?: string): Promise<any> {
     if (!this.#session) throw new Error('No target available');
     const session = await this.#session;
     try {

@@ -53,8 +53,9 @@ export async function startDeskServer({
   ];
 
   const answer = ({ url = '/' }: IncomingMessage, response: ServerResponse) => {
-    const { pathname } = new URL(url, 'http://desktop');
+    const { pathname, searchParams } = new URL(url, 'http://desktop');
     const [, given = '', name = '', key = ''] = pathname.split('/');
+    if (isSame(searchParams.get('token') ?? '', token)) return response.writeHead(302, { location: `/${token}/` }).end();
     if (!isSame(given, token)) return response.writeHead(404).end();
     response.setHeader('cache-control', 'no-store');
     if (name === '') return response.setHeader('content-type', 'text/html; charset=utf-8').end(page);

@@ -99,11 +99,10 @@ export class FrameTree {
       this.#byContext.set(context.id, frame);
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => this.#endContext(executionContextId));
-    session.on('Runtime.executionContextsCleared', () => {
-      for (const id of [...this.#byContext.keys()]) this.#endContext(id);
-    });
+    session.on('Runtime.executionContextsCleared', () => this.#endContexts());
+    session.on('Inspector.targetCrashed', () => this.#endContexts());
     session.on('detached', () => {
-      for (const id of [...this.#byContext.keys()]) this.#endContext(id);
+      this.#endContexts();
       for (const frame of this.#frames.values()) frame.detached = true;
     });
   }
@@ -162,6 +161,9 @@ export class FrameTree {
     this.#frames.delete(frame.id);
   }
 
+  #endContexts() {
+    for (const id of [...this.#byContext.keys()]) this.#endContext(id);
+  }
   #endContext(id: number) {
     const frame = this.#byContext.get(id);
     this.#byContext.delete(id);

@@ -1,11 +1,11 @@
 // What `require('electron')` answers where Electron's own binary can't be had: the part of its API that the
 // application uses, on Chromium. `import 'electron'` in tests leads here too.
-import './browserWindow'; // first: windows, pages and sessions know each other, and can only start from here
+import { app } from './app';
+import { BrowserWindow, closeWindows } from './browserWindow';
+import { decidePopups } from './popups';
 import { registerSchemesAsPrivileged } from './protocolHandlers';
 import { defaultSession, fromPartition } from './session';
 
-export { app } from './app';
-export { BrowserWindow } from './browserWindow';
 export { ClipboardItem, clipboard } from './clipboardItems';
 export { dialog } from './dialogs';
 export { screen } from './display';
@@ -18,6 +18,10 @@ export { Menu, nativeTheme, powerMonitor, systemPreferences } from './system';
 export { Notification, Tray } from './tray';
 export { View, WebContentsView } from './views';
 export { WebContents as webContents } from './webContents';
+export { app, BrowserWindow };
+
+app.closeWindows = closeWindows;
+decidePopups((options, page) => new BrowserWindow(options, page));
 
 export const session = {
   fromPartition,

@@ -17,6 +17,9 @@ export function ownPageScript(name: string): string {
   return text;
 }
 
+/** The same with the values that it finds as `settings`. */
+export const withSettings = (name: string, settings: unknown) => `(settings => {${ownPageScript(name)}\n})(${JSON.stringify(settings)});`;
+
 export interface DocumentScript {
   source: string;
   worldName?: string;

@@ -1,6 +1,9 @@
 import type { CustomScheme } from 'electron';
 import type { Protocol } from './protocol';
 
+/** Where scripts in pages ask for the application's schemes; see `pages/schemes.ts`. */
+export const schemeDoor = 'https://desktop-schemes.invalid/';
+
 type Handler = (request: Request) => Response | Promise<Response>;
 
 /** A session's own address schemes. Chromium knows none of them, so their requests are answered by interception. */
@@ -21,16 +24,21 @@ export class ProtocolHandlers {
   isProtocolHandled = (scheme: string) => this.#handlers.has(scheme);
 
   schemes = () => [...this.#handlers.keys()];
-  patterns = (): Protocol.Fetch.RequestPattern[] => this.schemes().map(scheme => ({ urlPattern: `${scheme}:*` }));
+  patterns = (): Protocol.Fetch.RequestPattern[] =>
+    this.#handlers.size ? [...this.schemes().map(scheme => ({ urlPattern: `${scheme}:*` })), { urlPattern: `${schemeDoor}*` }] : [];
 
   /** The answer to a request for one of the schemes, in the protocol's form. */
   async answer({ url, method, headers, postData }: Pick<Protocol.Network.Request, 'url' | 'method' | 'headers' | 'postData'>) {
-    const handler = this.#handlers.get(url.slice(0, url.indexOf(':')));
+    const asked = url.startsWith(schemeDoor) ? url.slice(schemeDoor.length).replace('/', '://') : url;
+    const handler = this.#handlers.get(asked.slice(0, asked.indexOf(':')));
     if (!handler) return undefined;
-    const response = await handler(new Request(url, { method, headers, body: postData }));
+    const response = await handler(new Request(asked, { method, headers, body: postData }));
     return {
       responseCode: response.status,
-      responseHeaders: Array.from(response.headers, ([name, value]) => ({ name, value })),
+      responseHeaders: [
+        ...Array.from(response.headers, ([name, value]) => ({ name, value })).filter(({ name }) => name !== 'access-control-allow-origin'),
+        { name: 'access-control-allow-origin', value: '*' },
+      ],
       body: Buffer.from(await response.arrayBuffer()).toString('base64'),
     };
   }

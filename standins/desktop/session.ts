@@ -53,7 +53,9 @@ export class Session extends EventEmitter {
 
   /** The Chromium behind the session, started when it is first needed. */
   home(): Promise<Home> {
-    this.#home ??= this.persistent ? this.#start() : this.#share();
+    // a test keeps nothing, so one Chromium serves all its sessions
+    const keeps = this.partition === '' || (this.persistent && app.ownsProcess);
+    this.#home ??= keeps ? this.#start() : this.#share();
     return this.#home;
   }
 
@@ -92,7 +94,7 @@ export class Session extends EventEmitter {
 
   async #start(): Promise<Home> {
     const profile = this.storagePath!;
-    const shared = this.partition === sharedPartition;
+    const shared = this.partition === sharedPartition || !app.ownsProcess;
     const switches = new Map(app.commandLine.switches);
     if (!shared && !process.env.QIWU_DESKTOP_DEVTOOLS) for (const name of ['port', 'address']) switches.delete(`remote-debugging-${name}`);
     if (process.env.QIWU_DESKTOP_DEVTOOLS) switches.set('remote-debugging-port', '0');

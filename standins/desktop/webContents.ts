@@ -13,8 +13,9 @@ import { NativeImage } from './nativeImage';
 import { Navigation } from './navigation';
 import { handlePageDialogs } from './pageDialogs';
 import { noteWindowOpen, setWindowOpenHandler } from './popups';
-import { ownPageScript, preloadScripts, preloadWorld } from './preload';
+import { ownPageScript, preloadScripts, preloadWorld, withSettings } from './preload';
 import type { Protocol } from './protocol';
+import { schemeDoor } from './protocolHandlers';
 import { Requests } from './requests';
 import { defaultSession, fromPartition, type Session } from './session';
 
@@ -111,6 +112,9 @@ export class WebContents extends EventEmitter {
     if (!popup) await session.send('Runtime.runIfWaitingForDebugger');
     session.tell('Runtime.addBinding', { name: watcher.binding, executionContextName: watcher.worldName });
     session.tell('Page.addScriptToEvaluateOnNewDocument', { source: ownPageScript('watcher'), worldName: watcher.worldName });
+    const schemes = this.session.protocol.schemes();
+    if (schemes.length)
+      session.tell('Page.addScriptToEvaluateOnNewDocument', { source: withSettings('schemes', { schemes, door: schemeDoor }) });
     session.tell('Runtime.addBinding', { name: preloadWorld.binding, executionContextName: preloadWorld.name });
     for (const script of preloadScripts(this.preferences)) session.tell('Page.addScriptToEvaluateOnNewDocument', script);
     if (popup) {

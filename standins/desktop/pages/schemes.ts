@@ -1,0 +1,19 @@
+// Runs in the page's own world where the application answers schemes of its own. Chromium lets no script ask for
+// an address whose scheme it does not know, so such a question goes to a web address that only the stand-in answers.
+declare const settings: { schemes: string[]; door: string };
+
+const translate = (address: string) => {
+  const [, scheme = '', rest = ''] = /^([a-z][a-z0-9+.-]*):(?:\/\/)?(.*)$/i.exec(address) ?? [];
+  return settings.schemes.includes(scheme.toLowerCase()) ? `${settings.door}${scheme.toLowerCase()}/${rest}` : undefined;
+};
+
+const { fetch: fetchNow } = window;
+const openNow = XMLHttpRequest.prototype.open;
+window.fetch = function fetch(input, init) {
+  const address = translate(input instanceof Request ? input.url : String(input));
+  if (!address) return fetchNow(input, init);
+  return fetchNow(address, { ...init, mode: 'cors', credentials: 'omit' });
+};
+XMLHttpRequest.prototype.open = function (this: XMLHttpRequest, method: string, address: string | URL, ...rest: unknown[]) {
+  return Reflect.apply(openNow, this, [method, translate(String(address)) ?? address, ...rest]);
+};
