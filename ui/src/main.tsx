@@ -27,7 +27,7 @@ const windows = {
   ),
   'browser-workflow-editor': (
     <KitProviders>
-      <EmptyState title="流程编辑" description="在这里修改网页技能的每一步，并试着运行。" />
+      <EmptyState title="流程编辑" description="你将在这里修改网页技能的每一步，并试着运行。" />
     </KitProviders>
   ),
 };

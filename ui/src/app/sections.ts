@@ -30,26 +30,26 @@ const browserPage = onDemand<SectionProps>(() => import('../browser/BrowserPage'
 
 /** Everything that the window can show. A page that is written later gets its line here, and nothing else changes. */
 export const sections: readonly Section[] = [
-  { id: 'wubao', label: '梧宝', icon: ChatIcon, keptAs: 'wubao', coming: '在这里和梧宝对话，把工作交给它去做。' },
+  { id: 'wubao', label: '梧宝', icon: ChatIcon, keptAs: 'wubao', coming: '你将在这里和梧宝对话，把工作交给它去做。' },
   {
     id: 'code',
     label: 'AI编程',
     icon: navIconForKey('code')!,
     keptAs: 'code',
     opens: ({ codeAccess }) => codeAccess !== undefined && codeAccess.effectiveMode !== 'disabled',
-    coming: '在这里用一句话创建应用，边看预览边修改。',
+    coming: '你将在这里用一句话创建应用，边看预览边修改。',
   },
   { id: 'browser', label: 'AI浏览器', icon: navIconForKey('public')!, keptAs: 'browser', page: browserPage },
   { id: 'automation', label: '自动化', icon: navIconForKey('bolt')!, keptAs: 'browser', page: browserPage, unlisted: true },
-  { id: 'apps', label: 'AI应用', icon: ApplicationsIcon, coming: '在这里打开团队的财务、法务、人事等应用。' },
-  { id: 'tasks', label: '定时任务', icon: ScheduleIcon, coming: '在这里安排梧宝按时完成的任务，并查看每次结果。' },
-  { id: 'library', label: '资料库', icon: navIconForKey('folder')!, coming: '在这里整理梧宝可以引用的文件和资料。' },
+  { id: 'apps', label: 'AI应用', icon: ApplicationsIcon, coming: '团队的财务、法务、人事等应用将在这里打开。' },
+  { id: 'tasks', label: '定时任务', icon: ScheduleIcon, coming: '你将在这里安排梧宝按时完成的任务，并查看每次结果。' },
+  { id: 'library', label: '资料库', icon: navIconForKey('folder')!, coming: '你将在这里整理梧宝可以引用的文件和资料。' },
   {
     id: 'members',
     label: '团队成员',
     icon: MembersIcon,
     opens: ({ admin, personal }) => admin && !personal,
-    coming: '在这里邀请成员，管理部门、角色和额度。',
+    coming: '你将在这里邀请成员，管理部门、角色和额度。',
   },
   { id: 'settings', label: '设置', icon: SettingsIcon, page: onDemand(() => import('../settings/SettingsPage'), '正在加载设置') },
   {
@@ -58,7 +58,7 @@ export const sections: readonly Section[] = [
     icon: DeveloperIcon,
     unlisted: true,
     opens: ({ manager, codeAccess }) => manager && codeAccess?.saasSharingEnabled === true,
-    coming: '在这里发布应用，查看审核进度和使用情况。',
+    coming: '你将在这里发布应用，查看审核进度和使用情况。',
   },
   {
     id: 'ambassador',
@@ -66,7 +66,7 @@ export const sections: readonly Section[] = [
     icon: AmbassadorIcon,
     unlisted: true,
     opens: ({ ambassadorActive }) => ambassadorActive,
-    coming: '在这里查看推广进展和收益。',
+    coming: '你将在这里查看推广进展和收益。',
   },
 ];
 
