@@ -53,6 +53,7 @@ export function useScanSignIn(active: boolean, onAuthenticated: (session: Enterp
         if (session && !session.token) throw new Error('登录信息不完整，请重新扫码');
         if (session) {
           current = false;
+          clearInterval(timer);
           setAuthToken(session.token);
           setStatus('登录成功');
           authenticated.current(session);
@@ -62,8 +63,8 @@ export function useScanSignIn(active: boolean, onAuthenticated: (session: Enterp
         if (current) setError(sentenceOf(failure, lostContact));
       }
     };
-    void poll();
     const timer = setInterval(poll, pollEveryMs);
+    void poll();
     return () => {
       current = false;
       clearInterval(timer);
