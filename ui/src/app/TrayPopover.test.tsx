@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../../common/bridge';
 import { authApi, type EnterpriseSession, enterpriseApi } from '../api';
 import { desktop } from '../testing/desktop';
-import { page, render, until } from '../testing/render';
+import { eventually, page, render } from '../testing/render';
 import { TrayPopover } from './TrayPopover';
 
 afterEach(() => vi.restoreAllMocks());
@@ -30,11 +30,11 @@ test.each([
   if (content.startsWith('尚未')) shown.add('尚未登录');
   expect(new Set(content.split(' '))).toEqual(shown);
   const outer = box.firstElementChild!;
-  await until(() => expect(desktop.callsOf('trayResize').at(-1)).toEqual([Math.ceil(outer.getBoundingClientRect().height)]));
+  await eventually(() => expect(desktop.callsOf('trayResize').at(-1)).toEqual([Math.ceil(outer.getBoundingClientRect().height)]));
   expect(desktop.callsOf('trayReady')).toEqual([]);
 
   desktop.push(qiwuBridge.onTrayPrepare, 4);
-  await until(() => expect(desktop.callsOf('trayReady')).toEqual([[4]]));
+  await eventually(() => expect(desktop.callsOf('trayReady')).toEqual([[4]]));
   await page.getByRole('button', { name: '退出应用' }).click();
   expect(desktop.callsOf('trayAction')).toEqual([['quit']]);
 });

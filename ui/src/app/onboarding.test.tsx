@@ -2,7 +2,7 @@ import '../testing/desktop';
 
 import { afterEach, expect, test, vi } from 'vitest';
 import { type EnterpriseSession, type OnboardingTask, onboardingApi } from '../api';
-import { renderHook, until } from '../testing/render';
+import { eventually, renderHook } from '../testing/render';
 import { useOnboarding } from './onboarding';
 
 afterEach(() => {
@@ -33,24 +33,24 @@ async function begin(found: (OnboardingTask | undefined)[], projects = { checked
 
 test('somebody who has just registered is invited to ask, until the chat has sent the question', async () => {
   const { hook, getTask, complete, setActive } = await begin([undefined, undefined, task()]);
-  await until(() => expect(hook.current.registration).toBeDefined());
+  await eventually(() => expect(hook.current.registration).toBeDefined());
   expect([getTask.mock.calls.length, setActive.mock.calls]).toEqual([3, [['wubao']]]);
   hook.current.registration?.ask();
-  await until(() => expect(hook.current.initialSend?.text).toBe('梧宝，你可以为我们企业做什么？'));
+  await eventually(() => expect(hook.current.initialSend?.text).toBe('梧宝，你可以为我们企业做什么？'));
   hook.current.initialSendConsumed();
-  await until(() => expect([hook.current.registration, hook.current.initialSend]).toEqual([undefined, undefined]));
+  await eventually(() => expect([hook.current.registration, hook.current.initialSend]).toEqual([undefined, undefined]));
   expect(complete).toHaveBeenCalledExactlyOnceWith('t');
 });
 
 test('a guide that waits for a project opens one; once all was visited, it is over for good', async () => {
   const first = await begin([task('create_code_project')]);
-  await until(() => expect(first.resume).toHaveBeenCalledExactlyOnceWith('t'));
+  await eventually(() => expect(first.resume).toHaveBeenCalledExactlyOnceWith('t'));
   expect([first.createCodeProject.mock.calls.length, first.complete.mock.calls.length]).toEqual([1, 0]);
   first.hook.unmount();
   const [visited] = Object.keys(localStorage).filter(key => key.includes('visited'));
   localStorage.setItem(visited, JSON.stringify(['ask', 'project']));
   const second = await begin([task()]);
-  await until(() => expect(second.complete).toHaveBeenCalledExactlyOnceWith('t'));
+  await eventually(() => expect(second.complete).toHaveBeenCalledExactlyOnceWith('t'));
   expect(second.hook.current.registration).toBeUndefined();
   second.hook.unmount();
   const asked = second.getTask.mock.calls.length;
@@ -70,8 +70,8 @@ test.each([
     expect([hook.current.firstProjectOpen, vi.mocked(onboardingApi.ensure).mock.calls.length]).toEqual([false, 0]);
     return;
   }
-  await until(() => expect(hook.current.firstProjectOpen).toBe(true));
+  await eventually(() => expect(hook.current.firstProjectOpen).toBe(true));
   hook.current.projectCreated();
-  await until(() => expect(hook.current.firstProjectOpen).toBe(false));
+  await eventually(() => expect(hook.current.firstProjectOpen).toBe(false));
   expect([complete.mock.calls, setHas.mock.calls.length]).toEqual([[['t']], 1]);
 });

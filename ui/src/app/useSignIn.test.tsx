@@ -3,7 +3,7 @@ import '../testing/desktop';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiError, authApi, dispatchAuthExpired, type EnterpriseSession, getAuthToken, setAuthToken } from '../api';
 import { desktop } from '../testing/desktop';
-import { page, renderHook, until } from '../testing/render';
+import { eventually, page, renderHook } from '../testing/render';
 import { useSignIn } from './useSignIn';
 
 const session = { token: 'token-1', user: { id: 'lin' }, enterpriseId: 'tea' } as EnterpriseSession;
@@ -24,13 +24,13 @@ afterEach(() => {
 test('a start without the server keeps the sign-in and this computer bound, and enters by itself later', async () => {
   const getMe = vi.spyOn(authApi, 'getMe').mockRejectedValueOnce(new TypeError('Failed to fetch')).mockRejectedValueOnce(refused(502));
   const hook = await renderHook(useSignIn);
-  await until(() => expect(hook.current.state).toBe('unreachable'));
+  await eventually(() => expect(hook.current.state).toBe('unreachable'));
   await vi.advanceTimersByTimeAsync(30_000);
   expect([getMe.mock.calls.length, hook.current.session, getAuthToken(), syncs()]).toEqual([2, undefined, 'token-1', []]);
   getMe.mockResolvedValue(session);
   await vi.advanceTimersByTimeAsync(30_000);
-  await until(() => expect(hook.current.session).toEqual(session));
-  await until(() => expect(syncs()).toEqual(['token-1']));
+  await eventually(() => expect(hook.current.session).toEqual(session));
+  await eventually(() => expect(syncs()).toEqual(['token-1']));
   await vi.advanceTimersByTimeAsync(60_000);
   expect(getMe).toHaveBeenCalledTimes(3);
 });
@@ -38,8 +38,8 @@ test('a start without the server keeps the sign-in and this computer bound, and 
 test.each([401, 403])('a sign-in that the server refuses with %i is over, here and at the main process', async status => {
   vi.spyOn(authApi, 'getMe').mockRejectedValue(refused(status));
   const hook = await renderHook(useSignIn);
-  await until(() => expect(hook.current.state).toBe('settled'));
-  await until(() => expect([getAuthToken(), syncs()]).toEqual(['', ['']]));
+  await eventually(() => expect(hook.current.state).toBe('settled'));
+  await eventually(() => expect([getAuthToken(), syncs()]).toEqual(['', ['']]));
 });
 
 test('a refused binding signs out; after the user has left it changes nothing', async () => {
@@ -48,25 +48,25 @@ test('a refused binding signs out; after the user has left it changes nothing', 
   let answer: (answer: { ok: boolean; status: number }) => void = () => {};
   desktop.answer({ syncAuth: () => new Promise(done => (answer = done)) });
   const hook = await renderHook(useSignIn);
-  await until(() => expect(syncs()).toEqual(['token-1']));
+  await eventually(() => expect(syncs()).toEqual(['token-1']));
   const first = answer;
   hook.current.leave();
-  await until(() => expect(syncs()).toEqual(['token-1', '']));
+  await eventually(() => expect(syncs()).toEqual(['token-1', '']));
   expect([logout.mock.calls.length, getAuthToken()]).toEqual([1, '']);
   hook.current.enter({ ...session, token: 'token-2' });
-  await until(() => expect(syncs()).toEqual(['token-1', '', 'token-2']));
+  await eventually(() => expect(syncs()).toEqual(['token-1', '', 'token-2']));
   first({ ok: false, status: 403 });
   await Promise.resolve();
   expect([hook.current.session?.token, getAuthToken()]).toEqual(['token-2', 'token-2']);
   answer({ ok: false, status: 403 });
   await expect.element(page.getByText('登录已失效，请重新登录')).toBeVisible();
-  await until(() => expect([hook.current.session, getAuthToken()]).toEqual([undefined, '']));
+  await eventually(() => expect([hook.current.session, getAuthToken()]).toEqual([undefined, '']));
 });
 
 test('an expired sign-in leads back to the sign-in page', async () => {
   vi.spyOn(authApi, 'getMe').mockResolvedValue(session);
   const hook = await renderHook(useSignIn);
-  await until(() => expect(hook.current.session).toBeDefined());
+  await eventually(() => expect(hook.current.session).toBeDefined());
   dispatchAuthExpired();
-  await until(() => expect([hook.current.session, hook.current.state]).toEqual([undefined, 'settled']));
+  await eventually(() => expect([hook.current.session, hook.current.state]).toEqual([undefined, 'settled']));
 });

@@ -1,3 +1,4 @@
+import type { BrowserBookmark, BrowserBookmarks } from '../../../common/bridge';
 import {
   askText,
   Box,
@@ -12,11 +13,11 @@ import {
   OverflowMenuButton,
   uiColors,
 } from '../kit';
-import type { Bookmark, Bookmarks, BrowserControls } from './controls';
+import type { BookmarksChange, BrowserControls } from './controls';
 
-interface BookmarksPanelProps extends Bookmarks {
+interface BookmarksPanelProps extends BrowserBookmarks {
   browser: BrowserControls;
-  change(request: ReturnType<BrowserControls['addBookmark']>): Promise<void>;
+  change(request: BookmarksChange): Promise<void>;
   onOpen(url: string): void;
 }
 
@@ -24,13 +25,13 @@ interface BookmarksPanelProps extends Bookmarks {
 export function BookmarksPanel({ bookmarks, folders, browser, change, onOpen }: BookmarksPanelProps) {
   const done: Outcome = { ok: true, value: undefined };
   /** The question closes once the change has been made or refused; a refusal is told as a toast. */
-  const ask = async (title: string, label: string, start: string, save: (text: string) => ReturnType<BrowserControls['addBookmark']>) => {
+  const ask = async (title: string, label: string, start: string, save: (text: string) => BookmarksChange) => {
     await askText({ title, message: '', label, start, required: true }, async text => {
       await change(save(text.trim()));
       return done;
     });
   };
-  const commandsOf = (bookmark: Bookmark): Command[] => [
+  const commandsOf = (bookmark: BrowserBookmark): Command[] => [
     {
       label: '重命名',
       onClick: () => ask('重命名书签', '名称', bookmark.title, title => browser.updateBookmark(bookmark.url, { title })),

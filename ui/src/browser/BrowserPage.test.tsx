@@ -3,7 +3,7 @@ import '../testing/desktop';
 import { expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../../common/bridge';
 import { desktop } from '../testing/desktop';
-import { page, render, until, userEvent } from '../testing/render';
+import { eventually, page, render, userEvent } from '../testing/render';
 import BrowserPage from './BrowserPage';
 
 const tab = (id: number, extra = {}) => ({
@@ -50,7 +50,7 @@ test('tabs are activated, closed and reordered, each by its own part', async () 
   document.querySelector('[data-browser-tab]')!.dispatchEvent(new DragEvent('drop', { bubbles: true, dataTransfer }));
   expect(called('reorderTab')).toHaveLength(2);
   await userEvent.dragAndDrop(tabButton('新标签页'), tabButton('网页1'));
-  await until(() => expect(called('reorderTab').at(-1)).toEqual(['reorderTab', 3, 1]));
+  await eventually(() => expect(called('reorderTab').at(-1)).toEqual(['reorderTab', 3, 1]));
 });
 
 test('the address follows the page, but not while somebody types; a refusal is told', async () => {
@@ -90,9 +90,9 @@ test('bookmarks are kept in folders beside the page', async () => {
   await expect.element(page.getByText('供应商')).toBeVisible();
   await page.getByRole('button', { name: '网页1的更多操作' }).click();
   await page.getByRole('menuitem', { name: '移到“供应商”' }).click();
-  await until(() => expect(called('moveBookmark')).toEqual([['moveBookmark', 'https://1.example/', 'f']]));
+  await eventually(() => expect(called('moveBookmark')).toEqual([['moveBookmark', 'https://1.example/', 'f']]));
   await page.getByRole('complementary', { name: '书签' }).getByRole('button', { name: '网页1', exact: true }).click();
-  await until(() => expect(called('navigate')).toEqual([['navigate', 1, 'https://1.example/']]));
+  await eventually(() => expect(called('navigate')).toEqual([['navigate', 1, 'https://1.example/']]));
 });
 
 test('one button starts a recording and ends it', async () => {
@@ -113,5 +113,5 @@ test('the native page is there only while the section is, and a browser that fai
   await page.getByRole('button', { name: '重试' }).click();
   await expect.element(tabButton('网页1')).toBeVisible();
   rerender(<BrowserPage section="library" shown={false} />);
-  await until(() => expect(setVisible.mock.lastCall).toEqual([false]));
+  await eventually(() => expect(setVisible.mock.lastCall).toEqual([false]));
 });

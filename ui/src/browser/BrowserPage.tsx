@@ -1,15 +1,16 @@
 import { useEffect, useState } from 'react';
+import { qiwu } from '../app/desktop';
 import type { SectionProps } from '../app/sections';
 import { NativeArea } from '../app/webViews/NativeArea';
 import { Box, Button, EmptyState, GlobeIcon, toast, uiColors } from '../kit';
 import { BookmarksPanel } from './BookmarksPanel';
-import { type BrowserControls, browserControls, command, useBookmarks, useTabs } from './controls';
+import { type BrowserControls, command, useBookmarks, useTabs } from './controls';
 import { TabStrip } from './TabStrip';
 import { Toolbar } from './Toolbar';
 
 /** The built-in browser: its pages share one sign-in with all automation. */
 export default function BrowserPage({ shown }: SectionProps) {
-  if (browserControls) return <Browser browser={browserControls} shown={shown} />;
+  if (qiwu) return <Browser browser={qiwu.browser} shown={shown} />;
   return (
     <Box sx={{ display: 'grid', placeItems: 'center', height: '100%' }}>
       <EmptyState

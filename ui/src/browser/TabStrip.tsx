@@ -1,10 +1,10 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
+import type { BrowserTab } from '../../../common/bridge';
 import { AddIcon, Box, ButtonBase, CloseIcon, GlobeIcon, IconButton, Spinner, uiColors, useDragReorder } from '../kit';
-import type { BrowserControls, Tab } from './controls';
-import { command } from './controls';
+import { type BrowserControls, command } from './controls';
 
 interface TabStripProps {
-  tabs: Tab[];
+  tabs: BrowserTab[];
   activeId: number | null;
   browser: Pick<BrowserControls, 'activateTab' | 'closeTab' | 'reorderTab' | 'newTab'>;
 }
@@ -127,7 +127,7 @@ export function TabStrip({ tabs, activeId, browser }: TabStripProps) {
   );
 }
 
-function TabIcon({ tab }: { tab: Tab }) {
+function TabIcon({ tab }: { tab: BrowserTab }) {
   if (tab.loading) return <Spinner placement="inline" aria-label="正在加载" />;
   if (!tab.favicon) return <GlobeIcon aria-hidden sx={{ fontSize: 15, color: uiColors.subtle }} />;
   return <Box component="img" key={tab.favicon} src={tab.favicon} alt="" sx={{ width: 15, height: 15, flexShrink: 0 }} />;

@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
+import type { BrowserTab } from '../../../common/bridge';
 import {
   BackIcon,
   BookmarkedIcon,
@@ -18,12 +19,12 @@ import {
   ZoomInIcon,
   ZoomOutIcon,
 } from '../kit';
-import { type BrowserControls, command, type Tab } from './controls';
+import { type BrowserControls, command } from './controls';
 
 const zoomSteps = [0.25, 0.33, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
 
 interface ToolbarProps {
-  tab?: Tab;
+  tab?: BrowserTab;
   zoomFactor: number;
   browser: BrowserControls;
   bookmarked: boolean;

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { qiwuBridge, type UpdateState } from '../../../common/bridge';
 import { ForcedUpdateDialog } from '../app/ForcedUpdateDialog';
 import { desktop } from '../testing/desktop';
-import { later, page, render, until, userEvent } from '../testing/render';
+import { eventually, later, page, render, userEvent } from '../testing/render';
 import { AboutSection, formatBytes } from './AboutSection';
 import { UpdateControl } from './UpdateControl';
 
@@ -23,7 +23,7 @@ test.each([
   desktop.answer({ getUpdateState: () => state({ status: 'idle', version: '' }) });
   render(<UpdateControl update={update} />);
   await expect.element(page.getByRole('button', { name: '下载 v1.1.0' })).toBeVisible();
-  await until(() => expect(desktop.callsOf('getUpdateState')).toHaveLength(1));
+  await eventually(() => expect(desktop.callsOf('getUpdateState')).toHaveLength(1));
   desktop.push(qiwuBridge.onUpdateState, state(part));
   await expect.element(page.getByRole('button', { name: label })).toBeVisible();
 });

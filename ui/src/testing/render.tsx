@@ -39,7 +39,7 @@ export function render(node: ReactNode): { box: HTMLElement; rerender(next: Reac
 }
 
 /** Waits until the check no longer throws, also on a busy machine. */
-export const until = <Value,>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check, { timeout: 30_000 });
+export const eventually = <Value,>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check, { timeout: 30_000 });
 
 /** A promise that the test settles itself, for answers that come late or fail. */
 export function later<Value = void>(): { promise: Promise<Value>; resolve(value: Value): void; reject(error: unknown): void } {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { authApi, collaborationApi, type EnterpriseSession, type NoticeTarget } from '../../api';
 import { jsonStorage } from '../../kit';
-import { later, page, render, renderHook, until, userEvent } from '../../testing/render';
+import { eventually, later, page, render, renderHook, userEvent } from '../../testing/render';
 import { type DesktopNotice, noticeStore } from '../notices/store';
 import { NavIcon } from './NavIcon';
 import { ProfileDialog } from './ProfileDialog';
@@ -26,7 +26,7 @@ test('another team starts the page over, with the place that was wanted there', 
   void hook.current.switchEnterpriseAndReload({ enterpriseId: 'tea' });
   const switching = hook.current.switchEnterpriseAndReload({ enterpriseId: 'studio' }, target);
   void hook.current.switchEnterpriseAndReload({ enterpriseId: 'third' });
-  await until(() => expect(hook.current.switchingTo).toBe('studio'));
+  await eventually(() => expect(hook.current.switchingTo).toBe('studio'));
   answer.reject(new Error('你已不在这个团队'));
   await switching;
   await expect.element(page.getByText('你已不在这个团队')).toBeVisible();
@@ -78,7 +78,7 @@ test('a notice that leads nowhere leaves the list open and says why', async () =
   const answer = later<{ target: NoticeTarget }>();
   asked.mockReturnValueOnce(answer.promise);
   const late = open('enterprise-task-1', { section: 'apps' });
-  await until(() => expect(hook.current.openingId).toBe('enterprise-task-1'));
+  await eventually(() => expect(hook.current.openingId).toBe('enterprise-task-1'));
   hook.unmount();
   answer.resolve({ target: { section: 'apps', enterpriseId: 'tea' } });
   await late;
@@ -108,7 +108,7 @@ test('the profile is saved trimmed, and the team code is sent in capitals', asyn
   await expect.element(page.getByText('昵称已被占用')).toBeVisible();
   updateMe.mockResolvedValueOnce(session);
   await save.click();
-  await until(() => expect([onSaved.mock.calls, onClose.mock.calls.length]).toEqual([[[session]], 1]));
+  await eventually(() => expect([onSaved.mock.calls, onClose.mock.calls.length]).toEqual([[[session]], 1]));
 });
 
 test.each([
@@ -117,7 +117,7 @@ test.each([
   ['its icon although there is a picture', { iconKey: 'construction', iconUrl: 'https://a.example/a.png', name: '商城' }, ''],
 ])('a menu entry shows %s', async (_what, props, text) => {
   const { box } = render(<NavIcon {...props} />);
-  await until(() => expect(box.firstElementChild).not.toBeNull());
+  await eventually(() => expect(box.firstElementChild).not.toBeNull());
   expect([box.textContent, box.querySelector('svg') !== null]).toEqual([text, text === '']);
 });
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { authApi, type EnterpriseSession, getAuthToken, type ScanLoginTicket } from '../../api';
-import { page, render, until, userEvent } from '../../testing/render';
+import { eventually, page, render, userEvent } from '../../testing/render';
 import { LoginPage } from './LoginPage';
 import { NewAccountDialog } from './NewAccountDialog';
 
@@ -108,6 +108,6 @@ test('a new account comes from the same person, and never after the dialog has c
   await later();
   expect(onCreated).not.toHaveBeenCalled();
   rerender(dialog(true));
-  await until(() => expect(onCreated).toHaveBeenCalledExactlyOnceWith('tea'));
+  await eventually(() => expect(onCreated).toHaveBeenCalledExactlyOnceWith('tea'));
   expect(getAuthToken()).toBe('');
 });

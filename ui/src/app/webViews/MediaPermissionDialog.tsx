@@ -23,7 +23,7 @@ export function MediaPermissionDialog({ viewId, name }: { viewId: string; name: 
   async function allow() {
     setBusy(true);
     try {
-      const answer = (await qiwu?.browser.requestNavMediaPermission(mediaType!)) as { granted?: boolean } | undefined;
+      const answer = await qiwu?.browser.requestNavMediaPermission(mediaType!);
       if (answer?.granted) {
         toast.success(`${device}权限已开启，请回到网页重试`);
         close();

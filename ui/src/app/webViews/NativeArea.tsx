@@ -50,8 +50,7 @@ export function NativeArea({ owner, shown = true, children }: { owner: string; s
 
   useEffect(
     () =>
-      qiwu?.browser.onOverlayFrozen(event => {
-        const { frozen, image, requestId, owner: meant } = (event ?? {}) as Partial<StillImage> & { frozen?: boolean; owner?: string };
+      qiwu?.browser.onOverlayFrozen(({ frozen, image, requestId, owner: meant }) => {
         if (!frozen) setStill(undefined);
         else if (meant === owner && image && typeof requestId === 'number') setStill({ image, requestId });
       }),

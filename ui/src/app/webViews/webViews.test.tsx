@@ -3,7 +3,7 @@ import '../../testing/desktop';
 import { afterEach, expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../../../common/bridge';
 import { desktop } from '../../testing/desktop';
-import { later, page, render, until } from '../../testing/render';
+import { eventually, later, page, render } from '../../testing/render';
 import { findHtmlOverlays, watchHostOverlays } from './hostOverlays';
 import { NativeWebViewHost } from './NativeWebViewHost';
 import { openInBrowserTab } from './NavEntryView';
@@ -26,9 +26,9 @@ test('a page that is still there is taken up again; leaving only takes it off th
   desktop.answer({ browser: { restoreNavView: ok, setViewOwner: ok, setBounds: ok } });
   const resolveTarget = vi.fn(async () => target);
   const { unmount } = render(host(resolveTarget));
-  await until(() => expect(browserCalls()).toEqual([['restoreNavView', 'shop', 'https://shop.example']]));
+  await eventually(() => expect(browserCalls()).toEqual([['restoreNavView', 'shop', 'https://shop.example']]));
   const area = document.querySelector('[data-native-web-view-host]')!.getBoundingClientRect();
-  await until(() =>
+  await eventually(() =>
     expect(desktop.callsOf('browser.setBounds').at(-1)).toEqual([{ x: area.x, y: area.y, width: area.width, height: area.height }]),
   );
   unmount();
@@ -44,7 +44,7 @@ test.each([
   await expect.element(page.getByText('未能自动登录（r-1）')).toBeVisible();
   const options = { url: target.url, sourceUrl: 'https://shop.example', borderRadius: 0, hideSiteNav: true, hideRules: [] };
   const deferAttach = 'deferAttachUntilLoaded' in props;
-  await until(() => expect(browserCalls().slice(1)).toEqual([['openNavView', 'shop', { ...options, deferAttach }], ...claims]));
+  await eventually(() => expect(browserCalls().slice(1)).toEqual([['openNavView', 'shop', { ...options, deferAttach }], ...claims]));
 });
 
 test('a host that has gone opens nothing, and what opens too late is taken away again', async () => {
@@ -54,33 +54,33 @@ test('a host that has gone opens nothing, and what opens too late is taken away 
     browser: { restoreNavView: () => ({ ok: false }), openNavView: () => opened.promise, setViewOwner: ok, setBounds: ok },
   });
   const first = render(host(() => resolved.promise));
-  await until(() => expect(browserCalls()).toHaveLength(1));
+  await eventually(() => expect(browserCalls()).toHaveLength(1));
   first.unmount();
   resolved.resolve(target);
   await Promise.resolve();
   expect(browserCalls().map(([name]) => name)).toEqual(['restoreNavView', 'setViewOwner']);
 
   const second = render(host(async () => target));
-  await until(() => expect(browserCalls().at(-1)?.[0]).toBe('openNavView'));
+  await eventually(() => expect(browserCalls().at(-1)?.[0]).toBe('openNavView'));
   second.unmount();
   const released = () => desktop.callsOf('browser.setViewOwner').length;
   expect(released()).toBe(2);
   opened.resolve({ ok: true });
-  await until(() => expect(released()).toBe(3));
+  await eventually(() => expect(released()).toBe(3));
 });
 
 test('the still picture stands in for its own page only, and is confirmed once it can be seen', async () => {
-  desktop.answer({ browser: { restoreNavView: ok, setViewOwner: ok, setBounds: ok, overlaySnapshotPainted: ok } });
+  desktop.answer({ browser: { restoreNavView: ok, setViewOwner: ok, setBounds: ok, overlaySnapshotPainted: () => true } });
   const { box } = render(host(async () => target));
-  await until(() => expect(browserCalls()).toHaveLength(1));
+  await eventually(() => expect(browserCalls()).toHaveLength(1));
   const freeze = (owner: string) =>
     desktop.push(qiwuBridge.browser.onOverlayFrozen, { frozen: true, image: picture, requestId: 3, owner } as never);
   freeze('nav:other');
   freeze('nav:shop');
-  await until(() => expect(browserCalls().at(-1)).toEqual(['overlaySnapshotPainted', 3]));
+  await eventually(() => expect(browserCalls().at(-1)).toEqual(['overlaySnapshotPainted', 3]));
   expect(box.querySelectorAll('img')).toHaveLength(1);
   desktop.push(qiwuBridge.browser.onOverlayFrozen, { frozen: false } as never);
-  await until(() => expect(box.querySelector('img')).toBeNull());
+  await eventually(() => expect(box.querySelector('img')).toBeNull());
 });
 
 test('the page asks for a camera: the system has the last word', async () => {
@@ -94,7 +94,7 @@ test('the page asks for a camera: the system has the last word', async () => {
   };
   desktop.answer({ browser: browser as never });
   render(host(async () => target));
-  await until(() => expect(browserCalls()).toHaveLength(1));
+  await eventually(() => expect(browserCalls()).toHaveLength(1));
   desktop.push(qiwuBridge.browser.onMediaPermissionRequired, { navId: 'shop', mediaType: 'camera' });
   const allow = page.getByRole('button', { name: '开启权限' });
   await allow.click();
@@ -115,11 +115,11 @@ test('an overlay over a native page stays unseen until the page is frozen; one t
   dialog.setAttribute('role', 'dialog');
   dialog.style.opacity = '0.9';
   document.body.append(dialog);
-  await until(() => expect(dialog.style.opacity).toBe('0'));
+  await eventually(() => expect(dialog.style.opacity).toBe('0'));
   frozen.resolve();
-  await until(() => expect([dialog.style.opacity, dialog.style.pointerEvents]).toEqual(['0.9', '']));
+  await eventually(() => expect([dialog.style.opacity, dialog.style.pointerEvents]).toEqual(['0.9', '']));
   dialog.remove();
-  await until(() => expect(desktop.callsOf('browser.setOverlayFrozen').map(([on]) => on)).toEqual([true, false]));
+  await eventually(() => expect(desktop.callsOf('browser.setOverlayFrozen').map(([on]) => on)).toEqual([true, false]));
   stop();
 
   const elsewhere = watchHostOverlays('library');
