@@ -61,7 +61,9 @@ export async function openTestBrowser(url = 'about:blank') {
     facade,
     page,
     see: (code: string) => page().executeJavaScript(code),
-    dispose: () => list().forEach(window => window.destroy()),
+    dispose() {
+      for (const window of list()) window.destroy();
+    },
   };
 }
 export type TestBrowser = Awaited<ReturnType<typeof openTestBrowser>>;
@@ -79,7 +81,9 @@ const idleAgent: WebAgent = {
 export function setUpRunner() {
   const folder = mkdtempSync(join(tmpdir(), 'skill-run-'));
   const browsers: TestBrowser[] = [];
-  afterEach(() => browsers.splice(0).forEach(browser => browser.dispose()));
+  afterEach(() => {
+    for (const browser of browsers.splice(0)) browser.dispose();
+  });
   afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
   return {
