@@ -27,7 +27,8 @@ beforeAll(async () => {
   site = await startSite({
     '/form': form,
     ...difficulties,
-    '/covered': `<button id="save" onclick="document.title = 'clicked'">保存</button><div style="position:fixed;inset:0;background:#fff">广告</div>`,
+    '/covered': `<button id="save" style="position:fixed;left:0;top:0;width:300px;height:60px" onclick="document.title = 'clicked'">保存</button>
+      <div style="position:fixed;left:120px;top:0;width:60px;height:60px;background:#fff">广告</div>`,
     '/twins': '<button>保存</button><button>保存</button>',
     '/dialog': `<button onclick="setTimeout(() => box.hidden = false, 300)">删除</button>
       <div id="box" role="dialog" hidden style="position:fixed;top:50px;left:50px;width:300px;height:100px;background:#eee">确定删除？
@@ -100,12 +101,12 @@ test.each<[string, string, Partial<BrowserSkillStep>, Record<string, unknown>]>(
 
 test('a step in a dialog waits for it, and the last one for its end', async () => {
   const { run, browser } = await setup.open(`${site.origin}/dialog`);
-  const confirm: BrowserSkillStep = { id: 'sure', action: 'click', locator: { text: '确定', scope: 'dialog' } };
-  expect(await run([{ id: 'delete', action: 'click', locator: { text: '删除' } }, confirm])).toMatchObject({
-    ok: false,
-    runTrace: [{}, { ok: false }],
-  });
-  expect(await browser.see('document.title')).toBe('x');
+  const result = await run([
+    { id: 'delete', action: 'click', locator: { text: '删除' } },
+    { id: 'sure', action: 'click', locator: { text: '确定', scope: 'dialog' } },
+  ]);
+  expect(result).toMatchObject({ ok: true });
+  expect(await browser.see('[document.title, box.hidden]')).toEqual(['x', true]);
 });
 
 test('a dialog that stays open after its button is neither sent again nor left to the agent', async () => {
