@@ -27,8 +27,8 @@ beforeAll(async () => {
   site = await startSite({
     '/form': form,
     ...difficulties,
-    '/covered': `<button id="save" style="position:fixed;left:0;top:0;width:300px;height:60px" onclick="document.title = 'clicked'">保存</button>
-      <div style="position:fixed;left:120px;top:0;width:60px;height:60px;background:#fff">广告</div>`,
+    '/covered': `<button id="save" style="margin-top:2000px" onclick="document.title = 'clicked'">保存</button>
+      <div style="position:fixed;inset:0;background:#fff">广告</div>`,
     '/twins': '<button>保存</button><button>保存</button>',
     '/dialog': `<button onclick="setTimeout(() => box.hidden = false, 300)">删除</button>
       <div id="box" role="dialog" hidden style="position:fixed;top:50px;left:50px;width:300px;height:100px;background:#eee">确定删除？

@@ -169,7 +169,9 @@ export async function prepareInteractiveTarget(run: SkillRun, page: WebContents,
   const first = await run.operate(page, { kind: 'prepareTarget', locator });
   if (first.status === 'ok') return first;
   await run.waitDuration(80);
-  return run.operate(page, { kind: 'prepareTarget', locator });
+  const second = await run.operate(page, { kind: 'prepareTarget', locator });
+  // What is covered in view is no candidate any more; the first look, from outside the view, still knew it.
+  return first.status === 'occluded' && second.status === 'miss' ? first : second;
 }
 
 export interface LocatorFailureEvidence {
