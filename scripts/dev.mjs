@@ -7,6 +7,7 @@ import { root, setUp } from './setup.mjs';
 
 const uiAddress = process.env.QIWU_APP_DEV_URL || 'http://127.0.0.1:5560/';
 const uiBudgetMs = 30_000;
+const isWindows = process.platform === 'win32';
 
 /** What the launcher starts, in this order. */
 export function createDevProcessSpecs(rootDir, platform = process.platform) {
@@ -28,6 +29,16 @@ export async function waitForUiDevServer(url, timeoutMs = uiBudgetMs, isStopped 
   if (!isStopped()) throw new Error(`UI 开发服务未在 ${timeoutMs}ms 内启动：${url}`);
 }
 
+/** npm does not hand a signal on to what its shell started: the whole group gets it. */
+function endGroup(child) {
+  try {
+    if (isWindows) child.kill();
+    else process.kill(-child.pid, 'SIGTERM');
+  } catch {
+    // it has ended meanwhile
+  }
+}
+
 export async function runDev() {
   const children = new Set();
   let stopping = false;
@@ -37,11 +48,11 @@ export async function runDev() {
     if (stopping) return;
     stopping = true;
     process.exitCode = code;
-    for (const child of children) child.kill('SIGTERM');
+    for (const child of children) endGroup(child);
     void server?.stop();
   }
   function start({ name, command, args, cwd, env }) {
-    const child = spawn(command, args, { cwd, env: { ...process.env, ...env }, stdio: 'inherit', shell: process.platform === 'win32' });
+    const child = spawn(command, args, { cwd, env: { ...process.env, ...env }, stdio: 'inherit', shell: isWindows, detached: !isWindows });
     children.add(child);
     child.once('error', error => {
       console.error(`[dev] ${name} 启动失败：${error.message}`);

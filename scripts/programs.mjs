@@ -51,9 +51,10 @@ export function startProgram(command, args, { env = process.env, cwd = root } = 
         void ended.then(code => fail(new Error(`The program ended with code ${code}:\n${output.trim()}`)));
       });
     },
-    /** Asks the program to end; after a while all that is left of it is killed. */
+    /** Asks the program, or the one that it started in its place, to end; after a while all that is left is killed. */
     async stop() {
-      child.kill('SIGTERM');
+      if (child.exitCode === null && child.signalCode === null) child.kill('SIGTERM');
+      else signal('SIGTERM');
       const timer = setTimeout(() => signal('SIGKILL'), patienceMs);
       await ended;
       clearTimeout(timer);
@@ -89,7 +90,13 @@ export function startApplication({ data, env, main }) {
   const program = startProgram(command, args, { env: own });
   const usable = program
     .untilLine(/\[info\] 界面已就绪/)
-    .then(() => (viewer && existsSync(viewer) ? JSON.parse(readFileSync(viewer, 'utf8')).address : undefined));
+    .then(() => (viewer && existsSync(viewer) ? linkTo(JSON.parse(readFileSync(viewer, 'utf8')).address) : undefined));
   usable.catch(() => {}); // whoever waits hears it
   return { ...program, usable };
+}
+
+/** The drawn desktop's address as a link that shows what the token is. */
+function linkTo(address) {
+  const { origin, pathname } = new URL(address);
+  return `${origin}/?token=${pathname.slice(1, -1)}`;
 }

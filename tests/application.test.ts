@@ -94,6 +94,39 @@ test('the bridge belongs to the own page of a window, and the window stays on it
   await expect.poll(app.output).toContain('[error] [renderer] unhandledrejection: 没有人接');
 });
 
+test('every method of the bridge comes to an end, whatever a page sends', async () => {
+  await using app = await start('senseless');
+  const { page } = await mainPage(app);
+  const asked = await page.evaluate(() => {
+    // these wait for the user, or end the application
+    const left = /^on[A-Z]|^pick|^restartApp$/;
+    let asked = 0;
+    const pending = new Set<string>();
+    const call = (group: object, path: string) => {
+      for (const [name, method] of Object.entries(group)) {
+        if (typeof method !== 'function') call(method, `${name}.`);
+        else if (!left.test(name))
+          for (const value of [undefined, null, 'text', {}, [null]]) {
+            const which = `${path}${name}(${JSON.stringify(value)})`;
+            asked += 1;
+            pending.add(which);
+            Promise.resolve(method(value, value)).then(
+              () => pending.delete(which),
+              () => pending.delete(which),
+            );
+          }
+      }
+    };
+    call(qiwu, '');
+    Object.assign(window, { pending });
+    return asked;
+  });
+  expect(asked).toBeGreaterThan(800);
+  const pending = () => page.evaluate(() => [...(window as unknown as { pending: Set<string> }).pending]);
+  await expect.poll(pending).toEqual([]);
+  expect(app.output()).not.toMatch(/主进程未/);
+});
+
 test('a torn state file is set aside, and the user hears of it', async () => {
   const userData = join(folder, 'torn/栖梧AI-dev');
   mkdirSync(userData, { recursive: true });
@@ -104,6 +137,18 @@ test('a torn state file is set aside, and the user hears of it', async () => {
   expect(notice).toMatchObject({ title: '本地数据出错' });
   const aside = readdirSync(userData).find(name => name.includes('damaged')) ?? '';
   expect(readFileSync(join(userData, aside), 'utf8')).toBe('{"browserBookmarks": [{"ti');
+});
+
+test('a restarted application is there again with all it kept', async () => {
+  await using app = await start('restarted');
+  const { page } = await mainPage(app);
+  page.evaluate(() => qiwu.restartApp()).catch(() => {}); // the page goes before the answer comes
+  expect(await app.exited).toBe(0);
+  await expect.poll(() => app.output().split('界面已就绪').length).toBe(3);
+  const { pid } = JSON.parse(readFileSync(join(app.data, 'desktop.json'), 'utf8'));
+  expect(pid).not.toBe(app.process.pid);
+  process.kill(pid, 'SIGTERM');
+  await expect.poll(() => processesOf('restarted')).toEqual([]);
 });
 
 test('a killed main process leaves nothing behind', async () => {

@@ -10,7 +10,7 @@ import { openServer } from './support/server';
 
 declare const qiwu: Qiwu;
 
-test('a skill that is uploaded in the window is there for the next run, and gone after its removal', async () => {
+test('a skill that is uploaded in the window is there for the next run, which sees the screen, and gone after its removal', async () => {
   const server = await openServer({ areas: [device, tools] });
   const hub = deviceHub(server.kit);
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin } });
@@ -22,16 +22,17 @@ test('a skill that is uploaded in the window is there for the next run, and gone
   await expect.poll(() => hub.isOnline(id), { timeout: 10_000 }).toBe(true);
 
   const isDeployed = () => existsSync(join(app.data, 'home/.zaru/skills/weekly/SKILL.md'));
-  const run = () => hub.ask(id, { type: 'execute', task: '列出文件夹', conversationId: 'c' });
+  const run = () => hub.ask(id, { type: 'execute', task: '看看屏幕', conversationId: 'c' });
+  const seen = { success: true, answer: expect.stringContaining('截图成功') };
   const upload = () => qiwu.skills.upload({ name: 'Weekly', description: '写周报', content: '# 周报', assistants: ['desktop'] });
   await expect(page.evaluate(upload)).rejects.toThrow('自行上传技能需要开通全功能 AI 编程');
   await page.evaluate(() => qiwu.skills.setCodeMode('full'));
   await page.evaluate(upload);
-  expect(await run()).toMatchObject({ success: true });
+  expect(await run()).toMatchObject(seen);
   expect(isDeployed()).toBe(true);
 
   expect(await page.evaluate(() => qiwu.skills.remove({ kind: 'skill', name: 'weekly' }))).toEqual({ removed: true });
   expect(isDeployed()).toBe(false);
-  expect(await run()).toMatchObject({ success: true });
+  expect(await run()).toMatchObject(seen);
   expect(isDeployed()).toBe(false);
 });

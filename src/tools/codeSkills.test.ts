@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appRoot } from '../paths';
 
 const skills = join(appRoot, 'resources/skills');
@@ -71,7 +71,14 @@ test('the application that the development skill begins with can be built, run a
   const port = await freePort();
   server = spawn(process.execPath, ['server/index.js'], { cwd: app, env: { ...process.env, PORT: String(port), HOST: '127.0.0.1' } });
   const origin = `http://127.0.0.1:${port}`;
-  await vi.waitFor(async () => expect(await (await fetch(`${origin}/healthz`)).text()).toBe('ok'), { timeout: 10_000 });
+  await expect
+    .poll(() =>
+      fetch(`${origin}/healthz`).then(
+        answer => answer.text(),
+        () => '',
+      ),
+    )
+    .toBe('ok');
   const saved = await fetch(`${origin}/api/notes`, { method: 'POST', body: '{"text":"第一条"}' });
   expect(await saved.json()).toMatchObject({ note: { text: '第一条' } });
   expect((await fetch(`${origin}/api/notes`, { method: 'POST', body: '{' })).status).toBe(400);

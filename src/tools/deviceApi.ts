@@ -40,8 +40,9 @@ export class ServerRefusal extends Error {
   }
 }
 
+// Together shorter than the engine waits for a tool.
 const requestMs = 20_000;
-const transferMs = 50_000;
+const transferMs = 35_000;
 
 export function createDeviceApi({ base, token }: { base: string; token: string }) {
   // biome-ignore lint/suspicious/noExplicitAny: each operation reads its own answer
@@ -102,7 +103,9 @@ export async function download(
 ): Promise<Buffer> {
   const url = new URL(address);
   if (url.protocol !== 'https:' && url.protocol !== 'http:') throw new Error('下载地址无效');
-  const response = await fetch(url, { headers, signal: AbortSignal.timeout(transferMs) });
+  const response = await fetch(url, { headers, signal: AbortSignal.timeout(transferMs) }).catch(error => {
+    throw new Error(`下载失败：${error.cause?.message ?? error.message}`);
+  });
   if (!response.ok || !response.body) throw new ServerRefusal(response.status);
   const pieces: Uint8Array[] = [];
   let size = 0;

@@ -73,7 +73,9 @@ async function startModel(steps: ((results: string[]) => Step)[]) {
 }
 
 test('a run sees the screen, clicks and types on it, captures its application, and installs a skill and follows it', async () => {
-  const window = await display.show('<button onclick="this.textContent = \'已点击\'">保存</button><br><textarea rows="5"></textarea>');
+  const window = await display.show(
+    '<body style="height: 5000px"><button onclick="this.textContent = \'已点击\'">保存</button><br><textarea rows="5"></textarea>',
+  );
   const button = await display.placeOf(window, 'button');
   const field = await display.placeOf(window, 'textarea');
   const project = join(folder, 'project');
@@ -123,6 +125,9 @@ test('a run sees the screen, clicks and types on it, captures its application, a
       { name: 'qiwu-computer-use__click', input: {} },
       { name: 'qiwu-computer-use__click', input: field },
       { name: 'qiwu-computer-use__type_text', input: { text: '你好，世界！\n100%' } },
+      { name: 'qiwu-computer-use__press_keys', input: { keys: ['shift', 'Home'] } },
+      { name: 'qiwu-computer-use__type_text', input: { text: 'Room 12' } },
+      { name: 'qiwu-computer-use__scroll', input: { ...button, amount: 5 } },
     ],
     () => [
       { name: 'qiwu-media__capture_web_page', input: { path: '/', viewport: 'mobile', fullPage: true, purpose: '首页' } },
@@ -156,12 +161,13 @@ test('a run sees the screen, clicks and types on it, captures its application, a
   );
   expect(model.results()[0]).toBe('{"width":1000,"height":700}\n[image]');
   expect(await window.locator('button').textContent()).toBe('已点击');
-  expect(await window.locator('textarea').inputValue()).toBe('你好，世界！\n100%');
+  expect(await window.locator('textarea').inputValue()).toBe('你好，世界！\nRoom 12');
+  await expect.poll(() => window.evaluate(() => scrollY)).toBeGreaterThan(0);
   expect(await clipboard.readText()).toBe('用户复制的内容');
 
   const [capture, cache] = model
     .results()
-    .slice(5, 7)
+    .slice(8, 10)
     .map(result => JSON.parse(result));
   expect(capture).toMatchObject({ page: '/', width: 390, purpose: '首页' });
   expect(capture.height).toBeGreaterThan(2000);
@@ -170,4 +176,4 @@ test('a run sees the screen, clicks and types on it, captures its application, a
   expect(readFileSync(join(project, '周报.md'), 'utf8')).toContain('## 下周计划');
   expect(readFileSync(join(folder, '.zaru/skills/weekly-report/.qiwu-version'), 'utf8')).toBe('1.2.0');
   expect(reportFailure).not.toHaveBeenCalled();
-}, 60_000);
+});

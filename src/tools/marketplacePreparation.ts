@@ -58,7 +58,7 @@ description: 准备应用市场上架材料或新版本审核材料时使用，�
 2. 约 10 秒后用 get_image_task 查询；没有完成就等 5 到 10 秒再查。不要重复提交，那会再次计费。
 3. 用 understand_image 检查成品，不合格时把问题告诉用户，由用户决定是否再次生成。
 
-介绍图必须以网址提交：生成的图片用 get_image_task 返回的 images；真实截图在 capture_web_page 里设置 upload 为 true，用返回的 url。
+介绍图必须以网址提交：生成的图片用 get_image_task 返回的 images；缓存里的截图把路径传给 list_screenshot_cache 的 uploadFiles，新截的图在 capture_web_page 里设置 upload 为 true，都使用返回的 url。
 
 ### 介绍页
 介绍页可以没有。单独询问用户是否制作；同意上架或生成图片都不等于同意制作介绍页。用户不需要时，提交时把 mediaDecision 设为 skip，它只表示不制作介绍页，不能省去介绍图。介绍页的链接由最新正式版本自动关联，不要自己填写。

@@ -134,10 +134,12 @@ test('a page is captured as it is shown or in another size, and its own size com
     savedFile: expect.stringContaining(join(project, 'docs')),
   });
   expect(await call('capture_web_page', { path: '/', viewport: 'pc' })).toMatchObject({ width: 1440, height: 900 });
-  await vi.waitFor(async () => expect(await preview.webContents.executeJavaScript('innerWidth')).toBe(500));
+  await expect.poll(() => preview.webContents.executeJavaScript('innerWidth')).toBe(500);
   const { url } = await call('capture_web_page', { path: '/', upload: true });
   expect((await fetch(url)).status).toBe(200);
-  expect((await call('list_screenshot_cache')).captures).toHaveLength(3);
+  const [{ file }] = (await call('list_screenshot_cache')).captures;
+  const { captures } = await call('list_screenshot_cache', { uploadFiles: [file] });
+  expect(captures.map((capture: { url?: string }) => !!capture.url)).toEqual([true, false, false]);
 });
 
 test('only the preview of a running task on this computer is captured', async () => {
@@ -205,9 +207,9 @@ test('the panel installs from the platform, and the server keeps backups without
   const config = '{"command":"node","env":{"KEY":"very-secret"}}';
   await ask(skillsBridge.upsertMcp, { name: 'mine', config, assistants: ['code'] });
   const backups = server.kit.records.list<{ name: string; content: string }>('skillBackups');
-  await vi.waitFor(() => expect(backups).toMatchObject([{ name: 'mine', content: '{"command":"node","env":{"KEY":""}}' }]));
+  await expect.poll(() => backups).toMatchObject([{ name: 'mine', content: '{"command":"node","env":{"KEY":""}}' }]);
   await ask(skillsBridge.remove, { kind: 'mcp', name: 'mine' });
-  await vi.waitFor(() => expect(backups).toEqual([]));
+  await expect.poll(() => backups).toEqual([]);
 
   for (const [kind, wanted, sentence] of [
     ['skill', 'unknown', '技能不存在或已停用'],

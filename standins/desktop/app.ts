@@ -142,7 +142,7 @@ class App extends EventEmitter {
     });
   }
   relaunch({ args = process.argv.slice(1), execPath = process.execPath }: RelaunchOptions = {}) {
-    process.once('exit', () => spawn(execPath, [...process.execArgv, ...args], { detached: true, stdio: 'inherit' }).unref());
+    process.once('exit', () => spawn(execPath, [...process.execArgv, ...args], { stdio: 'inherit' }).unref());
   }
   /** Called when the last window has gone. */
   windowsClosed() {

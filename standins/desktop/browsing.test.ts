@@ -1,5 +1,8 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
 import { BrowserWindow, session, WebContentsView } from 'electron';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { WebSocketServer } from 'ws';
 import { type Site, startSite } from '../../tests/support/site';
 
 let site: Site;
@@ -121,5 +124,63 @@ test("pictures and scripts get the application's own schemes", async () => {
   const text = `fetch('own-files://a/none').then(async answer => [answer.status, await answer.text()])`;
   expect(await window.webContents.executeJavaScript(text)).toEqual([404, '没有']);
   expect(asked).toEqual(['own-files://a/%E5%9B%BE.svg?x=1', 'own-files://a/none']);
+  window.destroy();
+});
+
+test('request rules hold for pages and their sockets', async () => {
+  const { webRequest } = session.fromPartition('rules');
+  const refused: [string, number | undefined][] = [];
+  webRequest.onBeforeRequest(({ url }, answer) => answer({ cancel: new URL(url).pathname === '/secret' }));
+  webRequest.onErrorOccurred(({ url, webContentsId, error }) => {
+    if (error === 'net::ERR_BLOCKED_BY_CLIENT') refused.push([new URL(url).protocol, webContentsId]);
+  });
+  const sockets = new WebSocketServer({ port: 0, host: '127.0.0.1' });
+  sockets.on('connection', socket => socket.send('hello'));
+  await once(sockets, 'listening');
+  const address = `ws://127.0.0.1:${(sockets.address() as AddressInfo).port}`;
+  const window = new BrowserWindow({ show: false, webPreferences: { partition: 'rules' } });
+  await window.loadURL(site.origin);
+  const listen = (path: string) =>
+    window.webContents.executeJavaScript(`new Promise(done => {
+      const socket = new WebSocket('${address}${path}');
+      socket.onmessage = ({ data }) => done(data);
+      socket.onerror = () => done('refused');
+    })`);
+  expect([await listen('/open'), await listen('/secret')]).toEqual(['hello', 'refused']);
+  expect(await window.webContents.executeJavaScript(`fetch('/secret').catch(() => 'refused')`)).toBe('refused');
+  expect(await window.webContents.executeJavaScript(`fetch('/away').then(answer => answer.status)`)).toBe(200);
+  const { id } = window.webContents;
+  await expect
+    .poll(() => refused)
+    .toEqual([
+      ['ws:', id],
+      ['http:', id],
+    ]);
+  window.destroy();
+  sockets.close();
+});
+
+test('the application decides what a page may use', async () => {
+  const partition = session.fromPartition('permissions');
+  const asked: unknown[] = [];
+  partition.setPermissionRequestHandler((_page, permission, answer, details) => {
+    asked.push([permission, 'mediaTypes' in details ? details.mediaTypes : undefined]);
+    answer(permission === 'notifications');
+  });
+  partition.setPermissionCheckHandler((_page, permission) => permission === 'geolocation');
+  const window = new BrowserWindow({ show: false, webPreferences: { session: partition } });
+  await window.loadURL(site.origin);
+  const results = await window.webContents.executeJavaScript(`Promise.all([
+    navigator.mediaDevices.getUserMedia({ audio: true }).catch(error => error.name),
+    new Promise(done => navigator.geolocation.getCurrentPosition(done, ({ code }) => done(code))),
+    Notification.requestPermission(),
+    ...['geolocation', 'camera'].map(name => navigator.permissions.query({ name }).then(({ state }) => state)),
+  ])`);
+  expect(results).toEqual(['NotAllowedError', 1, 'granted', 'granted', 'denied']);
+  expect(asked).toEqual([
+    ['media', ['audio']],
+    ['geolocation', undefined],
+    ['notifications', undefined],
+  ]);
   window.destroy();
 });

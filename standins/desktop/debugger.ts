@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import type { Debugger } from 'electron';
 import type { DevtoolsSession } from './devtools';
 import { createEvent } from './event';
 import type { Protocol } from './protocol';
@@ -35,8 +36,7 @@ export class PageDebugger extends EventEmitter {
       })
       .catch(() => {});
   }
-  // biome-ignore lint/suspicious/noExplicitAny: as Electron types it
-  async sendCommand(method: string, params: object = {}, _sessionId?: string): Promise<any> {
+  async sendCommand(method: string, params: object = {}, _sessionId?: string): ReturnType<Debugger['sendCommand']> {
     if (!this.#session) throw new Error('No target available');
     const session = await this.#session;
     try {

@@ -24,7 +24,10 @@ export interface DeskServer {
 const page = `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>桌面</title>
 <link rel="icon" href="data:,"><body><script src="desk.js"></script></body></html>`;
 
-const isSame = (one: string, other: string) => one.length === other.length && timingSafeEqual(Buffer.from(one), Buffer.from(other));
+function isSame(one: string, other: string) {
+  const [a, b] = [Buffer.from(one), Buffer.from(other)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}
 
 /** Shows the desktop to browsers and answers tests, on this computer only and only to who knows the token. */
 export async function startDeskServer({

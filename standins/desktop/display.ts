@@ -23,7 +23,7 @@ export const realDisplay: ScreenLibrary | undefined = (() => {
 
 /** Height of the strip with the tray at the drawn desktop's lower edge. */
 export const trayHeight = 40;
-const iconSize = 24;
+const iconWidth = 36;
 
 export const screenSize = (): Size => realDisplay?.getScreenSize() ?? { width: 1440, height: 900 };
 
@@ -33,10 +33,10 @@ export function workArea(whole = false): Rectangle {
   return { x: 0, y: 0, width, height: height - (whole ? 0 : trayHeight) };
 }
 
-/** Icons stand at the right end of the strip, the first outermost. */
+/** Icons stand at the right end of the strip, the first outermost, and are as high as it. */
 export function trayIconBounds(place: number): Rectangle {
   const { width, height } = screenSize();
-  return { x: width - (place + 1) * (iconSize + 12), y: height - (trayHeight + iconSize) / 2, width: iconSize, height: iconSize };
+  return { x: width - (place + 1) * iconWidth - 8, y: height - trayHeight, width: iconWidth, height: trayHeight };
 }
 
 function display(): Display {

@@ -1,10 +1,8 @@
 import type { OpenDialogOptions } from 'electron';
+import { BrowserWindow } from './browserWindow';
 import type { DevtoolsSession } from './devtools';
 import { dialog } from './dialogs';
 import type { WebContents } from './webContents';
-
-/** The windows' module begins by asking for the pages', which asks for this one. */
-const windowOf = async (page: WebContents) => (await import('./browserWindow')).BrowserWindow.fromWebContents(page);
 
 /** The dialogs that pages open themselves: `alert`, `confirm`, and the choice of files for a field. */
 export function handlePageDialogs(page: WebContents, session: DevtoolsSession) {
@@ -13,7 +11,7 @@ export function handlePageDialogs(page: WebContents, session: DevtoolsSession) {
     if (type === 'beforeunload') return session.tell('Page.handleJavaScriptDialog', { accept: true });
     if (type === 'prompt') return session.tell('Page.handleJavaScriptDialog', { accept: false });
     const buttons = type === 'confirm' ? ['确定', '取消'] : ['确定'];
-    const { response } = await dialog.showMessageBox(await windowOf(page), {
+    const { response } = await dialog.showMessageBox(BrowserWindow.fromWebContents(page), {
       message,
       buttons,
       cancelId: buttons.length - 1,
@@ -33,7 +31,7 @@ export function handlePageDialogs(page: WebContents, session: DevtoolsSession) {
       properties: [folder ? 'openDirectory' : 'openFile', ...(mode === 'selectMultiple' ? (['multiSelections'] as const) : [])],
       filters: extensions.length ? [{ name: accept, extensions }] : [],
     };
-    const { filePaths } = await dialog.showOpenDialog(await windowOf(page), options);
+    const { filePaths } = await dialog.showOpenDialog(BrowserWindow.fromWebContents(page), options);
     if (filePaths.length) session.tell('DOM.setFileInputFiles', { files: filePaths, backendNodeId });
   });
 }

@@ -1,7 +1,7 @@
 import type { BrowserWindowConstructorOptions, HandlerDetails, WindowOpenHandlerResponse } from 'electron';
 import type { PageTarget } from './chromiumProcess';
-import { onPopup } from './popupTaker';
 import type { Protocol } from './protocol';
+import { onPopup } from './session';
 import { WebContents } from './webContents';
 
 type Handler = (details: HandlerDetails) => WindowOpenHandlerResponse;

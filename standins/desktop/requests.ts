@@ -37,6 +37,8 @@ export class Requests {
   /** Answers to navigations, which may turn out to be downloads. */
   readonly #documents = new Map<string, { mimeType: string; disposition?: string }>();
 
+  readonly #sockets = new Map<string, string>();
+
   constructor(private readonly page: WebContents) {
     page.on('newListener', (name: string) => {
       if (navigationEvents.includes(name)) queueMicrotask(() => this.update());
@@ -74,9 +76,12 @@ export class Requests {
           error: errorText.replace(/\.\w+$/, ''),
         });
     });
+    session.on('Network.webSocketCreated', ({ requestId, url }) => this.#sockets.set(requestId, url));
+    session.on('Network.webSocketClosed', ({ requestId }) => this.#sockets.delete(requestId));
     this.update();
   }
 
+  opensSocket = (url: string) => [...this.#sockets.values()].includes(url);
   documentResponse = (url: string) => this.#documents.get(url);
 
   /** Intercepts what somebody wants to be asked about, and nothing else. */

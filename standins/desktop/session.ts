@@ -2,16 +2,17 @@ import { EventEmitter } from 'node:events';
 import { copyFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from './app';
-import { ChromiumProcess } from './chromiumProcess';
+import { ChromiumProcess, type PageTarget } from './chromiumProcess';
 import { Cookies } from './cookies';
 import { followDownloads } from './downloads';
 import { fetchIn } from './net';
-import { popupOpened } from './popupTaker';
+import type { PermissionCheck, PermissionHandler } from './permissions';
 import type { Protocol } from './protocol';
 import { ProtocolHandlers } from './protocolHandlers';
 import { versions } from './versions';
 import type { WebContents } from './webContents';
 import { WebRequest } from './webRequest';
+import { openWebSocketGate } from './webSocketGate';
 
 /** Where a session's pages live: a Chromium and, for a session that forgets, a context in it. */
 interface Home {
@@ -36,6 +37,11 @@ const grantedByDefault: Protocol.Browser.PermissionType[] = [
   'notifications',
 ];
 
+type PopupTaker = (target: PageTarget, close: (targetId: string) => void) => void;
+let takePopup: PopupTaker = (target, close) => close(target.id);
+/** Hears of every page that a page opened. */
+export const onPopup = (take: PopupTaker) => void (takePopup = take);
+
 /** Cookies, storage, cache and network rules that pages share. */
 export class Session extends EventEmitter {
   readonly persistent: boolean;
@@ -45,6 +51,9 @@ export class Session extends EventEmitter {
   readonly cookies = new Cookies(() => this.#storage());
   #home?: Promise<Home>;
   #userAgent = '';
+  /** Decides about the pages that open after it was set. */
+  permissionHandler?: PermissionHandler;
+  permissionCheck?: PermissionCheck;
 
   constructor(readonly partition: string) {
     super();
@@ -69,6 +78,12 @@ export class Session extends EventEmitter {
     this.#userAgent = userAgent;
     for (const page of this.pages) page.setUserAgent(userAgent);
   }
+  setPermissionRequestHandler(handler: PermissionHandler | null) {
+    this.permissionHandler = handler ?? undefined;
+  }
+  setPermissionCheckHandler(handler: PermissionCheck | null) {
+    this.permissionCheck = handler ?? undefined;
+  }
   fetch = (input: string | Request, init?: RequestInit) => fetchIn(this, input, init);
 
   async clearCache() {
@@ -88,6 +103,8 @@ export class Session extends EventEmitter {
     return { browser: chromium.browser, browserContextId: contextId };
   }
 
+  readonly #openerOf = (url: string) => [...this.pages].find(page => page.requests.opensSocket(url));
+
   #rulesChanged() {
     for (const page of this.pages) page.requests.update();
   }
@@ -103,7 +120,7 @@ export class Session extends EventEmitter {
     const chromium = new ChromiumProcess({
       profile,
       switches,
-      onPopup: target => popupOpened(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
+      onPopup: target => takePopup(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
       onExit: code => {
         this.#home = undefined;
         app.emit('child-process-gone', {}, { type: 'Browser', reason: code === 0 ? 'clean-exit' : 'crashed', exitCode: code });
@@ -118,7 +135,13 @@ export class Session extends EventEmitter {
 
   async #share(): Promise<Home> {
     const { chromium } = await defaultSession().home();
-    const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', { disposeOnDetach: true });
+    const gate =
+      this.webRequest.has('onBeforeRequest') && (await openWebSocketGate({ webRequest: this.webRequest, opener: this.#openerOf }));
+    const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', {
+      disposeOnDetach: true,
+      // what has no entry of its own, which is WebSockets, takes the last
+      ...(gate && { proxyServer: `http=direct://;https=direct://;socks=socks5://${gate}`, proxyBypassList: '<-loopback>' }),
+    });
     return this.#furnished({ chromium, contextId: browserContextId });
   }
 

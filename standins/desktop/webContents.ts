@@ -12,6 +12,7 @@ import { ipcMain } from './ipcMain';
 import { NativeImage } from './nativeImage';
 import { Navigation } from './navigation';
 import { handlePageDialogs } from './pageDialogs';
+import { guardPermissions } from './permissions';
 import { noteWindowOpen, setWindowOpenHandler } from './popups';
 import { ownPageScript, preloadScripts, preloadWorld, withSettings } from './preload';
 import type { Protocol } from './protocol';
@@ -85,7 +86,7 @@ export class WebContents extends EventEmitter {
     session.on('Page.windowOpen', opening => noteWindowOpen(this, opening));
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === watcher.binding) return this.navigation.noticed(JSON.parse(payload));
-      const frame = this.frames.ofContext(executionContextId);
+      const frame = name === preloadWorld.binding && this.frames.ofContext(executionContextId);
       if (frame) ipcMain.receive(payload, this, frame);
     });
     session.on('Runtime.consoleAPICalled', call => this.#console(call));
@@ -115,6 +116,7 @@ export class WebContents extends EventEmitter {
     const schemes = this.session.protocol.schemes();
     if (schemes.length)
       session.tell('Page.addScriptToEvaluateOnNewDocument', { source: withSettings('schemes', { schemes, door: schemeDoor }) });
+    if (this.session.permissionHandler || this.session.permissionCheck) guardPermissions(this, session);
     session.tell('Runtime.addBinding', { name: preloadWorld.binding, executionContextName: preloadWorld.name });
     for (const script of preloadScripts(this.preferences)) session.tell('Page.addScriptToEvaluateOnNewDocument', script);
     if (popup) {

@@ -1,5 +1,6 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { Key } from '@nut-tree-fork/nut-js';
 import { ClipboardItem, clipboard, desktopCapturer, screen } from 'electron';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { askBridge } from '../askBridge';
@@ -8,6 +9,7 @@ import { createComputerUseBridge } from './computerUseBridge';
 import { confirmAction } from './confirmation';
 import { createDesktop, type Desktop } from './desktop';
 import { createInput } from './input';
+import { toKey } from './keys';
 import { createComputerUseServer } from './server';
 
 const ends: (() => unknown)[] = [];
@@ -176,3 +178,15 @@ test.each([
   await expect(createDesktop(connection).moveTo({ x: 1, y: 1 })).rejects.toThrow('鼠标键盘组件不可用');
   await expect(createDesktop({ url: '', token: '' }).size()).rejects.toThrow('桌面操作组件尚未连接，请从桌面端启动电脑助手');
 });
+
+test.each<[string, keyof typeof Key]>([
+  ['ctrl', 'LeftControl'],
+  ['Enter', 'Return'],
+  ['PageDown', 'PageDown'],
+  ['7', 'Num7'],
+  ['s', 'S'],
+  ['/', 'Slash'],
+  [' ', 'Space'],
+  ['F11', 'F11'],
+])('the key %j', (name, key) => expect(toKey(Key, name)).toBe(Key[key]));
+test('an unknown key', () => expect(() => toKey(Key, 'any')).toThrow('不支持的按键「any」'));

@@ -5,22 +5,22 @@ export type InputLibrary = typeof import('@nut-tree-fork/nut-js');
 
 const load = createRequire(__filename);
 
-/** Whether mouse and keyboard can be used here. */
+/** Whether mouse and keyboard can be used here. Doesn't load the library: on macOS that asks the user for a permission. */
 export async function isInputUsable(): Promise<boolean> {
   try {
-    // Without a display that lets it in, the library's first call ends the whole process. Another one tries it.
-    if (process.platform === 'linux') await tryDisplay();
-    else load('@nut-tree-fork/nut-js');
+    const native = load.resolve(`@nut-tree-fork/libnut-${process.platform}`);
+    if (process.platform === 'linux') await tryDisplay(native);
     return true;
   } catch {
     return false;
   }
 }
 
-function tryDisplay() {
+/** Without a display that lets it in, the library's first call ends the whole process. So another one tries it. */
+function tryDisplay(native: string) {
   if (!process.env.DISPLAY) throw new Error('no display');
-  const program = `require(${JSON.stringify(load.resolve('@nut-tree-fork/libnut-linux'))}).getScreenSize()`;
   return new Promise<void>((done, fail) => {
+    const program = `require(${JSON.stringify(native)}).getScreenSize()`;
     const options = { env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' }, timeout: 10_000 };
     execFile(process.execPath, ['-e', program], options, error => (error ? fail(error) : done()));
   });

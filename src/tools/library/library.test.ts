@@ -152,7 +152,7 @@ test('only the full mode lets in what the user brings', async () => {
 
 test('a skill that the engine installed is listed, and becomes the user’s own when it is switched off', async () => {
   for (const [name, marker] of [
-    ['mine', ''],
+    ['我的 Skill', ''],
     ['cloud', '.qiwu-version'],
     ['make-diagram', ''],
   ]) {
@@ -162,14 +162,14 @@ test('a skill that the engine installed is listed, and becomes the user’s own 
   }
   const { ask, library } = await open();
   expect((await ask(skillsBridge.list)) as object).toMatchObject({
-    skills: [{ name: 'mine', source: 'user', enabled: true, assistants: ['code'], description: '写周报时使用' }],
+    skills: [{ name: '我的 Skill', source: 'user', enabled: true, assistants: ['code'], description: '写周报时使用' }],
   });
-  await ask(skillsBridge.setEnabled, { kind: 'skill', name: 'mine', enabled: false });
+  await ask(skillsBridge.setEnabled, { kind: 'skill', name: '我的 Skill', enabled: false });
   library.syncSkillsForUsage('code');
   expect(readdirSync(engineSkills()).sort()).toEqual(['cloud', 'make-diagram']);
-  await ask(skillsBridge.setEnabled, { kind: 'skill', name: 'mine', enabled: true });
-  library.syncSkillsForUsage('code');
-  expect(readFileSync(join(deployed('mine'), 'SKILL.md'), 'utf8')).toBe(skillMd);
+  await ask(skillsBridge.setEnabled, { kind: 'skill', name: '我的 Skill', enabled: true });
+  createSkillLibrary({ userDataDir, homeDir: home, log: () => {} }).syncSkillsForUsage('code');
+  expect(readFileSync(join(deployed('我的 Skill'), 'SKILL.md'), 'utf8')).toBe(skillMd);
 });
 
 test('nothing outside the library can be read through it', async () => {

@@ -5,7 +5,9 @@ import type { Assistant, SkillLibraryItem as ShownItem } from '../../../common/b
 import { BUILTIN_SKILLS } from '../../engine';
 import { openStateFile } from '../../stateFile';
 import { insideFolder } from '../insideFolder';
-import { replaceSkillFolder, type SkillFiles } from './skillPackage';
+import { replaceFolder } from './replaceFolder';
+import { isFolderName } from './skillName';
+import { type SkillFiles, writeSkillFolder } from './skillPackage';
 import { descriptionOf } from './skillText';
 
 interface SkillLibraryItem extends ShownItem {
@@ -82,7 +84,7 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     if (entry) return entry;
     const found = kind === 'skill' ? unmanaged().find(item => item.name === name) : undefined;
     if (!found) throw new Error('技能不存在');
-    copyFolder(deployed(name), kept(name));
+    replaceFolder(kept(name), beside => copyFiles(deployed(name), beside));
     const { kind: _kind, name: _name, ...taken } = found;
     change('skill', name, taken);
     writeFileSync(join(deployed(name), libraryMarker), '');
@@ -95,17 +97,25 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     return toItem(kind, name, entry);
   }
 
-  function save(kind: Kind, { name, assistants, ...item }: SavedItem, more: Partial<Entry>, enabled: boolean) {
+  function save(kind: Kind, { name, assistants, ...item }: SavedItem & Pick<Entry, 'format' | 'config'>, enabled: boolean) {
     const before = entries[folderOf[kind]].get(name);
     const entry: Entry = {
       ...item,
-      ...more,
       assistants: readAssistants(assistants),
       enabled: before?.enabled ?? enabled,
       updatedAt: new Date().toISOString(),
     };
     change(kind, name, entry);
     return toItem(kind, name, entry);
+  }
+
+  /** One skill that can't be placed or removed must not keep the others from it. */
+  function attempt(name: string, work: () => void) {
+    try {
+      work();
+    } catch (error) {
+      log('error', `[skills] 技能 ${name} 无法更新到引擎：${(error as Error).message}`);
+    }
   }
 
   return {
@@ -116,15 +126,15 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
 
     saveSkill(item: SavedItem & { format: 'md' | 'zip' }, files: SkillFiles) {
       const isNew = !entries.skills.has(item.name);
-      replaceSkillFolder(kept(item.name), files);
       try {
-        return save('skill', item, {}, true);
+        writeSkillFolder(kept(item.name), files);
+        return save('skill', item, true);
       } catch (error) {
         if (isNew) rmSync(kept(item.name), { recursive: true, force: true });
-        throw error;
+        throw new Error(`技能没有保存：${(error as Error).message}`);
       }
     },
-    saveMcpServer: (item: SavedItem, config: Record<string, unknown>) => save('mcp', item, { config }, item.source === 'user'),
+    saveMcpServer: (item: SavedItem, config: Record<string, unknown>) => save('mcp', { ...item, config }, item.source === 'user'),
 
     setEnabled: (kind: Kind, name: string, enabled: boolean) => update(kind, name, { enabled }),
     setScope: (kind: Kind, name: string, assistants: unknown) => update(kind, name, { assistants: readAssistants(assistants) }),
@@ -151,17 +161,17 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     syncSkillsForUsage(usage: Usage) {
       mkdirSync(deployedFolder, { recursive: true });
       const wanted = forUsage('skill', usage);
-      for (const name of readdirSync(deployedFolder))
-        if (existsSync(join(deployed(name), libraryMarker)) && !wanted.some(item => item.name === name))
-          rmSync(deployed(name), { recursive: true, force: true });
+      const isOurs = (name: string) => existsSync(join(deployed(name), libraryMarker));
+      const unwanted = readdirSync(deployedFolder).filter(name => isOurs(name) && !wanted.some(item => item.name === name));
+      for (const name of unwanted) attempt(name, () => rmSync(deployed(name), { recursive: true, force: true }));
       for (const { name, version = '' } of wanted) {
         if (!existsSync(join(kept(name), 'SKILL.md'))) continue;
-        try {
-          copyFolder(kept(name), deployed(name));
-          writeFileSync(join(deployed(name), libraryMarker), version);
-        } catch (error) {
-          log('error', `[skills] 技能 ${name} 无法部署：${(error as Error).message}`);
-        }
+        attempt(name, () =>
+          replaceFolder(deployed(name), beside => {
+            writeFileSync(join(beside, libraryMarker), version); // first: a copy that is cut short is removed by the next sync
+            copyFiles(kept(name), beside);
+          }),
+        );
       }
     },
 
@@ -170,9 +180,9 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
 }
 export type SkillLibrary = ReturnType<typeof createSkillLibrary>;
 
-function copyFolder(from: string, to: string) {
-  rmSync(to, { recursive: true, force: true });
-  cpSync(from, to, { recursive: true, filter: path => !lstatSync(path).isSymbolicLink() });
+function copyFiles(from: string, to: string) {
+  const isOwnFile = (path: string) => !lstatSync(path).isSymbolicLink() && path !== join(from, libraryMarker);
+  cpSync(from, to, { recursive: true, filter: isOwnFile });
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {
@@ -185,7 +195,7 @@ const readAssistants = (value: unknown): Assistant[] =>
 
 function readEntries(value: unknown): Map<string, Entry> {
   const read = Object.entries(record(value)).flatMap(([name, stored]): [string, Entry][] => {
-    if (!isRecord(stored)) return [];
+    if (!isRecord(stored) || !isFolderName(name)) return [];
     const { description, source, version, assistants, enabled, updatedAt } = stored;
     return [
       [

@@ -61,7 +61,7 @@ export function registerSkillLibrary({ ipc, library, apiBase, getDeviceToken, pi
           .mcpServers()
           .catch(() => [])
       : [];
-    return { skills: [], mcpServers: servers.map(({ name, description = '' }) => ({ name, description })) };
+    return { skills: [], mcpServers: servers.filter(({ name }) => name).map(({ name, description = '' }) => ({ name, description })) };
   });
 
   ipc.handle(skillsBridge.installPlatform, async ({ kind, name: given, assistants }) => {
@@ -84,9 +84,12 @@ export function registerSkillLibrary({ ipc, library, apiBase, getDeviceToken, pi
   ipc.handle(skillsBridge.upload, ({ name: given, description: about = '', assistants, content, zipPath }) => {
     requireFullMode();
     const name = toLibraryName(given, '技能名');
-    const files = zipPath ? readZip(zipPath) : fromText(content, name, about);
-    const text = Buffer.from(files.get('SKILL.md')!).toString('utf8');
-    const description = about.trim() || descriptionOf(text);
+    if (!zipPath && !content?.trim()) throw new Error('SKILL.md 内容不能为空');
+    const files: SkillFiles = zipPath ? readZip(zipPath) : new Map([['SKILL.md', Buffer.from(content!)]]);
+    const written = Buffer.from(files.get('SKILL.md')!).toString('utf8');
+    const description = about.trim() || descriptionOf(written);
+    const text = withFrontMatter(written, name, description);
+    files.set('SKILL.md', Buffer.from(text));
     const format = zipPath ? 'zip' : 'md';
     const item = library.saveSkill({ name, description, version: '', assistants, source: 'user', format }, files);
     backUp('备份技能', server => server.saveBackup('skill', name, { description, content: text }));
@@ -116,13 +119,15 @@ export function registerSkillLibrary({ ipc, library, apiBase, getDeviceToken, pi
 const readKind = (kind: unknown): SkillLibraryItem['kind'] => (kind === 'mcp' ? 'mcp' : 'skill');
 
 function readZip(path: string): SkillFiles {
-  if (statSync(path).size > maxPackageBytes) throw new Error(tooLarge);
-  return readSkillPackage(readFileSync(path));
-}
-
-function fromText(content: string | undefined, name: string, description: string): SkillFiles {
-  if (!content?.trim()) throw new Error('SKILL.md 内容不能为空');
-  return new Map([['SKILL.md', Buffer.from(withFrontMatter(content, name, description))]]);
+  let zip: Buffer;
+  try {
+    if (statSync(path).size > maxPackageBytes) throw new Error(tooLarge);
+    zip = readFileSync(path);
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    throw new Error(code ? `技能包无法读取：${path}` : message);
+  }
+  return readSkillPackage(zip);
 }
 
 function parseConfig(text: unknown): unknown {

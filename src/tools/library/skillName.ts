@@ -10,3 +10,6 @@ export function toLibraryName(given: unknown, what: '技能名' | '服务名', r
   if (name.length > longestName) throw new Error(`${what}不能超过 ${longestName} 个字符`);
   return name;
 }
+
+/** Whether a name can only mean a folder of its own. Skills that the engine installed may have names that the library wouldn't give. */
+export const isFolderName = (name: string) => /[^.]/.test(name) && !/[\\/]/.test(name);

@@ -1,7 +1,7 @@
-import { randomUUID } from 'node:crypto';
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { inflateRawSync } from 'node:zlib';
+import { replaceFolder } from './replaceFolder';
 
 export const maxPackageBytes = 20 * 1024 * 1024;
 const maxContentBytes = 100 * 1024 * 1024;
@@ -101,20 +101,13 @@ function decodeName(bytes: Uint8Array) {
   }
 }
 
-/** Puts a skill's folder in place whole, or leaves what was there. */
-export function replaceSkillFolder(folder: string, files: SkillFiles) {
-  const beside = join(dirname(folder), `.${basename(folder)}.${randomUUID().slice(0, 8)}.new`);
-  try {
-    mkdirSync(beside, { recursive: true });
+/** Puts a skill's files in place of the folder's, all or none. */
+export function writeSkillFolder(folder: string, files: SkillFiles) {
+  replaceFolder(folder, beside => {
     for (const [path, content] of files) {
       const file = join(beside, ...path.split('/'));
       mkdirSync(dirname(file), { recursive: true });
       writeFileSync(file, content, { flag: 'wx' });
     }
-    rmSync(folder, { recursive: true, force: true });
-    renameSync(beside, folder);
-  } catch (error) {
-    rmSync(beside, { recursive: true, force: true });
-    throw error;
-  }
+  });
 }

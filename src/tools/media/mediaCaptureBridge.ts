@@ -36,6 +36,7 @@ const noTask = '当前没有正在执行的应用任务，无法截图';
 const noTarget = '当前应用没有匹配的预览标签，请打开当前应用预览后重试；不要猜端口或截取其他应用';
 const localName = /^(localhost|127\.0\.0\.1|\[::1\]|0\.0\.0\.0|.+\.localhost)$/i;
 const longestWaitMs = 10_000;
+const activateMs = 5000;
 const loadMs = 30_000;
 const captureMs = 8000;
 const demo = { activateMs: 3000, loadMs: 12_000, batchMs: 95_000 };
@@ -53,6 +54,8 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
     void settled.then(() => turns.get(project) === settled && turns.delete(project));
     return turn;
   }
+
+  const activate = (target: CaptureTarget, limitMs: number) => within(limitMs, '预览标签没有响应', Promise.resolve(target.activate?.()));
 
   async function load({ url, contents, reusePage }: CaptureTarget, limitMs: number) {
     if (reusePage) return;
@@ -74,7 +77,7 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
     const target = await getCaptureTarget(project, text(request.url), text(request.path));
     if (!target) throw new Error(noTarget);
     if (!isLocal(target.url)) throw new Error('只能截取本机地址的页面');
-    await target.activate?.();
+    await activate(target, activateMs);
     await load(target, loadMs);
     const waitMs = Math.min(longestWaitMs, Number(request.waitMs) || 0);
     if (waitMs > 0) await wait(waitMs);
@@ -89,7 +92,7 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
       const target = await getCaptureTarget(project, '', path);
       if (!target || !isLocal(target.url)) throw new Error(noTarget);
       stage = 'activate';
-      await within(demo.activateMs, '预览标签没有响应', Promise.resolve(target.activate?.()));
+      await activate(target, demo.activateMs);
       stage = 'load';
       await load(target, demo.loadMs);
       stage = 'verify';

@@ -135,8 +135,15 @@ export function createMediaServer({ api, proxyBase, token, bridge, outputDir }: 
 
   tools.tool('list_screenshot_cache', {
     description: '列出当前应用已有的截图，含时间、用途和应用版本。截图前先查询，能复用就不要重新截取。',
-    input: {},
-    run: (_input, signal) => askCapture<{ captures: CachedCapture[] }>('list', {}, signal),
+    input: {
+      uploadFiles: z.array(z.string().min(1)).max(6).default([]).describe('需要网址的截图路径；上传后在结果中返回 url，供应用市场材料使用'),
+    },
+    async run({ uploadFiles }, signal) {
+      const { captures } = await askCapture<{ captures: CachedCapture[] }>('list', {}, signal);
+      const upload = async (file: string) => [file, await api.upload(await readCapture(file), basename(file), 'image/png')] as const;
+      const addresses = new Map(await Promise.all(uploadFiles.map(upload)));
+      return { captures: captures.map(capture => ({ ...capture, url: addresses.get(capture.file) })) };
+    },
   });
 
   return tools;

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import type { DeviceApi } from '../deviceApi';
 import { toLibraryName } from '../library/skillName';
-import { readSkillPackage, replaceSkillFolder } from '../library/skillPackage';
+import { readSkillPackage, writeSkillFolder } from '../library/skillPackage';
 import { descriptionOf } from '../library/skillText';
 import { createToolServer } from '../toolServer';
 
@@ -71,7 +71,7 @@ export function createSkillsServer({ api, token, homeDir }: Options) {
       files.set(cloudMarker, Buffer.from(version));
       try {
         mkdirSync(base, { recursive: true });
-        replaceSkillFolder(folder, files);
+        writeSkillFolder(folder, files);
       } catch (error) {
         throw new Error(`当前任务不允许写入技能目录 ${base}：${(error as Error).message}`);
       }

@@ -17,3 +17,5 @@ window.fetch = function fetch(input, init) {
 XMLHttpRequest.prototype.open = function (this: XMLHttpRequest, method: string, address: string | URL, ...rest: unknown[]) {
   return Reflect.apply(openNow, this, [method, translate(String(address)) ?? address, ...rest]);
 };
+
+export {};

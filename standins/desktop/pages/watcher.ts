@@ -102,3 +102,5 @@ function cursorAt(x: number, y: number): string {
 // A new window's first document is replaced without this script running again; the main process starts it then.
 Object.assign(globalThis, { watchDocument: start, insertStyle, removeStyle, pressed, chooseOption, cursorAt });
 if (window === window.top && location.protocol !== 'chrome-error:') start();
+
+export {};

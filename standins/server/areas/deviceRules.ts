@@ -60,6 +60,12 @@ const skills: Skill[] = [
     input: wish => ({ url: address(wish) }),
     tell: result => `网页的内容开头是：\n\n${result.slice(0, 400)}`,
   },
+  {
+    words: /安装.*技能/,
+    tool: /install_skill$/,
+    input: wish => ({ name: /[a-z][\w-]+/i.exec(wish)?.[0] ?? 'weekly-report' }),
+    tell: result => `技能已经安装。开发服务器没有接入模型，不会自己照着做。\n\n${result}`,
+  },
   { words: /技能/, tool: /list_skills$/, input: () => ({}), tell: result => `可以使用的技能：\n\n${result}` },
   {
     words: /列出|文件夹|目录|哪些文件|什么文件/,

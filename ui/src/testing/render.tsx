@@ -69,3 +69,6 @@ export async function renderHook<Result>(
     },
   };
 }
+
+/** Waits for a condition, for as long as a busy machine may need; answers what the condition found. */
+export const until = <Found,>(condition: () => Found | Promise<Found>) => vi.waitUntil(condition, { timeout: 15_000 });

@@ -32,7 +32,8 @@ button { cursor: default; }
 .strip nav { display: flex; gap: 4px; height: 100%; padding: 5px 8px; max-width: 80%; }
 .strip nav button { max-width: 180px; padding: 0 12px; border: 0; border-radius: 4px; overflow: hidden; white-space: nowrap; text-overflow: ellipsis; background: #ffffff14; color: #fff; }
 .strip nav .focused { background: #ffffff38; }
-.icons button { position: absolute; top: 8px; padding: 0; border: 0; background: none; color: #fff; }
+.icons button { position: absolute; top: 0; padding: 8px 6px; border: 0; background: none; color: #fff; }
+.icons button:hover { background: #ffffff1c; }
 .icons img { width: 100%; height: 100%; object-fit: contain; }
 aside { position: absolute; right: 12px; z-index: 10001; display: flex; flex-direction: column; gap: 8px; width: 320px; }
 article { position: relative; padding: 12px 32px 12px 16px; border-radius: 8px; background: #fff; box-shadow: 0 6px 24px #0005; }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { later, page, render, userEvent } from '../../testing/render';
+import { later, page, render, until, userEvent } from '../../testing/render';
 import { useFileIntake } from '../files/useFileIntake';
 import type { FieldDefinition } from '../form';
 import { AiIntakeDialog } from './AiIntakeDialog';
@@ -69,7 +69,7 @@ test('storing goes in order, stops at the first problem and never stores a draft
   await expect.element(page.getByLabelText('姓名')).toHaveValue('丙');
   refuse = false;
   await store.click();
-  await vi.waitUntil(() => onClose.mock.calls.length);
+  await until(() => onClose.mock.calls.length);
   expect(stored).toEqual(['甲', '乙', '丙']);
 });
 
@@ -104,9 +104,9 @@ test('an answer that comes after the dialog has gone is dropped', async () => {
     },
   });
   await start.click();
-  await vi.waitUntil(() => signal);
+  await until(() => signal);
   unmount();
-  await vi.waitUntil(() => signal?.aborted);
+  await until(() => signal?.aborted);
   answer.resolve(contacts('甲'));
   await Promise.resolve();
   expect(onRead).not.toHaveBeenCalled();

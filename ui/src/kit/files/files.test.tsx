@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { later, page, render, userEvent } from '../../testing/render';
+import { later, page, render, until, userEvent } from '../../testing/render';
 import { FileDrop } from './FileDrop';
 import { FileTiles } from './FileTiles';
 import { useImagePreview } from './ImagePreviewProvider';
@@ -27,7 +27,7 @@ async function intakeOf(options: Partial<FileIntakeOptions<string>> = {}) {
   };
   const { unmount } = render(<Probe />);
   await expect.element(page.getByRole('button', { name: '上传' })).toBeVisible();
-  const started = (name: string) => vi.waitUntil(() => uploads[name]);
+  const started = (name: string) => until(() => uploads[name]);
   const states = () => shown.intake.files.map(({ name, state }) => `${name} ${state}`);
   return { shown, uploads, started, states, unmount };
 }
@@ -42,11 +42,11 @@ test('a choice is uploaded one by one, and dropped whole when one file fails', a
   uploads.a.resolve('url-a');
   (await started('b')).reject(new Error('文件已损坏'));
   await first;
-  await vi.waitUntil(() => shown.intake.error);
+  await until(() => shown.intake.error);
   expect([shown.intake.error, states(), onStored.mock.calls]).toEqual(['文件已损坏', [], []]);
 
   const again = shown.intake.add([file('b')]);
-  await vi.waitUntil(() => shown.intake.busy);
+  await until(() => shown.intake.busy);
   uploads.b.resolve('url-b');
   await again;
   expect(onStored.mock.calls).toEqual([[['url-b']]]);
@@ -56,7 +56,7 @@ test('files that wait for a later upload keep the good ones; only what is missin
   const { shown, uploads, started, states } = await intakeOf({ when: 'asked', accept: 'image/*,.pdf', max: 3, maxBytes: 5 });
   await shown.intake.add([file('a'), file('x.exe', 'application/x-msdownload'), file('big', 'image/png', 6), file('b.PDF', '')]);
   await shown.intake.add([file('a'), file('c'), file('d')]);
-  await vi.waitUntil(() => states().length === 3);
+  await until(() => states().length === 3);
   expect(states()).toEqual(['a waiting', 'b.PDF waiting', 'c waiting']);
 
   const run = async (answers: Record<string, string>) => {
@@ -70,7 +70,7 @@ test('files that wait for a later upload keep the good ones; only what is missin
     return all;
   };
   expect(await run({ a: '1', 'b.PDF': '!', c: '3' })).toEqual(['1', '3']);
-  await vi.waitUntil(() => states()[1] === 'b.PDF failed');
+  await until(() => states()[1] === 'b.PDF failed');
   expect(await run({ 'b.PDF': '2' })).toEqual(['1', '2', '3']);
 });
 
@@ -80,10 +80,10 @@ test('leaving cancels the upload and frees the previews', async () => {
   const { shown, started, unmount } = await intakeOf({ onStored });
   void shown.intake.add([file('a'), file('b')]);
   const upload = await started('a');
-  await vi.waitUntil(() => shown.intake.files.length === 2);
+  await until(() => shown.intake.files.length === 2);
   const previews = shown.intake.files.map(entry => entry.previewUrl);
   unmount();
-  await vi.waitUntil(() => upload.signal.aborted);
+  await until(() => upload.signal.aborted);
   expect(revoke.mock.calls.flat()).toEqual(expect.arrayContaining(previews));
   upload.resolve('late');
   await Promise.resolve();
@@ -107,7 +107,7 @@ test('only drags with files count, entering a child does not end them, and paste
   await expect.element(page.getByText('松手即可添加')).toBeVisible();
   expect(drag('drop', files)).toBe(true);
   (await started('a')).resolve('1');
-  await vi.waitUntil(() => shown.intake.stored.length === 1);
+  await until(() => shown.intake.stored.length === 1);
 
   const paste = (clipboardData: DataTransfer) => {
     const event = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData });
@@ -116,7 +116,7 @@ test('only drags with files count, entering a child does not end them, and paste
   };
   expect([paste(text), paste(transferOf(file('b')))]).toEqual([false, true]);
   (await started('b')).resolve('2');
-  await vi.waitUntil(() => shown.intake.stored.length === 2);
+  await until(() => shown.intake.stored.length === 2);
 });
 
 test('types are told by extension or by type', () => {
@@ -143,11 +143,11 @@ test('an image opens the preview over all images; closing gives the focus back',
   await expect.element(page.getByRole('img', { name: '三' })).toBeVisible();
   const scale = () => /scale\(([\d.]+)\)/.exec(page.getByRole('img', { name: '三' }).element().getAttribute('style')!)![1];
   await userEvent.keyboard('++');
-  await vi.waitUntil(() => scale() === '1.5');
+  await until(() => scale() === '1.5');
   await userEvent.keyboard('0');
-  await vi.waitUntil(() => scale() === '1');
+  await until(() => scale() === '1');
   await userEvent.keyboard('{Escape}');
-  await vi.waitUntil(() => document.activeElement === tile.element());
+  await until(() => document.activeElement === tile.element());
 });
 
 test('an image that fails to load can be tried again; a loaded one is loaded once', async () => {

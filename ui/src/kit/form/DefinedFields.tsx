@@ -13,6 +13,7 @@ import { NumberField } from './NumberField';
 import { PathField } from './PathField';
 import { SearchSelect } from './SearchSelect';
 
+const cellWidths: Partial<Record<FieldType, number>> = { text: 160, long: 220, select: 200, number: 110, datetime: 200 };
 const wideTypes: (FieldType | undefined)[] = ['long', 'json', 'images'];
 
 /** The fields of a form as they are defined, in one or two columns, or as the cells of a table row. */
@@ -29,7 +30,7 @@ export function DefinedFields<Form>({
 }) {
   if (as === 'cells')
     return fields.map(field => (
-      <TableCell key={field.key}>
+      <TableCell key={field.key} sx={{ minWidth: cellWidths[field.type ?? 'text'] ?? 140 }}>
         {(field.shown?.(form.values) ?? true) && controlFor(field, { ...fieldOf(form, field), label: undefined }, field.label)}
       </TableCell>
     ));

@@ -1,7 +1,7 @@
 import MenuItem from '@mui/material/MenuItem';
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
-import { later, page, render, userEvent } from '../../testing/render';
+import { later, page, render, until, userEvent } from '../../testing/render';
 import { BeijingDateTimePicker } from './BeijingDateTimePicker';
 import { cleanHtml, toLinkAddress } from './cleanHtml';
 import type { Choice } from './fields';
@@ -64,11 +64,11 @@ test('of fetched options only those for the newest text count, and a failure is 
   };
   render(<Select options={load} />);
   await brand.click();
-  await vi.waitUntil(() => asked.length === 1);
+  await until(() => asked.length === 1);
   await brand.fill('云');
-  await vi.waitUntil(() => asked.length === 2);
+  await until(() => asked.length === 2);
   await brand.fill('云溪');
-  await vi.waitUntil(() => asked.length === 3);
+  await until(() => asked.length === 3);
   answers.云溪.resolve([{ value: '1', label: '云溪智能' }]);
   await expect.element(page.getByRole('option', { name: '云溪智能' })).toBeVisible();
   answers.云.resolve([{ value: '2', label: '云海' }]);
@@ -76,7 +76,7 @@ test('of fetched options only those for the newest text count, and a failure is 
   await expect.element(brand).toHaveValue('云溪智能');
   answers.x = later();
   await brand.fill('x');
-  await vi.waitUntil(() => asked.length === 4);
+  await until(() => asked.at(-1) === 'x');
   answers.x.reject(new Error('客户列表读取失败'));
   await expect.element(page.getByText('客户列表读取失败')).toBeVisible();
 });

@@ -16,5 +16,5 @@ export { SearchSelect } from './SearchSelect';
 export { TimePicker, WheelColumn } from './TimePicker';
 export { UnifiedFieldStyle } from './UnifiedFieldStyle';
 export { DateTimeTextField, UnifiedTextField } from './UnifiedTextField';
-export { type FormRules, useForm } from './useForm';
+export { type FormRules, useForm, useFormOver } from './useForm';
 export { useLines } from './useLines';

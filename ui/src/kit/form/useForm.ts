@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { isEqual } from '../data/isEqual';
 import { type ChangeRecord, type FieldDefinition, type FormStore, isEmptyValue, type Problems } from './fields';
 
@@ -30,6 +30,25 @@ export function useForm<Form extends object>(start: Form, rules: FormRules<Form>
     setState(next);
   };
   return useFormStore(state, () => latest.current, write, rules);
+}
+
+/** A form over values that are kept elsewhere, such as a line of a document. */
+export function useFormOver<Form extends object>(
+  values: Form,
+  onChange: (values: Form) => void,
+  rules: FormRules<Form> = {},
+): FormStore<Form> {
+  const [start, setStart] = useState(values);
+  const latest = useRef(values);
+  useLayoutEffect(() => {
+    latest.current = values;
+  });
+  const write = (next: FormState<Form>) => {
+    latest.current = next.values;
+    setStart(next.start);
+    onChange(next.values);
+  };
+  return useFormStore({ start, values }, () => ({ start, values: latest.current }), write, rules);
 }
 
 export interface FormState<Form> {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { page, render } from '../../testing/render';
+import { page, render, until } from '../../testing/render';
 import { setToastSink } from '../layout';
 import { copyText } from './copyText';
 import { downloadFile } from './downloadFile';
@@ -36,7 +36,7 @@ test('a copy returns the focus to where it was, and an empty one is told', async
   await expect.element(button).toBeVisible();
   const messages = told();
   await button.click();
-  await vi.waitUntil(() => copied.mock.calls.length);
+  await until(() => copied.mock.calls.length);
   expect(copied.mock.calls).toEqual([[true, false]]);
   expect(document.activeElement).toBe(button.element());
   expect(document.querySelector('textarea')).toBeNull();

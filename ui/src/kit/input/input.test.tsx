@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { expect, test, vi } from 'vitest';
-import { page, render, userEvent } from '../../testing/render';
+import { page, render, until, userEvent } from '../../testing/render';
 import { moveKey, type Place } from './moveKey';
 import { useDragReorder } from './useDragReorder';
 import { useWindowShortcut } from './windowHooks';
@@ -43,16 +43,16 @@ test('entries are moved by dragging and by keys, never to a refused place', asyn
   render(<List onDrop={onDrop} />);
   const handle = (key: string) => page.getByRole('button', { name: `拖动${key}` });
   await userEvent.dragAndDrop(handle('C'), handle('A'), { targetPosition: { x: 2, y: 2 } });
-  await vi.waitUntil(() => order() === 'CAB');
+  await until(() => order() === 'CAB');
   await userEvent.dragAndDrop(handle('A'), handle('C'));
   expect(onDrop.mock.calls).toEqual([['C', 'A']]);
 
   (handle('A').element() as HTMLElement).focus();
   await userEvent.keyboard('{Alt>}{ArrowDown}{/Alt}');
-  await vi.waitUntil(() => order() === 'CBA');
+  await until(() => order() === 'CBA');
   expect(document.activeElement).toBe(handle('A').element());
   await userEvent.keyboard('{Alt>}{ArrowUp}{/Alt}{Alt>}{ArrowUp}{/Alt}');
-  await vi.waitUntil(() => order() === 'CAB');
+  await until(() => order() === 'CAB');
 });
 
 test('a shortcut belongs to the panel that is on screen', async () => {

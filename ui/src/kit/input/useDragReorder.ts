@@ -24,7 +24,8 @@ export function useDragReorder({
 }: {
   type: string;
   onDrop(dragged: string, target: string, place: Place): void;
-  halves?: boolean;
+  /** For all targets, or only for some: a folder among sortable entries takes a drop as a whole. */
+  halves?: boolean | ((target: string) => boolean);
   accepts?(dragged: string, target: string): boolean;
   imageOf?(item: HTMLElement): HTMLElement;
 }): Reorder {
@@ -57,8 +58,9 @@ export function useDragReorder({
     refocus.current = undefined;
   });
 
-  const placeFor = (event: DragEvent<HTMLElement>): Place => {
-    if (!halves) return 'there';
+  const hasHalves = (key: string) => (typeof halves === 'function' ? halves(key) : halves);
+  const placeFor = (event: DragEvent<HTMLElement>, key: string): Place => {
+    if (!hasHalves(key)) return 'there';
     const { top, height } = event.currentTarget.getBoundingClientRect();
     return event.clientY >= top + height / 2 ? 'after' : 'before';
   };
@@ -80,7 +82,7 @@ export function useDragReorder({
     const target = following.map(keyOf).find(other => accepts(key, other));
     if (target === undefined) return;
     refocus.current = key;
-    onDrop(key, target, halves ? (step > 0 ? 'after' : 'before') : 'there');
+    onDrop(key, target, hasHalves(target) ? (step > 0 ? 'after' : 'before') : 'there');
   }
 
   return {
@@ -94,7 +96,7 @@ export function useDragReorder({
         if (!takes(event, key)) return setMark(undefined);
         event.preventDefault();
         event.dataTransfer.dropEffect = 'move';
-        const place = placeFor(event);
+        const place = placeFor(event, key);
         setMark(old => (old?.key === key && old.place === place ? old : { key, place }));
       },
       onDragLeave: event => {
@@ -105,7 +107,7 @@ export function useDragReorder({
         if (!event.dataTransfer.types.includes(type.toLowerCase())) return;
         event.stopPropagation();
         event.preventDefault();
-        if (takes(event, key)) onDrop(dragged!, key, placeFor(event));
+        if (takes(event, key)) onDrop(dragged!, key, placeFor(event, key));
         end();
       },
     }),

@@ -247,7 +247,13 @@ export const cleanPreviewTheme = createTheme({
         root: {
           borderRadius: radius.control,
           fontSize: fontSizes.caption,
-          '&.Mui-selected': { backgroundColor: color.brandSoft, color: color.action, fontWeight: 600 },
+          borderColor: color.border,
+          '&.Mui-selected, &.Mui-selected:hover, &.Mui-selected.Mui-focusVisible': {
+            backgroundColor: color.brandSoft,
+            borderColor: color.action,
+            color: color.action,
+            fontWeight: 600,
+          },
         },
       },
     },

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
-import { later, page, render, userEvent } from '../../testing/render';
+import { later, page, render, until, userEvent } from '../../testing/render';
 import { type Outcome, useSave } from '../data';
 import { type FieldDefinition, NumberField } from '../form';
 import { FormDialog, type FormDialogProps } from './FormDialog';
@@ -37,12 +37,12 @@ test('saving can be neither repeated nor dismissed, and a failure keeps what was
   answer.resolve({ ok: false, error: '名称“云溪”已存在', reported: false, cause: undefined });
   await expect.element(page.getByRole('alert')).toHaveTextContent('名称“云溪”已存在');
   await expect.element(name).toHaveValue('云溪');
-  await vi.waitUntil(() => document.activeElement === name.element());
+  await until(() => document.activeElement === name.element());
   expect(onSubmit.mock.calls).toEqual([[{ name: '云溪', count: 1, note: '' }]]);
 
   onSubmit.mockResolvedValue(saved);
   await userEvent.keyboard('{Enter}');
-  await vi.waitUntil(() => onClose.mock.calls.length);
+  await until(() => onClose.mock.calls.length);
 });
 
 test('a failure that a save has told already is not told again', async () => {
@@ -92,7 +92,7 @@ test('Ctrl+Enter saves the number that is still being typed, brought within its 
   dialog({ onSubmit, start: { ...start, name: '云溪' }, ctrlEnter: true });
   await page.getByLabelText('数量').fill('１20');
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
-  await vi.waitUntil(() => onSubmit.mock.calls.length);
+  await until(() => onSubmit.mock.calls.length);
   expect(onSubmit.mock.calls).toEqual([[{ name: '云溪', count: 99, note: '' }]]);
 });
 

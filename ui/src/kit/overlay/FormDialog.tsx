@@ -90,6 +90,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
 
   async function submit(event: FormEvent) {
     event.preventDefault();
+    event.stopPropagation();
     // Forms in dialogs above this one send their event here as well.
     if (event.target !== element.current || sending.current || cannotSave) return;
     setError('');

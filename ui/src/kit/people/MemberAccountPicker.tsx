@@ -6,7 +6,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { enterpriseApi } from '../../api';
 import { errorMessageOf } from '../data/outcome';
 import { CheckIcon, CloseIcon, MembersIcon } from '../icons';
-import { listEntry, listFocus } from '../input/listFocus';
+import { listEntry } from '../input/listFocus';
 import { activateOnEnterOrSpace, cleanTokens, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { MemberAvatar } from './MemberAvatar';
@@ -23,6 +23,7 @@ import {
 } from './members';
 import { PickerSearch } from './PickerSearch';
 import { PickMark } from './PickMark';
+import { VirtualRows } from './VirtualRows';
 
 export interface MemberAccountPickerProps {
   open: boolean;
@@ -146,24 +147,26 @@ function Picker({
         {loading ? (
           <RegionalLoading minHeight={280} />
         ) : listed.length ? (
-          <Box
+          <VirtualRows
             role="group"
             aria-label="账号"
-            {...listFocus}
-            sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mt: 1.5, pb: 2, display: 'flex', flexDirection: 'column', gap: 1 }}
+            items={listed}
+            keyOf={member => member.userId}
+            rowHeight={60}
+            gap={8}
+            sx={{ mt: 1.5 }}
           >
-            {listed.map((member, index) => (
+            {(member, isFirst) => (
               <AccountCard
-                key={member.userId}
                 member={member}
-                first={index === 0}
+                first={isFirst}
                 picked={chosen.includes(member.userId)}
                 multiple={multiple}
                 secondary={memberSecondaryText(member, secondaryInfo)}
                 onToggle={() => toggle(member.userId)}
               />
-            ))}
-          </Box>
+            )}
+          </VirtualRows>
         ) : (
           <Box sx={{ py: 8, textAlign: 'center' }}>
             <Typography sx={{ fontWeight: 600 }}>没有找到可用账号</Typography>
@@ -234,8 +237,6 @@ function AccountCard({
         border: `1px solid ${picked ? 'var(--qwui-action)' : uiColors.border}`,
         borderRadius: `${radii.panel}px`,
         backgroundColor: picked ? cleanTokens.color.brandSoft : cleanTokens.color.surface,
-        contentVisibility: 'auto',
-        containIntrinsicSize: 'auto 62px',
         '&:focus-visible': { outlineOffset: -2 },
       }}
     >

@@ -8,7 +8,7 @@ import Typography from '@mui/material/Typography';
 import { type ReactNode, useMemo, useState } from 'react';
 import { CheckIcon, DepartmentIcon, MembersIcon } from '../icons';
 import { isComposing } from '../input/keys';
-import { listEntry, listFocus } from '../input/listFocus';
+import { listEntry } from '../input/listFocus';
 import { cleanTokens, ResizableSplit, radii, uiColors } from '../layout';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { ancestorIds, toggled } from './departmentTree';
@@ -17,6 +17,7 @@ import { MemberAvatar } from './MemberAvatar';
 import { createMembership, type PickerDepartment, type PickerMember, toggleAll, toggleChoice } from './memberPicking';
 import { PickerSearch } from './PickerSearch';
 import { PickMark } from './PickMark';
+import { VirtualRows } from './VirtualRows';
 
 export interface MemberDepartmentPickerProps {
   open: boolean;
@@ -142,24 +143,25 @@ function Picker({
         />
       )}
       {listed.length ? (
-        <Box
+        <VirtualRows
           role="listbox"
           aria-label="成员"
           aria-multiselectable={multiple}
-          {...listFocus}
-          sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mt: 1, pb: 1 }}
+          items={listed}
+          keyOf={member => member.id}
+          rowHeight={53}
+          sx={{ mt: 1 }}
         >
-          {listed.map((member, index) => (
+          {(member, isFirst) => (
             <MemberRow
-              key={member.id}
               member={member}
-              first={index === 0}
+              first={isFirst}
               picked={chosen.includes(member.id)}
               locked={isLocked(member.id)}
               onToggle={() => toggle(member.id)}
             />
-          ))}
-        </Box>
+          )}
+        </VirtualRows>
       ) : (
         <Hint>没有找到符合条件的成员</Hint>
       )}
@@ -277,8 +279,6 @@ function MemberRow({
         px: 0.5,
         py: 0.75,
         cursor: locked ? 'default' : 'pointer',
-        contentVisibility: 'auto',
-        containIntrinsicSize: 'auto 56px',
         '&:focus-visible': { outlineOffset: -2 },
       }}
     >

@@ -18,7 +18,10 @@ export interface PickerDepartment {
 export function createMembership(members: PickerMember[], departments: PickerDepartment[]) {
   const direct = new Map(departments.map(({ id, memberUserIds }) => [id, new Set(memberUserIds)]));
   for (const member of members) for (const id of member.departmentIds ?? []) direct.get(id)?.add(member.id);
-  const childrenOf = (id: string | undefined) => departments.filter(({ parentId }) => (id === undefined ? !parentId : parentId === id));
+  const children = new Map<string, PickerDepartment[]>();
+  for (const department of departments)
+    children.set(department.parentId ?? '', [...(children.get(department.parentId ?? '') ?? []), department]);
+  const childrenOf = (id = '') => children.get(id) ?? [];
 
   /** A loop of parents ends the walk. */
   function subtree(id: string, seen = new Set<string>()): Set<string> {
@@ -29,10 +32,15 @@ export function createMembership(members: PickerMember[], departments: PickerDep
   }
   const known = new Set(members.map(({ id }) => id));
   const membersOf = (ids: Iterable<string>) => new Set([...ids].flatMap(id => [...(direct.get(id) ?? [])]).filter(id => known.has(id)));
+  const below = new Map<string, Set<string>>();
   return {
     childrenOf,
     directMembers: (id: string) => membersOf([id]),
-    membersBelow: (id: string) => membersOf(subtree(id)),
+    membersBelow(id: string): Set<string> {
+      const members = below.get(id) ?? membersOf(subtree(id));
+      below.set(id, members);
+      return members;
+    },
   };
 }
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { page, render, userEvent } from '../../testing/render';
+import { page, render, until, userEvent } from '../../testing/render';
 import { DepartmentPickerDialog } from './DepartmentPickerDialog';
 import { DepartmentTreeSelect } from './DepartmentTreeSelect';
 import { buildDepartmentTree, departmentPath, flattenDepartmentTree, type HrDepartment } from './departmentTree';
@@ -139,10 +139,10 @@ test('with a status filter the last page still ends the list', async () => {
   );
   await expect.element(page.getByText('有 2 个默认员工在当前团队中不可用，已自动忽略。')).toBeVisible();
   const cards = () => page.getByRole('checkbox', { name: /选择员工/ }).elements().length;
-  await vi.waitUntil(() => cards() === 25);
+  await until(() => cards() === 25);
   expect(page.getByText('离职员工').elements()).toEqual([]);
   await page.getByRole('button', { name: '加载更多' }).click();
-  await vi.waitUntil(() => cards() === 35);
+  await until(() => cards() === 35);
   expect(page.getByRole('button', { name: '加载更多' }).elements()).toEqual([]);
 
   await page.getByRole('checkbox', { name: '选择员工3', exact: true }).click({ force: true });

@@ -14,6 +14,12 @@ const departments = [
   { id: 'd4', name: '行政部' },
 ];
 
+const everyone = Array.from({ length: 10_000 }, (_, index) => ({
+  id: `m${index}`,
+  name: `成员 ${index + 1}`,
+  departmentIds: [`d${(index % 4) + 1}`],
+}));
+
 export default function Pickers() {
   const [chosen, setChosen] = useState<Record<string, Picked[]>>({
     given: [
@@ -45,6 +51,7 @@ export default function Pickers() {
           error
           helperText="请至少选择一个部门"
         />
+        <PickerField {...field('everyone')} kind="account" label="通知范围（10,000 人）" source={{ members: everyone, departments }} />
         <DepartmentTreeSelect label="部门" value={filter} onChange={setFilter} allowAll />
         <DepartmentTreeSelect label="负责的部门" multiple value={led} onChange={setLed} />
       </Box>

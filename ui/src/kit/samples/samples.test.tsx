@@ -1,6 +1,6 @@
 import axe from 'axe-core';
 import { afterAll, expect, test, vi } from 'vitest';
-import { page, render } from '../../testing/render';
+import { page, render, until } from '../../testing/render';
 import { SamplePage, samples } from './SamplePage';
 
 /** The colours of the look are given; what is checked is how the pieces use them. */
@@ -13,8 +13,8 @@ test.each(Object.keys(samples))('the sample “%s” opens wide and narrow witho
   for (const width of [1280, 700]) {
     await page.viewport(width, 800);
     const shown = render(<SamplePage name={name} />);
-    await vi.waitUntil(() => shown.box.querySelector('h1, h2, table, form, button'));
-    await vi.waitUntil(() => !shown.box.querySelector('[role=progressbar]'));
+    await until(() => shown.box.querySelector('h1, h2, table, form, button'));
+    await until(() => !shown.box.querySelector('[role=progressbar]'));
     const { violations } = await axe.run(document.body, { rules, resultTypes: ['violations'] });
     const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
     expect(serious.map(({ id, nodes }) => `${width} ${id}: ${nodes[0].html.slice(0, 300)}`)).toEqual([]);

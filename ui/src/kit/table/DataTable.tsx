@@ -7,7 +7,17 @@ import { FilterBar, RowActions } from '../layout';
 import { useScrolling } from '../layout/useScrolling';
 import { type Command, CommandButton } from '../overlay/commands';
 import { type Column, type PlacedColumn, placeColumns } from './columns';
-import { type BodyProps, Empty, type EmptyTexts, FailureNotice, LedgerPager, LoadingArea, LoadingVeil, NoRows } from './LedgerBody';
+import {
+  type BodyProps,
+  Empty,
+  type EmptyTexts,
+  FailureNotice,
+  LedgerPager,
+  ListTop,
+  LoadingArea,
+  LoadingVeil,
+  NoRows,
+} from './LedgerBody';
 import { OverflowMenuButton } from './OverflowMenuButton';
 import { TableBody, VirtualTableBody } from './TableBody';
 import type { LineLook } from './TableLine';
@@ -72,6 +82,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   return (
     <Box {...markers} sx={{ minWidth: 0 }}>
       {toolbar && <FilterBar>{toolbar}</FilterBar>}
+      {ledger && <ListTop ledger={ledger} />}
       {ledger && <FailureNotice ledger={ledger} />}
       <Box sx={{ position: 'relative' }}>
         {card && narrow && !isEmpty ? (
@@ -187,7 +198,7 @@ function commandColumn<Row>(commandsOf: (row: Row) => Command[], as: 'buttons' |
     fixed: 'right',
     cell: row =>
       offered(row).length === 0 ? (
-        ''
+        false
       ) : as === 'menu' ? (
         <OverflowMenuButton label={named ? String(row[named] ?? '') : ''} actions={offered(row)} />
       ) : (

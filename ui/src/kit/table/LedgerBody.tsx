@@ -1,6 +1,6 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import type { Ledger } from '../data';
 import { EmptyState, NoticeAlert, PagerBar, Spinner } from '../layout';
 
@@ -30,12 +30,25 @@ export function LedgerBody<Row>({ children, ...props }: BodyProps<Row> & { child
   const replaced = whileLoading === 'replace' && ledger.loading;
   return (
     <Box sx={{ position: 'relative' }}>
+      <ListTop ledger={ledger} />
       <FailureNotice ledger={ledger} />
       {ledger.rows.length > 0 && !replaced ? children(ledger.rows) : <NoRows ledger={ledger} empty={empty} />}
       {ledger.rows.length > 0 && !replaced && ledger.loading && <LoadingVeil />}
       <LedgerPager {...props} />
     </Box>
   );
+}
+
+/** The start of the list comes into sight with each new page, and with what its answer puts above it: the pager stands at the other end. */
+export function ListTop<Row>({ ledger: { page, loading } }: { ledger: Ledger<Row> }) {
+  const top = useRef<HTMLDivElement>(null);
+  const arrived = useRef(page);
+  useEffect(() => {
+    if (arrived.current === page) return;
+    top.current?.scrollIntoView({ block: 'nearest' });
+    if (!loading) arrived.current = page;
+  }, [page, loading]);
+  return <Box ref={top} aria-hidden sx={{ scrollMarginTop: 16 }} />;
 }
 
 /** What stands in the place of the rows: never an empty text while something is loading or has failed. */
@@ -110,8 +123,11 @@ export function LoadingVeil() {
         position: 'absolute',
         inset: 0,
         zIndex: 4,
-        display: 'grid',
-        placeItems: 'center',
+        display: 'flex',
+        justifyContent: 'center',
+        alignItems: 'flex-start',
+        // In sight wherever a long list has been scrolled to.
+        '& > *': { position: 'sticky', top: 'min(50%, 40vh)', mt: 'min(96px, 25%)' },
         backgroundColor: 'rgba(255, 255, 255, 0.85)',
         '@keyframes kit-veil': { from: { opacity: 0 } },
         animation: 'kit-veil 120ms 150ms backwards',

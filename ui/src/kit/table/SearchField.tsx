@@ -25,10 +25,12 @@ export interface SearchFieldProps {
 export function SearchField({ value, onSearch, apply = 'submit', waitMs = 0, placeholder = '搜索', buttonText }: SearchFieldProps) {
   const [typed, setTyped] = useState(value);
   const [known, setKnown] = useState(value);
-  // Another text from outside, such as cleared filters, replaces what was typed; an own search coming back does not.
+  const [sent, setSent] = useState(value);
+  // Another text from outside, such as cleared filters, replaces what was typed; an own search that comes back does not.
   if (known !== value) {
     setKnown(value);
-    if (value !== typed.trim()) setTyped(value);
+    if (value !== sent && value !== typed.trim()) setTyped(value);
+    setSent(value);
   }
 
   const latest = useLatest(onSearch);
@@ -38,6 +40,7 @@ export function SearchField({ value, onSearch, apply = 'submit', waitMs = 0, pla
 
   const search = (text: string) => {
     clearTimeout(timer.current);
+    setSent(text.trim());
     latest.current(text.trim());
   };
   const type = (text: string) => {
@@ -71,7 +74,7 @@ export function SearchField({ value, onSearch, apply = 'submit', waitMs = 0, pla
           composing.current = false;
           type((event.target as HTMLInputElement).value);
         }}
-        sx={{ '&.MuiFormControl-root': { width: workspaceTokens.filterFieldWidth.search, maxWidth: '100%' } }}
+        sx={{ '&&.MuiFormControl-root': { width: workspaceTokens.filterFieldWidth.search, maxWidth: '100%' } }}
         slotProps={{
           htmlInput: { 'aria-label': placeholder, role: 'searchbox' },
           input: {
