@@ -1,8 +1,8 @@
 import { browserBridge, type SkillProgressEvent } from '../../common/bridge/browser';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
+import type { BrowserViewFacade } from '../browser';
 import type { Ipc } from '../ipc';
-import type { BrowserViewFacade } from './browserFacade';
 import type { DebugAnswer, DebugSessions, DebugStart } from './debugSession';
 import type { createInspection } from './inspection';
 import { invalidSpec, type SkillRunner } from './runner';
@@ -147,7 +147,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
     debugTaskId = taskId;
     try {
       const answer = await debug.startDebugSession(spec, {
-        ...(options as unknown as DebugStart),
+        ...(options as DebugStart),
         onProgress: event => windows.updateProgress({ ...event, taskId }),
       });
       if (answer.status === 'paused') void debug.untilEnd()?.then(finishWith);

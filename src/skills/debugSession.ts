@@ -21,9 +21,19 @@ interface Session {
   onPause?(state: DebugSessionState): void;
 }
 
-export interface DebugStart extends SkillRunOptions {
-  breakBeforeStepId: string;
-}
+/** `breakBeforeStepId` must be there. */
+export type DebugStart = Pick<
+  SkillRunOptions,
+  | 'breakBeforeStepId'
+  | 'breakpointHitCount'
+  | 'breakpointCondition'
+  | 'pauseOnFailure'
+  | 'startAtStepId'
+  | 'params'
+  | 'only'
+  | 'domSnapshotPolicy'
+  | 'onProgress'
+>;
 
 /** Runs a skill to a chosen step and on from there, step by step. One session at a time, in the main window's browser. */
 export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolean }) {
@@ -61,8 +71,15 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
       const work = main.run(
         spec,
         {
-          ...options,
           breakBeforeStepId,
+          breakpointHitCount: options.breakpointHitCount,
+          breakpointCondition: options.breakpointCondition,
+          pauseOnFailure: options.pauseOnFailure,
+          startAtStepId: options.startAtStepId,
+          params: options.params,
+          only: options.only,
+          domSnapshotPolicy: options.domSnapshotPolicy,
+          onProgress: options.onProgress,
           captureSnapshots: true,
           snapshotPolicy: 'all',
           debug: {

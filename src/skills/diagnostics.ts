@@ -1,12 +1,9 @@
-import type { OnCompletedListenerDetails, OnErrorOccurredListenerDetails, WebContents } from 'electron';
+import type { WebContents } from 'electron';
 import type { TechnicalEvent } from '../../common/skill/run';
+import type { BrowserSession } from '../browser';
 
-export interface RequestObserver {
-  onCompleted?(request: OnCompletedListenerDetails): void;
-  onErrorOccurred?(request: OnErrorOccurredListenerDetails): void;
-}
 /** Hears of the requests of all browsed pages until the returned function is called. */
-export type ObserveRequests = (observer: RequestObserver) => () => void;
+export type ObserveRequests = BrowserSession['observeRequests'];
 
 const mostEvents = 500;
 const secretName = /token|secret|password|passwd|auth|code|ticket|session/i;

@@ -5,7 +5,6 @@ import { createInspection } from './inspection';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
 
 export type { RunWindows } from './bridge';
-export type { AutomationTab, BrowserViewFacade } from './browserFacade';
 export { createPlainRecords, type RunRecords } from './runRecords';
 export type { SkillRun, SkillRunOptions } from './skillRun';
 export type { WebAgent } from './webAgent';
@@ -25,3 +24,4 @@ export function createSkills({ ipc, windows, ...deps }: SkillsDeps) {
   const { untilEnd: _, ...debugging } = debug;
   return { browserSkillRunner: { ...runner, ...debugging, ...inspection } };
 }
+export type Skills = ReturnType<typeof createSkills>;

@@ -4,7 +4,7 @@ import type { BrowserSkillStep } from '../../common/skill/spec';
 import { execControlStep, isControlStep } from './controlFlow';
 import { maybeEscalateFailedStep } from './escalation';
 import { progressIntent } from './progress';
-import type { Flow, SkillRun, SkillRunOptions } from './skillRun';
+import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
 import { entryOf } from './steps/entry';
@@ -18,9 +18,9 @@ const mostPages = 100;
 const pageNumber = (value: unknown) => Math.max(1, Math.floor(Number(value) || 1));
 
 /** The items of a page that are taken, from 0 and in the order in which they are taken. */
-export function pickIndices(step: BrowserSkillStep, count: number, only?: SkillRunOptions['only']): number[] {
+export function pickIndices(step: BrowserSkillStep, count: number, only: Narrowing = {}): number[] {
   const chosen = (indexes: unknown[]) => indexes.map(index => Number(index) - 1).filter(index => index >= 0 && index < count);
-  if (Array.isArray(only?.indexes) && only.indexes.length > 0) return chosen(only.indexes);
+  if (Array.isArray(only.indexes) && only.indexes.length > 0) return chosen(only.indexes);
   if (step.mode === 'nth' && Array.isArray(step.indexes)) return chosen(step.indexes);
   const isStride = step.mode === 'stride';
   const start = isStride ? pageNumber(step.startIndex) - 1 : 0;
@@ -54,8 +54,8 @@ export async function runOneFilter(
 ): Promise<void> {
   const entry = entryOf(step);
   const next: StepLocator | undefined = step.until?.next;
-  const { only } = run.options;
-  const mayPage = next && step.mode !== 'nth' && !(Array.isArray(only?.indexes) && only.indexes.length > 0);
+  const { only } = run;
+  const mayPage = next && step.mode !== 'nth' && !(Array.isArray(only.indexes) && only.indexes.length > 0);
   const fail = async (failure: TraceEntry, locator?: StepLocator) => {
     const outcome = locator ? await maybeEscalateFailedStep({ ...step, locator }, failure, run) : failure;
     run.appendTrace(trace, { ...outcome, failurePolicy: failurePolicyOf(step) });
@@ -72,7 +72,7 @@ export async function runOneFilter(
 
   /** Goes to the page that the run is to begin with; false when that page doesn't come. */
   async function jumpToStart(): Promise<boolean> {
-    for (let page = 1; next && page < pageNumber(only?.page); page++) {
+    for (let page = 1; next && page < pageNumber(only.page); page++) {
       await run.gate();
       run.progress({ stage: 'foreach-paging', stepId: step.id, toPage: page + 1 });
       const before = await signature();

@@ -4,7 +4,7 @@ import type { LoadingBaseline } from '../../common/locator';
 import type { LoadingState, PageAnswer, PageOperation, PageOperationKind, StepLocator } from '../../common/skill/pageOperations';
 import { type DebugSessionState, indexSteps, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
-import type { BrowserViewFacade } from './browserFacade';
+import type { BrowserViewFacade } from '../browser';
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
 import { createProgress } from './progress';
 import { createRunControl, type RunControl } from './runControl';
@@ -20,8 +20,8 @@ export interface SkillRunOptions {
   /** Runs on this browser, beside everything else. */
   browserViewFacade?: BrowserViewFacade;
   params?: Variables;
-  /** Narrows the list loops: the page to begin with and the items to take, both from 1. */
-  only?: { page?: unknown; indexes?: unknown };
+  /** Narrows the list loops, see `Narrowing`. */
+  only?: unknown;
   signal?: AbortSignal;
   onProgress?(event: SkillProgressEvent): void;
   /** False: the main window hears nothing of the run. */
@@ -38,6 +38,12 @@ export interface SkillRunOptions {
   inspectStep?(step: BrowserSkillStep, run: SkillRun): Promise<void> | void;
   /** Watches the pauses of a debug session. */
   debug?: DebugHooks;
+}
+
+/** The list page to begin with and the items to take, both from 1. */
+export interface Narrowing {
+  page?: unknown;
+  indexes?: unknown;
 }
 
 export interface DebugHooks {
@@ -80,6 +86,7 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
   readonly secretNames: ReadonlySet<string>;
   /** The flow that is running: the skill's own, or that of a sub-flow. */
   flow: Flow;
+  readonly only: Narrowing;
   vars: Variables;
   conceal: Concealer;
   readonly outputDirectory: string;
@@ -155,6 +162,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     meta,
     secretNames,
     flow: toFlow(spec),
+    only: options.only && typeof options.only === 'object' ? options.only : {},
     vars,
     conceal: createConcealer(vars, secretNames),
     outputDirectory,

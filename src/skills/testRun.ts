@@ -6,7 +6,7 @@ import { afterAll, afterEach } from 'vitest';
 import type { SkillProgressEvent } from '../../common/bridge/browser';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
-import type { BrowserViewFacade } from './browserFacade';
+import type { BrowserViewFacade } from '../browser';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
 import { createPlainRecords } from './runRecords';
 import type { SkillRunOptions } from './skillRun';
@@ -35,6 +35,7 @@ export async function openTestBrowser(url = 'about:blank') {
   };
   const facade: BrowserViewFacade = {
     getActiveWebContents: () => (active && !active.isDestroyed() ? active.webContents : null),
+    getActiveTabUrl: () => (active && !active.isDestroyed() ? active.webContents.getURL() : ''),
     listAutomationTabs: () => list().map(tabOf),
     async openAutomationTab(address) {
       const window = new BrowserWindow({ show: false, width: 1280, height: 800, webPreferences: { backgroundThrottling: false } });
@@ -53,7 +54,10 @@ export async function openTestBrowser(url = 'about:blank') {
       active = list().at(-1);
       return active && tabOf(active);
     },
-    navigateActiveOrNew: address => page().loadURL(address),
+    async navigateActiveOrNew(address) {
+      await page().loadURL(address);
+      return address;
+    },
     lockFitWidth: () => true,
   };
   await facade.openAutomationTab(url);

@@ -1,4 +1,4 @@
-import type { AutomationTab } from '../browserFacade';
+import type { AutomationTab } from '../../browser';
 import { subst } from '../variables';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
