@@ -16,6 +16,7 @@ import {
   shell,
 } from 'electron';
 import { qiwuBridge } from './common/bridge/index';
+import { createBrowser } from './src/browser';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
 import { apiBase, ENV, httpBase } from './src/env';
@@ -94,7 +95,27 @@ async function start() {
   });
 
   // The rooms that are still to come. Each takes the place of its stand-in here.
-  const { browser, recorder, skills, agent, code } = unavailable;
+  const { recorder, skills, agent, code } = unavailable;
+  const runner = skills.browserSkillRunner;
+  const browser = {
+    ...unavailable.browser,
+    ...createBrowser({
+      ipc,
+      log,
+      store,
+      iconPath,
+      isDevelopment: ENV.BUILD_ENV === 'dev',
+      serverBase: httpBase,
+      mainWindow: { get: () => mainWindow.get(), show: () => mainWindow.show() },
+      recorder: () => undefined,
+      runSkill: (spec, options) => runner.run(spec, { ...options, only: undefined, signal: new AbortController().signal }),
+      controls: {
+        ...runner,
+        stop: taskId => stopAnyBrowserTask(taskId),
+        onTabActivated: runner.migrateTendril,
+      },
+    }),
+  };
   const tools = createTools({
     ...code,
     ipc,
@@ -135,6 +156,7 @@ async function start() {
       return browser.browserExecutionWindow.openForTask({
         ...browserExecutionDetails(task, channel, browser.browserView.getActiveTabUrl(), browserExecution),
         taskId,
+        actsThroughBrowser: channel === 'browser',
         returnFocusToConversation: browserExecution?.sourceKind !== 'application',
       });
     },
@@ -159,6 +181,7 @@ async function start() {
   });
   app.on('second-instance', mainWindow.show);
 
+  const stopAnyBrowserTask = createStopAnyBrowserTask({ device, skills, agent, browser });
   registerShellHandlers({
     ipc,
     log,
@@ -171,7 +194,7 @@ async function start() {
     mainWindow,
     tray: () => tray,
     notifyUser,
-    stopAnyBrowserTask: createStopAnyBrowserTask({ device, skills, agent, browser }),
+    stopAnyBrowserTask,
     restart() {
       app.relaunch();
       stopEverything();
@@ -182,6 +205,7 @@ async function start() {
 
   stops.push(
     ['执行窗口', browser.browserExecutionWindow.dispose],
+    ['内嵌浏览器', browser.browserView.dispose],
     ['编程任务', code.stopAllTasks],
     ['电脑操作服务', tools.computerUseBridge.stop],
     ['网页截图服务', tools.mediaCaptureBridge.stop],

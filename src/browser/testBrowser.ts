@@ -1,0 +1,89 @@
+import { BrowserWindow, ipcMain, type WebContents } from 'electron';
+import { vi } from 'vitest';
+import { createIpc } from '../ipc';
+import type { LocalState } from '../shell';
+import { createBrowser } from './index';
+import type { RecorderHooks } from './recorderHooks';
+
+/** The browser in a real window, with `ask` to speak as the product UI and `pushed` to hear what it is told. */
+export async function startTestBrowser(pageAddress: string, { serverBase = '', deviceToken = 'token' } = {}) {
+  const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
+  const log = vi.fn();
+  const ipc = createIpc({
+    ipcMain: {
+      handle(channel, handler) {
+        handlers.set(channel, handler as never);
+        ipcMain.handle(channel, handler);
+      },
+      on: (channel, listener) => ipcMain.on(channel, listener),
+    } as typeof ipcMain,
+    log,
+  });
+  const window = new BrowserWindow({ width: 1200, height: 800, frame: false, show: true });
+  await window.loadURL(pageAddress);
+  ipc.admit(window.webContents, 'main', [pageAddress]);
+  const send = vi.spyOn(window.webContents, 'send');
+
+  let state = { clientId: 'c', deviceToken } as LocalState;
+  const recorder = {
+    isRecording: vi.fn(() => false),
+    onTabCreated: vi.fn(),
+    onNavigate: vi.fn(),
+    onActiveWebContentsChanged: vi.fn(),
+    onDownloadTriggered: vi.fn(),
+    onFileChooserTriggered: vi.fn(),
+  } satisfies RecorderHooks;
+  const controls = {
+    pause: vi.fn(() => true),
+    resume: vi.fn(() => true),
+    stop: vi.fn(() => true),
+    onTabActivated: vi.fn(),
+    inspectDebugSession: vi.fn(),
+    setDebugVariables: vi.fn(),
+    stepDebugSession: vi.fn(),
+    continueDebugSession: vi.fn(),
+    stopDebugSession: vi.fn(),
+  };
+  const runSkill = vi.fn();
+  const browser = createBrowser({
+    ipc,
+    log,
+    iconPath: '',
+    isDevelopment: false,
+    serverBase: () => serverBase,
+    store: {
+      getState: () => structuredClone(state),
+      saveState(patch) {
+        state = { ...state, ...patch };
+        return state;
+      },
+    },
+    mainWindow: { get: () => window, show: () => window.show() },
+    recorder: () => recorder,
+    runSkill,
+    controls,
+  });
+  return {
+    ...browser,
+    window,
+    recorder,
+    controls,
+    runSkill,
+    log,
+    ask: async <Answer>(method: { channel: string; answer?: Answer }, ...sent: unknown[]) =>
+      (await handlers.get(method.channel)!(
+        { sender: window.webContents, senderFrame: { url: pageAddress, parent: null } },
+        ...sent,
+      )) as Answer,
+    pushed: <Payload>({ channel }: { channel: string; unpack(payload: Payload): unknown }) =>
+      send.mock.calls.filter(([name]) => name === channel).map(([, payload]) => payload as Payload),
+    /** What a person would see in the window: the pages in it, the lowest first. */
+    shownPages: () => window.contentView.children.map(view => (view as unknown as { webContents: WebContents }).webContents.getURL()),
+    close() {
+      browser.browserExecutionWindow.dispose();
+      browser.browserView.dispose();
+      window.destroy();
+    },
+  };
+}
+export type TestBrowser = Awaited<ReturnType<typeof startTestBrowser>>;
