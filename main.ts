@@ -16,6 +16,8 @@ import {
   shell,
 } from 'electron';
 import { qiwuBridge } from './common/bridge/index';
+import type { BrowserSkillSpec } from './common/skill/spec';
+import { createBrowser } from './src/browser';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
 import { apiBase, ENV, httpBase } from './src/env';
@@ -38,6 +40,7 @@ import {
   unavailable,
   unavailableAnswers,
 } from './src/shell';
+import { createPlainRecords, createSkills, type Skills } from './src/skills';
 import { createTools } from './src/tools';
 
 const iconPath = join(appRoot, 'assets/icon-128.png');
@@ -94,7 +97,32 @@ async function start() {
   });
 
   // The rooms that are still to come. Each takes the place of its stand-in here.
-  const { browser, recorder, skills, agent, code } = unavailable;
+  const { recorder, agent, code } = unavailable;
+  const browser = {
+    ...unavailable.browser,
+    ...createBrowser({
+      ipc,
+      log,
+      store,
+      iconPath,
+      isDevelopment: ENV.BUILD_ENV === 'dev',
+      serverBase: httpBase,
+      mainWindow: { get: () => mainWindow.get(), show: () => mainWindow.show() },
+      recorder: () => undefined,
+      runSkill: (spec, options) => runner().run(spec as BrowserSkillSpec, options),
+      controls: {
+        pause: taskId => runner().pause(taskId),
+        resume: taskId => runner().resume(taskId),
+        stop: taskId => stopAnyBrowserTask(taskId),
+        onTabActivated: (taskId, page, tab) => runner().migrateTendril(taskId, page, tab),
+        inspectDebugSession: () => runner().inspectDebugSession(),
+        setDebugVariables: values => runner().setDebugVariables(values),
+        stepDebugSession: () => runner().stepDebugSession(),
+        continueDebugSession: () => runner().continueDebugSession(),
+        stopDebugSession: () => runner().stopDebugSession(),
+      },
+    }),
+  };
   const tools = createTools({
     ...code,
     ipc,
@@ -107,6 +135,23 @@ async function start() {
     reportFailure,
   });
   const engine = createEngine({ store, log, ...tools });
+  const skills = {
+    ...unavailable.skills,
+    ...createSkills({
+      ipc,
+      log,
+      store,
+      browser: browser.browserView,
+      observeRequests: browser.browserSession.observeRequests,
+      windows: browser.browserExecutionWindow,
+      createAgent: () => ({ ...agent.browserAgent, migrateToWebContents() {} }),
+      records: createPlainRecords(join(engine.workspaceRoot(userDataDir), 'browser-tasks')),
+      llmProxyBaseUrl: () => `${apiBase()}/llm-proxy/v1`,
+      broadcast: event => ipc.push('main', qiwuBridge.browser.onSkillProgress, event),
+      steps: {},
+    }),
+  };
+  const runner = (): Skills['browserSkillRunner'] => skills.browserSkillRunner;
 
   const confirmation = await startConfirmServer({ mainWindow: () => mainWindow.get(), log });
   await startListener('电脑操作服务', tools.computerUseBridge.start);
@@ -135,6 +180,7 @@ async function start() {
       return browser.browserExecutionWindow.openForTask({
         ...browserExecutionDetails(task, channel, browser.browserView.getActiveTabUrl(), browserExecution),
         taskId,
+        actsThroughBrowser: channel === 'browser',
         returnFocusToConversation: browserExecution?.sourceKind !== 'application',
       });
     },
@@ -159,6 +205,7 @@ async function start() {
   });
   app.on('second-instance', mainWindow.show);
 
+  const stopAnyBrowserTask = createStopAnyBrowserTask({ device, skills, agent, browser });
   registerShellHandlers({
     ipc,
     log,
@@ -171,7 +218,7 @@ async function start() {
     mainWindow,
     tray: () => tray,
     notifyUser,
-    stopAnyBrowserTask: createStopAnyBrowserTask({ device, skills, agent, browser }),
+    stopAnyBrowserTask,
     restart() {
       app.relaunch();
       stopEverything();
@@ -182,6 +229,7 @@ async function start() {
 
   stops.push(
     ['执行窗口', browser.browserExecutionWindow.dispose],
+    ['内嵌浏览器', browser.browserView.dispose],
     ['编程任务', code.stopAllTasks],
     ['电脑操作服务', tools.computerUseBridge.stop],
     ['网页截图服务', tools.mediaCaptureBridge.stop],

@@ -79,15 +79,29 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
       });
     },
 
+    /** As `handle`, for answers that depend on the address of the calling document, which may lie in a frame. */
+    handleAt<Method extends AnyInvoke>(method: Method, handler: (address: string, ...sent: SentOf<Method>) => AnswerOf<Method>) {
+      handled.add(method.channel);
+      ipcMain.handle(method.channel, async (event, ...sent) => {
+        check(event, method);
+        return handler(event.senderFrame?.url || event.sender.getURL(), ...(sent as SentOf<Method>));
+      });
+    },
+
     /** Hears a message that nobody answers; one from a page that may not send it is dropped. */
     listen<Method extends SendMethod<Any, Any>>(method: Method, listener: (...sent: SentOf<Method>) => void) {
+      ipc.listenFrom(method, (_caller, ...sent) => listener(...sent));
+    },
+
+    /** As `listen`, for messages that mean something only from a certain page. */
+    listenFrom<Method extends SendMethod<Any, Any>>(method: Method, listener: (caller: WebContents, ...sent: SentOf<Method>) => void) {
       ipcMain.on(method.channel, (event, ...sent) => {
         try {
           check(event, method);
         } catch {
           return; // `check` has logged it
         }
-        listener(...(sent as SentOf<Method>));
+        listener(event.sender, ...(sent as SentOf<Method>));
       });
     },
 

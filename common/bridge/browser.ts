@@ -7,17 +7,72 @@ interface Done {
 }
 
 export interface BrowserTab {
-  id: string;
+  id: number;
+  /** "browser"; the views of hosted applications are not among the tabs. */
+  owner: string;
+  /** Empty until the page names itself. */
   title: string;
-  url?: string;
-  favicon?: string;
+  /** Empty for the home page. */
+  url: string;
+  /** Address of the icon; empty without one. */
+  favicon: string;
   loading: boolean;
-  [field: string]: unknown;
+  canGoBack: boolean;
+  canGoForward: boolean;
 }
 export interface BrowserTabsState {
-  activeId: string | null;
+  activeId: number | null;
   tabs: BrowserTab[];
-  [field: string]: unknown;
+  /** The user's zoom of all tabs. */
+  zoomFactor: number;
+}
+/** A bookmark is known by its address. */
+export interface BrowserBookmark {
+  url: string;
+  title: string;
+  favicon: string;
+  /** null: beside the folders. */
+  folderId: string | null;
+}
+export interface BrowserBookmarkFolder {
+  id: string;
+  name: string;
+}
+export interface BrowserBookmarks {
+  bookmarks: BrowserBookmark[];
+  folders: BrowserBookmarkFolder[];
+}
+/** The still picture that stands for the browser's page while dialogs lie above it. */
+export interface OverlayFrozen {
+  frozen: boolean;
+  /** Data URL. */
+  image?: string;
+  /** To be confirmed by `overlaySnapshotPainted` once the picture is on the screen. */
+  requestId?: number;
+  owner?: string | null;
+}
+/** What the execution windows show, one entry for each task. */
+export interface ExecutionTask {
+  taskId: string;
+  running: boolean;
+  visible: boolean;
+  status: string;
+  skillName: string;
+  skillId: string;
+  stepText: string;
+  index: number;
+  total: number;
+  /** ISO time. */
+  startedAt: string;
+  result?: unknown;
+  tabs: { id: string; index: number; title: string; url: string; active: boolean }[];
+}
+/** The user wants the AI to improve the skill that a window has run. */
+export interface SeparateRunAiEdit {
+  taskId: string;
+  skillId: string;
+  skillName: string;
+  result?: unknown;
 }
 export interface HideRegionSelection {
   selector: string;
@@ -70,21 +125,24 @@ export interface PickerResult extends Done {
 }
 export type ServerPrompt = { kind: 'teach'; reason: string; intentHint: string } | { kind: 'dryRun'; name: string };
 
+type BookmarksChange = Done & BrowserBookmarks;
+
 /** The built-in browser, recording, skill runs and their schedules. */
 export const browserBridge = {
   getState: invoke('browser:getState').returns<BrowserTabsState>(),
-  newTab: invoke('browser:newTab', passOptional<string>()).returns<unknown>(),
-  closeTab: invoke('browser:closeTab', pass<string>()).returns<Done>(),
-  activateTab: invoke('browser:activateTab', pass<string>()).returns<Done>(),
-  reorderTab: invoke('browser:reorderTab', (fromId: string, toId: string) => ({ fromId, toId })).returns<Done>(),
-  navigate: invoke('browser:navigate', (id: string, url: string) => ({ id, url })).returns<unknown>(),
-  goBack: invoke('browser:goBack', pass<string>()).returns<unknown>(),
-  goForward: invoke('browser:goForward', pass<string>()).returns<unknown>(),
-  reload: invoke('browser:reload', pass<string>()).returns<unknown>(),
-  stop: invoke('browser:stop', pass<string>()).returns<unknown>(),
-  setZoomFactor: invoke('browser:setZoomFactor', pass<number>()).returns<unknown>(),
+  newTab: invoke('browser:newTab', passOptional<string>()).returns<Done & { id?: number }>(),
+  closeTab: invoke('browser:closeTab', pass<number>()).returns<Done>(),
+  activateTab: invoke('browser:activateTab', pass<number>()).returns<Done>(),
+  reorderTab: invoke('browser:reorderTab', (fromId: number, toId: number) => ({ fromId, toId })).returns<Done>(),
+  navigate: invoke('browser:navigate', (id: number, url: string) => ({ id, url })).returns<Done>(),
+  goBack: invoke('browser:goBack', pass<number>()).returns<Done>(),
+  goForward: invoke('browser:goForward', pass<number>()).returns<Done>(),
+  reload: invoke('browser:reload', pass<number>()).returns<Done>(),
+  stop: invoke('browser:stop', pass<number>()).returns<Done>(),
+  setZoomFactor: invoke('browser:setZoomFactor', pass<number>()).returns<Done>(),
   setBounds: invoke('browser:setBounds', pass<Rectangle>()).returns<Done>(),
-  setVisible: invoke('browser:setVisible', pass<boolean>()).returns<unknown>(),
+  /** Shows or hides the tabs; the first showing opens the first tab. */
+  setVisible: invoke('browser:setVisible', pass<boolean>()).returns<Done>(),
   setViewOwner: invokeValues(
     'browser:setViewOwner',
     (owner: string | null, expectedOwner?: string): [owner: string | null, expectedOwner?: string] => [owner, expectedOwner],
@@ -92,9 +150,12 @@ export const browserBridge = {
   openNavView: invoke('browser:openNavView', (navId: string, options?: NavViewOptions) => ({ ...options, navId })).returns<
     Done & { id?: string }
   >(),
-  requestNavMediaPermission: invoke('browser:requestNavMediaPermission', pass<string>()).returns<unknown>(),
+  requestNavMediaPermission: invoke('browser:requestNavMediaPermission', pass<string>()).returns<{
+    granted: boolean;
+    mediaType: string;
+  }>(),
   restoreNavView: invoke('browser:restoreNavView', (navId: string, sourceUrl?: string) => ({ navId, sourceUrl })).returns<
-    Done & { id?: string }
+    Done & { id?: string; reloaded?: boolean; loginRequired?: boolean }
   >(),
   reloadNavView: invoke('browser:reloadNavView', pass<string>()).returns<Done>(),
   closeNavView: invoke('browser:closeNavView', pass<string>()).returns<Done>(),
@@ -109,17 +170,21 @@ export const browserBridge = {
   runWorkflowEditorSpec: invoke('browser:runWorkflowEditorSpec', pass<string>()).returns<Done & { result?: string }>(),
   focusHost: invoke('browser:focusHost').returns<unknown>(),
   setOverlayFrozen: invoke('browser:setOverlayFrozen', (frozen: boolean, reason?: string) => ({ frozen, reason })).returns<unknown>(),
-  overlaySnapshotPainted: invoke('browser:overlaySnapshotPainted', pass<number | string>()).returns<unknown>(),
-  getBookmarks: invoke('browser:getBookmarks').returns<unknown>(),
-  addBookmark: invoke('browser:addBookmark', pass<Payload>()).returns<unknown>(),
-  removeBookmark: invoke('browser:removeBookmark', pass<string>()).returns<unknown>(),
-  updateBookmark: invoke('browser:updateBookmark', (url: string, patch: Payload) => ({ url, patch })).returns<unknown>(),
-  moveBookmark: invoke('browser:moveBookmark', (url: string, folderId: string | null) => ({ url, folderId })).returns<unknown>(),
-  reorderBookmark: invoke('browser:reorderBookmark', (fromUrl: string, toUrl: string) => ({ fromUrl, toUrl })).returns<unknown>(),
-  createFolder: invoke('browser:createFolder', pass<string>()).returns<unknown>(),
-  renameFolder: invoke('browser:renameFolder', (id: string, name: string) => ({ id, name })).returns<unknown>(),
-  reorderFolder: invoke('browser:reorderFolder', (fromId: string, toId: string) => ({ fromId, toId })).returns<unknown>(),
-  removeFolder: invoke('browser:removeFolder', pass<string>()).returns<unknown>(),
+  overlaySnapshotPainted: invoke('browser:overlaySnapshotPainted', pass<number | string>()).returns<boolean>(),
+  /** The changes of bookmarks answer the new lists too. */
+  getBookmarks: invoke('browser:getBookmarks').returns<BrowserBookmarks>(),
+  addBookmark: invoke('browser:addBookmark', pass<Partial<BrowserBookmark>>()).returns<BookmarksChange>(),
+  removeBookmark: invoke('browser:removeBookmark', pass<string>()).returns<BookmarksChange>(),
+  updateBookmark: invoke('browser:updateBookmark', (url: string, patch: Partial<BrowserBookmark>) => ({
+    url,
+    patch,
+  })).returns<BookmarksChange>(),
+  moveBookmark: invoke('browser:moveBookmark', (url: string, folderId: string | null) => ({ url, folderId })).returns<BookmarksChange>(),
+  reorderBookmark: invoke('browser:reorderBookmark', (fromUrl: string, toUrl: string) => ({ fromUrl, toUrl })).returns<BookmarksChange>(),
+  createFolder: invoke('browser:createFolder', pass<string>()).returns<BookmarksChange & { id?: string }>(),
+  renameFolder: invoke('browser:renameFolder', (id: string, name: string) => ({ id, name })).returns<BookmarksChange>(),
+  reorderFolder: invoke('browser:reorderFolder', (fromId: string, toId: string) => ({ fromId, toId })).returns<BookmarksChange>(),
+  removeFolder: invoke('browser:removeFolder', pass<string>()).returns<BookmarksChange>(),
   runAiTask: invoke('browser:runAiTask', pass<string>()).returns<unknown>(),
   stopAiTask: invoke('browser:stopAiTask').returns<{ stopped: boolean }>(),
   recordStart: invoke('browser:recordStart', pass<{ url?: string; title?: string; intent?: string }>()).returns<Done>(),
@@ -160,7 +225,7 @@ export const browserBridge = {
   debugSetVariables: invoke('browser:debugSetVariables', pass<Payload>()).returns<unknown>(),
   debugStop: invoke('browser:debugStop').returns<unknown>(),
   showExecutionWindow: invoke('browser:showExecutionWindow', passOptional<string>()).returns<{ shown: boolean }>(),
-  executionTasks: invoke('browser:executionTasks').returns<Payload[]>(),
+  executionTasks: invoke('browser:executionTasks').returns<ExecutionTask[]>(),
   localRunHistory: invoke('browser:localRunHistory', passOptional<Payload>()).returns<Payload[]>(),
   skillPause: invoke('browser:skillPause', passOptional<string>()).returns<Done>(),
   skillResume: invoke('browser:skillResume', passOptional<string>()).returns<Done>(),
@@ -171,9 +236,9 @@ export const browserBridge = {
   onWorkflowEditorRunSpec: listen<unknown>('browser:workflowEditorRunSpec'),
   onWorkflowEditorClosed: listen<{ skillId: string }>('browser:workflowEditorClosed'),
   onWorkflowEditorSaved: listen<{ skillId: string; skill?: unknown }>('browser:workflowEditorSaved'),
-  onSeparateRunAiEdit: listen<unknown>('browser:separateRunAiEdit'),
+  onSeparateRunAiEdit: listen<SeparateRunAiEdit>('browser:separateRunAiEdit'),
   onPickState: listen<{ active: boolean; selections: HideRegionSelection[]; finished?: 'done' | 'cancel' }>('browser:pickState'),
-  onOverlayFrozen: listen<unknown>('browser:overlayFrozen'),
+  onOverlayFrozen: listen<OverlayFrozen>('browser:overlayFrozen'),
   onTabs: listen<BrowserTabsState>('browser:tabs'),
   onAiProgress: listen<Payload>('browser:aiProgress'),
   onRecordState: listen<{ recording: boolean; count: number; meta?: unknown }>('browser:recordState'),

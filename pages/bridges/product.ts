@@ -3,6 +3,7 @@ import { contextBridge, ipcRenderer } from 'electron';
 import { createBridgeApi } from '../../common/bridge/contract';
 import { qiwuBridge } from '../../common/bridge/index';
 import { isOwnPage, ownPagesFromArguments } from '../../common/ownPages';
+import { mainProcess } from '../mainProcess';
 
 declare const process: { argv: string[] };
 
@@ -22,16 +23,5 @@ if (isOwnPage(location.href, ownPagesFromArguments(process.argv))) {
     func: forwardErrors,
     args: [(detail: string) => ipcRenderer.send(qiwuBridge.log.channel, 'error', detail)],
   });
-  contextBridge.exposeInMainWorld(
-    'qiwu',
-    createBridgeApi(qiwuBridge, {
-      invoke: (channel, ...values) => ipcRenderer.invoke(channel, ...values),
-      send: (channel, ...values) => ipcRenderer.send(channel, ...values),
-      listen(channel, callback) {
-        const listener = (_event: unknown, payload: unknown) => callback(payload);
-        ipcRenderer.on(channel, listener);
-        return () => ipcRenderer.removeListener(channel, listener);
-      },
-    }),
-  );
+  contextBridge.exposeInMainWorld('qiwu', createBridgeApi(qiwuBridge, mainProcess));
 }

@@ -8,5 +8,5 @@ export { createMainWindow } from './mainWindow';
 export * from './neighbours';
 export { createNotifier } from './notifications';
 export { createStopAnyBrowserTask } from './stopAnyBrowserTask';
-export { createStore, type Store } from './store';
+export { createStore, type LocalState, type Store } from './store';
 export { type AppTray, createTray } from './tray';

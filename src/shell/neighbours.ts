@@ -28,6 +28,10 @@ export interface ExecutionWindowOptions {
   taskId: string;
   skillName: string;
   initialUrl: string;
+  /** Number of steps, where it is known. */
+  total?: number;
+  /** The task finds its page through the built-in browser, which therefore leads it to this window. */
+  actsThroughBrowser?: boolean;
   skillId?: string;
   canManageSkill?: boolean;
   sourceKind?: string;
@@ -40,7 +44,13 @@ export interface ExecutionWindowOptions {
 
 export type Recorder = Pick<BridgeContext, 'browserElementPicker'>;
 
-export interface SkillRunner extends Pick<BridgeContext, 'browserSkillRunner'> {
+export interface SkillRunner {
+  browserSkillRunner: BridgeContext['browserSkillRunner'] & {
+    pause(taskId: string): boolean;
+    resume(taskId: string): boolean;
+    /** The web agent of a running task goes along to another tab. */
+    migrateTendril(taskId: string, page: unknown, tab: { id: string; title: string; url: string; reason: string }): unknown;
+  };
   browserSkillScheduler: {
     setContext(context: { enterpriseId?: string; userId?: string }): BrowserSkillSchedule[];
     list(): BrowserSkillSchedule[];
@@ -88,7 +98,7 @@ const browser: BuiltInBrowser = {
 };
 
 const skills: SkillRunner = {
-  browserSkillRunner: executors.browserSkillRunner,
+  browserSkillRunner: { ...executors.browserSkillRunner, pause: () => false, resume: () => false, migrateTendril: nothing },
   browserSkillScheduler: {
     setContext: () => [],
     list: () => [],
@@ -143,7 +153,7 @@ export const unavailableAnswers = {
       stopPreview: () => ({ stopped: false }),
     },
     browser: {
-      getState: () => ({ activeId: null, tabs: [] }),
+      getState: () => ({ activeId: null, tabs: [], zoomFactor: 1 }),
       closeTab: failed,
       activateTab: failed,
       reorderTab: failed,

@@ -1,0 +1,26 @@
+// Every place that runs this has it.
+declare const URL: { new (address: string): { readonly href: string }; canParse(address: string): boolean };
+
+interface Destinations {
+  home: string;
+  /** Address of a web search, to which the words are added. */
+  search: string;
+}
+
+/** What a person or a task means by a text in the address field. Only pages of the web and the home page can be meant. */
+export function toAddress(input: unknown, { home, search }: Destinations): string {
+  const text = typeof input === 'string' ? input.trim() : '';
+  if (!text || withoutQuery(text) === withoutQuery(home)) return text || home;
+  if (/^about:blank$/i.test(text)) return 'about:blank';
+  if (/^https?:/i.test(text)) return URL.canParse(text) ? new URL(text).href : home;
+  const words = search + encodeURIComponent(text);
+  if (/\s/.test(text)) return words;
+  const hasPort = /^[^/?#:]+:\d+([/?#]|$)/.test(text);
+  if (/^[a-z][a-z0-9+.-]*:/i.test(text) && !hasPort) return home;
+  const isHost = hasPort || /^([^/?#]+\.[^/?#.]+|localhost|\[[\d:a-f]+\])([/?#]|$)/i.test(text);
+  return isHost && URL.canParse(`https://${text}`) ? new URL(`https://${text}`).href : words;
+}
+
+export const withoutQuery = (address: string) => address.replace(/[?#].*$/s, '');
+export const isWebAddress = (value: unknown): value is string =>
+  typeof value === 'string' && /^https?:\/\//i.test(value) && URL.canParse(value);

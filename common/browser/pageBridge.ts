@@ -1,0 +1,30 @@
+import type { HideRegionSelection } from '../bridge/browser';
+import { invoke, listen, pass, send } from '../bridge/contract';
+
+const options = { from: ['page'] } as const;
+const { from } = options;
+
+export interface BlockedFileChooser {
+  url: string;
+  element: { tag: string; type: string; text: string; ariaLabel: string; placeholder: string; cssSelector: string };
+}
+
+/** What the script in every browsed page says to the main process. Pages can reach it: nothing here is to be trusted. */
+export const pageBridge = {
+  runtimeContext: invoke('browser:runtimeContext', pass<string>(), options).returns<unknown>(),
+  runtimeAccess: invoke('browser:runtimeAccess', options).returns<unknown>(),
+  agentLlmFetch: invoke('browser:agentLlmFetch', pass<unknown>(), options).returns<unknown>(),
+  agentProgress: send('browser:agentProgress', (event: unknown) => [event], from),
+  /** Empty when no element was clicked: the page called its file picker. */
+  fileChooserBlocked: send('browser:fileChooserBlocked', (chooser: Partial<BlockedFileChooser>) => [chooser], from),
+  pickQuery: invoke('browser:pickQuery', options).returns<PickToggle>(),
+  pickUpdate: send('browser:pickUpdate', (selections: HideRegionSelection[]) => [{ selections }], from),
+  pickDone: send('browser:pickStop', () => [], from),
+  pickCancel: send('browser:pickCancel', () => [], from),
+  onPickToggle: listen<PickToggle>('browser:pickToggle'),
+};
+
+export interface PickToggle {
+  active: boolean;
+  selections?: HideRegionSelection[];
+}

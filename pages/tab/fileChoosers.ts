@@ -1,0 +1,18 @@
+import type { BlockedFileChooser } from '../../common/browser/pageBridge';
+import { clip, cssPath, renderedTextOf, tagOf } from '../locator';
+
+/** Reports each file chooser that the guard in the page's own world has kept closed. */
+export function relayBlockedFileChoosers(report: (chooser: Partial<BlockedFileChooser>) => void) {
+  window.addEventListener('qiwu-file-chooser-blocked', ({ target }) => {
+    report(target instanceof Element ? { url: location.href, element: describe(target) } : {});
+  });
+}
+
+const describe = (element: Element): BlockedFileChooser['element'] => ({
+  tag: tagOf(element),
+  type: (element.getAttribute('type') ?? '').toLowerCase(),
+  text: clip(renderedTextOf(element), 80),
+  ariaLabel: clip(element.getAttribute('aria-label'), 60),
+  placeholder: clip(element.getAttribute('placeholder'), 60),
+  cssSelector: cssPath(element),
+});

@@ -1,0 +1,124 @@
+// The toolbar above the pages in which a task works: how far it is, its tabs, and the buttons to hold or end it.
+import '../../toolbar.css';
+import './styles.css';
+import type { BridgeApi } from '../../../common/bridge/contract';
+import type { ExecutionState, executionWindowBridge, RunStatus } from '../../../common/browser/executionWindow';
+import { element, reasonOf } from '../elements';
+
+const { task } = window as unknown as { task: BridgeApi<typeof executionWindowBridge> };
+
+const labels: Record<RunStatus, string> = {
+  preparing: '准备中',
+  running: '进行中',
+  pausing: '即将暂停',
+  paused: '已暂停',
+  stopping: '停止中',
+  success: '成功',
+  failed: '失败',
+  partial: '部分完成',
+  stopped: '已停止',
+  needs_confirmation: '待确认',
+};
+
+function show(state: ExecutionState) {
+  const { status, running, index, total } = state;
+  element('status').textContent = labels[status];
+  element('status').dataset.status = status;
+  element('name').textContent = element('name').title = state.skillName;
+  element('step').textContent = element('step').title = state.stepText;
+  const share = status === 'success' ? 1 : total > 0 ? Math.min(1, index / total) : 0;
+  element('meter').querySelector('i')!.style.width = `${share * 100}%`;
+
+  element('debug').hidden = !state.isDebugging || !running;
+  element('pause').hidden = !running || state.isDebugging || status === 'paused';
+  element<HTMLButtonElement>('pause').disabled = status !== 'running';
+  element('resume').hidden = !running || status !== 'paused';
+  element('stop').hidden = !running;
+  element<HTMLButtonElement>('stop').disabled = status === 'stopping';
+  element('edit').hidden = !state.canEdit;
+  if (element('debug').hidden) showVariables(false);
+  element('tabs').replaceChildren(...state.tabs.map(tab => tabOf(tab, state.tabs.length > 1)));
+}
+
+function tabOf({ id, title, favicon, loading, active }: ExecutionState['tabs'][number], canClose: boolean) {
+  const [tab, name, close] = [document.createElement('div'), document.createElement('span'), document.createElement('button')];
+  tab.className = 'tab';
+  tab.role = 'tab';
+  tab.ariaSelected = String(active);
+  tab.title = title;
+  tab.onclick = () => task.activateTab(id);
+  name.className = 'line';
+  name.textContent = title;
+  close.type = 'button';
+  close.textContent = '×';
+  close.ariaLabel = `关闭 ${title}`;
+  close.hidden = !canClose;
+  close.onclick = event => {
+    event.stopPropagation();
+    void task.closeTab(id);
+  };
+  tab.append(...(loading ? [spinner()] : favicon ? [iconOf(favicon)] : []), name, close);
+  return tab;
+}
+
+function spinner() {
+  const wheel = document.createElement('i');
+  wheel.className = 'spinner';
+  return wheel;
+}
+function iconOf(address: string) {
+  const icon = new Image();
+  icon.src = address;
+  icon.alt = '';
+  icon.onerror = () => icon.remove();
+  return icon;
+}
+
+// ---- variables of a debugged run
+
+const values = element<HTMLTextAreaElement>('values');
+
+function showVariables(isShown: boolean) {
+  element('variables').hidden = !isShown;
+  element('showVariables').ariaExpanded = String(isShown);
+}
+
+async function toggleVariables() {
+  const isShown = Boolean(element('variables').hidden);
+  showVariables(isShown);
+  if (!isShown) return;
+  element('problem').textContent = '';
+  try {
+    const session = (await task.debugInspect()) as { variables?: unknown } | undefined;
+    values.value = JSON.stringify(session?.variables ?? {}, null, 2);
+  } catch (error) {
+    element('problem').textContent = reasonOf(error);
+  }
+}
+
+element('variables').onsubmit = async event => {
+  event.preventDefault();
+  try {
+    await task.debugSetVariables(JSON.parse(values.value));
+    showVariables(false);
+  } catch (error) {
+    element('problem').textContent = error instanceof SyntaxError ? 'JSON 格式不正确' : reasonOf(error);
+  }
+};
+
+/** What a step or the rest of the run can't do is said where the steps are shown. */
+const tellFailure = (call: Promise<unknown>) =>
+  call.catch(error => {
+    element('step').textContent = reasonOf(error);
+  });
+element('showVariables').onclick = toggleVariables;
+element('debugStep').onclick = () => tellFailure(task.debugStep());
+element('debugContinue').onclick = () => tellFailure(task.debugContinue());
+element('pause').onclick = () => task.pause();
+element('resume').onclick = () => task.resume();
+element('stop').onclick = () => task.stop();
+element('edit').onclick = () => task.edit();
+
+new ResizeObserver(() => task.setHeight(document.body.offsetHeight)).observe(document.body);
+task.onState(show);
+void task.getState().then(state => state && show(state));

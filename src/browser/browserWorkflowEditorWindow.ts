@@ -1,0 +1,122 @@
+import type { BrowserWindow, WebContents } from 'electron';
+import { browserBridge } from '../../common/bridge/browser';
+import type { Ipc } from '../ipc';
+import { createOwnWindow, loadProductApp } from '../ownWindow';
+import type { BrowserExecutionWindow } from './browserExecutionWindow';
+import { browserExecutionErrorOutcome, browserExecutionOutcome } from './executionOutcome';
+import type { BrowserViewFacade } from './facade';
+import { workWindowSize } from './windowSizes';
+
+interface Options {
+  ipc: Ipc;
+  iconPath: string;
+  executionWindow: Pick<BrowserExecutionWindow, 'openForTask' | 'updateProgress' | 'finishTask'>;
+  runSkill: RunSkill;
+}
+/** Resolves to the run's result as JSON text. */
+export type RunSkill = (
+  spec: unknown,
+  options: {
+    taskId: string;
+    browserViewFacade: BrowserViewFacade;
+    broadcastProgressToMainWindow: false;
+    onProgress(event: Record<string, unknown>): void;
+  },
+) => Promise<unknown>;
+
+interface Spec {
+  meta?: { name?: string; skillId?: string; recordedViewportWidth?: unknown; recordedZoomFactor?: unknown };
+  steps?: { action?: unknown; url?: unknown; enabled?: unknown }[];
+}
+
+/** Windows in which the flow of a skill is edited: one for each skill. */
+export function handleWorkflowEditorWindows({ ipc, iconPath, executionWindow, runSkill }: Options) {
+  const editors = new Map<string, BrowserWindow>();
+  const skillOf = (caller: WebContents) => [...editors].find(([, window]) => !window.isDestroyed() && window.webContents === caller)?.[0];
+
+  ipc.handle(browserBridge.openWorkflowEditor, given => {
+    const skillId = String(given?.skillId ?? '')
+      .trim()
+      .slice(0, 128);
+    if (!skillId) return { ok: false, error: '缺少要编辑的技能 ID' };
+    const known = editors.get(skillId);
+    if (known) {
+      if (known.isMinimized()) known.restore();
+      known.show();
+      known.focus();
+      return { ok: true, reused: true };
+    }
+    const window = createOwnWindow(ipc, 'editor', {
+      ...workWindowSize(),
+      show: false,
+      title: `${String(given.name ?? '').trim() || '网页技能'} · 流程编辑`,
+      icon: iconPath,
+      backgroundColor: '#F7F5F2',
+      autoHideMenuBar: true,
+    });
+    editors.set(skillId, window);
+    window.on('page-title-updated', event => event.preventDefault());
+    window.once('ready-to-show', () => window.show());
+    window.once('closed', () => {
+      editors.delete(skillId);
+      ipc.push('main', browserBridge.onWorkflowEditorClosed, { skillId });
+    });
+    void loadProductApp(window, `browser-workflow-editor?skillId=${encodeURIComponent(skillId)}`);
+    return { ok: true };
+  });
+
+  ipc.handleFrom(browserBridge.closeWorkflowEditor, caller => {
+    const skillId = skillOf(caller);
+    if (skillId) editors.get(skillId)?.close();
+    return { ok: skillId !== undefined };
+  });
+
+  ipc.handleFrom(browserBridge.notifyWorkflowEditorSaved, (caller, saved) => {
+    const skillId = skillOf(caller);
+    if (!skillId) return { ok: false };
+    const skill = saved?.skill;
+    const isRecord = typeof skill === 'object' && skill !== null && !Array.isArray(skill);
+    ipc.push('main', browserBridge.onWorkflowEditorSaved, isRecord ? { skillId, skill } : { skillId });
+    return { ok: true };
+  });
+
+  ipc.handleFrom(browserBridge.runWorkflowEditorSpec, async (caller, specJson) => {
+    const spec = skillOf(caller) ? read(specJson) : undefined;
+    if (!spec) return { ok: false, error: '无效的调试流程' };
+    const { meta = {}, steps = [] } = spec;
+    const start = steps.find(step => step?.action === 'navigate' && step.enabled !== false && step.url);
+    const taskId = `local-workflow-editor-${Date.now()}`;
+    try {
+      const { browserViewFacade } = await executionWindow.openForTask({
+        taskId,
+        skillName: meta.name || '浏览器技能',
+        initialUrl: String(start?.url ?? ''),
+        total: steps.length,
+        recordedViewportWidth: Number(meta.recordedViewportWidth) || 0,
+        recordedZoomFactor: Number(meta.recordedZoomFactor) || 0,
+      });
+      const result = await runSkill(spec, {
+        taskId,
+        browserViewFacade,
+        broadcastProgressToMainWindow: false,
+        onProgress: event => executionWindow.updateProgress({ ...event, taskId }),
+      });
+      executionWindow.finishTask({ taskId, ...browserExecutionOutcome(result, false), result: toValue(result) });
+      return { ok: true, result: typeof result === 'string' ? result : JSON.stringify(result) };
+    } catch (error) {
+      executionWindow.finishTask({ taskId, ...browserExecutionErrorOutcome(error, false) });
+      return { ok: false, error: (error as Error).message };
+    }
+  });
+}
+
+const toValue = (text: unknown): unknown => (typeof text === 'string' ? (read(text) ?? text) : text);
+
+function read(text: unknown): Spec | undefined {
+  try {
+    const value = JSON.parse(String(text));
+    return typeof value === 'object' && value !== null ? value : undefined;
+  } catch {
+    return undefined; // the caller says what is wrong
+  }
+}

@@ -1,0 +1,108 @@
+import type { RunStatus } from '../../common/browser/executionWindow';
+
+/** What a task's window knows of its task. */
+export interface TaskState {
+  readonly taskId: string;
+  skillName: string;
+  skillId: string;
+  canManageSkill: boolean;
+  sourceKind: string;
+  sourceLabel: string;
+  /** "status-only": nothing about page or intent may be shown. */
+  privacyMode: string;
+  status: RunStatus;
+  running: boolean;
+  stepText: string;
+  index: number;
+  total: number;
+  /** ISO time. */
+  startedAt: string;
+  result?: unknown;
+}
+
+export type ProgressEvent = Record<string, unknown>;
+type Change = Partial<TaskState>;
+
+const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const number = (value: unknown) => (Number.isFinite(Number(value)) ? Math.max(0, Math.trunc(Number(value))) : 0);
+const statuses: readonly RunStatus[] = ['success', 'failed', 'partial', 'stopped', 'needs_confirmation'];
+const toEndStatus = (value: unknown, otherwise: RunStatus) => statuses.find(status => status === value) ?? otherwise;
+
+/** What an event of the task changes; undefined for events that the window doesn't show. */
+export function progressChange(state: TaskState, event: ProgressEvent): Change | undefined {
+  const isQuiet = state.privacyMode === 'status-only';
+  const said = (otherwise: string) => (isQuiet ? '' : text(event.message)) || otherwise;
+  switch (event.stage) {
+    case 'start':
+      return { status: 'running', total: number(event.total) || state.total, stepText: '开始执行…' };
+    case 'step':
+    case 'foreach-step': {
+      const index = number(event.index) || state.index;
+      const total = number(event.total) || state.total;
+      const place = index ? (total ? `第 ${Math.min(index, total)} / ${total} 步` : `第 ${index} 步`) : '';
+      const intent = isQuiet ? '' : text(event.intent);
+      const isEnding = state.status === 'pausing' || state.status === 'stopping';
+      return {
+        status: isEnding ? state.status : 'running',
+        index,
+        total,
+        stepText: [place, intent].filter(Boolean).join(' · ') || '正在执行…',
+      };
+    }
+    case 'pause-requested':
+      return { status: 'pausing', stepText: said('正在完成当前步骤，随后暂停') };
+    case 'paused':
+      return { status: 'paused', stepText: said('任务已暂停') };
+    case 'resumed':
+      return { status: 'running', stepText: said('任务已继续执行') };
+    case 'stopping':
+      return { status: 'stopping', stepText: said('正在停止…') };
+    case 'tab-migrate':
+      return { stepText: said('已转到当前标签页继续执行') };
+    case 'stopped':
+      return { status: 'stopped', stepText: said('执行已停止') };
+    case 'error':
+      return { status: toEndStatus(event.status, 'failed'), stepText: said('执行失败') };
+    case 'done':
+      return { status: toEndStatus(event.status, 'success'), stepText: said('执行完成') };
+  }
+}
+
+export interface TaskEnd {
+  taskId: string;
+  success?: boolean;
+  status?: string;
+  message?: string;
+  result?: unknown;
+  skillId?: string;
+  skillName?: string;
+}
+
+/** The last state of a task's window. */
+export function endChange(state: TaskState, end: TaskEnd): Change {
+  const status = toEndStatus(end.status, end.success ? 'success' : 'failed');
+  const isApplication = state.sourceKind === 'application';
+  const isDone = status === 'success' || status === 'needs_confirmation';
+  const plain = isApplication
+    ? isDone
+      ? '应用操作已完成'
+      : status === 'stopped'
+        ? '应用操作已停止'
+        : '应用操作未完成'
+    : isDone
+      ? '执行完成'
+      : status === 'stopped'
+        ? '执行已停止'
+        : '执行失败';
+  const message = state.privacyMode === 'status-only' ? '' : text(end.message);
+  const stepText = message || plain;
+  const outcome = isDone ? { ok: true, status, summary: stepText } : { ok: false, status, error: stepText, summary: stepText };
+  return {
+    running: false,
+    status,
+    stepText,
+    skillId: text(end.skillId) || state.skillId,
+    skillName: text(end.skillName) || state.skillName,
+    result: end.result ?? state.result ?? outcome,
+  };
+}

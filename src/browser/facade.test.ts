@@ -1,0 +1,92 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { browserBridge } from '../../common/bridge/browser';
+import { type Site, startSite } from '../../tests/support/site';
+import type { BrowserViewFacade } from './facade';
+import { BROWSER_HOME_URL } from './home';
+import { startTestBrowser, type TestBrowser } from './testBrowser';
+
+let site: Site;
+let browser: TestBrowser;
+let task: BrowserViewFacade;
+beforeAll(async () => {
+  site = await startSite({
+    '/': '<title>主界面</title>',
+    '/a': '<title>甲</title>',
+    '/b': '<title>乙</title>',
+    '/moved': '<title>转</title><script>location.replace("/b")</script>',
+  });
+  browser = await startTestBrowser(`${site.origin}/`);
+  await browser.ask(browserBridge.setBounds, { x: 0, y: 40, width: 1200, height: 760 });
+  task = (await browser.browserExecutionWindow.openForTask({ taskId: 'T', initialUrl: `${site.origin}/a` })).browserViewFacade;
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/a`, false);
+});
+afterAll(async () => {
+  browser.close();
+  await site.close();
+});
+
+/** Tabs as paths; the active one is marked. */
+const tabsOf = (facade: BrowserViewFacade) =>
+  facade.listAutomationTabs().map(({ url, active }) => (active ? '*' : '') + (url.replace(site.origin, '') || 'home'));
+const idOf = (facade: BrowserViewFacade, path: string) => facade.listAutomationTabs().find(({ url }) => url.endsWith(path))?.id ?? 'none';
+const outcome = async (work: Promise<unknown>) => {
+  try {
+    return String((await work) ?? '').replace(site.origin, '');
+  } catch (error) {
+    return (error as Error).message;
+  }
+};
+type Act = (facade: BrowserViewFacade) => Promise<unknown>;
+
+// Each row starts from what the one before left.
+const rows: [what: string, act: Act, main: unknown[], ofTask: unknown[]][] = [
+  ['the first page', async () => '', ['', '*/a'], ['', '*/a']],
+  [
+    'a new tab is active',
+    async facade => (await facade.openAutomationTab(`${site.origin}/b`))?.index,
+    ['2', '/a', '*/b'],
+    ['2', '/a', '*/b'],
+  ],
+  ['an unknown tab', facade => facade.switchAutomationTab('0'), ['指定标签页不存在', '/a', '*/b'], ['指定标签页不存在', '/a', '*/b']],
+  ['switching', async facade => (await facade.switchAutomationTab(idOf(facade, '/a')))?.title, ['甲', '*/a', '/b'], ['甲', '*/a', '/b']],
+  [
+    'a page that leads on is waited for',
+    facade => facade.navigateActiveOrNew(`${site.origin}/moved`, false),
+    ['/moved', '*/b', '/b'],
+    ['/b', '*/b', '/b'],
+  ],
+  ['a wish for a new tab', facade => facade.navigateActiveOrNew(`${site.origin}/a`, true), ['/a', '/b', '/b', '*/a'], ['/a', '*/a', '/b']],
+  [
+    'a closed tab leaves its place to the next',
+    async facade => (await facade.closeAutomationTab(idOf(facade, '/a')))?.index,
+    ['2', '/b', '*/b'],
+    ['1', '*/b'],
+  ],
+  [
+    'another one',
+    async facade => (await facade.closeAutomationTab(idOf(facade, '/b')))?.index,
+    ['1', '*/b'],
+    ['执行浏览器至少保留一个标签页', '*/b'],
+  ],
+  [
+    'the last one',
+    async facade => (await facade.closeAutomationTab(idOf(facade, '/b')))?.index,
+    ['1', '*home'],
+    ['执行浏览器至少保留一个标签页', '*/b'],
+  ],
+  [
+    'files stay closed',
+    facade => facade.navigateActiveOrNew('file:///etc/passwd'),
+    [BROWSER_HOME_URL, '*home'],
+    [BROWSER_HOME_URL, '*home'],
+  ],
+];
+
+describe.each([['the main browser'], ['a task window']])('%s', where => {
+  test.each(rows)('%s', async (_what, act, main, ofTask) => {
+    const facade = where === 'the main browser' ? browser.browserView : task;
+    const answer = await outcome(act(facade));
+    const expected = facade === task ? ofTask : main;
+    await expect.poll(() => [answer.replace(/\?.*/, ''), ...tabsOf(facade)]).toEqual(expected);
+  });
+});

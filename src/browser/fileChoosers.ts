@@ -1,0 +1,79 @@
+import type { WebContents } from 'electron';
+import { pageBridge } from '../../common/browser/pageBridge';
+import type { Ipc } from '../ipc';
+import { pageScript } from '../pageScript';
+import type { Log } from '../shell';
+import type { RecorderHooks } from './recorderHooks';
+
+/** A script for a page's own world that keeps the system's file choosers closed, or lets them open again. */
+export const aiFileChooserGuardScript = (isBlocked: boolean) =>
+  `window.__qiwuAiFileChooserBlocked = ${isBlocked};\n${pageScript('fileChooserGuard')}`;
+
+interface Options {
+  ipc: Ipc;
+  log: Log;
+  activePage(): WebContents | null;
+  /** Tabs and hosted applications of the main window. */
+  isOwnPage(page: WebContents): boolean;
+  /** The page that a browser task works on, in its own window. */
+  isRoutedPage(page: WebContents): boolean;
+  recorder(): RecorderHooks | undefined;
+}
+
+/** While the AI or the recorder works, no file chooser may open over the page; that one was wanted is noted. */
+export function createFileChooserGuard({ ipc, log, activePage, isOwnPage, isRoutedPage, recorder }: Options) {
+  let isBlocked = false;
+  let wasBlocked = false;
+  const guarded = new Set<WebContents>();
+
+  async function guard(page: WebContents) {
+    if (page.isDestroyed()) return;
+    if (isBlocked) guarded.add(page);
+    const script = aiFileChooserGuardScript(isBlocked);
+    // A frame that goes meanwhile needs no guard.
+    await Promise.all(page.mainFrame.framesInSubtree.map(frame => frame.executeJavaScript(script).catch(() => {})));
+  }
+
+  ipc.listenFrom(pageBridge.fileChooserBlocked, (caller, chooser) => {
+    const isOwn = isOwnPage(caller);
+    if (isOwn && recorder()?.isRecording()) {
+      try {
+        recorder()?.onFileChooserTriggered(caller.id, typeof chooser === 'object' && chooser ? chooser : {});
+      } catch (error) {
+        log('warn', `录制阶段识别上传文件入口失败：${(error as Error).message}`);
+      }
+    }
+    if (isBlocked && (isOwn || isRoutedPage(caller))) wasBlocked = true;
+  });
+
+  return {
+    /** For every page that automation may come to act on. */
+    watch(page: WebContents) {
+      page.on('did-frame-finish-load', () => {
+        if (isBlocked) void guard(page);
+      });
+      page.once('destroyed', () => guarded.delete(page));
+    },
+    /** The page has become the one that automation acts on. */
+    activated(page: WebContents | null) {
+      if (isBlocked && page) void guard(page);
+    },
+    async setAiFileChooserBlocked(blocked: boolean) {
+      isBlocked = blocked === true;
+      const page = activePage();
+      // Also pages that were active meanwhile get their choosers back.
+      const pages = new Set(isBlocked ? [] : guarded);
+      if (page) pages.add(page);
+      if (!isBlocked) guarded.clear();
+      await Promise.all(Array.from(pages, guard));
+    },
+    resetAiFileChooserBlockedResult() {
+      wasBlocked = false;
+    },
+    consumeAiFileChooserBlockedResult() {
+      const result = wasBlocked;
+      wasBlocked = false;
+      return result;
+    },
+  };
+}

@@ -1,0 +1,59 @@
+import type { HideRegionSelection, Rectangle } from '../../common/bridge/browser';
+import type { BrowsedPage } from './pages';
+
+/** What a hosted site usually puts around its content. */
+const usualNavigation = ['body > header', 'body > nav', 'body > aside', 'body > div > header', 'body > div > nav', 'body > div > aside'];
+
+export interface RegionRules {
+  hideSiteNav: boolean;
+  hideRules: HideRegionSelection[];
+  /** Only pages of this origin are changed. */
+  origin: string;
+}
+
+/** Height of the row at the top of the main window by which the user moves it. */
+const dragRowHeight = 32;
+
+/** The one style that a hosted page gets from the application. */
+export function createPageStyle(page: BrowsedPage) {
+  let inserted: string | undefined;
+  let work = Promise.resolve();
+
+  function styleFor({ hideSiteNav, hideRules, origin }: RegionRules, isPicked: boolean, area?: Rectangle) {
+    const rules: string[] = [];
+    const url = page.contents.getURL();
+    if (hideSiteNav && !isPicked && URL.canParse(url) && new URL(url).origin === origin) {
+      const selectors = hideRules.map(({ selector }) => selector).filter(isSelector);
+      for (const selector of hideRules.length ? selectors : usualNavigation) rules.push(`${selector} { display: none !important }`);
+    }
+    const overlap = area ? dragRowHeight - area.y : 0;
+    if (overlap > 0)
+      rules.push(
+        `html::before { content: ''; position: fixed; inset: 0 0 auto; height: ${overlap}px; z-index: 2147483647; -webkit-app-region: drag }`,
+      );
+    return rules.join('\n');
+  }
+
+  return {
+    /** Replaces the style. Calls that overlap are worked off in their order. */
+    apply(rules: RegionRules, isPicked: boolean, area?: Rectangle) {
+      work = work
+        .then(async () => {
+          const before = inserted;
+          inserted = undefined;
+          if (before) await page.contents.removeInsertedCSS(before);
+          const css = styleFor(rules, isPicked, area);
+          if (css) inserted = await page.contents.insertCSS(css);
+        })
+        .catch(() => {}); // the document went meanwhile, and the next one is styled anew
+      return work;
+    },
+    /** The document that had the style is gone. */
+    forget() {
+      inserted = undefined;
+    },
+  };
+}
+
+/** Nothing that would end the rule and begin another. */
+const isSelector = (selector: unknown) => typeof selector === 'string' && selector.trim() !== '' && !/[{}@;]|\/\*/.test(selector);

@@ -1,0 +1,64 @@
+import { type BrowserWindow, shell } from 'electron';
+import type { Ipc } from '../ipc';
+import type { Log, Store } from '../shell';
+import { createBrowserExecutionWindow, type TaskControls } from './browserExecutionWindow';
+import { createBrowserView } from './browserView';
+import { handleWorkflowEditorWindows, type RunSkill } from './browserWorkflowEditorWindow';
+import { browserExecutionErrorOutcome, browserExecutionOutcome } from './executionOutcome';
+import { createExternalLinkWindow } from './externalLinkWindow';
+import { createPageOpener } from './pages';
+import type { RecorderHooks } from './recorderHooks';
+import { handleRuntimeContext } from './runtimeContext';
+import { createBrowserSession } from './session';
+
+export type { ExecutionContext, TaskControls } from './browserExecutionWindow';
+export type { AutomationTab, BrowserViewFacade } from './facade';
+export { BROWSER_HOME_URL, isBrowserHomeUrl, normalizeAddress } from './home';
+export { BROWSER_PARTITION, watchBrowsedPage } from './pages';
+export type { RecorderHooks } from './recorderHooks';
+export type { BrowserSession, DownloadTaker, RequestObserver } from './session';
+
+export interface BrowserDeps {
+  ipc: Ipc;
+  log: Log;
+  store: Pick<Store, 'getState' | 'saveState'>;
+  iconPath: string;
+  isDevelopment: boolean;
+  serverBase(): string;
+  mainWindow: { get(): BrowserWindow | undefined; show(): void };
+  /** Those who work in the browser, asked when they are needed: they are made after it. */
+  recorder(): RecorderHooks | undefined;
+  controls: TaskControls;
+  runSkill: RunSkill;
+}
+
+/** The built-in browser with all its windows. */
+export function createBrowser({ ipc, log, store, iconPath, mainWindow, controls, ...deps }: BrowserDeps) {
+  const openPage = createPageOpener({ ipc, log });
+  const browserSession = createBrowserSession({ log });
+  const browserView = createBrowserView({
+    ipc,
+    log,
+    store,
+    openPage,
+    session: browserSession,
+    mainWindow: mainWindow.get,
+    recorder: deps.recorder,
+  });
+  const browserExecutionWindow = createBrowserExecutionWindow({
+    ipc,
+    log,
+    iconPath,
+    openPage,
+    browserView,
+    controls,
+    userZoom: () => store.getState().browserZoomFactor,
+    showMainWindow: () => mainWindow.show(),
+    reloadsToolbar: deps.isDevelopment,
+  });
+  const { openLink } = createExternalLinkWindow({ ipc, log, iconPath, openPage, openOutside: url => shell.openExternal(url) });
+  handleWorkflowEditorWindows({ ipc, iconPath, executionWindow: browserExecutionWindow, runSkill: deps.runSkill });
+  handleRuntimeContext({ ipc, serverBase: deps.serverBase, deviceToken: () => store.getState().deviceToken });
+
+  return { browserView, browserExecutionWindow, browserSession, openLink, browserExecutionOutcome, browserExecutionErrorOutcome };
+}

@@ -1,0 +1,158 @@
+import type { HideRegionSelection, NavViewOptions, Rectangle } from '../../common/bridge/browser';
+import { isWebAddress } from '../../common/browser/address';
+import type { Log } from '../shell';
+import { createPageStyle, type RegionRules } from './hiddenRegions';
+import type { BrowsedPage, OpenPage, PageEvents } from './pages';
+import { within } from './waiting';
+
+interface NavView {
+  id: string;
+  page: BrowsedPage;
+  /** The configured address; the page itself may have come by a ticket of its own. */
+  sourceUrl: string;
+  rules: RegionRules;
+  /** The device token with which the page was loaded: with another one its sign-in belongs to somebody else. */
+  signedInWith?: string;
+  style: ReturnType<typeof createPageStyle>;
+}
+
+interface Options extends Required<Pick<PageEvents, 'onNavigate' | 'onNewWindow'>> {
+  openPage: OpenPage;
+  onOpened(page: BrowsedPage, address: string): void;
+  owner(): string | null;
+  setOwner(owner: string | null): void;
+  area(): Rectangle | undefined;
+  isPicked(page: BrowsedPage): boolean;
+  deviceToken(): string | undefined;
+  log: Log;
+}
+
+const ownerOf = (navId: string) => `nav:${navId}`;
+const loadMs = 20_000;
+/** Runs in a page: whether it asks its visitor to sign in. */
+const looksSignedOut = `(() => {
+  const isVisible = element => element.checkVisibility?.() ?? element.getClientRects().length > 0;
+  if ([...document.querySelectorAll('input[type=password]')].some(isVisible)) return true;
+  const text = (document.body?.innerText ?? '').slice(0, 2000);
+  return ['请先登录', '登录已过期', '登录已失效', '重新登录', '扫码登录', '未登录'].some(phrase => text.includes(phrase));
+})()`;
+
+/** Hosted applications: each has a view that stays, with its sign-in and half-filled forms, while other sections are shown. */
+export function createNavigationViews(options: Options) {
+  const { openPage, owner, setOwner, log } = options;
+  const views = new Map<string, NavView>();
+
+  const restyle = ({ page, rules, style }: NavView) => style.apply(rules, options.isPicked(page), options.area());
+  const isStale = ({ signedInWith }: NavView) => signedInWith !== options.deviceToken();
+  /** Also true for a page that can't be asked. */
+  const isSignedOut = async ({ page }: NavView) => (await within(2000, page.contents.executeJavaScript(looksSignedOut))) !== false;
+
+  function create(id: string, url: string): NavView {
+    const view = {} as NavView;
+    const page = openPage({
+      onNavigate(page) {
+        void restyle(view);
+        options.onNavigate(page);
+      },
+      onNewWindow: options.onNewWindow,
+      onClosed() {
+        if (views.get(id) !== view) return;
+        views.delete(id);
+        if (owner() === ownerOf(id)) setOwner(null);
+      },
+    });
+    const rules = { hideSiteNav: false, hideRules: [], origin: '' };
+    Object.assign(view, { id, page, sourceUrl: '', rules, style: createPageStyle(page) } satisfies NavView);
+    page.contents.on('did-navigate', view.style.forget);
+    page.contents.on('dom-ready', () => void restyle(view)); // until now the document may have refused styles
+    views.set(id, view);
+    options.onOpened(page, url);
+    return view;
+  }
+
+  return {
+    pageOf: (owner: string | null) => views.get(owner?.replace(/^nav:/, '') ?? '')?.page,
+    find: (page: { id: number }) => [...views.values()].find(view => view.page.id === page.id),
+    all: () => Array.from(views.values(), ({ page }) => page),
+    restyle(page: BrowsedPage) {
+      const view = [...views.values()].find(view => view.page === page);
+      if (view) void restyle(view);
+    },
+
+    /** A failing navigation rejects. */
+    async open({ navId, url = '', sourceUrl = '', borderRadius, deferAttach, hideSiteNav, hideRules }: NavViewOptions & { navId: string }) {
+      const id = typeof navId === 'string' ? navId.trim() : '';
+      if (!id || (url && !isWebAddress(url))) return { ok: false };
+      if (deferAttach && owner() === ownerOf(id)) setOwner(null);
+      const known = views.get(id);
+      const view = known ?? create(id, url);
+      const { page } = view;
+      view.sourceUrl = sourceUrl;
+      view.rules = {
+        hideSiteNav: hideSiteNav === true,
+        hideRules: Array.isArray(hideRules) ? (hideRules as HideRegionSelection[]) : [],
+        origin: URL.canParse(url) ? new URL(url).origin : '',
+      };
+      const radius = Number(borderRadius);
+      page.view.setBorderRadius(Number.isFinite(radius) ? Math.max(0, radius) : 0);
+      if (url && (!known || isStale(view) || page.contents.getURL() !== url)) {
+        view.signedInWith = options.deviceToken();
+        const loaded = load(page, url);
+        if (known || deferAttach) await loaded;
+        else loaded.catch(() => {}); // the page shows what went wrong
+      }
+      if (!deferAttach) setOwner(ownerOf(id));
+      await restyle(view);
+      return { ok: true, id: String(page.id) };
+    },
+
+    async restore({ navId, sourceUrl }: { navId: string; sourceUrl?: string }) {
+      const view = views.get(navId);
+      if (!view || !sourceUrl || view.sourceUrl !== sourceUrl) return { ok: false };
+      const url = view.page.contents.getURL();
+      if (!URL.canParse(url) || new URL(url).pathname.split('/').includes('login')) return { ok: false };
+      if (await isSignedOut(view)) return { ok: false, loginRequired: true };
+      const reloaded = isStale(view);
+      if (reloaded) {
+        try {
+          await load(view.page, url);
+        } catch {
+          return { ok: false };
+        }
+        view.signedInWith = options.deviceToken();
+      }
+      setOwner(ownerOf(navId));
+      await restyle(view);
+      return { ok: true, id: String(view.page.id), reloaded };
+    },
+
+    reload(navId: string) {
+      const view = views.get(navId);
+      if (!view) return { ok: false, error: '应用网页尚未加载完成' };
+      try {
+        view.page.contents.reload();
+        return { ok: true };
+      } catch (error) {
+        log('error', `[browser] 刷新应用失败：${(error as Error).message}`);
+        return { ok: false, error: '刷新应用失败' };
+      }
+    },
+
+    close(navId: string) {
+      views.get(navId)?.page.contents.close();
+      return { ok: true };
+    },
+  };
+}
+export type NavigationViews = ReturnType<typeof createNavigationViews>;
+
+/** Rejects when the page doesn't come; one that never stops loading counts as there. */
+async function load({ contents }: BrowsedPage, url: string) {
+  let failure: Error | undefined;
+  const loaded = contents.loadURL(url).catch((error: Error & { code?: string }) => {
+    // A page that sends its visitors on at once has not failed.
+    if (error.code !== 'ERR_ABORTED') failure = error;
+  });
+  await within(loadMs, loaded);
+  if (failure) throw failure;
+}

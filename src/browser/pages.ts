@@ -1,0 +1,102 @@
+import { join } from 'node:path';
+import { type WebContents, WebContentsView } from 'electron';
+import { isWebAddress } from '../../common/browser/address';
+import type { Ipc } from '../ipc';
+import { appRoot } from '../paths';
+import type { Log } from '../shell';
+import { isBrowserHomeUrl } from './home';
+
+/** Cookies and sign-ins that the user's tabs and every automation share. */
+export const BROWSER_PARTITION = 'persist:qiwu-browser';
+
+export const browsedPagePreferences = {
+  partition: BROWSER_PARTITION,
+  preload: join(appRoot, 'build/bridges/browserTab.js'),
+  nodeIntegrationInSubFrames: true, // the script is for every frame
+  nodeIntegration: false,
+  contextIsolation: true,
+  sandbox: true,
+  backgroundThrottling: false,
+  safeDialogs: true, // an endless row of alerts can be ended
+  safeDialogsMessage: '不再显示此网页的对话框',
+};
+
+/** A browsed page in a native view, with what there is to tell about it. */
+export interface BrowsedPage {
+  readonly id: number;
+  readonly view: WebContentsView;
+  readonly contents: WebContents;
+  /** Empty until the page names itself. */
+  title: string;
+  /** Empty for the home page. */
+  url: string;
+  favicon: string;
+  loading: boolean;
+}
+
+export interface PageEvents {
+  onChange?(page: BrowsedPage): void;
+  /** A new document or another address within it, once address and title are known. */
+  onNavigate?(page: BrowsedPage): void;
+  /** The page wants a window; it never gets one. */
+  onNewWindow?(url: string, inBackground: boolean, page: BrowsedPage): void;
+  onClosed?(page: BrowsedPage): void;
+}
+
+export type OpenPage = (events?: PageEvents) => BrowsedPage;
+
+/** Makes the pages that people and tasks browse in. */
+export function createPageOpener({ ipc, log }: { ipc: Ipc; log: Log }): OpenPage {
+  return events => {
+    const view = new WebContentsView({ webPreferences: browsedPagePreferences });
+    const contents = view.webContents;
+    const page: BrowsedPage = { id: contents.id, view, contents, title: '', url: '', favicon: '', loading: false };
+    watchBrowsedPage(contents, { ipc, log });
+    follow(page, events ?? {});
+    return page;
+  };
+}
+
+/** What holds for every browsed page, in whatever window it lies. */
+export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc; log: Log }) {
+  ipc.admit(contents, 'page');
+  contents.on('will-frame-navigate', event => {
+    // Files, the application's own schemes and other programs are no places for a page to go to.
+    if (!/^(https?|about|blob|data):/i.test(event.url)) event.preventDefault();
+  });
+  contents.on('will-prevent-unload', event => event.preventDefault()); // a page can't hold its visitors
+  contents.on('render-process-gone', (_event, { reason }) => log('error', `[browser] 网页进程异常退出：${reason}`));
+}
+
+function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed }: PageEvents) {
+  const { contents } = page;
+  const changed = (change: Partial<BrowsedPage>) => {
+    Object.assign(page, change);
+    onChange?.(page);
+  };
+  const place = () => {
+    const url = contents.getURL();
+    return isBrowserHomeUrl(url) ? '' : url;
+  };
+  contents.on('did-start-loading', () => changed({ loading: true }));
+  contents.on('did-stop-loading', () => changed({ loading: false }));
+  contents.on('page-title-updated', (_event, title) => changed({ title: page.url ? title : '' }));
+  contents.on('page-favicon-updated', (_event, icons) => changed({ favicon: icons.find(isWebAddress) ?? '' }));
+  contents.on('did-navigate', () => {
+    changed({ url: place(), title: '', favicon: '' });
+    onNavigate?.(page);
+  });
+  contents.on('did-navigate-in-page', (_event, _url, isMainFrame) => {
+    if (!isMainFrame) return;
+    changed({ url: place() });
+    onNavigate?.(page);
+  });
+  contents.on('did-fail-load', (_event, _code, _text, url, isMainFrame) => {
+    if (isMainFrame && !page.url && isWebAddress(url)) changed({ url });
+  });
+  contents.setWindowOpenHandler(({ url, disposition }) => {
+    onNewWindow?.(url, disposition === 'background-tab', page);
+    return { action: 'deny' };
+  });
+  contents.once('destroyed', () => onClosed?.(page));
+}

@@ -1,0 +1,37 @@
+import { pageBridge } from '../../common/browser/pageBridge';
+import type { Ipc } from '../ipc';
+
+interface Options {
+  ipc: Ipc;
+  /** Origin of the server. */
+  serverBase(): string;
+  deviceToken(): string | undefined;
+}
+
+const limitMs = 10_000;
+
+/** Tells applications that the platform hosts for whom they run. They are known by the address of their document. */
+export function handleRuntimeContext({ ipc, serverBase, deviceToken }: Options) {
+  async function ask(path: string, page: string, query: Record<string, string>, headers: Record<string, string>, failure: string) {
+    const origin = URL.canParse(page) ? new URL(page) : undefined;
+    if (origin?.protocol !== 'https:') throw new Error('应用部署域名不合法');
+    const token = deviceToken();
+    if (!token) throw new Error('栖梧 AI 桌面端尚未登录企业');
+    const address = new URL(`${serverBase()}/api/public/code-runtime/${path}`);
+    address.search = new URLSearchParams({ ...query, deploymentOrigin: origin.origin }).toString();
+    const response = await fetch(address, {
+      headers: { Accept: 'application/json', Authorization: `Bearer ${token}`, ...headers },
+      signal: AbortSignal.timeout(limitMs),
+    });
+    const body = (await response.json().catch(() => ({}))) as { error?: unknown } | null; // an answer without content is an empty record
+    if (!response.ok) throw new Error((typeof body?.error === 'string' && body.error) || failure);
+    return body as unknown;
+  }
+
+  ipc.handleAt(pageBridge.runtimeAccess, page => ask('desktop-access', page, {}, {}, '桌面端应用权限校验失败'));
+  ipc.handleAt(pageBridge.runtimeContext, (page, given) => {
+    const sessionId = typeof given === 'string' ? given.trim() : '';
+    if (!sessionId || sessionId.length > 200) throw new Error('运行会话不合法');
+    return ask('context', page, { sessionId }, { 'X-QIWU-Desktop-Runtime': '1' }, '运行上下文读取失败');
+  });
+}

@@ -1,0 +1,194 @@
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ipcMain, webContents } from 'electron';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { browserBridge } from '../../common/bridge/browser';
+import { pageBridge } from '../../common/browser/pageBridge';
+import { type Site, startSite } from '../../tests/support/site';
+import { startTestBrowser, type TestBrowser } from './testBrowser';
+
+const folder = mkdtempSync(join(tmpdir(), 'browser-'));
+let site: Site;
+let browser: TestBrowser;
+const address = (path: string) => site.origin + path;
+beforeAll(async () => {
+  site = await startSite({
+    '/': '<title>主界面</title>',
+    '/a': '<title>甲</title><a id="new" target="_blank" href="/b">新</a><input type="file"><label>上传<input type="file"></label>',
+    '/b': '<title>乙</title>',
+    '/crm': '<title>客户</title><header id="top">导航</header><main>内容</main>',
+    '/crm/expired': '<input type="password">',
+    '/file': { body: 'a,b', headers: { 'content-disposition': 'attachment; filename="data.csv"' } },
+  });
+  browser = await startTestBrowser(address('/'));
+  await browser.ask(browserBridge.setBounds, { x: 200.4, y: 40, width: 900, height: 700 });
+});
+afterAll(async () => {
+  browser.close();
+  await site.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+const paths = () => browser.shownPages().map(url => new URL(url).pathname);
+
+test('tabs and hosted applications take each other’s place, and keep what they show', async () => {
+  const { ask, browserView } = browser;
+  await ask(browserBridge.setVisible, true);
+  await browserView.navigateActiveOrNew(address('/a'));
+  const options = {
+    url: address('/crm?ticket=1'),
+    sourceUrl: address('/crm'),
+    hideSiteNav: true,
+    hideRules: [{ selector: '#top', note: '' }],
+  };
+  expect(await ask(browserBridge.openNavView, { navId: 'crm', ...options, deferAttach: true })).toMatchObject({ ok: true });
+  expect(paths()).toEqual(['/a']);
+  expect(await ask(browserBridge.setViewOwner, 'nav:crm')).toEqual({ ok: true });
+  expect(paths()).toEqual(['/crm']);
+  const page = browserView.getActiveWebContents()!;
+  await expect.poll(() => page.executeJavaScript('getComputedStyle(document.querySelector("#top")).display')).toBe('none');
+  expect(await page.executeJavaScript('[innerWidth, innerHeight]')).toEqual([900, 700]);
+
+  expect(await ask(browserBridge.setViewOwner, null, 'nav:other')).toEqual({ ok: false });
+  await ask(browserBridge.setViewOwner, null, 'nav:crm');
+  expect(paths()).toEqual([]);
+  expect(browserView.isActiveSection()).toBe(false);
+
+  expect(await ask(browserBridge.restoreNavView, { navId: 'crm', sourceUrl: address('/other') })).toEqual({ ok: false });
+  expect(await ask(browserBridge.restoreNavView, { navId: 'crm', sourceUrl: address('/crm') })).toMatchObject({
+    ok: true,
+    reloaded: false,
+  });
+  expect(paths()).toEqual(['/crm']);
+  await page.loadURL(address('/crm/expired'));
+  expect(await ask(browserBridge.restoreNavView, { navId: 'crm', sourceUrl: address('/crm') })).toEqual({ ok: false, loginRequired: true });
+  await ask(browserBridge.closeNavView, 'crm');
+  await ask(browserBridge.setVisible, true);
+  expect(paths()).toEqual(['/a']);
+});
+
+test('a link to a new window becomes a tab, of which the recorder hears', async () => {
+  const { ask, browserView, recorder, pushed } = browser;
+  await browserView.navigateActiveOrNew(address('/a'));
+  await browserView.getActiveWebContents()!.executeJavaScript(`document.querySelector('#new').click()`, true);
+  await expect.poll(() => browserView.listAutomationTabs().map(({ title }) => title)).toEqual(['甲', '乙']);
+  const { id } = browserView.getActiveWebContents()!;
+  expect(recorder.onTabCreated).toHaveBeenLastCalledWith(id, address('/b'));
+  expect(recorder.onNavigate).toHaveBeenLastCalledWith(address('/b'), expect.any(String), id);
+  await ask(browserBridge.reorderTab, { fromId: id, toId: Number(browserView.listAutomationTabs()[0].id) });
+  await expect
+    .poll(() => pushed(browserBridge.onTabs).at(-1))
+    .toMatchObject({ activeId: id, tabs: [{ title: '乙', url: address('/b') }, { title: '甲' }] });
+  await ask(browserBridge.closeTab, id);
+});
+
+test('no file chooser opens while the AI works, and it is noted', async () => {
+  const { browserView, recorder } = browser;
+  await browserView.navigateActiveOrNew(address('/a'));
+  const page = browserView.getActiveWebContents()!;
+  await browserView.setAiFileChooserBlocked(true);
+  browserView.resetAiFileChooserBlockedResult();
+  recorder.isRecording.mockReturnValue(true);
+  await page.executeJavaScript(
+    `document.querySelector('label').click(); document.createElement('input').showPicker.call(Object.assign(document.createElement('input'), { type: 'file' }))`,
+    true,
+  );
+  await expect
+    .poll(() => recorder.onFileChooserTriggered.mock.calls)
+    .toEqual([
+      [page.id, { url: address('/a'), element: expect.objectContaining({ tag: 'input', type: 'file' }) }],
+      [page.id, {}],
+    ]);
+  expect([browserView.consumeAiFileChooserBlockedResult(), browserView.consumeAiFileChooserBlockedResult()]).toEqual([true, false]);
+  recorder.isRecording.mockReturnValue(false);
+  await browserView.setAiFileChooserBlocked(false);
+  expect(
+    await page.executeJavaScript(
+      `let opened = false; addEventListener('click', event => { opened = !event.defaultPrevented; event.preventDefault(); }); document.querySelector('input').click(); opened`,
+    ),
+  ).toBe(true);
+});
+
+test('a download goes to the recorder, else to the AI', async () => {
+  const { browserView, recorder } = browser;
+  await browserView.navigateActiveOrNew(address('/a'));
+  const page = browserView.getActiveWebContents()!;
+  const path = join(folder, 'taken.csv');
+  const takeOver = vi.fn((request: { item?: { setSavePath(path: string): void } }) => {
+    request.item?.setSavePath(path);
+    return true;
+  });
+  browserView.setAiDownloadHandler(takeOver);
+  const download = () => page.executeJavaScript(`location.href = '/file'; 0`, true);
+  recorder.isRecording.mockReturnValue(true);
+  await download();
+  await expect.poll(() => recorder.onDownloadTriggered.mock.calls).toEqual([[page.id, address('/file')]]);
+  recorder.isRecording.mockReturnValue(false);
+  await download();
+  await expect.poll(() => existsSync(path)).toBe(true);
+  expect(takeOver.mock.calls).toMatchObject([[{ fileName: 'data.csv', url: address('/file') }]]);
+  browserView.setAiDownloadHandler(null);
+});
+
+test('regions are picked on the page that was asked for, and nowhere else', async () => {
+  const { ask, browserView, pushed } = browser;
+  const hideRules = [{ selector: '#top', note: '导航' }];
+  await ask(browserBridge.openNavView, { navId: 'picker', url: address('/crm'), sourceUrl: address('/crm'), hideSiteNav: true, hideRules });
+  const page = browserView.getActiveWebContents()!;
+  const display = () => page.executeJavaScript('getComputedStyle(document.querySelector("#top")).display');
+  await expect.poll(display).toBe('none');
+  expect(await ask(browserBridge.pickStart, { navId: 'nothing', selections: [] })).toEqual({ ok: false });
+  expect(await ask(browserBridge.pickStart, { navId: 'picker', selections: hideRules })).toEqual({ ok: true });
+  await expect.poll(display).toBe('block');
+  const { id } = await ask(browserBridge.newTab, address('/a'));
+  const stranger = webContents.fromId(id!)!;
+  ipcMain.emit(pageBridge.pickUpdate.channel, { sender: stranger, senderFrame: stranger.mainFrame }, { selections: [] });
+  ipcMain.emit(
+    pageBridge.pickUpdate.channel,
+    { sender: page, senderFrame: page.mainFrame },
+    { selections: [{ selector: 'main' }, 'rubbish'] },
+  );
+  const selections = [{ selector: 'main', note: '' }];
+  expect(await ask(browserBridge.pickStop)).toEqual({ ok: true, selections });
+  expect(await ask(browserBridge.pickStop)).toEqual({ ok: false, selections: [] });
+  expect(pushed(browserBridge.onPickState)).toEqual([
+    { active: true, selections: hideRules },
+    { active: true, selections },
+    { active: false, selections, finished: 'done' },
+  ]);
+  await expect.poll(display).toBe('none');
+  await ask(browserBridge.closeTab, id!);
+  await ask(browserBridge.closeNavView, 'picker');
+});
+
+test('a skill sees pages as wide as they were recorded, and the user gets the own zoom back', async () => {
+  const { ask, browserView, recorder } = browser;
+  await ask(browserBridge.setVisible, true);
+  await ask(browserBridge.setZoomFactor, 1.25);
+  await browserView.navigateActiveOrNew(address('/a'));
+  const width = () => browserView.getActiveWebContents()!.executeJavaScript('innerWidth');
+  await expect.poll(width).toBe(720);
+  expect(browserView.lockFitWidth(1500)).toBe(true);
+  await expect.poll(width).toBe(1500);
+  expect(browserView.lockFitWidth(0)).toBe(true);
+  await expect.poll(width).toBe(720);
+  recorder.isRecording.mockReturnValue(true);
+  expect([browserView.lockFitWidth(1500), browserView.lockFitWidth(0)]).toEqual([false, true]);
+  recorder.isRecording.mockReturnValue(false);
+});
+
+test('bookmarks are kept in folders', async () => {
+  const { ask } = browser;
+  const { id } = await ask(browserBridge.createFolder, ' 工作 ');
+  await ask(browserBridge.addBookmark, { url: 'https://a/', title: '甲', folderId: id });
+  await ask(browserBridge.addBookmark, { url: 'https://b/', title: '乙' });
+  expect(await ask(browserBridge.addBookmark, { url: 'javascript:alert(1)' })).toMatchObject({ ok: false });
+  await ask(browserBridge.reorderBookmark, { fromUrl: 'https://b/', toUrl: 'https://a/' });
+  await ask(browserBridge.updateBookmark, { url: 'https://a/', patch: { title: '丙' } });
+  const expected = [
+    { url: 'https://b/', title: '乙', favicon: '', folderId: null },
+    { url: 'https://a/', title: '丙', favicon: '', folderId: id },
+  ];
+  expect(await ask(browserBridge.getBookmarks)).toEqual({ folders: [{ id, name: '工作' }], bookmarks: expected });
+  expect(await ask(browserBridge.removeFolder, id!)).toMatchObject({ ok: true, folders: [], bookmarks: [{}, { folderId: null }] });
+});

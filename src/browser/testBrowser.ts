@@ -1,0 +1,97 @@
+import { BrowserWindow, ipcMain, type WebContents } from 'electron';
+import { vi } from 'vitest';
+import { createIpc } from '../ipc';
+import { ownPages } from '../ownWindow';
+import type { Store } from '../shell';
+import { createBrowser } from './index';
+import type { RecorderHooks } from './recorderHooks';
+
+interface Question<Answer> {
+  channel: string;
+  answer?: Answer;
+}
+
+/** The browser in a real window, with `ask` to speak as the product UI and `pushed` to hear what it is told. */
+export async function startTestBrowser(pageAddress: string, { serverBase = '', deviceToken = 'token' } = {}) {
+  const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
+  const log = vi.fn();
+  const ipc = createIpc({
+    ipcMain: {
+      handle(channel, handler) {
+        handlers.set(channel, handler as never);
+        ipcMain.handle(channel, handler);
+      },
+      on: (channel, listener) => ipcMain.on(channel, listener),
+    } as typeof ipcMain,
+    log,
+  });
+  const window = new BrowserWindow({ width: 1200, height: 800, frame: false, show: true });
+  await window.loadURL(pageAddress);
+  ipc.admit(window.webContents, 'main', [pageAddress]);
+  const send = vi.spyOn(window.webContents, 'send');
+
+  let state = { clientId: 'c', deviceToken } as ReturnType<Store['getState']>;
+  const recorder = {
+    isRecording: vi.fn(() => false),
+    onTabCreated: vi.fn(),
+    onNavigate: vi.fn(),
+    onActiveWebContentsChanged: vi.fn(),
+    onDownloadTriggered: vi.fn(),
+    onFileChooserTriggered: vi.fn(),
+  } satisfies RecorderHooks;
+  const controls = {
+    pause: vi.fn(() => true),
+    resume: vi.fn(() => true),
+    stop: vi.fn(() => true),
+    onTabActivated: vi.fn(),
+    inspectDebugSession: vi.fn(),
+    setDebugVariables: vi.fn(),
+    stepDebugSession: vi.fn(),
+    continueDebugSession: vi.fn(),
+    stopDebugSession: vi.fn(),
+  };
+  const runSkill = vi.fn();
+  const browser = createBrowser({
+    ipc,
+    log,
+    iconPath: '',
+    isDevelopment: false,
+    serverBase: () => serverBase,
+    store: {
+      getState: () => structuredClone(state),
+      saveState(patch) {
+        state = { ...state, ...patch };
+        return state;
+      },
+    },
+    mainWindow: { get: () => window, show: () => window.show() },
+    recorder: () => recorder,
+    runSkill,
+    controls,
+  });
+  const askFrom = async <Answer>({ webContents }: BrowserWindow, { channel }: Question<Answer>, ...sent: unknown[]) => {
+    const url = webContents === window.webContents ? pageAddress : ownPages.product;
+    return (await handlers.get(channel)!({ sender: webContents, senderFrame: { url, parent: null } }, ...sent)) as Answer;
+  };
+  return {
+    ...browser,
+    window,
+    recorder,
+    controls,
+    runSkill,
+    log,
+    ask: <Answer>(method: Question<Answer>, ...sent: unknown[]) => askFrom(window, method, ...sent),
+    /** Speaks as the page of another own window. */
+    askFrom,
+    pushed: <Payload>({ channel }: { channel: string; unpack(payload: Payload): unknown }) =>
+      send.mock.calls.filter(([name]) => name === channel).map(([, payload]) => payload as Payload),
+    /** What a person would see in the window: the pages in it, the lowest first. */
+    shownPages: () => window.contentView.children.map(view => (view as unknown as { webContents: WebContents }).webContents.getURL()),
+    close() {
+      browser.browserExecutionWindow.dispose();
+      browser.browserView.dispose();
+      window.destroy();
+    },
+  };
+}
+export type TestBrowser = Awaited<ReturnType<typeof startTestBrowser>>;

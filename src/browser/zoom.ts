@@ -1,0 +1,49 @@
+import type { WebContents } from 'electron';
+
+const limits = { least: 0.25, most: 3, mostToFit: 1.6 };
+
+/** A zoom that pages can be shown at; undefined for what is none. */
+export function toZoomFactor(value: unknown): number | undefined {
+  const factor = Number(value);
+  return Number.isFinite(factor) && factor > 0 ? Math.min(limits.most, Math.max(limits.least, factor)) : undefined;
+}
+
+interface Options {
+  /** Every page that is laid out at the recorded width while the lock holds. */
+  pages(): readonly WebContents[];
+  /** The zoom of a page without a lock. */
+  ownZoom(page: WebContents): number;
+  areaWidth(): number;
+}
+
+/** Shows pages at the user's zoom, or so that they are laid out at the width at which they were recorded. */
+export function createZoom({ pages, ownZoom, areaWidth }: Options) {
+  const fitted = new Set<WebContents>();
+  let lockedWidth = 0;
+
+  function apply(page: WebContents) {
+    if (page.isDestroyed()) return;
+    const width = areaWidth();
+    const fits = lockedWidth > 0 && width > 0;
+    const factor = fits ? Math.min(limits.mostToFit, Math.max(limits.least, width / lockedWidth)) : ownZoom(page);
+    if (fits) fitted.add(page);
+    if (Math.abs(page.getZoomFactor() - factor) > 0.001) page.setZoomFactor(factor);
+  }
+  const applyAll = () => {
+    for (const page of pages()) apply(page);
+  };
+  return {
+    /** After a navigation, since the runtime keeps a zoom for each site. */
+    apply,
+    applyAll,
+    /** A width of 0 ends the lock. */
+    lock(width: unknown) {
+      lockedWidth = Math.max(0, Number(width) || 0);
+      if (!lockedWidth) {
+        for (const page of fitted) apply(page);
+        fitted.clear();
+      }
+      applyAll();
+    },
+  };
+}
