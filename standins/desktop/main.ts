@@ -1,9 +1,9 @@
 // Loaded before the application's own script (`node --require`): answers its `require('electron')`.
 import Module from 'node:module';
-import { showDesk } from './deskServer';
+import { versions } from './app/versions';
+import { showDesk } from './desk/deskServer';
 import * as electron from './index';
-import { startEarly } from './session';
-import { versions } from './versions';
+import { startEarly } from './session/session';
 
 const loader = Module as unknown as { _load(request: string, ...rest: unknown[]): unknown };
 const load = loader._load;

@@ -6,7 +6,7 @@ import { type Browser, chromium, type Page } from 'playwright';
 import { expect } from 'vitest';
 import { WebSocket } from 'ws';
 import { desktopCommand } from '../../scripts/runtime.mjs';
-import type { Control } from '../../standins/desktop/control';
+import type { Control } from '../../standins/desktop/desk/control';
 
 type Remote<Api> = {
   [Name in keyof Api]: Api[Name] extends (...values: infer Values) => infer Answer
