@@ -72,12 +72,11 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     onNavigate,
     onOpened: wire,
     onChange: () => tellTabs(),
-    onActivated(page) {
+    onActivated() {
       if (owner !== tabsOwner) return;
       arrange();
       freeze.pageChanged();
       activePageChanged();
-      if (!freeze.isDetached()) page.contents.focus();
     },
     onEmpty: () => void openTab(),
   });
@@ -117,6 +116,8 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     if (attached && area) {
       attached.page.view.setBounds(area);
       if (before?.window !== window || before?.page !== page) attached.window.contentView.addChildView(attached.page.view);
+      // The keyboard stays with the browser when it was there, and with whoever else has it.
+      if (before && before.page !== page && isFocused(before.page)) attached.page.contents.focus();
     }
     if (before && before.page !== attached?.page && !before.window.isDestroyed())
       before.window.contentView.removeChildView(before.page.view);
@@ -382,6 +383,8 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
   };
 }
 export type BrowserView = ReturnType<typeof createBrowserView>;
+
+const isFocused = ({ contents }: BrowsedPage) => !contents.isDestroyed() && contents.isFocused();
 
 /** The home page comes with what it needs to search. */
 const addressToLoad = (input: unknown) => {
