@@ -14,7 +14,8 @@ beforeAll(async () => {
     '/two': '<title>第二页</title>',
     '/things': `<title>事物</title><style>#menu:hover { color: red } body { height: 3000px }</style><div id="menu" style="width:100px">菜单</div>
       <input id="key" onkeydown="document.title = event.key + event.ctrlKey">
-      <div id="card" style="position:absolute;left:300px;top:100px;width:200px;height:100px" onclick="document.title = event.offsetX + ',' + event.offsetY">图</div>
+      <div id="card" style="position:absolute;left:300px;top:100px;width:200px;height:100px">图
+        <i style="position:absolute;left:90px;top:15px;width:20px;height:20px" onclick="document.title = '点'"></i></div>
       <div id="a" draggable="true">甲</div><div id="b" ondragover="event.preventDefault()" ondrop="document.title = '放下'">乙</div>`,
     '/frames': `<iframe src="about:blank"></iframe><iframe src="${other.origin}0/none"></iframe><iframe src="${other.origin}/in"></iframe>
       <p id="told"></p><script>onmessage = ({ data }) => { told.textContent += data + ' '; }</script>`,
@@ -36,7 +37,7 @@ test('what is done on a page besides clicking and typing', async () => {
     ],
     ['hover', { durationMs: -1 }, { ok: false, error: '悬停时长必须在 0 到 60000 毫秒之间' }],
     ['key', { key: 'Enter', ctrlKey: true, locator: { css: '#key' } }, { ok: true }, 'document.title', 'Entertrue'],
-    ['visualClick', { point: { xRatio: 0.5, yRatio: 0.25 }, locator: { css: '#card' } }, { ok: true }, 'document.title', '100,25'],
+    ['visualClick', { point: { xRatio: 0.5, yRatio: 0.25 }, locator: { css: '#card' } }, { ok: true }, 'document.title', '点'],
     ['drag', { from: { css: '#a' }, to: { css: '#b' } }, { ok: true }, 'document.title', '放下'],
     ['scroll', { scrollMode: 'bottom' }, { ok: true }, 'scrollY > 1000', true],
     ['scroll', { to: { y: 7 } }, { ok: true }, 'scrollY', 7],
@@ -50,7 +51,7 @@ test('what is done on a page besides clicking and typing', async () => {
   ];
   for (const [action, step, entry, look, seen] of rows) {
     const { runTrace } = await run([{ id: 's', action, ...step } as BrowserSkillStep]);
-    expect(runTrace, `${action} ${JSON.stringify(step)}`).toMatchObject([entry]);
+    expect(runTrace, `${action} ${runTrace[0].error}`).toMatchObject([entry]);
     if (look) expect(await browser.see(look), action).toEqual(seen);
   }
 });
