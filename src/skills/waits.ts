@@ -33,8 +33,8 @@ async function settle<Found>(run: SkillRun, { limitMs, everyMs, stableMs = 0, lo
   let since: number | undefined;
   for (let isFirst = true; ; isFirst = false) {
     await run.gate();
-    const seen = await look();
     const now = Date.now();
+    const seen = await look();
     if (!seen) since = undefined;
     else {
       if (since === undefined || seen.sign !== sign) since = now;
@@ -43,7 +43,8 @@ async function settle<Found>(run: SkillRun, { limitMs, everyMs, stableMs = 0, lo
     }
     if (now >= deadline) return undefined;
     onWait?.(isFirst);
-    await run.waitDuration(everyMs);
+    // Looks begin at even intervals. The millisecond more is what timers may come too early.
+    await run.waitDuration(Math.max(20, now + everyMs - Date.now()) + 1);
   }
 }
 
