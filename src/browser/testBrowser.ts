@@ -1,12 +1,23 @@
 import { BrowserWindow, ipcMain, type WebContents } from 'electron';
 import { vi } from 'vitest';
-import { createIpc } from '../ipc';
-import type { LocalState } from '../shell';
+import { createIpc, type Ipc } from '../ipc';
+import type { LocalState, Log } from '../shell';
+import type { BrowserView } from './browserView';
 import { createBrowser } from './index';
 import type { RecorderHooks } from './recorderHooks';
 
+interface TestBrowserOptions {
+  serverBase?: string;
+  deviceToken?: string;
+  /** Takes the place of the recorder that only listens. */
+  createRecorder?(parts: { ipc: Ipc; log: Log; browser: BrowserView }): RecorderHooks;
+}
+
 /** The browser in a real window, with `ask` to speak as the product UI and `pushed` to hear what it is told. */
-export async function startTestBrowser(pageAddress: string, { serverBase = '', deviceToken = 'token' } = {}) {
+export async function startTestBrowser(
+  pageAddress: string,
+  { serverBase = '', deviceToken = 'token', createRecorder }: TestBrowserOptions = {},
+) {
   const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
   const log = vi.fn();
   const ipc = createIpc({
@@ -45,6 +56,7 @@ export async function startTestBrowser(pageAddress: string, { serverBase = '', d
     stopDebugSession: vi.fn(),
   };
   const runSkill = vi.fn();
+  let realRecorder: RecorderHooks | undefined;
   const browser = createBrowser({
     ipc,
     log,
@@ -59,10 +71,11 @@ export async function startTestBrowser(pageAddress: string, { serverBase = '', d
       },
     },
     mainWindow: { get: () => window, show: () => window.show() },
-    recorder: () => recorder,
+    recorder: () => realRecorder ?? recorder,
     runSkill,
     controls,
   });
+  realRecorder = createRecorder?.({ ipc, log, browser: browser.browserView });
   return {
     ...browser,
     window,
