@@ -53,7 +53,7 @@ const stop = async () => (await browser.ask(browserBridge.recordStop)).recording
 const countIs = (count: number) => expect.poll(() => browser.pushed(browserBridge.onRecordState).at(-1)?.count).toBe(count);
 
 test('a demonstration begins with the first real page and goes through frames, links, tabs and downloads', async () => {
-  await open('');
+  await browser.ask(browserBridge.newTab); // the home page
   expect(await browser.ask(browserBridge.recordStart, { url: '', title: '', intent: ' 下单 ' })).toEqual({ ok: true });
   expect(await browser.ask(browserBridge.recordStart, {})).toEqual({ ok: false, error: '已在录制中' });
   await open('/shop');

@@ -43,6 +43,8 @@ interface Demonstration {
   meta: RecordingMeta;
   pages: Set<WebContents>;
   captureStarted: boolean;
+  /** Gave the recording its name before it had a title. */
+  unnamedPage?: WebContents;
   iterationCapture: { overCss: string } | null;
 }
 
@@ -60,6 +62,7 @@ const recordableUrl = (url: unknown) => {
   const address = String(url ?? '').trim();
   return address && !isBrowserHomeUrl(address) ? address : '';
 };
+const isAddress = (title: string, url: string) => url.includes(title);
 const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin : '');
 
 /** Records what the user does in the browser's own pages, one demonstration at a time. */
@@ -114,12 +117,21 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     current.pages.add(page);
     if (!current.captureStarted) {
       const name = title || page.getTitle();
+      current.unnamedPage = isAddress(name, url) ? page : undefined;
       const origin = originOf(url);
       current.captureStarted = true;
       current.startTs = Date.now();
       current.meta = { name: name || origin || '当前网页', origin, startUrl: url, title: name, intent: current.meta.intent };
     }
     return true;
+  }
+  /** A page that has just begun to load has its address for a title. */
+  function learnTitle(page: WebContents) {
+    const { meta, unnamedPage } = current;
+    const title = page === unnamedPage ? page.getTitle() : '';
+    if (!title || isAddress(title, page.getURL())) return;
+    if (page.getURL() === meta.startUrl) Object.assign(meta, { name: title, title });
+    current.unnamedPage = undefined;
   }
   const taking = (pageId: number) => Array.from(current.pages).find(page => page.id === pageId && !page.isDestroyed());
 
@@ -133,6 +145,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     enrollRecordablePage(activePage(), given, title);
     const url = recordableUrl(given);
     const origin = originOf(url);
+    current.unnamedPage = undefined;
     current.meta = {
       name: title || origin || '当前网页',
       origin,
@@ -162,6 +175,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     blockFileChoosers(false);
     toggleRecordedTabs(false);
     const page = activePage();
+    if (page) learnTitle(page);
     const outcome = page && (await captureOutcome(page));
     const result = buildRecording({ ...demonstration, now: Date.now(), outcome, zoomFactor: page?.getZoomFactor(), log });
     demonstration.captureStarted = false;
@@ -197,6 +211,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
 
   function pushEvent(event: RecordEvent, page: WebContents) {
     if (!recording || !event || typeof event !== 'object' || !current.pages.has(page)) return;
+    learnTitle(page);
     const { viewport } = event.element ?? {};
     // The inner width alone doesn't tell the zoom, which a run has to restore exactly.
     if (viewport && !Number.isFinite(viewport.zoomFactor)) {
@@ -214,7 +229,8 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     isRecording: () => recording,
     onNavigate(url, title, pageId) {
       const page = recordableUrl(url) ? webContents.fromId(pageId) : undefined;
-      if (!page || !enrollRecordablePage(page, url, title) || !addNavigation(current.steps, url, title, elapsed())) return;
+      if (!page || !enrollRecordablePage(page, url, title)) return;
+      if (!addNavigation(current.steps, url, title, elapsed())) return;
       toggle(page, true, true);
       pushState();
     },
