@@ -16,6 +16,7 @@ import {
   shell,
 } from 'electron';
 import { qiwuBridge } from './common/bridge/index';
+import type { BrowserSkillSpec } from './common/skill/spec';
 import { createBrowser } from './src/browser';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
@@ -40,6 +41,7 @@ import {
   unavailable,
   unavailableAnswers,
 } from './src/shell';
+import { createPlainRecords, createSkills, type Skills } from './src/skills';
 import { createTools } from './src/tools';
 
 const iconPath = join(appRoot, 'assets/icon-128.png');
@@ -96,8 +98,7 @@ async function start() {
   });
 
   // The rooms that are still to come. Each takes the place of its stand-in here.
-  const { recorder, skills, agent, code } = unavailable;
-  const runner = skills.browserSkillRunner;
+  const { recorder, agent, code } = unavailable;
   const browser = {
     ...unavailable.browser,
     ...createBrowser({
@@ -109,11 +110,17 @@ async function start() {
       serverBase: httpBase,
       mainWindow: { get: () => mainWindow.get(), show: () => mainWindow.show() },
       recorder: () => browserRecorder,
-      runSkill: (spec, options) => runner.run(spec, { ...options, only: undefined, signal: new AbortController().signal }),
+      runSkill: (spec, options) => runner().run(spec as BrowserSkillSpec, options),
       controls: {
-        ...runner,
+        pause: taskId => runner().pause(taskId),
+        resume: taskId => runner().resume(taskId),
         stop: taskId => stopAnyBrowserTask(taskId),
-        onTabActivated: runner.migrateTendril,
+        onTabActivated: (taskId, page, tab) => runner().migrateTendril(taskId, page, tab),
+        inspectDebugSession: () => runner().inspectDebugSession(),
+        setDebugVariables: values => runner().setDebugVariables(values),
+        stepDebugSession: () => runner().stepDebugSession(),
+        continueDebugSession: () => runner().continueDebugSession(),
+        stopDebugSession: () => runner().stopDebugSession(),
       },
     }),
   };
@@ -130,6 +137,23 @@ async function start() {
     reportFailure,
   });
   const engine = createEngine({ store, log, ...tools });
+  const skills = {
+    ...unavailable.skills,
+    ...createSkills({
+      ipc,
+      log,
+      store,
+      browser: browser.browserView,
+      observeRequests: browser.browserSession.observeRequests,
+      windows: browser.browserExecutionWindow,
+      createAgent: () => ({ ...agent.browserAgent, migrateToWebContents() {} }),
+      records: createPlainRecords(join(engine.workspaceRoot(userDataDir), 'browser-tasks')),
+      llmProxyBaseUrl: () => `${apiBase()}/llm-proxy/v1`,
+      broadcast: event => ipc.push('main', qiwuBridge.browser.onSkillProgress, event),
+      steps: {},
+    }),
+  };
+  const runner = (): Skills['browserSkillRunner'] => skills.browserSkillRunner;
 
   const confirmation = await startConfirmServer({ mainWindow: () => mainWindow.get(), log });
   await startListener('电脑操作服务', tools.computerUseBridge.start);

@@ -86,9 +86,13 @@ test('a remover removes its own callback only, and some listeners stay for good'
   expect(qiwu.onStatus(status)).toBeUndefined();
   qiwu.onWindowFocus(focus);
   remove();
-  push(qiwuBridge.browser.onTabs, { activeId: null, tabs: [] });
+  push(qiwuBridge.browser.onTabs, { activeId: null, tabs: [], zoomFactor: 1 });
   push(qiwuBridge.onWindowFocus, undefined);
-  expect([first, second, focus].map(callback => callback.mock.calls)).toEqual([[], [[{ activeId: null, tabs: [] }]], [[false]]]);
+  expect([first, second, focus].map(callback => callback.mock.calls)).toEqual([
+    [],
+    [[{ activeId: null, tabs: [], zoomFactor: 1 }]],
+    [[false]],
+  ]);
 });
 
 test('a fake bridge answers as told and rejects what it was not told', async () => {

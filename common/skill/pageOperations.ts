@@ -159,3 +159,17 @@ export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = 
 /** What can come instead of the page's own answer. */
 export type PageFailure = { status: 'error' | 'timeout'; error: string } | { status: 'unknown-op' };
 export type PageAnswer<Kind extends PageOperationKind> = PageOperations[Kind][1] | PageFailure;
+
+/** An element found in the kept structure of a page. */
+export interface OfflineMatch {
+  frameUrl: string;
+  tag: string;
+  text: string;
+  id: string;
+  className: string;
+}
+/** Looks for elements in kept pages instead of the page itself. */
+export interface OfflineProbe {
+  frames: { url?: string; html?: string }[];
+  locators: StepLocator[];
+}

@@ -47,12 +47,12 @@ function columnOf(element: Element): { table: Element; column: number } | undefi
   return column > 0 ? { table, column } : undefined;
 }
 
-function inSameRow(one: Element, other: Element): boolean {
+export function inSameRow(one: Element, other: Element): boolean {
   const row = one.closest(rowContainer);
   return !!row && row === other.closest(rowContainer);
 }
 
-function inSameColumn(one: Element, other: Element): boolean {
+export function inSameColumn(one: Element, other: Element): boolean {
   const here = columnOf(one);
   const there = columnOf(other);
   return !!here && !!there && here.table === there.table && here.column === there.column;

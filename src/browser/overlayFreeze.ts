@@ -25,7 +25,7 @@ export function createOverlayFreeze({ shown, arrange, focusHost, push }: Options
   let lastRequest = 0;
   let confirmPaint: (() => void) | undefined;
   let underWay: { done: Promise<void>; cancel(): void } | undefined;
-  let release: NodeJS.Timeout | undefined;
+  let release: ReturnType<typeof setTimeout> | undefined;
 
   function start(): Promise<void> {
     let cancel!: () => void;
@@ -76,7 +76,7 @@ export function createOverlayFreeze({ shown, arrange, focusHost, push }: Options
     release = setTimeout(() => {
       detached = false;
       arrange();
-      release = setTimeout(push, withdrawMs, { frozen: false });
+      release = setTimeout(() => push({ frozen: false }), withdrawMs);
     }, closingAnimationMs);
   }
 

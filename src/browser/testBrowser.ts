@@ -1,7 +1,8 @@
 import { BrowserWindow, ipcMain, type WebContents } from 'electron';
 import { vi } from 'vitest';
 import { createIpc, type Ipc } from '../ipc';
-import type { LocalState, Log } from '../shell';
+import { ownPages } from '../ownWindow';
+import type { Log, Store } from '../shell';
 import type { BrowserView } from './browserView';
 import { createBrowser } from './index';
 import type { RecorderHooks } from './recorderHooks';
@@ -11,6 +12,11 @@ interface TestBrowserOptions {
   deviceToken?: string;
   /** Takes the place of the recorder that only listens. */
   createRecorder?(parts: { ipc: Ipc; log: Log; browser: BrowserView }): RecorderHooks;
+}
+
+interface Question<Answer> {
+  channel: string;
+  answer?: Answer;
 }
 
 /** The browser in a real window, with `ask` to speak as the product UI and `pushed` to hear what it is told. */
@@ -35,7 +41,7 @@ export async function startTestBrowser(
   ipc.admit(window.webContents, 'main', [pageAddress]);
   const send = vi.spyOn(window.webContents, 'send');
 
-  let state = { clientId: 'c', deviceToken } as LocalState;
+  let state = { clientId: 'c', deviceToken } as ReturnType<Store['getState']>;
   const recorder = {
     isRecording: vi.fn(() => false),
     onTabCreated: vi.fn(),
@@ -76,6 +82,10 @@ export async function startTestBrowser(
     controls,
   });
   realRecorder = createRecorder?.({ ipc, log, browser: browser.browserView });
+  const askFrom = async <Answer>({ webContents }: BrowserWindow, { channel }: Question<Answer>, ...sent: unknown[]) => {
+    const url = webContents === window.webContents ? pageAddress : ownPages.product;
+    return (await handlers.get(channel)!({ sender: webContents, senderFrame: { url, parent: null } }, ...sent)) as Answer;
+  };
   return {
     ...browser,
     window,
@@ -83,11 +93,9 @@ export async function startTestBrowser(
     controls,
     runSkill,
     log,
-    ask: async <Answer>(method: { channel: string; answer?: Answer }, ...sent: unknown[]) =>
-      (await handlers.get(method.channel)!(
-        { sender: window.webContents, senderFrame: { url: pageAddress, parent: null } },
-        ...sent,
-      )) as Answer,
+    ask: <Answer>(method: Question<Answer>, ...sent: unknown[]) => askFrom(window, method, ...sent),
+    /** Speaks as the page of another own window. */
+    askFrom,
     pushed: <Payload>({ channel }: { channel: string; unpack(payload: Payload): unknown }) =>
       send.mock.calls.filter(([name]) => name === channel).map(([, payload]) => payload as Payload),
     /** What a person would see in the window: the pages in it, the lowest first. */

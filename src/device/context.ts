@@ -1,4 +1,5 @@
 import type { CodeProjectEvent, DeviceStatus, ServerPrompt } from '../../common/bridge/index';
+import type { BrowserViewFacade } from '../browser';
 import type { Env } from '../env';
 import type { Store } from '../shell';
 import type { DeviceSocket } from './connection';
@@ -69,7 +70,7 @@ export interface BrowserView {
 export interface BrowserSkillRunner {
   run(
     spec: unknown,
-    options: { taskId: string; browserViewFacade?: unknown; only: unknown; signal: AbortSignal; onProgress: Progress },
+    options: { taskId: string; browserViewFacade?: BrowserViewFacade; only: unknown; signal: AbortSignal; onProgress: Progress },
   ): Promise<unknown>;
   stop(taskId?: string): unknown;
   isBusy(taskId?: string): boolean;

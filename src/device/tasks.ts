@@ -1,4 +1,5 @@
 import type { ServerMessageOf } from '../../common/device/messages';
+import type { ExecutionContext } from '../browser';
 import { type AccountTime, messageOf, type ServerRequest } from './accountTime';
 import type { BridgeContext, BrowserOutcome, DownloadAttachment } from './context';
 import { delay } from './delay';
@@ -141,7 +142,7 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
       const { __only: only, ...spec } = readPayload(task);
       const result = await browserSkillRunner.run(spec, {
         taskId,
-        browserViewFacade: (view as { browserViewFacade?: unknown } | undefined)?.browserViewFacade,
+        browserViewFacade: (view as Partial<ExecutionContext> | undefined)?.browserViewFacade,
         only: only || null,
         signal,
         onProgress(event) {

@@ -106,19 +106,39 @@ export function resolveAssignmentValue(step: BrowserSkillStep, vars: Variables):
   }
 }
 
+/** What a run is told apart by and goes on with. A short secret must not tear it apart. */
+const structuralFields = new Set(
+  'stage runId taskId sessionId stepId id action path localPath phase status failurePolicy control index total item items itemCount page'.split(
+    ' ',
+  ),
+);
+
 /** Replaces the values of secret parameters in whatever is shown or stored about a run. */
 export function createConcealer(vars: Variables, secretNames: ReadonlySet<string>) {
-  const secrets = Array.from(secretNames, name => vars[name])
-    .filter(value => value !== undefined && value !== null && typeof value !== 'boolean')
-    .map(value => (typeof value === 'string' ? value : JSON.stringify(value)))
-    .filter(text => text.length > 0)
-    .sort((one, other) => other.length - one.length);
-  return function conceal<Value>(value: Value): Value {
+  let secrets: string[] = [];
+  /** Hides the values that the parameters have now, besides those before. */
+  function learn(changed: Variables) {
+    const values = Array.from(secretNames, name => changed[name])
+      .filter(value => value !== undefined && value !== null && typeof value !== 'boolean')
+      .map(value => (typeof value === 'string' ? value : JSON.stringify(value)))
+      .filter(text => text.length > 0);
+    secrets = [...new Set([...secrets, ...values])].sort((one, other) => other.length - one.length);
+  }
+  learn(vars);
+
+  function conceal<Value>(value: Value): Value {
     if (secrets.length === 0) return value;
     if (typeof value === 'string') return secrets.reduce<string>((text, secret) => text.replaceAll(secret, hiddenValue), value) as Value;
     if (typeof value === 'number') return (secrets.includes(String(value)) ? hiddenValue : value) as Value;
     if (Array.isArray(value)) return value.map(conceal) as Value;
     if (!value || typeof value !== 'object') return value;
-    return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, conceal(field)])) as Value;
-  };
+    return Object.fromEntries(
+      Object.entries(value).map(([name, field]) => [
+        name,
+        structuralFields.has(name) && typeof field !== 'object' ? field : conceal(field),
+      ]),
+    ) as Value;
+  }
+  return Object.assign(conceal, { learn });
 }
+export type Concealer = ReturnType<typeof createConcealer>;

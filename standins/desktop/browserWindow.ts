@@ -11,6 +11,9 @@ import { WebContents } from './webContents';
 /** Height of the title bar that the drawn desktop puts on framed windows. */
 export const titleBarHeight = 32;
 
+/** The type of windows that are the desktop's and not the application's. */
+export const toolWindow = 'devtools';
+
 type Placement = 'normal' | 'maximized' | 'fullscreen';
 
 let lastId = 0;
@@ -23,7 +26,7 @@ export const stackedWindows = (): readonly BrowserWindow[] =>
 
 /** A native window as the drawn desktop keeps it: its state is fact here, the page in it is real. */
 export class BrowserWindow extends EventEmitter {
-  static getAllWindows = () => stack.toSorted((one, other) => one.id - other.id);
+  static getAllWindows = () => stack.filter(({ options }) => options.type !== toolWindow).toSorted((one, other) => one.id - other.id);
   static getFocusedWindow = () => focused ?? null;
   static fromId = (id: number) => stack.find(window => window.id === id) ?? null;
   static fromWebContents = (webContents: unknown) =>
@@ -107,7 +110,7 @@ export class BrowserWindow extends EventEmitter {
     this.webContents.destroy();
     this.emit('closed');
     deskChanged();
-    if (stack.length === 0) app.windowsClosed();
+    if (BrowserWindow.getAllWindows().length === 0) app.windowsClosed();
   }
 
   // ---- shown, focused, stacked
@@ -163,12 +166,10 @@ export class BrowserWindow extends EventEmitter {
     deskChanged();
   }
   restore() {
-    if (this.#minimized) {
-      this.#minimized = false;
-      this.emit('restore');
-      this.focus();
-      deskChanged();
-    } else this.unmaximize();
+    if (!this.#minimized) return this.unmaximize();
+    this.#reveal();
+    this.emit('restore');
+    this.focus();
   }
   isMinimized = () => this.#minimized;
   maximize() {
@@ -312,5 +313,5 @@ function pagesIn(view: View): WebContents[] {
 /** Asks every window to close; false when one stays. */
 export function closeWindows(): boolean {
   for (const window of BrowserWindow.getAllWindows()) window.close();
-  return stack.length === 0;
+  return BrowserWindow.getAllWindows().length === 0;
 }

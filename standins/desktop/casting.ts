@@ -6,6 +6,9 @@ export interface Watcher {
   picture(page: number, jpeg: Buffer): void;
 }
 
+const stream = { format: 'jpeg', quality: 85 } as const;
+const settledMs = 150;
+
 /** The live pictures of the pages that are in sight, for as long as somebody watches. */
 export class Casting {
   readonly #watchers = new Set<Watcher>();
@@ -27,13 +30,25 @@ export class Casting {
 
   #start(page: WebContents) {
     let session: DevtoolsSession | undefined;
+    let lookAgain: NodeJS.Timeout | undefined;
+    let isSecondLook = false;
     const onFrame: (frame: { data: string; sessionId: number }) => void = ({ data, sessionId }) => {
       session!.tell('Page.screencastFrameAck', { sessionId });
+      // Chromium drops pictures while its last two are not acknowledged, and the last change may be among them.
+      clearTimeout(lookAgain);
+      if (!isSecondLook)
+        lookAgain = setTimeout(() => {
+          isSecondLook = true;
+          session!.tell('Page.startScreencast', stream);
+        }, settledMs);
+      isSecondLook = false;
       const jpeg = Buffer.from(data, 'base64');
+      if (this.#latest.get(page.id)?.equals(jpeg)) return;
       this.#latest.set(page.id, jpeg);
       for (const watcher of this.#watchers) watcher.picture(page.id, jpeg);
     };
     const stop = () => {
+      clearTimeout(lookAgain);
       this.#running.delete(page);
       this.#latest.delete(page.id);
       page.off('destroyed', stop);
@@ -47,7 +62,7 @@ export class Casting {
         if (this.#running.get(page) !== stop) return;
         session = opened;
         session.on('Page.screencastFrame', onFrame);
-        session.tell('Page.startScreencast', { format: 'jpeg', quality: 85 });
+        session.tell('Page.startScreencast', stream);
       },
       () => {}, // closed before it opened
     );

@@ -19,6 +19,14 @@ function offer(text: string) {
 }
 app.ends.add(() => void owner?.kill());
 
+type Listener = (text: string) => void;
+const listeners = new Set<Listener>();
+/** Hears of every text that the application or a page of it copies. */
+export function onCopied(listener: Listener): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
 export const clipboard = {
   readText(): string {
     if (!realDisplay) return store.get(textFormat)?.toString('utf8') ?? '';
@@ -28,6 +36,7 @@ export const clipboard = {
     store.clear();
     store.set(textFormat, Buffer.from(text));
     if (realDisplay) offer(text);
+    for (const listener of listeners) listener(text);
   },
   writeBuffer(format: string, buffer: Buffer) {
     store.clear();

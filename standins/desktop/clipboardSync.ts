@@ -19,28 +19,30 @@ async function open(chromium: ChromiumProcess): Promise<DevtoolsSession> {
   session.tell('Page.enable');
   session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
   await session.send('Runtime.runIfWaitingForDebugger');
+  session.tell('Runtime.enable');
+  session.tell('Runtime.addBinding', { name: 'copied' });
+  session.on('Runtime.bindingCalled', ({ payload: text }) => {
+    if (text && text !== clipboard.readText()) clipboard.writeText(text);
+  });
   const loaded = new Promise(done => session.once('Page.loadEventFired', done));
   await session.send('Page.navigate', { url: pathToFileURL(join(__dirname, '../../package.json')).href });
   await loaded;
+  await run(session, `navigator.clipboard.addEventListener('clipboardchange', async () => copied(await navigator.clipboard.readText()))`);
   return session;
 }
 
-async function run(page: WebContents, expression: string): Promise<string | undefined> {
-  const { chromium } = await page.session.home();
-  const session = await bridge(chromium);
-  const { result } = await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
-  return typeof result.value === 'string' ? result.value : undefined;
+const run = (session: DevtoolsSession, expression: string) =>
+  session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
+
+/** From now on, what pages of this session copy lies on the common clipboard. */
+export async function shareClipboard(page: WebContents) {
+  await bridge((await page.session.home()).chromium);
 }
 
-/** After a copy in a page: what it put on its Chromium's clipboard is everybody's. */
-export async function takeCopied(page: WebContents): Promise<string | undefined> {
-  await page.command('Runtime.evaluate', { expression: '0' }); // the key before it has been handled
-  const text = await run(page, 'navigator.clipboard.readText()');
-  if (text) clipboard.writeText(text);
-  return text;
-}
-
-/** Before a paste: the page's Chromium gets what lies on the common clipboard. */
-export async function offerToPaste(page: WebContents) {
-  await run(page, `navigator.clipboard.writeText(${JSON.stringify(clipboard.readText())})`);
+/** Before a paste: the page's Chromium gets what lies on the common clipboard, or a picture. */
+export async function offerToPaste(page: WebContents, pngInBase64?: string) {
+  const session = await bridge((await page.session.home()).chromium);
+  const picture = `fetch('data:image/png;base64,${pngInBase64}').then(answer => answer.blob())
+    .then(blob => navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })]))`;
+  await run(session, pngInBase64 ? picture : `navigator.clipboard.writeText(${JSON.stringify(clipboard.readText())})`);
 }

@@ -1,3 +1,4 @@
+import type { Point } from 'electron';
 import type { WebSocket } from 'ws';
 import { app } from './app';
 import { BrowserWindow } from './browserWindow';
@@ -17,6 +18,14 @@ function windowOf(id: number): BrowserWindow {
   const window = BrowserWindow.fromId(id);
   if (!window) throw new Error(`There is no window ${id}`);
   return window;
+}
+
+function surfaceAt(window: BrowserWindow, { x, y }: Point) {
+  const surface = surfacesOf(window).findLast(
+    ({ bounds }) => x >= bounds.x && y >= bounds.y && x < bounds.x + bounds.width && y < bounds.y + bounds.height,
+  );
+  if (!surface) throw new Error(`Nothing lies at ${x}, ${y} of window ${window.id}`);
+  return surface;
 }
 
 /** What a test can do as the person at the desktop. Places in a window are those of its content. */
@@ -46,16 +55,30 @@ export const control = {
 
   async click(id: number, x: number, y: number, button: 'left' | 'right' = 'left', clicks = 1) {
     const window = windowOf(id);
-    const surface = surfacesOf(window).findLast(
-      ({ bounds }) => x >= bounds.x && y >= bounds.y && x < bounds.x + bounds.width && y < bounds.y + bounds.height,
-    );
-    if (!surface) throw new Error(`Nothing lies at ${x}, ${y} of window ${id}`);
-    const at = { ...still, x: x - surface.bounds.x, y: y - surface.bounds.y };
-    await moveMouse(window, surface.page, { ...at, kind: 'move', button: 'none' });
+    const { page, bounds } = surfaceAt(window, { x, y });
+    const at = { ...still, x: x - bounds.x, y: y - bounds.y };
+    await moveMouse(window, page, { ...at, kind: 'move', button: 'none' });
     for (let count = 1; count <= clicks; count++) {
-      await moveMouse(window, surface.page, { ...at, kind: 'press', button, buttons: button === 'left' ? 1 : 2, clicks: count });
-      await moveMouse(window, surface.page, { ...at, kind: 'release', button, clicks: count });
+      await moveMouse(window, page, { ...at, kind: 'press', button, buttons: button === 'left' ? 1 : 2, clicks: count });
+      await moveMouse(window, page, { ...at, kind: 'release', button, clicks: count });
     }
+  },
+  /** Drags with the left button held, in steps as a hand does. */
+  async drag(id: number, from: Point, to: Point) {
+    const steps = 8;
+    const { page, bounds } = surfaceAt(windowOf(id), from);
+    const at = (part: number) => ({
+      ...still,
+      x: from.x + (to.x - from.x) * part - bounds.x,
+      y: from.y + (to.y - from.y) * part - bounds.y,
+    });
+    await moveMouse(windowOf(id), page, { ...at(0), kind: 'move', button: 'none' });
+    await moveMouse(windowOf(id), page, { ...at(0), kind: 'press', button: 'left', buttons: 1, clicks: 1 });
+    for (let step = 1; step <= steps; step++) {
+      await moveMouse(windowOf(id), page, { ...at(step / steps), kind: 'move', button: 'left', buttons: 1 });
+      await new Promise(done => setTimeout(done, 20));
+    }
+    await moveMouse(windowOf(id), page, { ...at(1), kind: 'release', button: 'left', clicks: 1 });
   },
   /** A key as in an accelerator: `Enter`, `F12`, `Control+R`. */
   async press(accelerator: string) {

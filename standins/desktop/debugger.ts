@@ -29,12 +29,7 @@ export class PageDebugger extends EventEmitter {
   detach() {
     const session = this.#session;
     this.#ended('canceled by user');
-    session
-      ?.then(({ id }) => {
-        this.page.closeSession(id!);
-        this.page.setZoomFactor(this.page.getZoomFactor()); // a size that the session had set took the layer's along
-      })
-      .catch(() => {});
+    session?.then(({ id }) => this.page.closeSession(id!)).catch(() => {});
   }
   async sendCommand(method: string, params: object = {}, _sessionId?: string): ReturnType<Debugger['sendCommand']> {
     if (!this.#session) throw new Error('No target available');

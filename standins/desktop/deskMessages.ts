@@ -76,7 +76,8 @@ export type ToViewer =
   | { do: 'drag'; window: number }
   | { do: 'choose'; page: number; at: Rectangle; options: { text: string; disabled: boolean }[]; selected: number }
   | { do: 'clipboard'; text: string }
-  | { do: 'open'; kind: 'address' | 'path' | 'folder'; target: string; link?: string }
+  /** Something for the person's own browser: an address, or a file or folder behind a link to this desktop. */
+  | { do: 'open'; target: string; link?: string }
   | { do: 'folder'; listing: FolderListing };
 
 export interface MouseMessage {
@@ -110,7 +111,10 @@ export type FromViewer =
   | { do: 'drawn'; page: number }
   | { do: 'compose'; text: string }
   | { do: 'write'; text: string }
-  | { do: 'paste'; text: string }
+  /** What the person's own computer has on its clipboard; a picture as PNG in base64. */
+  | { do: 'paste'; text: string; picture?: string }
+  /** Files that were handed over before (`files/<name>`). */
+  | { do: 'drop'; page: number; x: number; y: number; files: string[] }
   | { do: 'window'; window: number; action: 'focus' | 'minimize' | 'maximize' | 'close' }
   | { do: 'place'; window: number; bounds: Rectangle }
   | { do: 'tray'; tray: number; kind: 'click' | 'right-click' | 'double-click' }

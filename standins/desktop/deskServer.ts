@@ -1,15 +1,16 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
-import { createReadStream, renameSync, writeFileSync } from 'node:fs';
+import { renameSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { extname, join } from 'node:path';
+import { join } from 'node:path';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { app } from './app';
 import { Casting } from './casting';
 import { onDeskChange } from './changes';
+import { onCopied } from './clipboard';
 import { serveControl } from './control';
 import { describeDesk } from './desk';
-import { contentTypes } from './net';
+import { createDeskFiles } from './deskFiles';
 import { ownPageScript } from './preload';
 import { onOpened } from './shell';
 import { Viewer } from './viewer';
@@ -36,7 +37,7 @@ export async function startDeskServer({
 } = {}): Promise<DeskServer> {
   const casting = new Casting();
   const viewers = new Set<Viewer>();
-  const files = new Map<string, string>();
+  const files = createDeskFiles();
 
   const refresh = () => {
     const desk = describeDesk();
@@ -48,31 +49,29 @@ export async function startDeskServer({
   };
   const stopListening = [
     onDeskChange(refresh),
-    onOpened(({ kind, target }) => {
-      const key = randomBytes(8).toString('hex');
-      if (kind === 'path') files.set(key, target);
-      for (const viewer of viewers) viewer.tell({ do: 'open', kind, target, link: kind === 'path' ? `file/${key}` : undefined });
+    onOpened(opened => {
+      for (const viewer of viewers) viewer.tell({ do: 'open', target: opened.target, link: files.linkTo(opened) });
+    }),
+    onCopied(text => {
+      for (const viewer of viewers) viewer.tell({ do: 'clipboard', text });
     }),
   ];
 
-  const answer = ({ url = '/' }: IncomingMessage, response: ServerResponse) => {
-    const { pathname, searchParams } = new URL(url, 'http://desktop');
-    const [, given = '', name = '', key = ''] = pathname.split('/');
+  const answer = async (request: IncomingMessage, response: ServerResponse) => {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://desktop');
+    const [, given = '', name = '', key = '', ...inside] = pathname.split('/').map(decodeURIComponent);
     if (isSame(searchParams.get('token') ?? '', token)) return response.writeHead(302, { location: `/${token}/` }).end();
     if (!isSame(given, token)) return response.writeHead(404).end();
     response.setHeader('cache-control', 'no-store');
     if (name === '') return response.setHeader('content-type', 'text/html; charset=utf-8').end(page);
     if (name === 'desk.js') return response.setHeader('content-type', 'text/javascript; charset=utf-8').end(ownPageScript('desk'));
-    const file = name === 'file' ? files.get(key) : undefined;
-    if (!file) return response.writeHead(404).end();
-    // never as a page: it would stand beside the desktop's own
-    const type = contentTypes[extname(file).toLowerCase()] ?? 'application/octet-stream';
-    response.setHeader('content-type', /html|svg|javascript/.test(type) ? 'text/plain; charset=utf-8' : type);
-    createReadStream(file)
-      .on('error', () => response.writeHead(404).end())
-      .pipe(response);
+    if (name === 'open') return files.show(key, inside.join('/'), response);
+    if (name === 'files' && request.method === 'POST') return files.take(key, request, response);
+    response.writeHead(404).end();
   };
-  const server = createServer(answer);
+  const server = createServer((request, response) => {
+    answer(request, response).catch(error => response.writeHead(500).end(String(error)));
+  });
   const sockets = new WebSocketServer({ noServer: true });
   server.on('upgrade', (request, socket, head) => {
     const [, given = '', name = ''] = (request.url ?? '').split('/');

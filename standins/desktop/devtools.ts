@@ -28,6 +28,9 @@ export class DevtoolsSession extends EventEmitter<{ [Name in keyof Protocol.Even
     return this.connection.send(this, method, params) as Promise<Protocol.CommandReturnValues[M]>;
   }
 
+  /** The session of a target that this one has attached. */
+  sibling = (id: string) => this.connection.session(id);
+
   /** For commands whose failure changes nothing: the target is gone, or about to go. */
   tell<M extends Method>(method: M, params?: Protocol.CommandParameters[M]): void {
     this.send(method, params).catch(() => {});

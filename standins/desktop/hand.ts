@@ -1,6 +1,6 @@
 import type { BrowserWindow } from './browserWindow';
 import { clipboard } from './clipboard';
-import { offerToPaste, takeCopied } from './clipboardSync';
+import { offerToPaste, shareClipboard } from './clipboardSync';
 import type { KeyMessage, MouseMessage, ToViewer } from './deskMessages';
 import { movePointer } from './display';
 import { focusedPage, focusPage } from './focus';
@@ -58,16 +58,16 @@ export async function cursorOver(page: WebContents, mouse: Mouse): Promise<strin
   return page.look<string>(`cursorAt(${placeOf(page, mouse)})`);
 }
 
-/** A key for the page that has the focus; gives the text that it copied. */
-export const typeKey = (key: Omit<KeyMessage, 'do'>): Promise<string | undefined> =>
+/** A key for the page that has the focus. A paste takes what lies on the common clipboard, or this picture. */
+export const typeKey = (key: Omit<KeyMessage, 'do'>, picture?: string): Promise<void> =>
   inTurn(async () => {
     const page = focusedPage();
-    if (!page) return undefined;
+    if (!page) return;
     await pointerOver(page).idle;
     const command = key.type === 'keyDown' && (key.modifiers.includes('control') || key.modifiers.includes('meta'));
-    if (command && key.key.toLowerCase() === 'v') await offerToPaste(page);
+    if (command && /^[cx]$/i.test(key.key)) await shareClipboard(page);
+    if (command && key.key.toLowerCase() === 'v') await offerToPaste(page, picture);
     pressKey(page, key);
-    return command && /^[cx]$/i.test(key.key) ? takeCopied(page) : undefined;
   });
 
 /** Text from an input method: while it is being composed, and when it is decided. */
@@ -80,10 +80,18 @@ export const writeText = (text: string, composing: boolean): Promise<void> =>
     else page.tell('Input.insertText', { text });
   });
 
-/** Pastes a text that a person has copied outside the desktop. */
-export async function pasteText(text: string) {
-  if (text !== clipboard.readText()) clipboard.writeText(text);
+/** Pastes what a person has copied outside the desktop. */
+export async function paste(text: string, picture?: string) {
+  if (!picture && text !== clipboard.readText()) clipboard.writeText(text);
   const key = { key: 'v', code: 'KeyV', keyCode: 86, location: 0, repeat: false, modifiers: ['control' as const] };
-  await typeKey({ ...key, type: 'keyDown' });
+  await typeKey({ ...key, type: 'keyDown' }, picture);
   await typeKey({ ...key, type: 'keyUp' });
+}
+
+/** Drops files onto a place of a page. */
+export async function dropFiles(page: WebContents, at: Pick<Mouse, 'x' | 'y'>, files: string[]) {
+  const x = at.x / page.getZoomFactor();
+  const y = at.y / page.getZoomFactor();
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await page.command('Input.dispatchDragEvent', { type, x, y, data });
 }

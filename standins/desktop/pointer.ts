@@ -1,4 +1,5 @@
 import type { MouseMessage } from './deskMessages';
+import type { Protocol } from './protocol';
 import type { WebContents } from './webContents';
 
 type Turn = Pick<MouseMessage, 'kind' | 'x' | 'y' | 'button' | 'buttons' | 'clicks' | 'deltaX' | 'deltaY' | 'modifiers'>;
@@ -15,7 +16,15 @@ export class Pointer {
   /** Settles when the page has got everything. */
   idle: Promise<void> = Promise.resolve();
 
-  constructor(private readonly page: WebContents) {}
+  /** What the page lets itself be dragged; Chromium leaves the rest of such a drag to whoever moves the mouse. */
+  #dragged?: Protocol.Input.DragData;
+
+  constructor(private readonly page: WebContents) {
+    page.opened().then(
+      session => session.on('Input.dragIntercepted', ({ data }) => (this.#dragged = data)),
+      () => {}, // closed before it opened
+    );
+  }
 
   push(turn: Turn) {
     const last = this.#queue.at(-1);
@@ -30,21 +39,32 @@ export class Pointer {
   async #work() {
     this.#busy = true;
     for (let turn = this.#queue.shift(); turn; turn = this.#queue.shift()) {
-      const { kind, x, y, button, buttons, clicks, deltaX, deltaY, modifiers } = turn;
-      const scale = 1 / this.page.getZoomFactor();
-      const sent = this.page.command('Input.dispatchMouseEvent', {
-        type: types[kind],
-        x: x * scale,
-        y: y * scale,
-        button,
-        buttons,
-        modifiers,
-        clickCount: clicks,
-        ...(kind === 'wheel' && { deltaX, deltaY }),
-      });
       // a page that shows a dialog of its own answers only when that is closed
-      await Promise.race([sent.catch(() => {}), new Promise(done => setTimeout(done, 500).unref())]);
+      await Promise.race([this.#pass(turn).catch(() => {}), new Promise(done => setTimeout(done, 500).unref())]);
     }
     this.#busy = false;
+  }
+  async #pass({ kind, button, buttons, clicks, deltaX, deltaY, modifiers, ...at }: Turn) {
+    const x = at.x / this.page.getZoomFactor();
+    const y = at.y / this.page.getZoomFactor();
+    if (kind === 'press' && button === 'left') this.page.tell('Input.setInterceptDrags', { enabled: true });
+    const data = this.#dragged;
+    if (data && (kind === 'move' || kind === 'release')) {
+      for (const type of kind === 'move' ? (['dragEnter', 'dragOver'] as const) : (['dragOver', 'drop'] as const))
+        await this.page.command('Input.dispatchDragEvent', { type, x, y, data, modifiers });
+      if (kind === 'move') return;
+      this.#dragged = undefined;
+    }
+    await this.page.command('Input.dispatchMouseEvent', {
+      type: types[kind],
+      x,
+      y,
+      button,
+      buttons,
+      modifiers,
+      clickCount: clicks,
+      ...(kind === 'wheel' && { deltaX, deltaY }),
+    });
+    if (kind === 'release') this.page.tell('Input.setInterceptDrags', { enabled: false });
   }
 }

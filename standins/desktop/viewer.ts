@@ -5,7 +5,7 @@ import type { Watcher } from './casting';
 import type { FromViewer, MouseMessage, ToViewer } from './deskMessages';
 import { answerDialog } from './dialogs';
 import { listFolder } from './folders';
-import { cursorOver, moveMouse, pasteText, typeKey, writeText } from './hand';
+import { cursorOver, dropFiles, moveMouse, paste, typeKey, writeText } from './hand';
 import { allTrays, shownNotifications } from './tray';
 import { WebContents } from './webContents';
 
@@ -43,17 +43,18 @@ export class Viewer implements Watcher {
       }
       case 'mouse':
         return this.#mouse(message);
-      case 'key': {
-        const text = await typeKey(message);
-        if (text) this.tell({ do: 'clipboard', text });
-        return;
-      }
+      case 'key':
+        return typeKey(message);
       case 'compose':
         return writeText(message.text, true);
       case 'write':
         return writeText(message.text, false);
       case 'paste':
-        return pasteText(message.text);
+        return paste(message.text, message.picture);
+      case 'drop': {
+        const page = WebContents.fromId(message.page);
+        return page && dropFiles(page, message, message.files);
+      }
       case 'window': {
         const window = BrowserWindow.fromId(message.window);
         if (message.action === 'focus') return window?.isMinimized() ? window.restore() : window?.show();

@@ -1,7 +1,15 @@
 import { EventEmitter } from 'node:events';
-import type { Parameters as DeviceParameters, LoadURLOptions, PrintToPDFOptions, Rectangle, WebPreferences } from 'electron';
+import type {
+  Parameters as DeviceParameters,
+  LoadURLOptions,
+  OpenDevToolsOptions,
+  PrintToPDFOptions,
+  Rectangle,
+  WebPreferences,
+} from 'electron';
 import type { PageTarget } from './chromiumProcess';
 import { PageDebugger } from './debugger';
+import { closeDevTools, isDevToolsOpened, openDevTools } from './devToolsWindow';
 import type { DevtoolsSession } from './devtools';
 import { createEvent } from './event';
 import { focusedPage, focusPage } from './focus';
@@ -108,7 +116,7 @@ export class WebContents extends EventEmitter {
     session.tell('Emulation.setDeviceMetricsOverride', this.#metrics());
     const { userAgent } = await chromium.version;
     this.#userAgent ||= this.session.getUserAgent() || userAgent.replace('HeadlessChrome', 'Chrome');
-    session.tell('Emulation.setUserAgentOverride', { userAgent: this.#userAgent });
+    session.tell('Emulation.setUserAgentOverride', { userAgent: this.#userAgent, userAgentMetadata: browserOf(userAgent) });
     // the blank page that every target starts with is none of the application's, so its scripts wait for the next
     if (!popup) await session.send('Runtime.runIfWaitingForDebugger');
     session.tell('Runtime.addBinding', { name: watcher.binding, executionContextName: watcher.worldName });
@@ -122,7 +130,7 @@ export class WebContents extends EventEmitter {
     if (popup) {
       session.once('Page.domContentEventFired', () => this.look('watchDocument()'));
       session.tell('Runtime.runIfWaitingForDebugger');
-    }
+    } else await session.send('Runtime.enable'); // a new process starts without what the page's old one has not confirmed
     return session;
   }
 
@@ -159,11 +167,11 @@ export class WebContents extends EventEmitter {
   }
 
   reload = () => this.navigation.reload();
-  // The drawn desktop has no room for a page's tools; any Chromium can open them over the DevTools protocol.
-  openDevTools() {}
-  closeDevTools() {}
-  toggleDevTools() {}
-  isDevToolsOpened = () => false;
+  /** Always in a window of their own. */
+  openDevTools = (_options?: OpenDevToolsOptions) => openDevTools(this);
+  closeDevTools = () => closeDevTools(this);
+  toggleDevTools = () => (this.isDevToolsOpened() ? this.closeDevTools() : this.openDevTools());
+  isDevToolsOpened = () => isDevToolsOpened(this);
   reloadIgnoringCache = () => this.navigation.reload(true);
   stop = () => this.tell('Page.stopLoading');
 
@@ -265,6 +273,7 @@ export class WebContents extends EventEmitter {
   }
   closeSession(sessionId: string) {
     void this.session.home().then(({ chromium }) => chromium.browser.tell('Target.detachFromTarget', { sessionId }));
+    this.#layOut(); // a size that the session had set took the layer's along
   }
 
   close() {
@@ -309,4 +318,14 @@ export class WebContents extends EventEmitter {
     const details = createEvent({ level, message, lineNumber, sourceId, frame: this.mainFrame });
     this.emit('console-message', details, ['debug', 'info', 'warning', 'error'].indexOf(level), message, lineNumber, sourceId);
   }
+}
+
+/** What pages can ask about the browser beside its name. */
+function browserOf(userAgent: string): Protocol.Emulation.UserAgentMetadata {
+  const version = /Chrome\/(\d+)/.exec(userAgent)?.[1] ?? '';
+  const brands = [
+    { brand: 'Chromium', version },
+    { brand: 'Not.A/Brand', version: '24' },
+  ];
+  return { brands, platform: 'Linux', platformVersion: '', architecture: 'x86', model: '', mobile: false };
 }

@@ -73,7 +73,6 @@ function hear(message: ToViewer) {
     case 'folder':
       return dialogs.list(message.listing);
     case 'open':
-      if (message.kind === 'address') open(message.target, '_blank', 'noopener');
-      else if (message.link) open(message.link, '_blank', 'noopener');
+      open(message.link ?? message.target, '_blank', 'noopener');
   }
 }

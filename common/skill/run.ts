@@ -1,0 +1,179 @@
+import type { BrowserSkillSpec, BrowserSkillStep, FailurePolicy } from './spec';
+
+/** What one step came to. Fields that only some actions set are told by the modules of these actions. */
+export interface TraceEntry {
+  stepId: string;
+  action: string;
+  /** How the step was done: `fast`, `skipped`, `escalated`, `control`, `loop`, `recovered`, `guard`, `effect`, … */
+  path: string;
+  ok: boolean;
+  skipped?: boolean;
+  /** A short code, for programs. */
+  reason?: string;
+  /** A sentence for the user. */
+  error?: string;
+  failurePolicy?: FailurePolicy;
+  matchedText?: string;
+  control?: 'break' | 'continue';
+  children?: TraceEntry[];
+  /** 1-based row of a batch. */
+  batchItem?: number;
+  /** 0-based item of a list loop. */
+  item?: number;
+  items?: number;
+  iterations?: number;
+  attempts?: number;
+  snapshots?: StepSnapshot[];
+  domSnapshots?: DomSnapshotReference[];
+  technicalEvidence?: TechnicalEvent[];
+  recovery?: Recovery;
+  [field: string]: unknown;
+}
+
+/** What the web agent did for a step that it took over. */
+export interface Recovery {
+  intervention: true;
+  events: unknown[];
+  audit: AgentAudit;
+  retried?: boolean;
+  error?: string;
+}
+export interface AgentAudit {
+  actions: { tool: string; target: unknown; evidence: string }[];
+  actionCount: number;
+}
+
+/** Something that a page's network, console or process reported during a run. */
+export interface TechnicalEvent {
+  at: string;
+  type: 'network' | 'network-error' | 'console' | 'page-load-error' | 'renderer-gone';
+  level?: string;
+  statusCode?: number;
+  [field: string]: unknown;
+}
+
+export type CapturePhase = 'before' | 'after' | 'failure' | 'breakpoint' | 'debug-after-step';
+export interface StepSnapshot {
+  id: string;
+  phase: CapturePhase;
+  stepId: string;
+  action: string;
+  intent: string;
+  localPath: string;
+  createdAt: string;
+  url: string;
+  width: number;
+  height: number;
+  [field: string]: unknown;
+}
+export interface DomSnapshotReference {
+  id: string;
+  localPath: string;
+  phase: CapturePhase;
+  frameCount: number;
+  createdAt: string;
+}
+
+/** A file that a run produced. */
+export interface RunArtifact {
+  path: string;
+  [field: string]: unknown;
+}
+
+export type SkillRunStatus = 'success' | 'partial' | 'failed' | 'needs_confirmation' | 'stopped';
+
+export interface SkillRunSummary {
+  status: SkillRunStatus;
+  fastSteps: number;
+  escalatedSteps: number;
+  failedSteps: number;
+  skippedSteps: number;
+  continuedSteps: number;
+  interventions: number;
+  outcome: {
+    goal: string;
+    reached: boolean | 'likely' | 'not-checked';
+    note: string;
+    evidence?: string[];
+    finalUrl?: string;
+    processedItems?: number;
+    succeededItems?: number;
+    failedItems?: number;
+  };
+  hint: string;
+  artifacts?: RunArtifact[];
+}
+
+export interface SkillBatchItem {
+  index: number;
+  ok: boolean;
+  startedAt: string;
+  finishedAt: string;
+  completedSteps: number;
+  failedSteps: number;
+  artifactCount: number;
+  artifacts: RunArtifact[];
+  error?: string;
+}
+export interface SkillBatchOutcome {
+  total: number;
+  succeeded: number;
+  failed: number;
+  items: SkillBatchItem[];
+}
+
+export interface SkillRunResult {
+  ok: boolean;
+  status: SkillRunStatus;
+  error?: string;
+  aborted?: boolean;
+  startedAt: string;
+  finishedAt: string;
+  name: string;
+  outputDirectory: string;
+  executionDevice: { id: string; name: string };
+  summary: SkillRunSummary;
+  artifacts: RunArtifact[];
+  collectionPreview: unknown;
+  batch?: SkillBatchOutcome;
+  runTrace: TraceEntry[];
+  technicalEvidence: TechnicalEvent[];
+}
+
+/** A held debug session, before or after a step. */
+export interface DebugSessionState {
+  sessionId: string;
+  status: 'paused';
+  phase?: 'after-step' | 'failure';
+  stepId: string;
+  action: string;
+  intent: string;
+  result?: TraceEntry;
+  snapshot: StepSnapshot | null;
+  domSnapshot: DomSnapshotReference | null;
+  url: string;
+}
+
+const interruptsRun = ({ ok, failurePolicy }: TraceEntry) => ok === false && failurePolicy !== 'continue';
+/** A failure that ends the list it stands in. */
+export const isBlockingFailure = (entry?: TraceEntry) => Boolean(entry && interruptsRun(entry));
+export const controlChildrenSucceeded = (entries: TraceEntry[]) => !entries.some(interruptsRun);
+
+export function failurePolicyOf(step: Pick<BrowserSkillStep, 'failurePolicy'> | string | undefined): FailurePolicy {
+  const policy = typeof step === 'string' ? step : step?.failurePolicy;
+  if (policy === 'ai' || policy === 'ask') return 'ai';
+  return policy === 'continue' ? 'continue' : 'stop';
+}
+
+/** The steps of a flow by id, and which of them a container runs. */
+export function indexSteps({ steps }: Pick<BrowserSkillSpec, 'steps'>) {
+  const present = steps.filter(step => step && typeof step === 'object');
+  const bodyIds = new Set(
+    present.flatMap(({ body, elseBody }) => [body, elseBody].flatMap(ids => (Array.isArray(ids) ? ids.map(String) : []))),
+  );
+  return {
+    byId: new Map(present.map(step => [String(step.id), step])),
+    topLevel: present.filter(({ id }) => !bodyIds.has(String(id))),
+    bodyIds,
+  };
+}

@@ -1,0 +1,83 @@
+import type { SkillBatchItem, SkillBatchOutcome, SkillRunSummary, TraceEntry } from '../../common/skill/run';
+import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
+import type { SkillRun } from './skillRun';
+
+const isRecord = (value: unknown): value is Variables => typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The parameters of each row of a batch; none for an ordinary run. */
+export function batchRowsOf({ runtime }: BrowserSkillSpec): Variables[] {
+  const rows = isRecord(runtime) ? runtime.batchRows : undefined;
+  return Array.isArray(rows) ? rows.filter(isRecord) : [];
+}
+
+export function toBatchItem(
+  run: SkillRun,
+  { index, startedAt, entries, error }: { index: number; startedAt: string; entries: TraceEntry[]; error: string },
+): SkillBatchItem {
+  const failed = entries.filter(({ ok }) => ok === false);
+  const artifacts = run.services.records.downloadArtifactsFromTrace(entries);
+  const message = error || failed[0]?.error || failed[0]?.reason;
+  return {
+    index,
+    ok: failed.length === 0 && !error,
+    startedAt,
+    finishedAt: new Date().toISOString(),
+    completedSteps: entries.filter(({ ok, skipped }) => ok !== false && !skipped).length,
+    failedSteps: failed.length,
+    artifactCount: artifacts.length,
+    artifacts,
+    ...(message && { error: message }),
+  };
+}
+
+export function toBatchOutcome(items: SkillBatchItem[]): SkillBatchOutcome {
+  const succeeded = items.filter(({ ok }) => ok).length;
+  return { total: items.length, succeeded, failed: items.length - succeeded, items };
+}
+
+/** In a batch the rows decide, not the steps. */
+export function withBatch(summary: SkillRunSummary, { total, succeeded, failed }: SkillBatchOutcome): SkillRunSummary {
+  const allWell = failed === 0 && summary.status === 'success';
+  return {
+    ...summary,
+    status: allWell ? 'success' : succeeded > 0 ? 'partial' : 'failed',
+    outcome: {
+      ...summary.outcome,
+      processedItems: total,
+      succeededItems: succeeded,
+      failedItems: failed,
+      note: failed > 0 ? `${succeeded} 条成功，${failed} 条失败` : `${succeeded} 条全部执行成功`,
+    },
+  };
+}
+
+/** Each row begins with the tabs that were there when the run began, not with those that the row before has opened. */
+export async function resetBrowserTabsForNextBatchItem(run: SkillRun): Promise<void> {
+  const { browser } = run;
+  /** A tab that has gone by itself needs nothing. */
+  const tolerate = <Value>(work: Promise<Value>) => work.catch(() => undefined);
+  const first = browser.listAutomationTabs();
+  const activeOrFirst = first.find(({ active }) => active) ?? first[0];
+  if (run.batchInitialTabIds.size === 0 && activeOrFirst) {
+    run.batchInitialTabIds.add(activeOrFirst.id);
+    run.batchPrimaryTabId = activeOrFirst.id;
+  }
+  for (const { id } of first) if (!run.batchInitialTabIds.has(id)) await tolerate(browser.closeAutomationTab(id));
+
+  const tabs = browser.listAutomationTabs();
+  const isInitial = ({ id }: { id: string }) => run.batchInitialTabIds.has(id);
+  const primary =
+    tabs.find(({ id }) => id === run.batchPrimaryTabId) ??
+    tabs.find(tab => tab.active && isInitial(tab)) ??
+    tabs.find(isInitial) ??
+    tabs.find(({ active }) => active) ??
+    tabs[0];
+  if (primary) {
+    const shown = primary.active ? primary : ((await tolerate(browser.switchAutomationTab(primary.id))) ?? primary);
+    run.batchPrimaryTabId = shown.id;
+    if (run.batchInitialTabIds.size === 0) run.batchInitialTabIds.add(shown.id);
+  }
+  run.automationTabIds = tabs.map(({ id }) => id);
+  run.pendingLoadingBaseline = undefined;
+  run.lastInteractionUrl = '';
+}

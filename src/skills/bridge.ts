@@ -1,0 +1,215 @@
+import { browserBridge, type SkillProgressEvent } from '../../common/bridge/browser';
+import type { SkillRunResult } from '../../common/skill/run';
+import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
+import type { BrowserViewFacade } from '../browser';
+import type { Ipc } from '../ipc';
+import type { DebugAnswer, DebugSessions, DebugStart } from './debugSession';
+import type { createInspection } from './inspection';
+import { invalidSpec, type SkillRunner } from './runner';
+import { subst } from './variables';
+
+/** The windows in which tasks and inspections show what they do. */
+export interface RunWindows {
+  openForTask(options: {
+    taskId: string;
+    skillName: string;
+    initialUrl: string;
+    total: number;
+    skillId?: string;
+    canManageSkill?: boolean;
+    recordedViewportWidth: number;
+    recordedZoomFactor: number;
+  }): Promise<{ browserViewFacade: BrowserViewFacade }>;
+  updateProgress(event: SkillProgressEvent): void;
+  finishTask(end: {
+    taskId: string;
+    success: boolean;
+    status: string;
+    message: string;
+    skillId?: string;
+    skillName?: string;
+    result?: unknown;
+  }): unknown;
+  openInspection(options: { skillName: string; initialUrl: string }): Promise<unknown>;
+  closeInspection(): unknown;
+}
+
+interface Deps {
+  ipc: Pick<Ipc, 'handle'>;
+  runner: SkillRunner;
+  debug: DebugSessions;
+  inspection: ReturnType<typeof createInspection>;
+  windows: RunWindows;
+}
+
+type Payload = Record<string, unknown>;
+const parse = (given: unknown) => (typeof given === 'string' ? JSON.parse(given) : given);
+const isRecord = (value: unknown): value is Payload => typeof value === 'object' && value !== null && !Array.isArray(value);
+const messageOf = (error: unknown) => String((error as Error)?.message ?? error);
+async function reply<Result>(work: () => Promise<Result> | Result) {
+  try {
+    return { ok: true, result: await work() };
+  } catch (error) {
+    return { ok: false, error: messageOf(error) };
+  }
+}
+
+/** The page that a skill begins with; may be empty. */
+export function firstDebugNavigationUrl({ steps, meta, params }: BrowserSkillSpec): string {
+  const opening = steps.find(step => step && step.enabled !== false && step.action === 'navigate' && String(step.url ?? '').trim());
+  return String(subst(opening?.url ?? meta?.startUrl ?? meta?.siteOrigin ?? '', params ?? {}) ?? '').trim();
+}
+
+function windowFor(spec: BrowserSkillSpec, skillName: string) {
+  const { recordedViewportWidth, recordedZoomFactor } = spec.meta ?? {};
+  return {
+    skillName: String(spec.meta?.name || skillName),
+    initialUrl: firstDebugNavigationUrl(spec),
+    total: spec.steps.length,
+    recordedViewportWidth: Number(recordedViewportWidth) || 0,
+    recordedZoomFactor: Number(recordedZoomFactor) || 0,
+  };
+}
+
+function readResult(text: unknown): Partial<SkillRunResult> {
+  try {
+    const value = parse(text);
+    return isRecord(value) ? value : {};
+  } catch {
+    return {}; // the window then shows a run that failed
+  }
+}
+
+/** What the product UI and the editor windows ask of the runner. */
+export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: Deps) {
+  let windowRuns = 0;
+  let debugTaskId = '';
+
+  async function runInWindow(input: unknown): Promise<string> {
+    const { skillId, canManageSkill } = isRecord(input) ? input : {};
+    const spec: BrowserSkillSpec = parse(isRecord(input) && 'specJson' in input ? input.specJson : input);
+    if (!Array.isArray(spec?.steps)) throw new Error(invalidSpec);
+    const taskId = `library-run-${Date.now()}-${++windowRuns}`;
+    const about = { taskId, skillId: String(skillId ?? ''), skillName: String(spec.meta?.name || '浏览器技能') };
+    const { browserViewFacade } = await windows.openForTask({
+      ...windowFor(spec, '浏览器技能'),
+      ...about,
+      canManageSkill: canManageSkill === true,
+    });
+    try {
+      const text = await runner.run(spec, {
+        taskId,
+        browserViewFacade,
+        broadcastProgressToMainWindow: false,
+        onProgress: event => windows.updateProgress({ ...event, taskId }),
+      });
+      const result = readResult(text);
+      const success = result.ok === true;
+      windows.finishTask({
+        ...about,
+        success,
+        status: result.status || (success ? 'success' : 'failed'),
+        message: result.error ?? '',
+        result,
+      });
+      return text;
+    } catch (failure) {
+      const error = messageOf(failure);
+      windows.finishTask({ ...about, success: false, status: 'failed', message: error, result: { ok: false, status: 'failed', error } });
+      throw failure;
+    }
+  }
+
+  /** Shows the end of a debug session in its window: once, whoever hears of it first. */
+  function finishLocalDebug(end: unknown, otherwise: { status?: string; message?: string } = {}) {
+    if (!debugTaskId) return;
+    const taskId = debugTaskId;
+    debugTaskId = '';
+    const result = readResult(isRecord(end) && 'result' in end ? end.result : end);
+    windows.finishTask({
+      taskId,
+      success: result.ok === true,
+      status: result.aborted ? 'stopped' : result.status || otherwise.status || 'failed',
+      message: result.error || otherwise.message || '',
+      result,
+    });
+  }
+  const finishWith = (answer: DebugAnswer | undefined) =>
+    finishLocalDebug(answer, answer?.status === 'failed' ? { status: 'failed', message: answer.error } : {});
+
+  async function startDebugging(given: unknown) {
+    const payload = parse(given);
+    const { spec: flow, ...options } = isRecord(payload) ? payload : {};
+    const spec = flow as BrowserSkillSpec | undefined;
+    if (!Array.isArray(spec?.steps)) throw new Error('调试流程内容无效');
+    const taskId = `local-debug-${Date.now()}`;
+    await windows.openForTask({ ...windowFor(spec, '流程调试'), taskId });
+    debugTaskId = taskId;
+    try {
+      const answer = await debug.startDebugSession(spec, {
+        ...(options as DebugStart),
+        onProgress: event => windows.updateProgress({ ...event, taskId }),
+      });
+      if (answer.status === 'paused') void debug.untilEnd()?.then(finishWith);
+      else finishWith(answer);
+      return answer;
+    } catch (error) {
+      finishLocalDebug(undefined, { status: 'failed', message: messageOf(error) });
+      throw error;
+    }
+  }
+
+  async function goOn(work: () => Promise<unknown>) {
+    const answer = await work();
+    if (isRecord(answer) && answer.status === 'completed') finishLocalDebug(answer);
+    return answer;
+  }
+
+  async function inspect(given: unknown) {
+    if (runner.main.isBusy()) throw new Error('当前正在执行或调试技能，请结束后再检查元素');
+    const spec: BrowserSkillSpec = parse(given);
+    if (!Array.isArray(spec?.steps)) throw new Error(invalidSpec);
+    const { skillName, initialUrl } = windowFor(spec, '浏览器技能');
+    try {
+      await windows.openInspection({ skillName, initialUrl });
+      return await inspection.probeWorkflow(spec, { executeSteps: true });
+    } finally {
+      windows.closeInspection();
+    }
+  }
+
+  const table = browserBridge;
+  ipc.handle(table.runSkill, given => reply(() => runner.run(parse(given))));
+  ipc.handle(table.runSkillInWindow, given => reply(() => runInWindow(given)));
+  ipc.handle(table.probeWorkflow, given => reply(() => inspect(given)));
+  ipc.handle(table.probeLocator, locator => reply(() => runner.probeLocator(isRecord(locator) ? locator : {})));
+  ipc.handle(table.debugStart, given => reply(() => startDebugging(given)));
+  ipc.handle(table.debugInspect, () => reply(debug.inspectDebugSession));
+  ipc.handle(table.debugContinue, () => reply(() => goOn(debug.continueDebugSession)));
+  ipc.handle(table.debugStep, () => reply(() => goOn(debug.stepDebugSession)));
+  ipc.handle(table.debugSetVariables, values => reply(() => debug.setDebugVariables(values as Variables)));
+  ipc.handle(table.debugStop, () =>
+    reply(() => {
+      const answer = debug.stopDebugSession();
+      finishLocalDebug(undefined, { status: 'stopped', message: '调试已停止，当前页面已保留' });
+      return answer;
+    }),
+  );
+  ipc.handle(table.skillPause, taskId => ({ ok: runner.pause(taskId) }));
+  ipc.handle(table.skillResume, taskId => ({ ok: runner.resume(taskId) }));
+  ipc.handle(table.skillStop, () => ({ ok: runner.main.stop() }));
+  ipc.handle(table.localRunHistory, query => runner.listLocalRuns({ ...query, limit: query?.limit ?? 100 }));
+  ipc.handle(table.busyState, () => {
+    const run = runner.main.current();
+    const skill = run !== undefined && run.options.broadcastProgressToMainWindow !== false;
+    const agent = isAgentBusy();
+    return { skill, agent, busy: skill || agent, progress: skill ? (run.lastProgress() ?? null) : null };
+  });
+  function isAgentBusy() {
+    try {
+      return runner.main.agent.isBusy();
+    } catch {
+      return false;
+    }
+  }
+}

@@ -1,0 +1,74 @@
+import type { StepLocator } from '../../common/skill/pageOperations';
+import type { SkillRun } from './skillRun';
+import { subst } from './variables';
+
+/** A question about the run or its page. The keys that are present tell what is asked. */
+export interface StepCondition {
+  type?: string;
+  variable?: string;
+  operator?: string;
+  value?: unknown;
+  locator?: StepLocator;
+  text?: unknown;
+  url?: unknown;
+}
+
+const isAbsent = (value: unknown) => value === undefined || value === null;
+const textOf = (value: unknown) => (isAbsent(value) ? '' : String(value));
+const isTruthy = (value: unknown) => Boolean(value);
+const isEmpty = (value: unknown) => textOf(value) === '' || (Array.isArray(value) && value.length === 0);
+function matchesPattern(text: string, pattern: string): boolean {
+  try {
+    return new RegExp(pattern).test(text);
+  } catch {
+    return false; // an invalid pattern matches nothing
+  }
+}
+/** A number as the user means it: an absent value is none, and a text must be one as a whole. */
+const numberOf = (value: unknown) =>
+  Array.isArray(value) ? Number(textOf(value)) : typeof value === 'object' && value ? Number.NaN : Number(value);
+
+const comparisons: Record<string, (actual: unknown, expected: unknown) => boolean> = {
+  equals: (actual, expected) => textOf(actual) === textOf(expected),
+  notEquals: (actual, expected) => textOf(actual) !== textOf(expected),
+  contains: (actual, expected) => textOf(actual).includes(textOf(expected)),
+  notContains: (actual, expected) => !textOf(actual).includes(textOf(expected)),
+  startsWith: (actual, expected) => textOf(actual).startsWith(textOf(expected)),
+  endsWith: (actual, expected) => textOf(actual).endsWith(textOf(expected)),
+  matches: (actual, expected) => matchesPattern(textOf(actual), textOf(expected)),
+  greaterThan: (actual, expected) => numberOf(actual) > numberOf(expected),
+  greaterThanOrEquals: (actual, expected) => numberOf(actual) >= numberOf(expected),
+  lessThan: (actual, expected) => numberOf(actual) < numberOf(expected),
+  lessThanOrEquals: (actual, expected) => numberOf(actual) <= numberOf(expected),
+  truthy: isTruthy,
+  falsy: actual => !isTruthy(actual),
+  empty: isEmpty,
+  notEmpty: actual => !isEmpty(actual),
+};
+
+export function compareConditionValue(actual: unknown, expected: unknown, operator = 'equals'): boolean {
+  return (Object.hasOwn(comparisons, operator) ? comparisons[operator] : comparisons.equals)(actual, expected);
+}
+
+/** Whether the condition of a step holds now. A step can carry the keys of its condition itself. */
+export async function matchesCondition(step: { condition?: unknown } & StepCondition, run: SkillRun): Promise<boolean> {
+  const condition: StepCondition = step.condition && typeof step.condition === 'object' ? step.condition : step;
+  const { type, variable, operator } = condition;
+  const compare = (actual: unknown, expected: unknown, usual: string) =>
+    compareConditionValue(actual, subst(expected, run.vars), operator || usual);
+  if (variable) return compare(Object.hasOwn(run.vars, variable) ? run.vars[variable] : undefined, condition.value, 'equals');
+
+  const page = run.browser.getActiveWebContents();
+  if (!page) return false;
+  const locator = condition.locator ?? step.locator;
+  if (locator) {
+    const answer = await run.operate(page, { kind: 'exists', locator });
+    return (answer.status === 'ok' && answer.count > 0) !== (operator === 'notExists');
+  }
+  if (condition.text) {
+    const answer = await run.operate(page, { kind: 'pageText' });
+    return compare(answer.status === 'ok' ? answer.text : '', condition.text, 'contains');
+  }
+  if (type === 'url' || 'url' in condition) return compare(page.getURL(), condition.url ?? condition.value, 'contains');
+  return false;
+}

@@ -1,0 +1,165 @@
+import type { StepLocator } from '../../common/skill/pageOperations';
+import { controlChildrenSucceeded, failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
+import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
+import { matchesCondition } from './conditions';
+import { maybeEscalateFailedStep } from './escalation';
+import { runOneFilter } from './listLoop';
+import { type SkillRun, toFlow } from './skillRun';
+import { executeStepWithDiagnostics } from './stepFrame';
+import { execStep, skippedEntry } from './steps';
+import { entryOf } from './steps/entry';
+import { resolveStepInputs, subst } from './variables';
+
+const deepestNesting = 50;
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Carries out any step, containers included. */
+export async function runAnyStep(step: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
+  if (step.enabled === false) return skippedEntry(step);
+  if (step.action === 'forEach') return execForEach(step, run);
+  if (isControlStep(step)) return execControlStep(step, run);
+  return execStep(step, run);
+}
+export const isControlStep = ({ action }: BrowserSkillStep) => action === 'if' || action === 'while' || action === 'subflow';
+
+/** Runs the steps with these ids until one fails for good or leaves its loop. */
+export async function execReferencedSteps(ids: unknown, run: SkillRun): Promise<TraceEntry[]> {
+  const entries: TraceEntry[] = [];
+  for (const id of Array.isArray(ids) ? ids : []) {
+    await run.taskBoundaryGate();
+    await run.gate();
+    const child = run.flow.byId.get(String(id));
+    if (!child) {
+      run.appendTrace(entries, { stepId: String(id), action: 'missing', path: 'fast', ok: false, error: '引用的子步骤不存在' });
+      continue;
+    }
+    const result = await executeStepWithDiagnostics(child, run, () => runAnyStep(child, run));
+    const outcome = await maybeEscalateFailedStep(child, result, run);
+    const entry = run.appendTrace(entries, { ...outcome, failurePolicy: failurePolicyOf(child) });
+    if (entry.control || isBlockingFailure(entry)) break;
+  }
+  return entries;
+}
+
+/** How the steps of a list ended: with the marker of a loop to leave or go on with, if any. */
+const controlOf = (entries: TraceEntry[]) => entries.find(({ control }) => control)?.control;
+
+export async function execControlStep(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
+  const step = resolveStepInputs(stored, run.vars);
+  const entry = (result: Partial<TraceEntry> & Pick<TraceEntry, 'ok'>) => entryOf(step)({ path: 'control', ...result });
+  // A container that names itself would go on for ever.
+  if (run.depth >= deepestNesting) return entry({ ok: false, error: '流程嵌套过深，请检查步骤之间的循环引用' });
+  run.depth++;
+  try {
+    if (step.action === 'if') return entry(await runBranch(step, run));
+    if (step.action === 'while') return entry(await runRounds(step, run));
+    return entry(await runSubflow(step, stored.spec, run));
+  } finally {
+    run.depth--;
+  }
+}
+
+async function runBranch(step: BrowserSkillStep, run: SkillRun) {
+  const matched = await matchesCondition(step, run);
+  const branch = matched ? 'body' : 'elseBody';
+  const children = await execReferencedSteps(step[branch], run);
+  // The marker is for the loop around the branch.
+  const control = controlOf(children);
+  return { ok: controlChildrenSucceeded(children), matched, branch, children, ...(control && { control }) };
+}
+
+async function runRounds(step: BrowserSkillStep, run: SkillRun) {
+  const mostRounds = Math.min(10_000, Math.max(1, Math.floor(Number(step.maxIterations) || 20)));
+  const children: TraceEntry[] = [];
+  let iterations = 0;
+  let end: 'break' | 'failure' | undefined;
+  while (!end && iterations < mostRounds && (await matchesCondition(step, run))) {
+    iterations++;
+    const round = await execReferencedSteps(step.body, run);
+    children.push(...round);
+    const control = controlOf(round);
+    if (control === 'break') end = control;
+    else if (!control && !controlChildrenSucceeded(round)) end = 'failure';
+  }
+  const isExhausted = end !== 'break' && iterations === mostRounds && (await matchesCondition(step, run));
+  return {
+    ok: !isExhausted && controlChildrenSucceeded(children),
+    iterations,
+    children,
+    error: isExhausted ? '条件循环达到最大次数，已安全停止' : '',
+  };
+}
+
+/** The embedded flow has its own placeholders: they are filled in when its steps run. */
+async function runSubflow(step: BrowserSkillStep, own: unknown, run: SkillRun) {
+  const { subflows } = run.flow.spec;
+  const skillId = String(step.skillId ?? '');
+  const known = skillId && isRecord(subflows) && Object.hasOwn(subflows, skillId) ? subflows[skillId] : undefined;
+  const embedded = isRecord(own) ? own : known;
+  if (!isRecord(embedded) || !Array.isArray(embedded.steps)) {
+    return { ok: false, error: '子流程未内嵌到当前版本，无法保证确定性执行' };
+  }
+
+  const { vars, flow } = run;
+  const inputs = Object.entries(isRecord(step.inputMap) ? step.inputMap : {}).map(([name, value]) => [name, subst(value, vars)]);
+  run.vars = { ...vars, ...Object.fromEntries(inputs) };
+  run.flow = toFlow(embedded as BrowserSkillSpec);
+  let inner: Variables;
+  let children: TraceEntry[];
+  try {
+    const ids = run.flow.topLevel.map(({ id }) => id);
+    children = await execReferencedSteps(ids, run);
+  } finally {
+    inner = run.vars;
+    run.vars = vars;
+    run.flow = flow;
+  }
+  const outputs: Record<string, unknown> = {};
+  for (const [name, source] of Object.entries(isRecord(step.outputMap) ? step.outputMap : {})) {
+    outputs[name] = subst(`{{${source}}}`, inner);
+  }
+  Object.assign(vars, outputs);
+  return { ok: controlChildrenSucceeded(children), children, outputs };
+}
+
+/** Runs the body for the items of a list, once for each of its filters. */
+export async function execForEach(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
+  const step = resolveStepInputs(stored, run.vars);
+  const children: TraceEntry[] = [];
+  const counter = { iterations: 0 };
+  const filters: (StepLocator & { desc?: string })[] = Array.isArray(step.filters) && step.filters.length > 0 ? step.filters : [{}];
+  for (const filter of filters) {
+    await run.gate();
+    if (filter?.text || filter?.css || filter?.xpath) {
+      const switched = await switchFilter(step, filter, run);
+      if (isBlockingFailure(run.appendTrace(children, switched))) break;
+      await run.waitDuration(1200);
+    }
+    await runOneFilter(step, run, children, counter);
+  }
+  return entryOf(step)({
+    path: 'loop',
+    ok: controlChildrenSucceeded(children),
+    reason: children.find(({ ok }) => ok === false)?.reason,
+    items: counter.iterations,
+    iterations: counter.iterations,
+    children,
+  });
+}
+
+async function switchFilter(step: BrowserSkillStep, filter: StepLocator & { desc?: string }, run: SkillRun): Promise<TraceEntry> {
+  run.progress({ stage: 'foreach-filter', stepId: step.id, filter: filter.text || filter.css || '' });
+  const answer = await run.operate(run.page(), { kind: 'clickNext', locator: filter });
+  const { failurePolicy } = step;
+  const click: BrowserSkillStep = {
+    id: `${step.id}-filter`,
+    action: 'click',
+    intent: `切换筛选项到「${filter.text || filter.desc || ''}」`,
+    locator: filter,
+    failurePolicy,
+  };
+  const entry = entryOf(click);
+  if (answer.status === 'ok') return entry({ ok: true, matchedText: answer.matchedText ?? '' });
+  const failure = entry({ ok: false, reason: answer.status, error: '未能切换筛选项' });
+  return { ...(await maybeEscalateFailedStep(click, failure, run)), failurePolicy: failurePolicyOf(step) };
+}

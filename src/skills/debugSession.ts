@@ -1,0 +1,155 @@
+import type { DebugSessionState, SkillRunResult } from '../../common/skill/run';
+import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
+import type { Seat } from './runner';
+import type { SkillRun, SkillRunOptions } from './skillRun';
+import { hiddenValue } from './variables';
+
+type Status = 'starting' | 'running' | 'paused' | 'stopping' | 'stopped' | 'completed' | 'failed';
+type Ended =
+  | { sessionId: string; status: 'completed' | 'completed-before-breakpoint'; result: string }
+  | { sessionId: string; status: 'failed'; error: string };
+/** What a start, a step or going on leads to. */
+export type DebugAnswer = DebugSessionState | Ended;
+
+interface Session {
+  status: Status;
+  state?: DebugSessionState;
+  run?: SkillRun;
+  /** Settles with the end of the run; never fails. */
+  ended: Promise<Ended>;
+  pausesAfterStep: boolean;
+  onPause?(state: DebugSessionState): void;
+}
+
+/** `breakBeforeStepId` must be there. */
+export type DebugStart = Pick<
+  SkillRunOptions,
+  | 'breakBeforeStepId'
+  | 'breakpointHitCount'
+  | 'breakpointCondition'
+  | 'pauseOnFailure'
+  | 'startAtStepId'
+  | 'params'
+  | 'only'
+  | 'domSnapshotPolicy'
+  | 'onProgress'
+>;
+
+/** Runs a skill to a chosen step and on from there, step by step. One session at a time, in the main window's browser. */
+export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolean }) {
+  let session: Session | undefined;
+
+  const nextPause = (of: Session) =>
+    new Promise<DebugSessionState>(done => {
+      of.onPause = state => {
+        of.onPause = undefined;
+        done(state);
+      };
+    });
+
+  function inspectDebugSession() {
+    if (!session) return { active: false, status: 'none' as const };
+    const { state, status, run } = session;
+    const shown: Variables = run ? run.conceal({ ...run.vars }) : {};
+    for (const name of run?.secretNames ?? []) if (Object.hasOwn(shown, name)) shown[name] = hiddenValue;
+    return { ...state, active: main.isBusy(), status, progress: run?.lastProgress(), variables: shown };
+  }
+
+  return {
+    /** The run of the session that was started last. */
+    untilEnd: () => session?.ended,
+
+    async startDebugSession(spec: BrowserSkillSpec, options: DebugStart): Promise<DebugAnswer> {
+      if (main.isBusy() || session?.status === 'paused') throw new Error('已有技能执行或调试会话，请先结束');
+      const breakBeforeStepId = String(options.breakBeforeStepId ?? '').trim();
+      if (!breakBeforeStepId) throw new Error('缺少断点步骤 ID');
+
+      const opened: Session = { status: 'starting', ended: Promise.resolve({} as Ended), pausesAfterStep: false };
+      session = opened;
+      const firstPause = nextPause(opened);
+      const hasPaused = () => opened.state !== undefined;
+      const work = main.run(
+        spec,
+        {
+          breakBeforeStepId,
+          breakpointHitCount: options.breakpointHitCount,
+          breakpointCondition: options.breakpointCondition,
+          pauseOnFailure: options.pauseOnFailure,
+          startAtStepId: options.startAtStepId,
+          params: options.params,
+          only: options.only,
+          domSnapshotPolicy: options.domSnapshotPolicy,
+          onProgress: options.onProgress,
+          captureSnapshots: true,
+          snapshotPolicy: 'all',
+          debug: {
+            pausesAfter(result, pauseOnFailure) {
+              const pauses = opened.pausesAfterStep || (pauseOnFailure && result.ok === false);
+              if (pauses) opened.pausesAfterStep = false;
+              return pauses;
+            },
+            onPause(state) {
+              opened.state = state;
+              opened.status = 'paused';
+              opened.onPause?.(state);
+            },
+          },
+        },
+        run => {
+          opened.run = run;
+        },
+      );
+      opened.ended = work.then(
+        (result): Ended => {
+          const { aborted, status }: SkillRunResult = JSON.parse(result);
+          opened.status = aborted || status === 'stopped' ? 'stopped' : 'completed';
+          return { sessionId: opened.run?.id ?? '', status: hasPaused() ? 'completed' : 'completed-before-breakpoint', result };
+        },
+        (failure): Ended => {
+          opened.status = 'failed';
+          return { sessionId: opened.run?.id ?? '', status: 'failed', error: (failure as Error).message };
+        },
+      );
+      return Promise.race([firstPause, opened.ended]);
+    },
+
+    inspectDebugSession,
+
+    setDebugVariables(values: unknown) {
+      const run = session?.run;
+      if (session?.status !== 'paused' || !run) throw new Error('只有调试暂停时才能修改变量');
+      if (!values || typeof values !== 'object' || Array.isArray(values)) throw new Error('变量必须是对象');
+      for (const [name, value] of Object.entries(values)) {
+        if (!Object.hasOwn(run.vars, name)) throw new Error(`变量不存在：${name}`);
+        run.vars[name] = value;
+        run.conceal.learn(run.vars);
+      }
+      return inspectDebugSession();
+    },
+
+    async stepDebugSession(): Promise<DebugAnswer> {
+      if (session?.status !== 'paused') throw new Error('没有已暂停的调试会话');
+      const pause = nextPause(session);
+      session.pausesAfterStep = true;
+      session.status = 'running';
+      session.run?.control.resume();
+      return Promise.race([pause, session.ended]);
+    },
+
+    /** Answers at the end of the run. */
+    async continueDebugSession() {
+      if (!session?.run) throw new Error('没有可继续的调试会话');
+      if (session.status !== 'paused') return inspectDebugSession();
+      session.status = 'running';
+      session.run.control.resume();
+      return session.ended;
+    },
+
+    stopDebugSession() {
+      const stopped = stop();
+      if (stopped && session?.run && main.isBusy()) session.status = 'stopping';
+      return { stopped, ...inspectDebugSession() };
+    },
+  };
+}
+export type DebugSessions = ReturnType<typeof createDebugSessions>;

@@ -1,0 +1,170 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { TraceEntry } from '../../common/skill/run';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import { type Site, startSite } from '../../tests/support/site';
+import { setUpRunner } from './testRun';
+
+/** Orders in pages. A press on a row's button is noted; `next` says which page comes after `at`. */
+const orders = (
+  perPage: number,
+  next: string,
+) => `<ul id="list"></ul><button id="next" onclick="turn(${next})">下一页</button><p id="seen"></p><script>
+  let at = 0;
+  const row = name => '<li class="order"><b>' + name + '</b> <button onclick="seen.textContent += \\'' + name + ' \\'">处理</button></li>';
+  const show = () => { list.innerHTML = Array.from({ length: ${perPage} }, (_, n) => row(at + '-' + (n + 1))).join(''); };
+  const turn = to => {
+    if (to === at) return;
+    at = to;
+    list.innerHTML = '';
+    setTimeout(show, 200);
+  };
+  turn(1);</script>`;
+
+let site: Site;
+beforeAll(async () => {
+  site = await startSite({
+    '/': '<title>首页</title><p>当前余额 12 元</p>',
+    '/orders': orders(2, 'Math.min(3, at + 1)'),
+    '/circle': orders(1, 'at === 1 ? 2 : 1'),
+  });
+});
+afterAll(() => site.close());
+const setup = setUpRunner();
+
+const add = (id: string, by: string): BrowserSkillStep => ({ id, action: 'assign', variable: 'log', value: `{{log}}${by}` });
+const ids = (entries: TraceEntry[] = []): unknown[] => entries.map(({ stepId, children }) => (children ? [stepId, ids(children)] : stepId));
+const log = (entries: TraceEntry[]) => entries.at(-1)?.valuePreview;
+
+test('branches, rounds and sub-flows: who runs, who leaves whom, and what stays', async () => {
+  const { run } = await setup.open(site.origin);
+  const result = await run(
+    [
+      {
+        id: 'rounds',
+        action: 'while',
+        condition: { variable: 'log', operator: 'notEquals', value: 'never' },
+        maxIterations: 3,
+        body: ['a', 'leave', 'b'],
+      },
+      add('a', 'a'),
+      { id: 'leave', action: 'if', condition: { variable: 'log', operator: 'endsWith', value: 'aaa' }, body: ['out'], elseBody: ['again'] },
+      { id: 'out', action: 'break' },
+      { id: 'again', action: 'continue' },
+      add('b', 'b'),
+      {
+        id: 'sub',
+        action: 'subflow',
+        spec: { steps: [add('inner', '!'), { id: 'off', action: 'click', enabled: false }] },
+        outputMap: { got: 'log' },
+      },
+      { id: 'page', action: 'if', text: '当前余额', body: ['c', 'gone'] },
+      { ...add('c', 'c{{got}}') },
+      { id: 'last', action: 'assign', variable: 'log', value: '{{log}}.', failurePolicy: 'continue' },
+    ],
+    {},
+    { params: { log: '', got: '' } },
+  );
+  expect(ids(result.runTrace)).toEqual([
+    ['rounds', ['a', ['leave', ['again']], 'a', ['leave', ['again']], 'a', ['leave', ['out']]]],
+    ['sub', ['inner', 'off']],
+    ['page', ['c', 'gone']],
+  ]);
+  expect(result.runTrace.map(({ ok }) => ok)).toEqual([true, true, false]);
+  expect(result.runTrace[2].children).toMatchObject([{ valuePreview: '"aaacaaa!"' }, { action: 'missing', error: '引用的子步骤不存在' }]);
+});
+
+test('rounds without an end are ended, and a flow that names itself too', async () => {
+  const { run } = await setup.open(site.origin);
+  const result = await run(
+    [
+      {
+        id: 'rounds',
+        action: 'while',
+        condition: { variable: 'log', operator: 'notEquals', value: 'x' },
+        body: ['a'],
+        failurePolicy: 'continue',
+      },
+      add('a', '.'),
+      { id: 'self', action: 'if', url: site.origin, body: ['other'] },
+      { id: 'other', action: 'if', url: site.origin, body: ['other'] },
+    ],
+    {},
+    { params: { log: '' } },
+  );
+  expect(result.runTrace[0]).toMatchObject({ ok: false, iterations: 20, error: '条件循环达到最大次数，已安全停止' });
+  expect(result.runTrace[1]).toMatchObject({ stepId: 'self', ok: false });
+});
+
+const handle: BrowserSkillStep = { id: 'handle', action: 'click', locator: { text: '处理', scope: 'loopItem' } };
+const list = (more: Partial<BrowserSkillStep> = {}): BrowserSkillStep => ({
+  id: 'list',
+  action: 'forEach',
+  over: { css: '.order' },
+  until: { next: { css: '#next' } },
+  body: ['handle'],
+  waitForMs: 1000,
+  ...more,
+});
+
+test('a list is walked over its pages, every item once and in order', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/orders`);
+  const result = await run([list(), handle]);
+  expect(await browser.see('seen.textContent')).toBe('1-1 1-2 2-1 2-2 3-1 3-2 ');
+  expect(result).toMatchObject({ status: 'success', summary: { outcome: { processedItems: 6 } } });
+  expect(result.runTrace[0].children?.at(-1)).toMatchObject({ path: 'guard', ok: true, reason: 'page-not-changed' });
+});
+
+test.each<[string, string, Partial<BrowserSkillStep>, object, string, object]>([
+  ['chosen items stay on their page', '/orders', {}, { page: 2, indexes: [2] }, '2-2 ', { ok: true }],
+  ['pages that come again end the loop', '/circle', {}, {}, '1-1 2-1 ', { ok: true }],
+  [
+    'a lost list is found around the first target',
+    '/orders',
+    { over: { css: '.gone' }, mode: 'nth', indexes: [1] },
+    {},
+    '1-1 ',
+    { ok: true },
+  ],
+  ['a failing item ends the loop', '/orders', { body: ['lost', 'handle'] }, {}, '', { ok: false, items: 1, reason: 'miss' }],
+  ['break ends it after the item', '/orders', { body: ['handle', 'out'] }, {}, '1-1 ', { ok: true, items: 1 }],
+])('%s', async (_behaviour, path, more, only, seen, entry) => {
+  const { run, browser } = await setup.open(site.origin + path);
+  const step = list(more);
+  const lost: BrowserSkillStep = { id: 'lost', action: 'click', locator: { text: '没有', scope: 'loopItem' }, waitForMs: 1000 };
+  const leave: BrowserSkillStep = { id: 'out', action: 'if', condition: { variable: 'loopIndex', value: '1' }, body: ['end'] };
+  const body = [handle, lost, leave].filter(({ id }) => step.body?.includes(id));
+  const { runTrace } = await run([step, ...body, ...(body.includes(leave) ? [{ id: 'end', action: 'break' } as const] : [])], { only });
+
+  expect(await browser.see('seen.textContent')).toBe(seen);
+  expect(runTrace).toMatchObject([entry]);
+});
+
+test('a batch runs the flow for each row, and a failed row leaves the others alone', async () => {
+  const { run, browser, events } = await setup.open(site.origin);
+  const rows = [{ who: 'a', log: '' }, { who: 'b', text: '没有' }, null, { who: 'c' }];
+  const result = await run(
+    [
+      add('note', '{{who}}'),
+      { id: 'open', action: 'tab', command: 'new', url: site.origin },
+      { id: 'see', action: 'verify', expectText: '{{text}}', timeoutMs: 500 },
+      add('more', '+'),
+    ],
+    {},
+    { params: { log: '', text: '余额' }, runtime: { batchRows: rows } },
+  );
+  expect(result).toMatchObject({
+    status: 'partial',
+    summary: { outcome: { note: '2 条成功，1 条失败', succeededItems: 2 } },
+    batch: {
+      total: 3,
+      succeeded: 2,
+      failed: 1,
+      items: [{ ok: true }, { ok: false, error: '成果验证未通过', completedSteps: 2 }, { ok: true }],
+    },
+  });
+  expect(log(result.runTrace)).toBe('"c+"');
+  expect(events.filter(({ stage }) => stage === 'batch-item').map(({ index, total }) => [index, total])).toEqual(
+    [1, 5, 9].map(at => [at, 12]),
+  );
+  expect(browser.facade.listAutomationTabs()).toHaveLength(2);
+});

@@ -1,0 +1,79 @@
+import type { SkillProgressEvent } from '../../common/bridge/browser';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+
+const actionNames: Record<string, string> = {
+  navigate: '打开网页',
+  click: '点击',
+  hover: '鼠标悬停',
+  input: '填写',
+  select: '选择',
+  upload: '上传文件',
+  download: '下载文件',
+  extract: '数据采集',
+  verify: '验证结果',
+  wait: '等待',
+  forEach: '批量操作',
+  if: '条件分支',
+  while: '条件循环',
+  subflow: '执行子流程',
+  drag: '拖拽',
+  visualClick: '视觉定位点击',
+  scroll: '滚动页面',
+  key: '键盘操作',
+  tab: '操作标签页',
+  browser: '浏览器导航',
+  script: '执行脚本',
+};
+
+/** The step in words for the user. */
+export function progressIntent(step: BrowserSkillStep): string {
+  const locator = step.condition?.locator ?? step.locator;
+  const placeholder = String(locator?.placeholder ?? '').trim();
+  const isTextbox = String(locator?.role ?? '').toLowerCase() === 'textbox';
+  const saved = typeof step.intent === 'string' ? step.intent.trim() : '';
+  if (saved) {
+    // Older skills name a text field by its placeholder, which says nothing once it is filled.
+    if (isTextbox && placeholder) {
+      if (step.action === 'click' && saved === `点击「${placeholder}」`) return '点击输入框';
+      if (step.action === 'input' && saved === `在「${placeholder}」填入内容`) return '在输入框填入内容';
+    }
+    if (step.action === 'forEach') return saved.replace(/^遍历列表$/, '批量操作').replace(/^遍历(?=「.*」所在列表$)/s, '批量操作');
+    return saved;
+  }
+  const words = (Object.hasOwn(actionNames, step.action) && actionNames[step.action]) || step.action || '执行步骤';
+  const target = locator?.text || locator?.ariaLabel || locator?.labelText || (isTextbox ? '输入框' : locator?.placeholder);
+  return target ? `${words}「${String(target).trim().slice(0, 48)}」` : words;
+}
+
+const boundaries = new Set(['start', 'done', 'stopped', 'error']);
+const contextFields = ['stepId', 'index', 'total', 'action', 'intent'];
+
+interface Options {
+  runId: string;
+  conceal<Value>(value: Value): Value;
+  onProgress?(event: SkillProgressEvent): void;
+  broadcast?(event: SkillProgressEvent): void;
+}
+
+/** The one road of a run's events. Each event within a run also says at which step it happened. */
+export function createProgress({ runId, conceal, onProgress, broadcast }: Options) {
+  let context: Record<string, unknown> = {};
+  let last: SkillProgressEvent | undefined;
+
+  function progress(given: Omit<SkillProgressEvent, 'runId'>) {
+    const event = given as SkillProgressEvent;
+    if (event.stage === 'start') context = {};
+    if (event.stage === 'step' || event.stage === 'foreach-step') {
+      for (const field of contextFields) if (event[field] !== undefined) context[field] = event[field];
+    }
+    last = conceal({ ...(boundaries.has(event.stage) ? {} : context), ...event, runId });
+    for (const tell of [onProgress, broadcast]) {
+      try {
+        tell?.(last);
+      } catch {
+        // whoever watches can't disturb the run
+      }
+    }
+  }
+  return { progress, lastProgress: () => last };
+}

@@ -1,0 +1,155 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import { type Site, startSite } from '../../tests/support/site';
+import { setUpRunner } from './testRun';
+
+const form = `<title>登录</title><input id="name" placeholder="账号"><input id="pin" type="password" placeholder="密码">
+  <select id="city"><option>北京<option>上海</select><label><input type="checkbox" id="agree">同意</label>
+  <button id="go" onclick="done.textContent = document.querySelector('#name').value + '/' + city.value + '/' + agree.checked">提交</button>
+  <p id="done"></p>`;
+/** What a hand-written step meets: each page is a difficulty of its own. */
+const difficulties = {
+  '/slow': `<p id="log"></p><script>setTimeout(() => document.body.insertAdjacentHTML('beforeend', '<button onclick="log.textContent += 1">保存</button>'), 900)</script>`,
+  '/rerenders': `<p id="log"></p><div id="box"></div><script>
+    let rounds = 0;
+    const draw = () => {
+      box.innerHTML = '<button style="margin-left:' + rounds * 20 + 'px" onclick="log.textContent += 1">保存</button>';
+      if (++rounds < 6) setTimeout(draw, 150);
+    };
+    draw();</script>`,
+  '/mask': `<p id="log"></p><button onclick="log.textContent += 1">保存</button>
+    <div id="mask" class="loading-mask" style="position:fixed;inset:0;background:#0003">加载中</div>
+    <script>setTimeout(() => mask.remove(), 1200)</script>`,
+};
+
+let site: Site;
+beforeAll(async () => {
+  site = await startSite({
+    '/form': form,
+    ...difficulties,
+    '/covered': `<button id="save" style="margin-top:2000px" onclick="document.title = 'clicked'">保存</button>
+      <div style="position:fixed;inset:0;background:#fff">广告</div>`,
+    '/twins': '<button>保存</button><button>保存</button>',
+    '/dialog': `<button onclick="setTimeout(() => box.hidden = false, 300)">删除</button>
+      <div id="box" role="dialog" hidden style="position:fixed;top:50px;left:50px;width:300px;height:100px;background:#eee">确定删除？
+      <button onclick="document.title += 'x'; setTimeout(() => box.hidden = true, 600)">确定</button></div><script>document.title = ''</script>`,
+    '/stays': `<div id="box" role="dialog" style="position:fixed;top:50px;left:50px;width:300px;height:100px;background:#eee">提交？
+      <button onclick="document.title += 'x'">确定</button></div><script>document.title = 't'</script>`,
+    '/link': '<a href="/form">去登录</a>',
+  });
+});
+afterAll(() => site.close());
+const setup = setUpRunner();
+
+test('a recorded form is filled in and sent, and every step is told', async () => {
+  const { run, browser, stages } = await setup.open('about:blank');
+  const result = await run(
+    [
+      { id: 'open', action: 'navigate', url: '{{site}}/form' },
+      { id: 'name', action: 'input', locator: { placeholder: '账号' }, value: '{{who}}' },
+      { id: 'city', action: 'select', locator: { css: '#city' }, value: '上海' },
+      { id: 'agree', action: 'check', locator: { css: '#agree' } },
+      { id: 'go', action: 'click', locator: { text: '提交', tag: 'button' } },
+      { id: 'seen', action: 'verify', expectText: '张三/上海/true' },
+    ],
+    {},
+    { params: { site: site.origin, who: '张三' }, meta: { name: '填表' } },
+  );
+  expect(result).toMatchObject({ ok: true, status: 'success', name: '填表', executionDevice: { id: 'device-1', name: '当前设备' } });
+  expect(await browser.see('done.textContent')).toBe('张三/上海/true');
+  expect(result.runTrace.map(({ stepId, ok, path }) => [stepId, ok, path])).toEqual(
+    ['open', 'name', 'city', 'agree', 'go', 'seen'].map(id => [id, true, 'fast']),
+  );
+  expect(stages().filter(stage => stage === 'trace-entry')).toHaveLength(6);
+  expect([stages()[0], stages().at(-1)]).toEqual(['start', 'done']);
+});
+
+test.each(Object.keys(difficulties))('%s: the button is clicked once, when the page is ready', async path => {
+  const { run, browser } = await setup.open(site.origin + path);
+  expect((await run([{ id: 'save', action: 'click', locator: { text: '保存' } }])).runTrace).toMatchObject([
+    { ok: true, matchedText: '保存' },
+  ]);
+  expect(await browser.see('log.textContent')).toBe('1');
+});
+
+test.each<[string, string, Partial<BrowserSkillStep>, Record<string, unknown>]>([
+  [
+    'a covered target is not clicked',
+    '/covered',
+    { locator: { css: '#save' }, waitForMs: 1000 },
+    { reason: 'occluded', error: '未能完成「点击」' },
+  ],
+  [
+    'two equal targets are one too many',
+    '/twins',
+    {},
+    { reason: 'ambiguous', error: '定位到 2 个“点击「保存」”候选元素，请配置元素匹配方式' },
+  ],
+  [
+    'a missing dialog is named',
+    '/twins',
+    { locator: { text: '保存', scope: 'dialog' }, waitForMs: 1000 },
+    { error: '等不到弹窗出现（上一步可能没成功打开弹窗）' },
+  ],
+  ['containers are not for the executor', '/twins', { action: 'dance' as 'click' }, { error: '不支持的确定性步骤类型：dance' }],
+])('%s', async (_behaviour, path, step, failure) => {
+  const { run, browser } = await setup.open(site.origin + path);
+  const result = await run([{ id: 'save', action: 'click', locator: { text: '保存' }, ...step }]);
+  expect(result).toMatchObject({ ok: false, status: 'partial', error: failure.error, runTrace: [{ ok: false, ...failure }] });
+  expect(await browser.see('document.title')).not.toBe('clicked');
+});
+
+test('a step in a dialog waits for it, and the last one for its end', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/dialog`);
+  const result = await run([
+    { id: 'delete', action: 'click', locator: { text: '删除' } },
+    { id: 'sure', action: 'click', locator: { text: '确定', scope: 'dialog' } },
+  ]);
+  expect(result).toMatchObject({ ok: true });
+  expect(await browser.see('[document.title, box.hidden]')).toEqual(['x', true]);
+});
+
+test('a dialog that stays open after its button is neither sent again nor left to the agent', async () => {
+  const asked: string[] = [];
+  const agent = { runTask: async (task: string) => asked.push(task), stopTask: () => true, isBusy: () => false, migrateToWebContents() {} };
+  const { run, browser } = await setup.open(`${site.origin}/stays`, { createAgent: () => agent });
+  const result = await run([
+    { id: 'sure', action: 'click', locator: { text: '确定', scope: 'dialog' }, waitForMs: 1000, retryCount: 2, failurePolicy: 'ai' },
+  ]);
+  expect(result.runTrace).toMatchObject([{ ok: false, reason: 'dialog-result-timeout', attempts: 1 }]);
+  expect([await browser.see('document.title'), asked]).toEqual(['tx', []]);
+});
+
+test('a link is followed to its end, and the recorded address is not opened again', async () => {
+  const { run } = await setup.open(`${site.origin}/link`);
+  const before = site.requests.length;
+  const result = await run([
+    { id: 'go', action: 'click', locator: { text: '去登录' } },
+    { id: 'there', action: 'navigate', url: `${site.origin}/form?old`, navigationEffect: true },
+    { id: 'name', action: 'input', locator: { placeholder: '账号' }, value: 'a' },
+  ]);
+  expect(result.runTrace).toMatchObject([{ ok: true }, { path: 'effect', navigationObserved: true }, { ok: true }]);
+  expect(site.requests.slice(before)).toEqual(['GET /form']);
+});
+
+test('a secret is typed, but it is in no event and no result', async () => {
+  const { run, browser, events } = await setup.open(`${site.origin}/form`);
+  const result = await run(
+    [
+      { id: 'pin', action: 'input', locator: { placeholder: '密码' }, value: '{{pin}}' },
+      { id: 'copy', action: 'assign', variable: 'note', sourceType: 'variable', sourceVariable: 'pin' },
+      { id: 'same', action: 'verify', assertion: 'variableEquals', variable: 'note', expectedValue: '{{pin}}' },
+      { id: 'lost', action: 'click', locator: { text: '{{pin}}' }, waitForMs: 1000 },
+    ],
+    {},
+    { params: { pin: 'hunter-2', note: '' }, meta: { paramDefinitions: { pin: { secret: true } } } },
+  );
+  expect(await browser.see(`document.querySelector('#pin').value`)).toBe('hunter-2');
+  expect(result.runTrace).toMatchObject([
+    { ok: true },
+    { valuePreview: '"••••••"' },
+    { ok: true, evidence: ['note="••••••"'] },
+    { ok: false },
+  ]);
+  expect(JSON.stringify([events, result])).not.toContain('hunter-2');
+});

@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto';
+import type { WebContents } from 'electron';
+import type { LocatorProbeResult, PageAnswer, StepLocator } from '../../common/skill/pageOperations';
+import type { BrowserSkillSpec } from '../../common/skill/spec';
+import type { BrowserViewFacade } from '../browser';
+import { batchRowsOf } from './batchRows';
+import { driveRun } from './driver';
+import { assertSupportedWorkflowSchema, normalizeLegacyInteractionNavigations, normalizeLegacyLoopDialogChains } from './legacyWorkflows';
+import { createSkillRun, type RunnerServices, type SkillRun, type SkillRunOptions } from './skillRun';
+import { runOp } from './transport';
+import { resolveRuntimeParams } from './variables';
+import type { WebAgent } from './webAgent';
+
+export interface SkillRunnerDeps extends Omit<RunnerServices, 'agent' | 'deviceToken' | 'log'> {
+  /** The built-in browser of the main window. */
+  browser: BrowserViewFacade;
+  /** An agent that works in this browser alone. */
+  createAgent(browser: BrowserViewFacade): WebAgent;
+  store: { getState(): { deviceToken?: string; deviceId?: string; clientId?: string; deviceName?: string } };
+  log(level: string, message: string): void;
+}
+
+export const invalidSpec = '技能内容无效（缺少 steps）';
+
+/** Names the run's record, its pictures and the end of its folder. */
+export function taskRunId(taskId: unknown, sequence: number): string {
+  const safe = String(taskId ?? '')
+    .replace(/[^A-Za-z0-9_.-]/g, '_')
+    .slice(0, 100);
+  return `browser-run-${safe || `${Date.now()}-${sequence}`}`;
+}
+
+/** Runs skills in one browser, one at a time. */
+function createSeat(browser: BrowserViewFacade, deps: SkillRunnerDeps) {
+  const agent = deps.createAgent(browser);
+  const log = (message: string) => {
+    try {
+      deps.log('info', `[skill-runner] ${message}`);
+    } catch {
+      // the run goes on without a line in the log
+    }
+  };
+  const { store } = deps;
+  const services: RunnerServices = { ...deps, agent, log, deviceToken: () => store.getState().deviceToken };
+  const executionDevice = () => {
+    const { deviceId, clientId, deviceName } = store.getState();
+    return { id: String(deviceId || clientId || ''), name: String(deviceName || '当前设备') };
+  };
+  let current: SkillRun | undefined;
+  let sequence = 0;
+
+  return {
+    browser,
+    agent,
+    /** The run that is going on. */
+    current: () => current,
+    isBusy: () => current !== undefined,
+    /** `onStart` hears of the run before its first step. */
+    async run(given: BrowserSkillSpec, options: SkillRunOptions = {}, onStart?: (run: SkillRun) => void): Promise<string> {
+      if (current) throw new Error('已有技能在执行，请稍候');
+      if (!Array.isArray(given?.steps)) throw new Error(invalidSpec);
+      const spec = normalizeLegacyInteractionNavigations(normalizeLegacyLoopDialogChains(given));
+      assertSupportedWorkflowSchema(spec);
+      const vars = resolveRuntimeParams(spec, batchRowsOf(spec)[0] ?? options.params);
+      const id = taskRunId(options.taskId, ++sequence);
+      const run = createSkillRun({ id, spec, vars, options, browser, services });
+      current = run;
+      try {
+        onStart?.(run);
+        return JSON.stringify(await driveRun(run, executionDevice()));
+      } finally {
+        current = undefined;
+        run.diagnostics.dispose();
+        run.control.dispose();
+      }
+    },
+    stop(): boolean {
+      if (!current) return false;
+      const { id, lastProgress, control } = current;
+      const intent = lastProgress()?.intent;
+      log(`收到停止请求：${id}${intent ? ` · ${intent}` : ''}`);
+      control.stop();
+      agent.stopTask();
+      return true;
+    },
+  };
+}
+export type Seat = ReturnType<typeof createSeat>;
+
+/**
+ * The web skill runner. One run at a time works in the built-in browser; every task that comes with a browser of its own runs
+ * beside it and shares nothing with the others.
+ */
+export function createSkillRunner(deps: SkillRunnerDeps) {
+  const main = createSeat(deps.browser, deps);
+  const isolated = new Map<string, Seat>();
+  const seatOf = (taskId?: string) => (taskId && isolated.get(taskId)) || main;
+
+  async function run(spec: BrowserSkillSpec, options: SkillRunOptions = {}): Promise<string> {
+    const { browserViewFacade } = options;
+    if (!browserViewFacade) return main.run(spec, options);
+    const taskId = options.taskId ? String(options.taskId) : `isolated-${Date.now()}-${randomUUID()}`;
+    if (isolated.has(taskId)) throw new Error('该浏览器任务已经在执行');
+    const seat = createSeat(browserViewFacade, deps);
+    isolated.set(taskId, seat);
+    try {
+      return await seat.run(spec, options);
+    } finally {
+      isolated.delete(taskId);
+    }
+  }
+
+  return {
+    main,
+    run,
+    pause: (taskId?: string) => seatOf(taskId).current()?.control.pause() ?? false,
+    resume: (taskId?: string) => seatOf(taskId).current()?.control.resume() ?? false,
+    /** Without a task: everything. */
+    stop(taskId?: string): boolean {
+      if (taskId) return seatOf(taskId).stop();
+      return [...isolated.values(), main].map(seat => seat.stop()).includes(true);
+    },
+    isBusy: (taskId?: string) => main.isBusy() || (taskId ? isolated.has(taskId) : isolated.size > 0),
+    /** The web agent of a running task goes along to another tab. */
+    migrateTendril: (taskId: string, page: WebContents, tab: Record<string, unknown>) =>
+      seatOf(taskId).agent.migrateToWebContents(page, tab),
+    async probeLocator(locator?: StepLocator): Promise<LocatorProbeResult | PageAnswer<'probe'>> {
+      const page = deps.browser.getActiveWebContents();
+      if (!page) throw new Error('没有可探测的活动网页');
+      return runOp(page, { kind: 'probe', locator: locator ?? {} });
+    },
+    listLocalRuns: deps.records.listLocalRuns,
+  };
+}
+export type SkillRunner = ReturnType<typeof createSkillRunner>;

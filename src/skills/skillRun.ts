@@ -1,0 +1,210 @@
+import type { WebContents } from 'electron';
+import type { SkillProgressEvent } from '../../common/bridge/browser';
+import type { LoadingBaseline } from '../../common/locator';
+import type { LoadingState, PageAnswer, PageOperation, PageOperationKind, StepLocator } from '../../common/skill/pageOperations';
+import { type DebugSessionState, indexSteps, type TraceEntry } from '../../common/skill/run';
+import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
+import type { BrowserViewFacade } from '../browser';
+import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
+import { createProgress } from './progress';
+import { createRunControl, type RunControl } from './runControl';
+import type { CollectionState, RunRecords } from './runRecords';
+import type { StepServices } from './steps/services';
+import { runOp } from './transport';
+import { type Concealer, createConcealer, secretParameterNames } from './variables';
+import type { WebAgent } from './webAgent';
+
+/** What a run can be told; every field is optional. */
+export interface SkillRunOptions {
+  taskId?: string;
+  /** Runs on this browser, beside everything else. */
+  browserViewFacade?: BrowserViewFacade;
+  params?: Variables;
+  /** Narrows the list loops, see `Narrowing`. */
+  only?: unknown;
+  signal?: AbortSignal;
+  onProgress?(event: SkillProgressEvent): void;
+  /** False: the main window hears nothing of the run. */
+  broadcastProgressToMainWindow?: boolean;
+  breakBeforeStepId?: string;
+  breakpointCondition?: Record<string, unknown>;
+  breakpointHitCount?: number;
+  pauseOnFailure?: boolean;
+  startAtStepId?: string;
+  captureSnapshots?: boolean;
+  snapshotPolicy?: string;
+  domSnapshotPolicy?: string;
+  /** Awaited before each step. */
+  inspectStep?(step: BrowserSkillStep, run: SkillRun): Promise<void> | void;
+  /** Watches the pauses of a debug session. */
+  debug?: DebugHooks;
+}
+
+/** The list page to begin with and the items to take, both from 1. */
+export interface Narrowing {
+  page?: unknown;
+  indexes?: unknown;
+}
+
+export interface DebugHooks {
+  /** Whether the run is to pause now that a step has this result. */
+  pausesAfter(result: TraceEntry, pauseOnFailure: boolean): boolean;
+  onPause(state: DebugSessionState): void;
+}
+
+export interface Flow {
+  spec: BrowserSkillSpec;
+  byId: Map<string, BrowserSkillStep>;
+  /** The steps that no container runs, in order. */
+  topLevel: BrowserSkillStep[];
+  bodyIds: Set<string>;
+}
+export const toFlow = (spec: BrowserSkillSpec): Flow => ({ spec, ...indexSteps(spec) });
+
+export interface RunnerServices {
+  agent: WebAgent;
+  records: RunRecords;
+  deviceToken(): string | undefined;
+  llmProxyBaseUrl(): string;
+  log(message: string): void;
+  observeRequests?: ObserveRequests;
+  /** To the main window. */
+  broadcast?(event: SkillProgressEvent): void;
+  steps: StepServices;
+}
+
+export type PageState = LoadingBaseline | LoadingState;
+
+/** One run of a skill, as every step gets it. Steps run one after another, so what they share lies here openly. */
+export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoundaryGate' | 'waitDuration' | 'withRunAbort'> {
+  readonly id: string;
+  readonly options: SkillRunOptions;
+  readonly browser: BrowserViewFacade;
+  readonly services: RunnerServices;
+  readonly control: RunControl;
+  readonly meta: NonNullable<BrowserSkillSpec['meta']>;
+  readonly secretNames: ReadonlySet<string>;
+  /** The flow that is running: the skill's own, or that of a sub-flow. */
+  flow: Flow;
+  readonly only: Narrowing;
+  vars: Variables;
+  conceal: Concealer;
+  readonly outputDirectory: string;
+
+  /** The page to work on now; fails without one. */
+  page(): WebContents;
+  operate<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
+  /** Asks once more after a moment when nothing, or more than one thing, was found. */
+  fastStep<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
+  /** Tells those who watch; never fails. */
+  progress(event: Omit<SkillProgressEvent, 'runId'>): void;
+  readonly lastProgress: () => SkillProgressEvent | undefined;
+  /** Adds a result to a trace and tells those who watch. */
+  appendTrace(entries: TraceEntry[], result: TraceEntry): TraceEntry;
+  log(message: string): void;
+
+  /** How many containers the current step lies in. */
+  depth: number;
+  /** Number of the current top-level step, and of all that will run. */
+  index: number;
+  total: number;
+  /** The target of the next top-level step that has one. */
+  nextLocator?: StepLocator;
+  /** Where the page was before the last successful interaction. */
+  lastInteractionUrl: string;
+  /** What was loading before the last successful interaction. */
+  pendingLoadingBaseline?: PageState;
+  automationTabIds: string[];
+  batchInitialTabIds: Set<string>;
+  batchPrimaryTabId: string;
+
+  breakpointHits: number;
+  breakpointReached: boolean;
+  readonly pauseOnFailure: boolean;
+  readonly diagnostics: TechnicalDiagnostics;
+  /** What the collecting steps have gathered. */
+  readonly collections: CollectionState;
+}
+
+interface Setup {
+  id: string;
+  spec: BrowserSkillSpec;
+  vars: Variables;
+  options: SkillRunOptions;
+  browser: BrowserViewFacade;
+  services: RunnerServices;
+}
+
+export function createSkillRun({ id, spec, vars, options, browser, services }: Setup): SkillRun {
+  const meta = spec.meta ?? {};
+  const secretNames = secretParameterNames(spec);
+  const { progress, lastProgress } = createProgress({
+    runId: id,
+    conceal: event => run.conceal(event),
+    onProgress: options.onProgress,
+    broadcast: options.broadcastProgressToMainWindow === false ? undefined : services.broadcast,
+  });
+  const control = createRunControl({ tell: progress, signal: options.signal });
+  const outputDirectory = services.records.createRunOutputDirectory(id, meta);
+  const tabs = browser.listAutomationTabs();
+
+  const run: SkillRun = {
+    id,
+    options,
+    browser,
+    services,
+    control,
+    signal: control.signal,
+    gate: control.gate,
+    taskBoundaryGate: control.taskBoundaryGate,
+    waitDuration: control.waitDuration,
+    withRunAbort: control.withRunAbort,
+    meta,
+    secretNames,
+    flow: toFlow(spec),
+    only: options.only && typeof options.only === 'object' ? options.only : {},
+    vars,
+    conceal: createConcealer(vars, secretNames),
+    outputDirectory,
+
+    page() {
+      const page = browser.getActiveWebContents();
+      if (!page) throw new Error('没有可操作的浏览器标签页');
+      return page;
+    },
+    operate: (page, operation) => runOp(page, operation, control),
+    async fastStep(page, operation) {
+      const first = await run.operate(page, operation);
+      if (first.status !== 'miss' && first.status !== 'ambiguous') return first;
+      await control.waitDuration(600);
+      return run.operate(page, operation);
+    },
+    progress,
+    lastProgress,
+    appendTrace(entries, result) {
+      const entry = run.conceal(result);
+      entries.push(entry);
+      progress({ stage: 'trace-entry', stepId: entry.stepId, action: entry.action, intent: entry.intent, result: entry });
+      return entry;
+    },
+    log: services.log,
+
+    depth: 0,
+    index: 0,
+    total: 0,
+    lastInteractionUrl: '',
+    automationTabIds: tabs.map(tab => tab.id),
+    batchInitialTabIds: new Set(tabs.map(tab => tab.id)),
+    batchPrimaryTabId: (tabs.find(tab => tab.active) ?? tabs[0])?.id ?? '',
+    breakpointHits: 0,
+    breakpointReached: false,
+    pauseOnFailure: options.pauseOnFailure === true || meta.pauseOnFailure === true,
+    diagnostics: createTechnicalDiagnostics({
+      technicalLogPolicy: String(meta.technicalLogPolicy ?? 'errors'),
+      observeRequests: services.observeRequests,
+      conceal: event => run.conceal(event),
+    }),
+    collections: services.records.startCollections(),
+  };
+  return run;
+}

@@ -1,0 +1,129 @@
+import type { CapturePhase, DebugSessionState, DomSnapshotReference, StepSnapshot, TraceEntry } from '../../common/skill/run';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import { matchesCondition } from './conditions';
+import { progressIntent } from './progress';
+import type { SkillRun } from './skillRun';
+
+const containers = new Set(['forEach', 'if', 'while', 'subflow']);
+const between = (low: number, value: unknown, high: number) => Math.min(high, Math.max(low, Number(value) || 0));
+
+/** A result after which the page may already have taken the action: repeating it could submit twice. */
+export const mayHaveActed = (result: TraceEntry) => result.reason === 'dialog-result-timeout';
+
+/** Pictures and events around one step, put into its result. */
+export async function beginEvidence(step: BrowserSkillStep, run: SkillRun, extra?: Record<string, unknown>) {
+  const { records } = run.services;
+  const { technicalEvents, ensureTechnicalDiagnostics } = run.diagnostics;
+  const watch = () => ensureTechnicalDiagnostics(run.browser.getActiveWebContents());
+  const lastBefore = technicalEvents.at(-1);
+  const snapshots: StepSnapshot[] = [];
+  const domSnapshots: DomSnapshotReference[] = [];
+
+  async function capture(phase: CapturePhase, more?: Record<string, unknown>) {
+    const snapshot = await records.captureStepSnapshot(step, phase, run, { ...extra, ...more });
+    if (snapshot) snapshots.push(snapshot);
+    const domSnapshot = await records.captureDomSnapshot(step, phase, run);
+    if (domSnapshot) domSnapshots.push(domSnapshot);
+  }
+
+  watch();
+  return {
+    capture,
+    async complete(result: TraceEntry): Promise<TraceEntry> {
+      await capture(result.ok === false ? 'failure' : 'after', result.ok === false ? { error: result.error ?? '' } : undefined);
+      watch(); // the step may have opened a tab
+      // The list is bounded: when its end from before the step has left it, everything in it is new.
+      const technicalEvidence = technicalEvents.slice(lastBefore ? technicalEvents.lastIndexOf(lastBefore) + 1 : 0);
+      return { ...result, snapshots, domSnapshots, technicalEvidence };
+    },
+  };
+}
+
+/** Runs a step with all that surrounds it: pauses, breakpoint, pictures, repeats. */
+export async function executeStepWithDiagnostics(
+  step: BrowserSkillStep,
+  run: SkillRun,
+  execute: () => Promise<TraceEntry>,
+): Promise<TraceEntry> {
+  await run.taskBoundaryGate();
+  const evidence = await beginEvidence(step, run);
+  await reachBreakpoint(step, run);
+  await run.options.inspectStep?.(step, run);
+  await evidence.capture('before');
+
+  const retryCount = containers.has(step.action) ? 0 : Math.floor(between(0, step.retryCount, 10));
+  const retryDelayMs = between(0, step.retryDelayMs, 60_000) || 300;
+  for (let attempt = 1; ; attempt++) {
+    const mayRetry = () => attempt <= retryCount && !run.signal.aborted;
+    let error: string;
+    try {
+      const result = await execute();
+      if (result.ok !== false || !mayRetry() || mayHaveActed(result)) return { ...(await evidence.complete(result)), attempts: attempt };
+      error = result.error || result.reason || '';
+    } catch (failure) {
+      error = (failure as Error).message;
+      if (!mayRetry()) {
+        if (!run.signal.aborted) await evidence.capture('failure', { error, attempts: attempt });
+        throw failure;
+      }
+    }
+    run.progress({ stage: 'step-retry', stepId: step.id, action: step.action, attempt, retryCount, retryDelayMs, error });
+    await run.waitDuration(retryDelayMs);
+  }
+}
+
+async function holdForDebugging(
+  step: BrowserSkillStep,
+  run: SkillRun,
+  phase: CapturePhase,
+  extra: Record<string, unknown>,
+  told?: Pick<DebugSessionState, 'phase' | 'result'>,
+) {
+  const { records } = run.services;
+  const snapshot = await records.captureStepSnapshot(step, phase, run, extra);
+  const domSnapshot = await records.captureDomSnapshot(step, phase, run);
+  run.control.holdForDebugging();
+  const state: DebugSessionState = run.conceal({
+    sessionId: run.id,
+    status: 'paused',
+    ...told,
+    stepId: String(step.id ?? ''),
+    action: String(step.action ?? ''),
+    intent: progressIntent(step),
+    snapshot,
+    domSnapshot,
+    url: run.browser.getActiveWebContents()?.getURL() ?? '',
+  });
+  run.options.debug?.onPause(state);
+  run.progress({ stage: 'breakpoint', ...state });
+  await run.gate();
+}
+
+/** Holds the run before the step with the breakpoint: once, on the wanted arrival. */
+export async function reachBreakpoint(step: BrowserSkillStep, run: SkillRun): Promise<void> {
+  const { breakBeforeStepId, breakpointCondition, breakpointHitCount } = run.options;
+  if (!breakBeforeStepId || run.breakpointReached || String(step.id) !== String(breakBeforeStepId)) return;
+  run.breakpointHits++;
+  if (run.breakpointHits < (Number(breakpointHitCount) || 1)) return;
+  if (
+    breakpointCondition &&
+    typeof breakpointCondition === 'object' &&
+    !(await matchesCondition({ condition: breakpointCondition }, run))
+  ) {
+    return;
+  }
+  run.breakpointReached = true;
+  await holdForDebugging(step, run, 'breakpoint', { breakpoint: true });
+}
+
+export async function pauseAfterDebugStep(step: BrowserSkillStep, run: SkillRun, result: TraceEntry): Promise<void> {
+  if (run.signal.aborted || !run.options.debug?.pausesAfter(result, run.pauseOnFailure)) return;
+  const hasFailed = result.ok === false;
+  await holdForDebugging(
+    step,
+    run,
+    'debug-after-step',
+    { result: hasFailed ? 'failed' : 'ok' },
+    { phase: hasFailed && run.pauseOnFailure ? 'failure' : 'after-step', result },
+  );
+}

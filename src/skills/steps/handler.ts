@@ -1,0 +1,20 @@
+import type { WebContents } from 'electron';
+import type { ListSelector } from '../../../common/skill/pageOperations';
+import type { TraceEntry } from '../../../common/skill/run';
+import type { BrowserSkillStep } from '../../../common/skill/spec';
+import type { SkillRun } from '../skillRun';
+
+/** The item of a list that a step inside a list loop works on. */
+export interface ListItem {
+  over: ListSelector;
+  /** From 0. */
+  index: number;
+}
+
+/**
+ * Carries out one kind of step, with its placeholders filled in. A failure is a result with the sentence for the user; only a
+ * stop of the run is thrown.
+ */
+export type StepHandler = (step: BrowserSkillStep, run: SkillRun, item?: ListItem) => Promise<TraceEntry>;
+/** For steps that need a page; the run fails before them when there is none. */
+export type PageStepHandler = (step: BrowserSkillStep, run: SkillRun, page: WebContents) => Promise<TraceEntry>;

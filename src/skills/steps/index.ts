@@ -1,0 +1,58 @@
+import type { TraceEntry } from '../../../common/skill/run';
+import type { BrowserSkillStep, StepAction } from '../../../common/skill/spec';
+import type { SkillRun } from '../skillRun';
+import { resolveStepInputs } from '../variables';
+import { assign } from './assign';
+import { browser } from './browser';
+import { check } from './check';
+import { entryOf } from './entry';
+import type { ListItem, PageStepHandler, StepHandler } from './handler';
+import { hover } from './hover';
+import { interact } from './interact';
+import { key } from './key';
+import { leaveLoop } from './leaveLoop';
+import { navigate } from './navigate';
+import { drag, visualClick } from './pointer';
+import { scroll } from './scroll';
+import { tab } from './tab';
+import { verify } from './verify';
+import { wait } from './wait';
+import { waitFor } from './waitFor';
+
+/** These see to their page themselves, where they need one. */
+const actions: Partial<Record<StepAction, StepHandler>> = { assign, wait, waitFor, break: leaveLoop, continue: leaveLoop };
+
+const pageActions: Partial<Record<StepAction, PageStepHandler>> = {
+  verify,
+  drag,
+  visualClick,
+  hover,
+  key,
+  tab,
+  browser,
+  check,
+  scroll,
+  navigate: (step, run, page) => (step.url ? navigate : interact)(step, run, page),
+  click: interact,
+  input: interact,
+  select: interact,
+};
+
+const handlerOf = <Handler>(table: Partial<Record<StepAction, Handler>>, action: StepAction) =>
+  Object.hasOwn(table, action) ? table[action] : undefined;
+
+export const skippedEntry = (step: BrowserSkillStep): TraceEntry =>
+  entryOf(step)({ path: 'skipped', ok: true, skipped: true, reason: 'disabled' });
+
+/** Carries out one step that is no container. `item` is given inside a list loop. */
+export async function execStep(stored: BrowserSkillStep, run: SkillRun, item?: ListItem): Promise<TraceEntry> {
+  await run.gate();
+  const step = resolveStepInputs(stored, run.vars);
+  if (step.enabled === false) return skippedEntry(step);
+  const handler = handlerOf(actions, step.action);
+  if (handler) return handler(step, run, item);
+  const page = run.page();
+  const pageHandler = handlerOf(pageActions, step.action);
+  if (pageHandler) return pageHandler(step, run, page);
+  return entryOf(step)({ ok: false, error: `不支持的确定性步骤类型：${step.action}` });
+}

@@ -1,0 +1,13 @@
+import { waitForNavigationEffect } from '../waits';
+import { entryOf } from './entry';
+import type { PageStepHandler } from './handler';
+
+/** Presses a key, on the located element or where the focus is. */
+export const key: PageStepHandler = async (step, run, page) => {
+  const before = page.getURL();
+  const { key: name, code, metaKey, ctrlKey, altKey, shiftKey, locator = null } = step;
+  const answer = await run.operate(page, { kind: 'key', key: name, code, metaKey, ctrlKey, altKey, shiftKey, locator });
+  run.lastInteractionUrl = before;
+  const navigation = step.waitForNavigation === true ? { navigationObserved: await waitForNavigationEffect(run, page, step, before) } : {};
+  return entryOf(step)({ ok: answer.status === 'ok', reason: answer.status, ...navigation });
+};

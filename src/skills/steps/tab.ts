@@ -1,0 +1,52 @@
+import type { AutomationTab } from '../../browser';
+import { subst } from '../variables';
+import { entryOf } from './entry';
+import type { PageStepHandler } from './handler';
+
+interface TabMatch {
+  mode?: string;
+  value?: unknown;
+  index?: unknown;
+}
+
+/** Opens, awaits, closes or switches to a tab. */
+export const tab: PageStepHandler = async (step, run) => {
+  const entry = entryOf(step);
+  const { browser, vars } = run;
+  const command = String(step.command || 'wait-new');
+  const match: TabMatch = step.match && typeof step.match === 'object' ? step.match : {};
+
+  function choose(tabs: AutomationTab[]): AutomationTab | undefined {
+    const value = String(subst(match.value, vars) ?? '');
+    if (match.mode === 'title') return tabs.find(({ title }) => title.includes(value));
+    if (match.mode === 'url') return tabs.find(({ url }) => url.includes(value));
+    if (match.mode === 'index') return tabs[Math.max(1, Math.floor(Number(match.index ?? 1))) - 1];
+    return tabs.at(-1);
+  }
+  async function awaitNew(): Promise<AutomationTab | undefined> {
+    const known = new Set(run.automationTabIds);
+    const deadline = Date.now() + Math.max(100, Number(step.timeoutMs) || 15_000);
+    for (;;) {
+      const chosen = choose(browser.listAutomationTabs().filter(({ id }) => !known.has(id)));
+      if (chosen || Date.now() >= deadline) return chosen;
+      await run.waitDuration(100);
+    }
+  }
+
+  try {
+    let selected: AutomationTab | undefined;
+    if (command === 'new') selected = await browser.openAutomationTab(String(subst(step.url, vars) ?? ''));
+    else {
+      const chosen = command === 'wait-new' ? await awaitNew() : choose(browser.listAutomationTabs());
+      if (!chosen) return entry({ ok: false, error: command === 'wait-new' ? '等待新标签页超时' : '没有匹配的标签页' });
+      selected = await (command === 'close' ? browser.closeAutomationTab(chosen.id) : browser.switchAutomationTab(chosen.id));
+    }
+    const tabs = browser.listAutomationTabs();
+    run.automationTabIds = tabs.map(({ id }) => id);
+    if (step.into) vars[step.into] = selected;
+    return entry({ ok: true, command, tab: selected, tabCount: tabs.length });
+  } catch (error) {
+    if (run.signal.aborted) throw error;
+    return entry({ ok: false, error: (error as Error).message });
+  }
+};

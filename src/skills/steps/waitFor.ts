@@ -1,0 +1,19 @@
+import { matchesCondition } from '../conditions';
+import { entryOf } from './entry';
+import type { StepHandler } from './handler';
+
+const bounded = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value));
+
+/** Waits until a condition holds. */
+export const waitFor: StepHandler = async (step, run) => {
+  const timeoutMs = bounded(100, Number(step.timeoutMs ?? step.waitForMs) || 15_000, 300_000);
+  const pollIntervalMs = bounded(50, Number(step.pollIntervalMs) || 200, 5000);
+  run.progress({ stage: 'waiting-condition', stepId: step.id, action: step.action, timeoutMs, pollIntervalMs });
+  const startedAt = Date.now();
+  while (Date.now() <= startedAt + timeoutMs) {
+    await run.gate();
+    if (await matchesCondition(step, run)) return entryOf(step)({ ok: true, waitedMs: Date.now() - startedAt });
+    await run.waitDuration(pollIntervalMs);
+  }
+  return entryOf(step)({ ok: false, error: `等待条件超时（${timeoutMs}ms）` });
+};

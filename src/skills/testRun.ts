@@ -1,0 +1,121 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { BrowserWindow } from 'electron';
+import { afterAll, afterEach } from 'vitest';
+import type { SkillProgressEvent } from '../../common/bridge/browser';
+import type { SkillRunResult } from '../../common/skill/run';
+import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
+import type { BrowserViewFacade } from '../browser';
+import { createSkillRunner, type SkillRunnerDeps } from './runner';
+import { createPlainRecords } from './runRecords';
+import type { SkillRunOptions } from './skillRun';
+import type { WebAgent } from './webAgent';
+
+/** A browser of hidden windows: one for each tab. */
+export async function openTestBrowser(url = 'about:blank') {
+  const windows: BrowserWindow[] = [];
+  let active: BrowserWindow | undefined;
+  const list = () => windows.filter(window => !window.isDestroyed());
+  const tabOf = (window: BrowserWindow) => ({
+    id: String(window.webContents.id),
+    index: list().indexOf(window) + 1,
+    title: window.webContents.getTitle(),
+    url: window.webContents.getURL(),
+    active: window === active,
+  });
+  const byId = (id: string) => {
+    const window = list().find(({ webContents }) => String(webContents.id) === id);
+    if (!window) throw new Error('指定标签页不存在');
+    return window;
+  };
+  const page = () => {
+    if (!active || active.isDestroyed()) throw new Error('no tab');
+    return active.webContents;
+  };
+  const facade: BrowserViewFacade = {
+    getActiveWebContents: () => (active && !active.isDestroyed() ? active.webContents : null),
+    getActiveTabUrl: () => (active && !active.isDestroyed() ? active.webContents.getURL() : ''),
+    listAutomationTabs: () => list().map(tabOf),
+    async openAutomationTab(address) {
+      const window = new BrowserWindow({ show: false, width: 1280, height: 800, webPreferences: { backgroundThrottling: false } });
+      windows.push(window);
+      active = window;
+      await window.loadURL(address || 'about:blank');
+      return tabOf(window);
+    },
+    async switchAutomationTab(id) {
+      active = byId(id);
+      return tabOf(active);
+    },
+    async closeAutomationTab(id) {
+      if (list().length === 1) throw new Error('执行浏览器至少保留一个标签页');
+      byId(id).destroy();
+      active = list().at(-1);
+      return active && tabOf(active);
+    },
+    async navigateActiveOrNew(address) {
+      await page().loadURL(address);
+      return address;
+    },
+    lockFitWidth: () => true,
+  };
+  await facade.openAutomationTab(url);
+  return {
+    facade,
+    page,
+    see: (code: string) => page().executeJavaScript(code),
+    dispose() {
+      for (const window of list()) window.destroy();
+    },
+  };
+}
+export type TestBrowser = Awaited<ReturnType<typeof openTestBrowser>>;
+
+const idleAgent: WebAgent = {
+  runTask: async () => {
+    throw new Error('没有网页智能体');
+  },
+  stopTask: () => false,
+  isBusy: () => false,
+  migrateToWebContents: () => false,
+};
+
+/** A runner for tests, with a browser of its own. Everything is put away after the test file. */
+export function setUpRunner() {
+  const folder = mkdtempSync(join(tmpdir(), 'skill-run-'));
+  const browsers: TestBrowser[] = [];
+  afterEach(() => {
+    for (const browser of browsers.splice(0)) browser.dispose();
+  });
+  afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+  return {
+    folder,
+    async open(url: string, deps: Partial<SkillRunnerDeps> = {}) {
+      const browser = await openTestBrowser(url);
+      browsers.push(browser);
+      const events: SkillProgressEvent[] = [];
+      const runner = createSkillRunner({
+        browser: browser.facade,
+        createAgent: () => idleAgent,
+        records: createPlainRecords(folder),
+        store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
+        llmProxyBaseUrl: () => '',
+        log() {},
+        steps: {},
+        broadcast: event => events.push(event),
+        ...deps,
+      });
+      return {
+        browser,
+        runner,
+        events,
+        stages: () => events.map(({ stage }) => stage),
+        async run(steps: BrowserSkillStep[], options?: SkillRunOptions, spec?: Partial<BrowserSkillSpec>): Promise<SkillRunResult> {
+          return JSON.parse(await runner.run({ ...spec, steps }, options));
+        },
+      };
+    },
+  };
+}

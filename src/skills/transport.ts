@@ -1,0 +1,51 @@
+import type { WebContents, WebFrameMain } from 'electron';
+import type { PageAnswer, PageOperation, PageOperationKind } from '../../common/skill/pageOperations';
+import { pageCall } from '../pageScript';
+import { type RunControl, stoppedSentence, TimeoutError, withTimeout } from './runControl';
+
+const operationMs = 15_000;
+
+const withoutQuery = (address: string) => address.split('?')[0];
+function originOf(address: string): string | undefined {
+  try {
+    const { origin, protocol, host } = new URL(address);
+    return origin === 'null' ? host && `${protocol}//${host}` : origin;
+  } catch {
+    return undefined; // a relative address belongs to no site
+  }
+}
+
+/** The frame that shows a recorded address; nothing where that is the page itself. */
+export function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefined {
+  if (!frameUrl) return undefined;
+  try {
+    const main = page.mainFrame;
+    const frames = main.framesInSubtree;
+    const origin = originOf(frameUrl);
+    const found =
+      frames.find(({ url }) => url === frameUrl) ??
+      frames.find(({ url }) => withoutQuery(url) === withoutQuery(frameUrl)) ??
+      (origin ? frames.find(frame => frame !== main && originOf(frame.url) === origin) : undefined);
+    return found === main ? undefined : found;
+  } catch {
+    return undefined; // the page is just being replaced
+  }
+}
+
+/** Asks something of a page, or does something to it. Fails only when the run is stopped. */
+export async function runOp<Kind extends PageOperationKind>(
+  page: WebContents,
+  operation: PageOperation<Kind>,
+  control?: Pick<RunControl, 'withRunAbort'>,
+): Promise<PageAnswer<Kind>> {
+  const { locator } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null };
+  try {
+    const target = (locator?.inFrame && frameFor(page, locator.frameUrl)) || page;
+    const work = withTimeout<PageAnswer<Kind>>(target.executeJavaScript(pageCall('pageOperation', operation), true), operationMs);
+    return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };
+  } catch (error) {
+    const { message } = error as Error;
+    if (message === stoppedSentence) throw error;
+    return error instanceof TimeoutError ? { status: 'timeout', error: '' } : { status: 'error', error: message };
+  }
+}

@@ -1,0 +1,222 @@
+import type { WebContents } from 'electron';
+import type {
+  ListSelector,
+  LoadingState,
+  PageOperations,
+  PreparedTarget,
+  ProbeMatch,
+  StepLocator,
+} from '../../common/skill/pageOperations';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import type { PageState, SkillRun } from './skillRun';
+
+// A replayed step acts when the page is ready and is done when the page has answered. What is waited for is always something
+// to be seen on the page: many sites never stop talking to their server.
+
+export const usualWaitMs = 15_000;
+const limitOf = (ms: unknown, usual = usualWaitMs, least = 1000) => Math.max(least, Number(ms) || usual);
+
+interface Wait<Found> {
+  limitMs: number;
+  everyMs: number;
+  /** How long `sign` must stay the same. */
+  stableMs?: number;
+  /** What is there now; nothing as long as the page isn't ready. */
+  look(): Promise<{ found: Found; sign?: string } | undefined>;
+  onWait?(isFirst: boolean): void;
+}
+
+/** Looks until the page is ready and stays as it is; nothing when the time is up. */
+async function settle<Found>(run: SkillRun, { limitMs, everyMs, stableMs = 0, look, onWait }: Wait<Found>): Promise<Found | undefined> {
+  const deadline = Date.now() + limitMs;
+  let sign: string | undefined;
+  let since: number | undefined;
+  for (let isFirst = true; ; isFirst = false) {
+    await run.gate();
+    const seen = await look();
+    const now = Date.now();
+    if (!seen) since = undefined;
+    else {
+      if (since === undefined || seen.sign !== sign) since = now;
+      sign = seen.sign;
+      if (now - since >= stableMs) return seen.found;
+    }
+    if (now >= deadline) return undefined;
+    onWait?.(isFirst);
+    await run.waitDuration(everyMs);
+  }
+}
+
+const loadingBaseline = (run: SkillRun, step: BrowserSkillStep) => run.pendingLoadingBaseline ?? step.loadingBaseline;
+
+export function hasUsableLocator(locator?: StepLocator | null): boolean {
+  if (!locator || typeof locator !== 'object') return false;
+  const { css, text, textStable, xpath, placeholder, ariaLabel, labelText } = locator;
+  return [css, text, textStable, xpath, placeholder, ariaLabel, labelText].some(Boolean);
+}
+
+/** Waits until something fits the locator and keeps its place, in the whole page or in one item of a list. */
+export async function waitForTarget(
+  run: SkillRun,
+  page: WebContents,
+  step: BrowserSkillStep,
+  locator: StepLocator | undefined,
+  item?: { over: ListSelector; index: number },
+): Promise<boolean> {
+  if (!hasUsableLocator(locator)) return true;
+  const limitMs = limitOf(step.waitForMs);
+  const operation = { locator, loadingBaseline: loadingBaseline(run, step) };
+  const isThere = await settle(run, {
+    limitMs,
+    everyMs: 250,
+    stableMs: 500,
+    async look() {
+      const answer = await (item
+        ? run.operate(page, { kind: 'itemTargetState', ...operation, ...item })
+        : run.operate(page, { kind: 'targetState', ...operation }));
+      if (answer.status !== 'ok' || answer.count === 0 || answer.busy || answer.readyState === 'loading') return undefined;
+      return { found: true, sign: `${page.getURL()}|${answer.targetSignature}` };
+    },
+    onWait: isFirst =>
+      isFirst && run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs }),
+  });
+  return isThere ?? false;
+}
+
+/** A dialog is often drawn some moments after the click that opens it; a step must not hit the page below. */
+export async function waitForDialog(run: SkillRun, page: WebContents, step: BrowserSkillStep): Promise<boolean> {
+  const baseline = loadingBaseline(run, step);
+  const isOpen = await settle(run, {
+    limitMs: 5000,
+    everyMs: 200,
+    stableMs: 400,
+    async look() {
+      const answer = await run.operate(page, { kind: 'waitDialog', loadingBaseline: baseline });
+      return answer.status === 'ok' && answer.present && !answer.busy ? { found: true, sign: answer.text } : undefined;
+    },
+  });
+  return isOpen ?? false;
+}
+
+/** A dialog's last button is done when the dialog has gone: until then its request may still be running. */
+export async function waitForDialogClosed(run: SkillRun, page: WebContents, step: BrowserSkillStep): Promise<boolean> {
+  const limitMs = limitOf(step.waitForMs);
+  const isClosed = await settle(run, {
+    limitMs,
+    everyMs: 250,
+    async look() {
+      const answer = await run.operate(page, { kind: 'waitDialog', loadingBaseline: run.pendingLoadingBaseline });
+      return answer.status === 'ok' && !answer.present && !answer.busy ? { found: true } : undefined;
+    },
+    onWait: isFirst =>
+      isFirst && run.progress({ stage: 'waiting-for-dialog-result', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs }),
+  });
+  return isClosed ?? false;
+}
+
+/** The number of items once a list has come to rest; nothing when it doesn't. */
+export function waitForList(run: SkillRun, page: WebContents, step: BrowserSkillStep): Promise<number | undefined> {
+  const limitMs = limitOf(step.waitForMs);
+  return settle(run, {
+    limitMs,
+    everyMs: 250,
+    stableMs: 500,
+    async look() {
+      const answer = await run.operate(page, { kind: 'listState', over: step.over ?? {}, loadingBaseline: loadingBaseline(run, step) });
+      if (answer.status !== 'ok' || answer.busy || !(answer.count > 0 || answer.explicitEmpty)) return undefined;
+      return { found: answer.count };
+    },
+    onWait: isFirst => isFirst && run.progress({ stage: 'waiting-for-list', stepId: step.id, timeoutMs: limitMs }),
+  });
+}
+
+/** The signature of the list's next page; nothing when the list stays as it was. */
+export function waitForListChange(run: SkillRun, page: WebContents, step: BrowserSkillStep, before: string): Promise<string | undefined> {
+  const limitMs = limitOf(step.waitForMs);
+  return settle(run, {
+    limitMs,
+    everyMs: 250,
+    async look() {
+      const answer = await run.operate(page, { kind: 'listSig', over: step.over ?? {}, loadingBaseline: loadingBaseline(run, step) });
+      return answer.status === 'ok' && !answer.busy && answer.sig && answer.sig !== before ? { found: answer.sig } : undefined;
+    },
+    onWait: () => run.progress({ stage: 'waiting-for-list-change', stepId: step.id, timeoutMs: limitMs }),
+  });
+}
+
+/** Waits until the page shows another address and has loaded it. */
+export async function waitForNavigationEffect(run: SkillRun, page: WebContents, step: BrowserSkillStep, before: string): Promise<boolean> {
+  const limitMs = Math.min(30_000, limitOf(step.navigationTimeoutMs));
+  let hasChanged = false;
+  await settle(run, {
+    limitMs,
+    everyMs: 100,
+    stableMs: 300,
+    async look() {
+      if (page.isDestroyed()) return undefined;
+      hasChanged ||= before !== '' && page.getURL() !== before;
+      return hasChanged && !page.isLoading() ? { found: true } : undefined;
+    },
+    onWait: () => run.progress({ stage: 'waiting-for-navigation', stepId: step.id, timeoutMs: limitMs }),
+  });
+  return hasChanged;
+}
+
+type Prepared = PreparedTarget | { status: string; error?: string; count?: number; url?: string };
+
+/** Brings a target into view, with nothing above it. A page that scrolls smoothly gets a moment more. */
+export async function prepareInteractiveTarget(run: SkillRun, page: WebContents, locator: StepLocator): Promise<Prepared> {
+  const first = await run.operate(page, { kind: 'prepareTarget', locator });
+  if (first.status === 'ok') return first;
+  await run.waitDuration(80);
+  const second = await run.operate(page, { kind: 'prepareTarget', locator });
+  // What is covered in view is no candidate any more; the first look, from outside the view, still knew it.
+  return first.status === 'occluded' && second.status === 'miss' ? first : second;
+}
+
+export interface LocatorFailureEvidence {
+  url: string;
+  count: number;
+  busy: boolean;
+  matches: ProbeMatch[];
+  readiness: Prepared | null;
+}
+/** What the page shows where a target was not found. */
+export async function locatorFailureEvidence(
+  run: SkillRun,
+  page: WebContents,
+  locator: StepLocator,
+  readiness?: Prepared,
+): Promise<LocatorFailureEvidence> {
+  const answer = await run.operate(page, { kind: 'probe', locator });
+  const probe = answer.status === 'ok' ? answer : undefined;
+  return {
+    url: probe?.url || readiness?.url || '',
+    count: probe?.count ?? readiness?.count ?? 0,
+    busy: probe?.busy ?? false,
+    matches: probe?.matches ?? [],
+    readiness: readiness ?? null,
+  };
+}
+
+/**
+ * What was loading just before an action. The recorded state adds the indicators that were there for good when the step was
+ * recorded, so that a slower request still counts as new.
+ */
+export function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
+  const [live, old] = [now, recorded].map(state => (state && typeof state === 'object' ? (state as Partial<LoadingState>) : {}));
+  const loaders = new Map<string, LoadingState['loaders'][number]>();
+  for (const loader of [live, old].flatMap(state => (Array.isArray(state.loaders) ? state.loaders : []))) {
+    if (!loader || typeof loader !== 'object') continue;
+    const { x, y, width, height } = loader.rect ?? {};
+    const key = [loader.signature, ...[x, y, width, height].map(length => Math.round(Number(length) || 0))].join('|');
+    if (!loaders.has(key)) loaders.set(key, loader);
+  }
+  return { ...old, ...live, loaders: [...loaders.values()].slice(0, 48) } as PageState;
+}
+
+/** The state of the page around a target, as the next wait compares with it. */
+export async function stateBefore(run: SkillRun, page: WebContents, step: BrowserSkillStep, locator: StepLocator): Promise<PageState> {
+  const answer: PageOperations['loadingState'][1] | { status: string } = await run.operate(page, { kind: 'loadingState', locator });
+  return mergeLoadingBaselines(answer, step.loadingBaseline);
+}
