@@ -23,6 +23,7 @@ import { createEngine } from './src/engine';
 import { apiBase, ENV, httpBase } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
+import { createBrowserRecorder } from './src/recorder';
 import {
   type AppTray,
   browserExecutionDetails,
@@ -108,7 +109,7 @@ async function start() {
       isDevelopment: ENV.BUILD_ENV === 'dev',
       serverBase: httpBase,
       mainWindow: { get: () => mainWindow.get(), show: () => mainWindow.show() },
-      recorder: () => undefined,
+      recorder: () => browserRecorder,
       runSkill: (spec, options) => runner().run(spec as BrowserSkillSpec, options),
       controls: {
         pause: taskId => runner().pause(taskId),
@@ -123,6 +124,7 @@ async function start() {
       },
     }),
   };
+  const browserRecorder = createBrowserRecorder({ ipc, log, browser: browser.browserView });
   const tools = createTools({
     ...code,
     ipc,
