@@ -72,7 +72,7 @@ if (process.platform === 'darwin') app.commandLine.appendSwitch('disable-feature
 if (app.requestSingleInstanceLock()) {
   app.on('window-all-closed', () => {}); // the application stays, with its tray icon
   app.on('before-quit', stopEverything);
-  void app.whenReady().then(start);
+  app.whenReady().then(start).catch(giveUp);
 } else {
   app.quit(); // the running instance shows its window instead
 }
@@ -253,6 +253,14 @@ async function start() {
 /** A service that can't open its port is missed by those who use it, not by the start. */
 async function startListener(what: string, startIt: () => Promise<unknown>) {
   await startIt().catch(error => log('error', `${what}无法启动：${error.message}`));
+}
+
+/** A start that fails half-way would leave a process without a window. */
+function giveUp(error: Error) {
+  log('error', `启动失败：${error?.stack ?? error}`);
+  stopEverything();
+  dialog.showErrorBox('栖梧AI 无法启动', String(error?.message ?? error));
+  app.exit(1);
 }
 
 /** The one file that the user chooses; empty when they cancel. */

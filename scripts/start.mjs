@@ -1,6 +1,6 @@
 // `npm start`: set-up, build of what changed, development server, application. Ctrl+C ends it all.
 // `-- --data <folder>` keeps everything in that folder, so that several instances run side by side.
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { root, setUp } from './setup.mjs';
 
@@ -17,7 +17,13 @@ setUp();
 const { buildChanged } = await import('./buildChanged.mjs');
 const { startApplication, startDevelopmentServer } = await import('./programs.mjs');
 await buildChanged();
-mkdirSync(data, { recursive: true });
+try {
+  mkdirSync(data, { recursive: true });
+  accessSync(data, constants.W_OK);
+} catch (error) {
+  console.error(`The data folder can't be used: ${error.message}`);
+  process.exit(1);
+}
 
 const running = await findRunning();
 if (running) {

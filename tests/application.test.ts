@@ -73,15 +73,16 @@ test('a person writes, closes the window, starts again, and ends the application
 
 test('the bridge belongs to the own page of a window, and the window stays on it', async () => {
   await using app = await start('bridge');
-  const { page } = await mainPage(app);
+  const { page, window } = await mainPage(app);
   await expect(page.evaluate(() => qiwu.code.getCanvasState())).rejects.toThrow('该操作只能在 AI编程预览窗口中执行');
   await expect(page.evaluate(() => qiwu.setSecurity('text' as never))).rejects.toThrow('登录用户已变化，请刷新后重新设置');
   expect(await page.evaluate(() => qiwu.getAppInfo())).toMatchObject({ buildEnv: 'dev', platform: process.platform });
   expect(await page.frames()[1].evaluate(() => typeof qiwu)).toBe('undefined');
 
-  const elsewhere = `${site.origin}/elsewhere`;
-  await page.evaluate(address => location.assign(address), elsewhere);
-  await expect.poll(app.desktop.openedOutside).toContainEqual({ kind: 'address', target: elsewhere });
+  await page.evaluate(address => location.assign(address), `${site.origin}/elsewhere`);
+  const link = await app.page('/elsewhere');
+  expect(link.window).not.toBe(window);
+  expect(await link.page.evaluate(() => typeof qiwu)).toBe('undefined');
   expect(page.url()).toBe(`${site.origin}/`);
 
   await page.evaluate(() => {

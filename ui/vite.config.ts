@@ -17,7 +17,7 @@ export default defineConfig({
     host: '127.0.0.1',
     port: 5560,
     strictPort: true,
-    fs: { allow: ['..'], strict: false },
+    fs: { allow: [`${here}/..`] },
     proxy: { '/api': { target: process.env.QIWU_DEV_SERVER ?? 'http://127.0.0.1:5555', ws: true } },
   },
   build: {
@@ -25,7 +25,8 @@ export default defineConfig({
     emptyOutDir: true,
     chunkSizeWarningLimit: 2_000,
     rolldownOptions: {
-      input: { index: `${here}/index.html`, sample: `${here}/sample.html` },
+      // The sample page is for developers; packages, which have an origin of their own, leave it out.
+      input: { index: `${here}/index.html`, ...(serverOrigin === '' && { sample: `${here}/sample.html` }) },
     },
   },
 });

@@ -18,6 +18,7 @@ import { legalStreams, legalTable } from './legal';
 import { onboardingTable } from './onboarding';
 import { payTable } from './pay';
 import { recruitmentTable } from './recruitment';
+import { scheduledTasksTable } from './scheduledTasks';
 import { teamTable } from './team';
 import { uploadsTable } from './uploads';
 import { usageTable, walletTable } from './wallet';
@@ -49,6 +50,7 @@ export const apiTables: Record<string, ApiTable> = {
   collaborationApi: collaborationTable,
   feedbackApi: feedbackTable,
   onboardingApi: onboardingTable,
+  scheduledTaskApi: scheduledTasksTable,
   enterpriseApi: enterpriseTable,
   streams: { ...legalStreams, ...creationStreams },
   files: archiveFiles,
@@ -68,6 +70,7 @@ export type * from './employees';
 export type * from './finance';
 export type * from './legal';
 export type * from './onboarding';
+export type * from './scheduledTasks';
 export type * from './team';
 export type * from './uploads';
 export type * from './wallet';

@@ -38,7 +38,7 @@ export function fakeBridge(answers: BridgeAnswers<typeof qiwuBridge> = {}) {
   return {
     qiwu: answered(qiwuBridge, api, answers, '') as BridgeApi<typeof qiwuBridge>,
     calls,
-    push<Payload>(method: ListenMethod<Payload, never, unknown> | ListenMethod<Payload>, payload: Payload) {
+    push<Payload>(method: ListenMethod<Payload, readonly unknown[], unknown>, payload: Payload) {
       for (const callback of [...(listeners.get(method.channel) ?? [])]) callback(payload);
     },
   };

@@ -1,7 +1,11 @@
 // Runs in every frame of every browsed page, before the page's own scripts, and anew in each document. The page sees
 // the two objects exposed here and nothing else; who may use them is decided in the main process.
 import { contextBridge, ipcRenderer } from 'electron';
+import { createBridgeApi } from '../../common/bridge/contract';
 import { pageBridge } from '../../common/browser/pageBridge';
+import { recorderPageBridge } from '../../common/recording';
+import { mainProcess } from '../mainProcess';
+import { startRecorder } from '../recorder';
 import { relayBlockedFileChoosers } from '../tab/fileChoosers';
 
 // For hosted applications.
@@ -16,3 +20,4 @@ contextBridge.exposeInMainWorld('__qiwuAgent', {
 });
 
 relayBlockedFileChoosers(chooser => ipcRenderer.send(pageBridge.fileChooserBlocked.channel, chooser));
+startRecorder(createBridgeApi(recorderPageBridge, mainProcess));

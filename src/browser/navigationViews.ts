@@ -51,7 +51,6 @@ export function createNavigationViews(options: Options) {
     const view = {} as NavView;
     const page = openPage({
       onNavigate(page) {
-        view.style.forget();
         void restyle(view);
         options.onNavigate(page);
       },
@@ -64,6 +63,8 @@ export function createNavigationViews(options: Options) {
     });
     const rules = { hideSiteNav: false, hideRules: [], origin: '' };
     Object.assign(view, { id, page, sourceUrl: '', rules, style: createPageStyle(page) } satisfies NavView);
+    page.contents.on('did-navigate', view.style.forget);
+    page.contents.on('dom-ready', () => void restyle(view)); // until now the document may have refused styles
     views.set(id, view);
     options.onOpened(page, url);
     return view;

@@ -1,8 +1,10 @@
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { ipcMain, webContents } from 'electron';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
+import { pageBridge } from '../../common/browser/pageBridge';
 import { type Site, startSite } from '../../tests/support/site';
 import { startTestBrowser, type TestBrowser } from './testBrowser';
 
@@ -126,6 +128,53 @@ test('a download goes to the recorder, else to the AI', async () => {
   await expect.poll(() => existsSync(path)).toBe(true);
   expect(takeOver.mock.calls).toMatchObject([[{ fileName: 'data.csv', url: address('/file') }]]);
   browserView.setAiDownloadHandler(null);
+});
+
+test('regions are picked on the page that was asked for, and nowhere else', async () => {
+  const { ask, browserView, pushed } = browser;
+  const hideRules = [{ selector: '#top', note: '导航' }];
+  await ask(browserBridge.openNavView, { navId: 'picker', url: address('/crm'), sourceUrl: address('/crm'), hideSiteNav: true, hideRules });
+  const page = browserView.getActiveWebContents()!;
+  const display = () => page.executeJavaScript('getComputedStyle(document.querySelector("#top")).display');
+  await expect.poll(display).toBe('none');
+  expect(await ask(browserBridge.pickStart, { navId: 'nothing', selections: [] })).toEqual({ ok: false });
+  expect(await ask(browserBridge.pickStart, { navId: 'picker', selections: hideRules })).toEqual({ ok: true });
+  await expect.poll(display).toBe('block');
+  const { id } = await ask(browserBridge.newTab, address('/a'));
+  const stranger = webContents.fromId(id!)!;
+  ipcMain.emit(pageBridge.pickUpdate.channel, { sender: stranger, senderFrame: stranger.mainFrame }, { selections: [] });
+  ipcMain.emit(
+    pageBridge.pickUpdate.channel,
+    { sender: page, senderFrame: page.mainFrame },
+    { selections: [{ selector: 'main' }, 'rubbish'] },
+  );
+  const selections = [{ selector: 'main', note: '' }];
+  expect(await ask(browserBridge.pickStop)).toEqual({ ok: true, selections });
+  expect(await ask(browserBridge.pickStop)).toEqual({ ok: false, selections: [] });
+  expect(pushed(browserBridge.onPickState)).toEqual([
+    { active: true, selections: hideRules },
+    { active: true, selections },
+    { active: false, selections, finished: 'done' },
+  ]);
+  await expect.poll(display).toBe('none');
+  await ask(browserBridge.closeTab, id!);
+  await ask(browserBridge.closeNavView, 'picker');
+});
+
+test('a skill sees pages as wide as they were recorded, and the user gets the own zoom back', async () => {
+  const { ask, browserView, recorder } = browser;
+  await ask(browserBridge.setVisible, true);
+  await ask(browserBridge.setZoomFactor, 1.25);
+  await browserView.navigateActiveOrNew(address('/a'));
+  const width = () => browserView.getActiveWebContents()!.executeJavaScript('innerWidth');
+  await expect.poll(width).toBe(720);
+  expect(browserView.lockFitWidth(1500)).toBe(true);
+  await expect.poll(width).toBe(1500);
+  expect(browserView.lockFitWidth(0)).toBe(true);
+  await expect.poll(width).toBe(720);
+  recorder.isRecording.mockReturnValue(true);
+  expect([browserView.lockFitWidth(1500), browserView.lockFitWidth(0)]).toEqual([false, true]);
+  recorder.isRecording.mockReturnValue(false);
 });
 
 test('bookmarks are kept in folders', async () => {

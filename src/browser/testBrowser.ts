@@ -1,9 +1,15 @@
 import { BrowserWindow, ipcMain, type WebContents } from 'electron';
 import { vi } from 'vitest';
 import { createIpc } from '../ipc';
-import type { LocalState } from '../shell';
+import { ownPages } from '../ownWindow';
+import type { Store } from '../shell';
 import { createBrowser } from './index';
 import type { RecorderHooks } from './recorderHooks';
+
+interface Question<Answer> {
+  channel: string;
+  answer?: Answer;
+}
 
 /** The browser in a real window, with `ask` to speak as the product UI and `pushed` to hear what it is told. */
 export async function startTestBrowser(pageAddress: string, { serverBase = '', deviceToken = 'token' } = {}) {
@@ -24,7 +30,7 @@ export async function startTestBrowser(pageAddress: string, { serverBase = '', d
   ipc.admit(window.webContents, 'main', [pageAddress]);
   const send = vi.spyOn(window.webContents, 'send');
 
-  let state = { clientId: 'c', deviceToken } as LocalState;
+  let state = { clientId: 'c', deviceToken } as ReturnType<Store['getState']>;
   const recorder = {
     isRecording: vi.fn(() => false),
     onTabCreated: vi.fn(),
@@ -63,6 +69,10 @@ export async function startTestBrowser(pageAddress: string, { serverBase = '', d
     runSkill,
     controls,
   });
+  const askFrom = async <Answer>({ webContents }: BrowserWindow, { channel }: Question<Answer>, ...sent: unknown[]) => {
+    const url = webContents === window.webContents ? pageAddress : ownPages.product;
+    return (await handlers.get(channel)!({ sender: webContents, senderFrame: { url, parent: null } }, ...sent)) as Answer;
+  };
   return {
     ...browser,
     window,
@@ -70,11 +80,9 @@ export async function startTestBrowser(pageAddress: string, { serverBase = '', d
     controls,
     runSkill,
     log,
-    ask: async <Answer>(method: { channel: string; answer?: Answer }, ...sent: unknown[]) =>
-      (await handlers.get(method.channel)!(
-        { sender: window.webContents, senderFrame: { url: pageAddress, parent: null } },
-        ...sent,
-      )) as Answer,
+    ask: <Answer>(method: Question<Answer>, ...sent: unknown[]) => askFrom(window, method, ...sent),
+    /** Speaks as the page of another own window. */
+    askFrom,
     pushed: <Payload>({ channel }: { channel: string; unpack(payload: Payload): unknown }) =>
       send.mock.calls.filter(([name]) => name === channel).map(([, payload]) => payload as Payload),
     /** What a person would see in the window: the pages in it, the lowest first. */

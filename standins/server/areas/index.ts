@@ -11,5 +11,6 @@ export { finance } from './finance';
 export { health } from './health';
 export { legal } from './legal';
 export { notices } from './notices';
+export { scheduledTasks } from './scheduledTasks';
 export { team } from './team';
 export { tools } from './tools';

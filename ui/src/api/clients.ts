@@ -4,6 +4,7 @@ import { authTable, type EnterpriseSession, type ScanLoginTicket } from '../../.
 import { collaborationTable } from '../../../common/api/collaboration';
 import { feedbackTable } from '../../../common/api/feedback';
 import { onboardingTable } from '../../../common/api/onboarding';
+import { scheduledTasksTable } from '../../../common/api/scheduledTasks';
 import { usageTable, walletTable } from '../../../common/api/wallet';
 import { type Client, createClient, type Transport, toQuery } from './client';
 import {
@@ -28,11 +29,14 @@ export const onboardingApi = createClient(onboardingTable, standard);
 export const walletApi = createClient(walletTable, standard);
 export const { getMyQuota, listUserLedger } = createClient(usageTable, { ...standard, json: ledgerRequest });
 
-export const collaborationApi = createClient(collaborationTable, {
+/** Failures of these never sign the user out. */
+const light: Transport = {
   ...standard,
   json: (path, { body, ...options }) =>
     collaborationRequest(path, { ...options, ...(body !== undefined && { body: JSON.stringify(body) }) }),
-});
+};
+export const collaborationApi = createClient(collaborationTable, light);
+export const scheduledTaskApi = createClient(scheduledTasksTable, light);
 
 const auth = createClient(authTable, standard);
 

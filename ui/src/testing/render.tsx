@@ -38,6 +38,9 @@ export function render(node: ReactNode): { box: HTMLElement; rerender(next: Reac
   };
 }
 
+/** Waits until the check no longer throws, also on a busy machine. */
+export const eventually = <Value,>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check, { timeout: 30_000 });
+
 /** A promise that the test settles itself, for answers that come late or fail. */
 export function later<Value = void>(): { promise: Promise<Value>; resolve(value: Value): void; reject(error: unknown): void } {
   let settle: { resolve(value: Value): void; reject(error: unknown): void } | undefined;
@@ -57,7 +60,7 @@ export async function renderHook<Result>(
     return <i data-hook="" />;
   };
   const { unmount, rerender, box } = render(<Probe />);
-  await vi.waitUntil(() => box.querySelector('[data-hook]'));
+  await until(() => box.querySelector('[data-hook]'));
   return {
     get current() {
       return latest.result as Result;

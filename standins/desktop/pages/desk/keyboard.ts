@@ -1,4 +1,4 @@
-import type { KeyMessage } from '../../deskMessages';
+import type { KeyMessage } from '../../desk/deskMessages';
 import { make, px } from './dom';
 import type { Link } from './link';
 
@@ -31,9 +31,11 @@ export function createKeyboard(link: Link, desktop: HTMLElement) {
     if (!isComposing && data && inputType === 'insertText') link.tell({ do: 'write', text: data });
     if (!isComposing) field.value = '';
   };
-  field.onpaste = event => {
+  field.onpaste = async event => {
     event.preventDefault();
-    link.tell({ do: 'paste', text: event.clipboardData?.getData('text/plain') ?? '' });
+    const text = event.clipboardData?.getData('text/plain') ?? '';
+    const picture = Array.from(event.clipboardData?.files ?? []).find(({ type }) => type.startsWith('image/'));
+    link.tell({ do: 'paste', text, picture: picture && (await toPng(picture)) });
   };
 
   return {
@@ -43,4 +45,12 @@ export function createKeyboard(link: Link, desktop: HTMLElement) {
       field.focus({ preventScroll: true });
     },
   };
+}
+
+/** Pages get copied pictures as PNG only, whatever they were. */
+async function toPng(picture: Blob): Promise<string> {
+  const bitmap = await createImageBitmap(picture);
+  const canvas = make('canvas', { width: bitmap.width, height: bitmap.height });
+  canvas.getContext('2d')!.drawImage(bitmap, 0, 0);
+  return canvas.toDataURL('image/png').split(',')[1];
 }

@@ -1,4 +1,4 @@
-import type { MouseMessage } from '../../deskMessages';
+import type { MouseMessage } from '../../desk/deskMessages';
 import { make } from './dom';
 import type { Link } from './link';
 
@@ -60,6 +60,17 @@ export function createScreens(link: Link, onPress: (x: number, y: number) => voi
       },
       { passive: false },
     );
+    canvas.ondragover = event => event.preventDefault();
+    canvas.ondrop = async event => {
+      event.preventDefault();
+      const { left, top, width } = canvas.getBoundingClientRect();
+      const scale = canvas.offsetWidth / (width || 1);
+      const at = { x: Math.round((event.clientX - left) * scale), y: Math.round((event.clientY - top) * scale) };
+      const hand = (file: File) =>
+        fetch(`files/${encodeURIComponent(file.name)}`, { method: 'POST', body: file }).then(answer => answer.text());
+      const files = await Promise.all(Array.from(event.dataTransfer?.files ?? [], hand));
+      if (files.length) link.tell({ do: 'drop', page, ...at, files });
+    };
     return canvas;
   }
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
-import { later, page, render, renderHook } from '../../testing/render';
+import { later, page, render, renderHook, until } from '../../testing/render';
 import { LoadMoreSentinel } from './LoadMoreSentinel';
 import type { Page } from './page';
 import { readAllPages, readPage } from './page';
@@ -62,21 +62,21 @@ test('an endless list grows page by page, keeps what it has after a failure and 
     });
     return { list, setSubject };
   });
-  await vi.waitUntil(() => hook.current.list.items.length === 3);
+  await until(() => hook.current.list.items.length === 3);
   hook.current.list.loadMore();
   hook.current.list.loadMore();
-  await vi.waitUntil(() => hook.current.list.failed);
+  await until(() => hook.current.list.failed);
   expect(idsOf(hook.current.list.items)).toBe('1 2 3');
   fails = false;
   hook.current.list.loadMore();
-  await vi.waitUntil(() => hook.current.list.items.length === 5);
+  await until(() => hook.current.list.items.length === 5);
   hook.current.list.put([{ id: '2', text: '变了' }, { id: '0' }]);
-  await vi.waitUntil(() => hook.current.list.items.length === 6);
+  await until(() => hook.current.list.items.length === 6);
   expect(idsOf(hook.current.list.items)).toBe('0 1 2 3 4 5');
   expect(hook.current.list.items[2].text).toBe('变了');
   hook.current.list.loadMore();
   hook.current.setSubject('乙');
-  await vi.waitUntil(() => idsOf(hook.current.list.items) === '90 91');
+  await until(() => idsOf(hook.current.list.items) === '90 91');
   slow.resolve({ items: items(6, 9), total: 9 });
   await new Promise(resolve => setTimeout(resolve, 20));
   expect(hook.current.list).toMatchObject({ items: items(90, 91), hasMore: false, failed: false });
@@ -85,7 +85,7 @@ test('an endless list grows page by page, keeps what it has after a failure and 
 test('the end of a list loads by itself while it is in sight, and after a failure only on request', async () => {
   const load = vi.fn();
   const shown = render(<LoadMoreSentinel hasMore loading={false} onLoad={load} />);
-  await vi.waitUntil(() => load.mock.calls.length === 1);
+  await until(() => load.mock.calls.length === 1);
   shown.rerender(<LoadMoreSentinel hasMore loading onLoad={load} />);
   await expect.element(page.getByText('正在加载…')).toBeVisible();
   shown.rerender(<LoadMoreSentinel hasMore loading={false} failed onLoad={load} />);
@@ -102,15 +102,15 @@ test('a record is never shown under another id, and is read again after a save',
     const record = useRecord('cars', id, async id => ({ id, count: reads.push(id) }));
     return { id, record, setId, save: useSave('cars', async () => {}) };
   });
-  await vi.waitUntil(() => hook.current.record.value);
+  await until(() => hook.current.record.value);
   hook.current.setId('2');
-  await vi.waitUntil(() => hook.current.id === '2');
+  await until(() => hook.current.id === '2');
   expect(hook.current.record.value?.id).not.toBe('1');
-  await vi.waitUntil(() => hook.current.record.value?.id === '2');
+  await until(() => hook.current.record.value?.id === '2');
   await hook.current.save.run(undefined);
-  await vi.waitUntil(() => hook.current.record.value?.count === 3);
+  await until(() => hook.current.record.value?.count === 3);
   hook.current.setId(undefined);
-  await vi.waitUntil(() => hook.current.record.value === undefined);
+  await until(() => hook.current.record.value === undefined);
   expect(reads).toEqual(['1', '2', '2']);
 });
 
@@ -124,19 +124,19 @@ test('a switch shows its new state at once, goes back on failure and yields to w
     return { ...switches, now: (['a', 'b', 'c'] as const).map(id => switches.shown(id, stored)), redraw };
   });
   for (const id of ['a', 'a', 'b', 'c']) hook.current.turn(id, true);
-  await vi.waitUntil(() => hook.current.now.every(Boolean));
+  await until(() => hook.current.now.every(Boolean));
   expect(save).toHaveBeenCalledTimes(3);
   answers.a.resolve(true);
   answers.b.reject(new TypeError('Failed to fetch'));
   answers.c.resolve(false);
-  await vi.waitUntil(() => !hook.current.busy('a') && !hook.current.busy('b') && !hook.current.busy('c'));
+  await until(() => !hook.current.busy('a') && !hook.current.busy('b') && !hook.current.busy('c'));
   expect(hook.current.now).toEqual([true, false, false]);
   stored = true;
   hook.current.redraw(1);
-  await vi.waitUntil(() => hook.current.now[1]);
+  await until(() => hook.current.now[1]);
   stored = false;
   hook.current.redraw(2);
-  await vi.waitUntil(() => !hook.current.now[1]);
+  await until(() => !hook.current.now[1]);
   expect(hook.current.now).toEqual([false, false, false]);
 });
 
@@ -153,7 +153,7 @@ test('tasks are followed until none is active, and only ends that were seen are 
   const hook = await renderHook(() =>
     useTaskPolling(load, { resetKey: 'a', everyMs: 10, isActive: task => task.state === 'running', onFinished: task => finished(task.id) }),
   );
-  await vi.waitUntil(() => finished.mock.calls.length > 0);
+  await until(() => finished.mock.calls.length > 0);
   await new Promise(resolve => setTimeout(resolve, 60));
   expect(finished.mock.calls).toEqual([['1']]);
   expect(load).toHaveBeenCalledTimes(3);
@@ -172,12 +172,12 @@ test('a stream runs once, hands over its messages, and a stop is no failure', as
   const hook = await renderHook(() => useStream(work, (text: string) => heard.push(text), '生成失败'));
   const run = hook.current.run('写一段话');
   void hook.current.run('写一段话');
-  await vi.waitUntil(() => hook.current.running);
+  await until(() => hook.current.running);
   send('你好');
   hook.current.stop();
   send('太晚了');
   expect(await run).toMatchObject({ ok: false, reported: true, error: '' });
-  await vi.waitUntil(() => !hook.current.running);
+  await until(() => !hook.current.running);
   expect([heard, work.mock.calls.length, hook.current.error]).toEqual([['你好'], 1, undefined]);
   work.mockImplementationOnce(async () => {
     throw new Error('余额不足');
@@ -194,8 +194,8 @@ test('a link into the application is followed once for each request', async () =
   });
   for (const request of ['任务 1', undefined, '任务 1', '任务 2'] as const) {
     hook.current.setRequest(request);
-    await vi.waitUntil(() => hook.current.request === request);
+    await until(() => hook.current.request === request);
   }
-  await vi.waitUntil(() => follow.mock.calls.length === 2);
+  await until(() => follow.mock.calls.length === 2);
   expect(follow.mock.calls).toEqual([['任务 1'], ['任务 2']]);
 });

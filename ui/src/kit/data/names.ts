@@ -1,7 +1,12 @@
 import type { QueryClient, QueryKey } from '@tanstack/react-query';
+import { createContext, useContext } from 'react';
 
 /** Everything that is read under a name; `useSave` refreshes by it. */
 export const keyOf = (name: string, ...rest: unknown[]): QueryKey => ['kit', name, ...rest];
+
+/** The account and team that data belongs to. Another one starts without any. */
+export const OwnerContext = createContext('');
+export const useOwner = (): string => useContext(OwnerContext);
 
 /** Reads again, silently, whatever is on screen under these names. */
 export function refresh(client: QueryClient, names: string | readonly string[]): void {

@@ -1,7 +1,7 @@
 import { type InfiniteData, useInfiniteQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { toast } from '../layout/toast';
-import { keyOf, type Loaded, ownId } from './names';
+import { keyOf, type Loaded, ownId, useOwner } from './names';
 import { sentenceOf } from './outcome';
 import type { Page } from './page';
 import { useLatest } from './useLatest';
@@ -39,8 +39,9 @@ type Pages<Item, Extra> = InfiniteData<Page<Item, Extra>, Position>;
 export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOptions<Item, Extra>): InfiniteList<Item, Extra> {
   const { name, resetKey, errorMessage, enabled = true, idOf = ownId, refreshEvery } = options;
   const client = useQueryClient();
+  const owner = useOwner();
   const instance = useId();
-  const queryKey = useMemo(() => keyOf(name, instance, resetKey), [name, instance, resetKey]);
+  const queryKey = useMemo(() => keyOf(name, owner, instance, resetKey), [name, owner, instance, resetKey]);
   const latest = useLatest({ ...options, idOf });
   const told = useRef<string>(undefined);
 

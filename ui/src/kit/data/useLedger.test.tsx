@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { later, renderHook } from '../../testing/render';
+import { later, renderHook, until } from '../../testing/render';
 import type { Page } from './page';
 import { useLedger } from './useLedger';
 import { useSave } from './useSave';
@@ -25,7 +25,7 @@ function askedServer() {
     return promise;
   };
   const next = async (count: number) => {
-    await vi.waitUntil(() => asked.length >= count);
+    await until(() => asked.length >= count);
     return asked[count - 1];
   };
   return { asked, load, next };
@@ -39,7 +39,7 @@ test('only the answer to the newest question counts, and a changed filter leads 
   const { load, next } = askedServer();
   const hook = await renderHook(() => useLedger('cars', load, { keyword: '' }, { pageSize: 2 }));
   (await next(1)).answer({ items: rowsOf('1', '2'), total: 5 });
-  await vi.waitUntil(() => hook.current.rows.length === 2);
+  await until(() => hook.current.rows.length === 2);
   hook.current.goTo(2);
   const second = await next(2);
   expect(second.query).toEqual({ keyword: '', page: 2, pageSize: 2 });
@@ -47,7 +47,7 @@ test('only the answer to the newest question counts, and a changed filter leads 
   const third = await next(3);
   expect(third.query).toEqual({ keyword: '沪', page: 1, pageSize: 2 });
   third.answer({ items: rowsOf('9'), total: 1 });
-  await vi.waitUntil(() => hook.current.rows[0]?.id === '9');
+  await until(() => hook.current.rows[0]?.id === '9');
   second.answer({ items: rowsOf('3', '4'), total: 5 });
   await new Promise(resolve => setTimeout(resolve, 20));
   expect(hook.current).toMatchObject({ rows: rowsOf('9'), page: 1, total: 1, narrowed: true, loading: false });
@@ -60,16 +60,16 @@ test('a failed load says so once, keeps the rows and can be repeated', async () 
   const { load, next } = askedServer();
   const hook = await renderHook(() => useLedger('cars', load, { keyword: '' }, { failureText: '读取车辆失败' }));
   (await next(1)).answer({ items: rowsOf('1'), total: 30 });
-  await vi.waitUntil(() => hook.current.read);
+  await until(() => hook.current.read);
   hook.current.goTo(2);
   (await next(2)).fail(new TypeError('Failed to fetch'));
-  await vi.waitUntil(() => hook.current.error);
+  await until(() => hook.current.error);
   expect(hook.current).toMatchObject({ rows: rowsOf('1'), error: '读取车辆失败', loading: false });
-  await vi.waitUntil(() => toasts().length > 0);
+  await until(() => toasts().length > 0);
   expect(toasts()).toEqual(['读取车辆失败']);
   void hook.current.reload();
   (await next(3)).answer({ items: rowsOf('21'), total: 30 });
-  await vi.waitUntil(() => hook.current.rows[0].id === '21');
+  await until(() => hook.current.rows[0].id === '21');
   expect(hook.current).toMatchObject({ error: undefined, page: 2, loading: false });
 });
 
@@ -82,13 +82,13 @@ test('a page that no longer exists becomes the last one, without an empty list i
     return ledger;
   });
   (await next(1)).answer({ items: rowsOf('1', '2'), total: 5 });
-  await vi.waitUntil(() => hook.current.read);
+  await until(() => hook.current.read);
   hook.current.goTo(3);
   (await next(2)).answer({ items: [], total: 4 });
   const again = await next(3);
   expect(again.query.page).toBe(2);
   again.answer({ items: rowsOf('3', '4'), total: 4 });
-  await vi.waitUntil(() => hook.current.rows[0].id === '3');
+  await until(() => hook.current.rows[0].id === '3');
   expect([...seen]).toEqual([2]);
 });
 
@@ -96,7 +96,7 @@ test('what comes from outside is a filter too: it leads to page 1 and does not c
   const { load, next } = askedServer();
   const hook = await renderHook(() => useLedger('cars', load, { keyword: 'A' }));
   (await next(1)).answer({ items: rowsOf('1'), total: 90 });
-  await vi.waitUntil(() => hook.current.read);
+  await until(() => hook.current.read);
   hook.current.goTo(4);
   await next(2);
   hook.again(() => useLedger('cars', load, { keyword: 'B' }));
@@ -113,12 +113,12 @@ test('a save under its name reads the list again, silently', async () => {
   }));
   (await next(1)).answer({ items: rowsOf('1'), total: 1 });
   (await next(2)).answer({ items: [], total: 0 });
-  await vi.waitUntil(() => hook.current.list.read && hook.current.other.read);
+  await until(() => hook.current.list.read && hook.current.other.read);
   await hook.current.save.run('新车');
   const third = await next(3);
   expect(hook.current.list).toMatchObject({ loading: false, rows: rowsOf('1') });
   third.answer({ items: rowsOf('2', '1'), total: 2 });
-  await vi.waitUntil(() => hook.current.list.rows.length === 2);
+  await until(() => hook.current.list.rows.length === 2);
 });
 
 test('a list that reads itself again tells a lost connection once', async () => {
@@ -128,10 +128,10 @@ test('a list that reads itself again tells a lost connection once', async () => 
   (await next(2)).fail(new Error('服务器正在维护'));
   (await next(3)).fail(new Error('服务器正在维护'));
   (await next(4)).answer({ items: [], total: 0 });
-  await vi.waitUntil(() => hook.current.rows.length === 0);
-  await vi.waitUntil(() => toasts().length > 0);
+  await until(() => hook.current.rows.length === 0);
+  await until(() => toasts().length > 0);
   document.querySelector<HTMLElement>('[data-global-toast] button')?.click();
-  await vi.waitUntil(() => toasts().length === 0);
+  await until(() => toasts().length === 0);
   expect(asked).toHaveLength(4);
 });
 
@@ -141,12 +141,12 @@ test('with `local` everything is read once, then filtered and paged here', async
     useLedger('cars', load, { keyword: '' }, { pageSize: 2, local: (row, { keyword }) => row.name.includes(keyword) }),
   );
   (await next(1)).answer({ items: rowsOf('1', '2', '12', '3', '21') });
-  await vi.waitUntil(() => hook.current.read);
+  await until(() => hook.current.read);
   hook.current.goTo(3);
-  await vi.waitUntil(() => hook.current.page === 3);
+  await until(() => hook.current.page === 3);
   expect(hook.current).toMatchObject({ rows: rowsOf('21'), total: 5 });
   hook.current.filter({ keyword: '2' });
-  await vi.waitUntil(() => hook.current.total === 3);
+  await until(() => hook.current.total === 3);
   expect(hook.current).toMatchObject({ rows: rowsOf('2', '12'), page: 1, narrowed: true });
   expect(asked).toHaveLength(1);
 });
@@ -155,11 +155,11 @@ test('a replaced row is not undone by an answer that was on its way', async () =
   const { load, next } = askedServer();
   const hook = await renderHook(() => useLedger('cars', load, { keyword: '' }));
   (await next(1)).answer({ items: rowsOf('1', '2'), total: 2 });
-  await vi.waitUntil(() => hook.current.read);
+  await until(() => hook.current.read);
   void hook.current.reload();
   const stale = await next(2);
   hook.current.replace({ id: '2', name: '新名字' });
-  await vi.waitUntil(() => hook.current.rows[1].name === '新名字');
+  await until(() => hook.current.rows[1].name === '新名字');
   stale.answer({ items: rowsOf('1', '2'), total: 2 });
   await next(3);
   expect(hook.current.rows[1].name).toBe('新名字');

@@ -2,7 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { toast } from '../layout/toast';
 import { isEqual } from './isEqual';
-import { keyOf, type Loaded, loadFailure, ownId } from './names';
+import { keyOf, type Loaded, loadFailure, ownId, useOwner } from './names';
 import { sentenceOf } from './outcome';
 import type { Page } from './page';
 import { useLatest } from './useLatest';
@@ -61,6 +61,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
 ): Ledger<Row, Filters, Extra> {
   const { local, idOf = ownId, failure = 'toast', failureText = loadFailure } = options;
   const client = useQueryClient();
+  const owner = useOwner();
   const instance = useId();
 
   const [stored, setPlace] = useState<Place<Filters>>({ start: filters, changes: {}, page: 1, pageSize: options.pageSize ?? 20 });
@@ -77,7 +78,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
   const asking = useRef(false);
   const told = useRef<unknown>(undefined);
   const latest = useLatest(load);
-  const queryKey = keyOf(name, instance, question);
+  const queryKey = keyOf(name, owner, instance, question);
   const query = useQuery({
     queryKey,
     gcTime: 0,
@@ -105,9 +106,9 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
   }, [pastEnd, lastPage]);
 
   // The query of a new question starts empty, and a failed one stays so: the rows on screen are kept here.
-  const held = useRef<{ client: unknown; answer: Page<Row, Extra> }>(undefined);
-  if (data && !pastEnd) held.current = { client, answer: data };
-  const answer = held.current?.client === client ? held.current.answer : undefined;
+  const held = useRef<{ owner: string; answer: Page<Row, Extra> }>(undefined);
+  if (data && !pastEnd) held.current = { owner, answer: data };
+  const answer = held.current?.owner === owner ? held.current.answer : undefined;
 
   const matching = useMemo(() => {
     if (!answer) return [];
@@ -148,7 +149,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
     pageSize,
     extra: answer?.extra,
     filters: current,
-    narrowed: !isEqual(current, place.start),
+    narrowed: isNarrowed(place),
     failure,
     read: answer !== undefined,
     loading: pastEnd || (query.isFetching && (!data || asked)),
@@ -174,6 +175,13 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
 function changesThatStay<Filters extends object>({ start, changes }: Place<Filters>, next: Filters): Partial<Filters> {
   const entries = Object.entries(changes) as [keyof Filters, unknown][];
   return Object.fromEntries(entries.filter(([key]) => isEqual(start[key], next[key]))) as Partial<Filters>;
+}
+
+const isBlank = (value: unknown) => value === undefined || value === null || value === '' || (Array.isArray(value) && value.length === 0);
+
+function isNarrowed<Filters extends object>({ start, changes }: Place<Filters>): boolean {
+  const entries = Object.entries(changes) as [keyof Filters, unknown][];
+  return entries.some(([key, value]) => !isEqual(value, start[key]) && !(isBlank(value) && isBlank(start[key])));
 }
 
 function lastPageOf({ items, total }: Page<unknown>, page: number, pageSize: number): number {

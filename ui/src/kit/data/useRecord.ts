@@ -1,7 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useId } from 'react';
 import { toast } from '../layout/toast';
-import { keyOf, type Loaded, loadFailure } from './names';
+import { keyOf, type Loaded, loadFailure, useOwner } from './names';
 import { sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
 
@@ -16,7 +16,7 @@ export function useRecord<Value>(
 ): Loaded & { value?: Value; set(value: Value): void } {
   const client = useQueryClient();
   const latest = useLatest(load);
-  const queryKey = keyOf(name, useId(), id ?? null);
+  const queryKey = keyOf(name, useOwner(), useId(), id ?? null);
   const query = useQuery({
     queryKey,
     gcTime: 0,

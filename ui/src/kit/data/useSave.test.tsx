@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { later, renderHook } from '../../testing/render';
+import { later, renderHook, until } from '../../testing/render';
 import { type SaveCall, useSave } from './useSave';
 
 const refusal = (status: number, sentence: string) => Object.assign(new Error(sentence), { status });
@@ -10,18 +10,18 @@ test('a second press joins the running save; another input waits for its turn', 
   const work = vi.fn((_name: string) => answers[work.mock.calls.length - 1].promise);
   const hook = await renderHook(() => useSave('cars', work));
   const [first, second, third] = [hook.current.run('甲'), hook.current.run('甲'), hook.current.run('乙')];
-  await vi.waitUntil(() => hook.current.busy);
+  await until(() => hook.current.busy);
   expect(work).toHaveBeenCalledTimes(1);
   answers[0].resolve('一');
   expect(await Promise.all([first, second])).toEqual([
     { ok: true, value: '一' },
     { ok: true, value: '一' },
   ]);
-  await vi.waitUntil(() => work.mock.calls.length === 2);
+  await until(() => work.mock.calls.length === 2);
   expect(hook.current.busy).toBe(true);
   answers[1].resolve('二');
   expect(await third).toEqual({ ok: true, value: '二' });
-  await vi.waitUntil(() => !hook.current.busy);
+  await until(() => !hook.current.busy);
 });
 
 test.each([
@@ -31,8 +31,8 @@ test.each([
 ])('a failure never rejects and tells %s', async (_what, cause, report, outcome, told) => {
   const hook = await renderHook(() => useSave('cars', () => Promise.reject(cause), { failure: '保存失败', report, success: '已保存' }));
   expect(await hook.current.run('甲')).toEqual({ ok: false, cause, ...outcome });
-  await vi.waitUntil(() => !hook.current.busy && hook.current.error === outcome.error);
-  if (told.length > 0) await vi.waitUntil(() => toasts().length > 0);
+  await until(() => !hook.current.busy && hook.current.error === outcome.error);
+  if (told.length > 0) await until(() => toasts().length > 0);
   expect(toasts()).toEqual(told);
 });
 
@@ -98,10 +98,18 @@ test('rows are saved side by side, actions with one lock are not', async () => {
   void hook.current.rows.run({ id: 'a' });
   void hook.current.rows.run({ id: 'b' });
   const pushed = hook.current.push.run(undefined);
-  await vi.waitUntil(() => hook.current.rows.busyIds.size === 2 && hook.current.pull.busy);
+  await until(() => hook.current.rows.busyIds.size === 2 && hook.current.pull.busy);
   expect(await hook.current.pull.run(undefined)).toMatchObject({ ok: false, reported: true });
   open.resolve();
   await pushed;
-  await vi.waitUntil(() => !hook.current.pull.busy && hook.current.rows.busyIds.size === 0);
+  await until(() => !hook.current.pull.busy && hook.current.rows.busyIds.size === 0);
   expect(await hook.current.pull.run(undefined)).toEqual({ ok: true, value: '不该运行' });
+});
+
+test('what was stored counts as a success, also when its text cannot be made from the answer', async () => {
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  const hook = await renderHook(() =>
+    useSave('cars', async () => ({}) as { car: { plate: string } }, { success: ({ car }) => `${car.plate} 已保存` }),
+  );
+  expect(await hook.current.run(undefined)).toEqual({ ok: true, value: {} });
 });

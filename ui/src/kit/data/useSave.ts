@@ -72,14 +72,9 @@ export function useSave<Input, Value>(
       const made = steps.current.get(id) ?? new Map<string, unknown>();
       steps.current.set(id, made);
       setError(undefined);
+      let value: Value;
       try {
-        const value = await work(input, { requestKey, once: onceIn(made) });
-        unsure.current.delete(id);
-        steps.current.delete(id);
-        const { success } = options;
-        if (success) toast.success(typeof success === 'function' ? success(value, input) : success);
-        refresh(client, refreshes);
-        return { ok: true, value };
+        value = await work(input, { requestKey, once: onceIn(made) });
       } catch (cause) {
         if (endIsKnown(cause)) unsure.current.delete(id);
         else unsure.current.set(id, { input, requestKey });
@@ -91,6 +86,11 @@ export function useSave<Input, Value>(
         if (made.size > 0) refresh(client, refreshes);
         return { ok: false, error: sentence, reported, cause };
       }
+      unsure.current.delete(id);
+      steps.current.delete(id);
+      refresh(client, refreshes);
+      tellSuccess(options.success, value, input);
+      return { ok: true, value };
     },
     [client, latest],
   );
@@ -125,6 +125,15 @@ export function useSave<Input, Value>(
   );
 
   return { run, busy: busyIds.size > 0 || lock.taken, busyIds, error };
+}
+
+/** What is stored stays a success, even if its text can't be made from an unexpected answer. */
+function tellSuccess<Input, Value>(success: SaveOptions<Input, Value>['success'], value: Value, input: Input): void {
+  try {
+    toast.success((typeof success === 'function' ? success(value, input) : success) ?? '');
+  } catch (error) {
+    console.error(error);
+  }
 }
 
 const refused = { ok: false, error: '', reported: true, cause: undefined } as const;

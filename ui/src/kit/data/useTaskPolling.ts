@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useCallback, useId, useRef } from 'react';
 import { toast } from '../layout/toast';
-import { keyOf, type Loaded, loadFailure } from './names';
+import { keyOf, type Loaded, loadFailure, useOwner } from './names';
 import { sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
 
@@ -21,7 +21,7 @@ export function useTaskPolling<Task extends { id: string }>(
   const seen = useRef<{ resetKey: string; active: Set<string>; told: boolean }>(undefined);
   const { resetKey } = options;
   const query = useQuery({
-    queryKey: keyOf('tasks', useId(), resetKey),
+    queryKey: keyOf('tasks', useOwner(), useId(), resetKey),
     gcTime: 0,
     queryFn: async ({ signal }): Promise<Task[]> => {
       if (seen.current?.resetKey !== resetKey) seen.current = { resetKey, active: new Set(), told: false };
@@ -33,7 +33,8 @@ export function useTaskPolling<Task extends { id: string }>(
         const finished = tasks.filter(task => state.active.has(task.id) && !isActive(task));
         state.active = new Set(tasks.filter(task => isActive(task)).map(task => task.id));
         state.told = false;
-        for (const task of finished) onFinished?.(task);
+        // A fault in the screen must not count as a failed reading.
+        for (const task of finished) queueMicrotask(() => onFinished?.(task));
         return tasks;
       } catch (error) {
         if (!signal.aborted && !state.told) toast.error(sentenceOf(error, loadFailure));

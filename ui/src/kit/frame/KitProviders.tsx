@@ -1,6 +1,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { EnterpriseSession } from '../../api';
+import { OwnerContext } from '../data/names';
 import { createLocks, LocksContext } from '../data/useLock';
 import { DesktopThemeProvider, GlobalToastHost } from '../layout';
 import { KitOverlays } from '../overlay/KitOverlays';
@@ -9,19 +10,19 @@ import { WorkspaceWordingProvider } from './WorkspaceWording';
 
 /** Everything the kit's pieces need above them: once for each window, and around tests and samples. */
 export function KitProviders({ session, children }: { session?: EnterpriseSession; children: ReactNode }) {
-  const account = session && `${session.user.id} ${session.enterpriseId ?? ''}`;
-  // Another account or team starts with no server data at all.
-  const client = useMemo(newQueryClient, [account]);
+  const [client] = useState(newQueryClient);
   const [locks] = useState(createLocks);
   return (
     <DesktopThemeProvider>
       <GlobalToastHost />
       <QueryClientProvider client={client}>
-        <LocksContext value={locks}>
-          <WorkspaceWordingProvider personal={session !== undefined && isPersonalSession(session)}>
-            <KitOverlays>{children}</KitOverlays>
-          </WorkspaceWordingProvider>
-        </LocksContext>
+        <OwnerContext value={session ? `${session.user.id} ${session.enterpriseId}` : ''}>
+          <LocksContext value={locks}>
+            <WorkspaceWordingProvider personal={session !== undefined && isPersonalSession(session)}>
+              <KitOverlays>{children}</KitOverlays>
+            </WorkspaceWordingProvider>
+          </LocksContext>
+        </OwnerContext>
       </QueryClientProvider>
     </DesktopThemeProvider>
   );

@@ -73,13 +73,14 @@ export function MemberMenuPanel(props: MemberMenuPanelProps) {
   const texts = { ...usualTexts, ...props.texts };
   const ledger = useLedger(
     name,
-    () => load().then(({ members, menus }) => ({ items: members, extra: menus })),
+    () =>
+      load().then(({ members, menus }) => ({ items: members, extra: { menus, listed: new Set(members.map(member => member.userId)) } })),
     {},
     { local: () => true, pageSize: 50, failureText: texts.loadFailed },
   );
   const [editing, setEditing] = useState<MenuMember | 'new'>();
   const remove = useSave(name, props.remove, { success: texts.removed, failure: texts.removeFailed });
-  const menus = ledger.extra ?? [];
+  const menus = ledger.extra?.menus ?? [];
   const labelOf = (key: string) => menus.find(menu => menu.key === key)?.label ?? key;
   const add = () => setEditing('new');
   const askRemoval = (member: MenuMember) =>
@@ -150,7 +151,7 @@ export function MemberMenuPanel(props: MemberMenuPanelProps) {
           member={editing === 'new' ? undefined : editing}
           startTicked={startTicked}
           mayBeEmpty={mayBeEmpty}
-          isListed={userId => ledger.rows.some(member => member.userId === userId)}
+          isListed={userId => ledger.extra?.listed.has(userId) ?? false}
           save={props.save}
           onClose={() => setEditing(undefined)}
         />

@@ -1,8 +1,11 @@
 import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { page, render } from '../../testing/render';
+import type { EnterpriseSession } from '../../api';
+import { later, page, render } from '../../testing/render';
+import { type Page, useLedger } from '../data';
 import { SettingsIcon } from '../icons';
 import { type AppAccess, AppFrame, type AppFrameProps, useAppAccess } from './AppFrame';
+import { KitProviders } from './KitProviders';
 import { MemberMenuPanel, type MenuMember } from './MemberMenuPanel';
 import { PageErrorBoundary } from './PageErrorBoundary';
 
@@ -140,4 +143,28 @@ test('members are removed after a question, and nothing is saved without a menu'
   await expect.element(page.getByText('确定移除“陈一鸣”的车辆权限吗？')).toBeVisible();
   await page.getByRole('dialog').getByRole('button', { name: '移除' }).click();
   await expect.element(page.getByText('还没有添加使用成员')).toBeVisible();
+});
+
+test('another team starts without the data of the one before', async () => {
+  const session = (enterpriseId: string) => ({ user: { id: 'u1' }, enterpriseId }) as EnterpriseSession;
+  const answers = new Map([
+    ['甲队', later<Page<string>>()],
+    ['乙队', later<Page<string>>()],
+  ]);
+  const Cars = ({ team }: { team: string }) => {
+    const { rows } = useLedger('cars', () => answers.get(team)!.promise, {});
+    return <p>车辆：{rows.join(' ') || '无'}</p>;
+  };
+  const show = (team: string) => (
+    <KitProviders session={session(team)}>
+      <Cars team={team} />
+    </KitProviders>
+  );
+  const shown = render(show('甲队'));
+  answers.get('甲队')!.resolve({ items: ['沪A1'] });
+  await expect.element(page.getByText('车辆：沪A1')).toBeVisible();
+  shown.rerender(show('乙队'));
+  await expect.element(page.getByText('车辆：无')).toBeVisible();
+  answers.get('乙队')!.resolve({ items: ['京N2'] });
+  await expect.element(page.getByText('车辆：京N2')).toBeVisible();
 });

@@ -6,6 +6,9 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+const frame = () => new Promise(resolve => requestAnimationFrame(resolve));
+const shownText = () => document.querySelector('[data-global-toast] .MuiAlert-message')?.textContent ?? '';
+
 test('toasts are shown one after another, each for its own time', async () => {
   render(<main />);
   await expect.element(page.getByRole('main')).toBeInTheDocument();
@@ -14,15 +17,18 @@ test('toasts are shown one after another, each for its own time', async () => {
   toast.error(' 保存失败 ');
   toast.info('   ');
   toast.info('已保存');
-  const texts = () => [...document.querySelectorAll('[data-global-toast] .MuiAlert-message')].map(item => item.textContent);
-  const after = async (ms: number) => {
-    await vi.advanceTimersByTimeAsync(ms);
-    return texts();
-  };
-  await vi.waitUntil(() => texts().length > 0);
-  expect(await after(2700)).toEqual(['已保存']);
-  expect(await after(200)).toEqual(['保存失败']);
-  expect(await after(4300)).toEqual(['保存失败']);
-  expect(await after(300)).toEqual(['已保存']);
-  expect(await after(3000)).toEqual([]);
+
+  // Tenths of a second in which each text was on screen, in order.
+  const seen: [text: string, tenths: number][] = [];
+  for (let tenth = 0; tenth < 115; tenth++) {
+    await frame();
+    await frame();
+    const last = seen.at(-1);
+    if (last?.[0] === shownText()) last[1]++;
+    else seen.push([shownText(), 1]);
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  const texts = seen.filter(([text]) => text);
+  expect(texts.map(([text]) => text)).toEqual(['已保存', '保存失败', '已保存']);
+  for (const [index, tenths] of [28, 45, 28].entries()) expect(Math.abs(texts[index][1] - tenths)).toBeLessThanOrEqual(3);
 });

@@ -1,5 +1,5 @@
 import Snackbar from '@mui/material/Snackbar';
-import { useEffect, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { NoticeAlert } from './NoticeAlert';
 import { setToastSink, type ToastLevel } from './toast';
 
@@ -16,7 +16,8 @@ export const toastLayer = 2000;
 /** Shows toasts one after another in the corner of the window; one for each window. */
 export function GlobalToastHost() {
   const [queue, setQueue] = useState<ToastItem[]>([]);
-  useEffect(() => {
+  // Before anything on the page can have something to tell.
+  useLayoutEffect(() => {
     let last = 0;
     setToastSink((text, level) => {
       const message = text?.trim();
@@ -44,6 +45,8 @@ export function GlobalToastHost() {
         right: { xs: 16, sm: 24 },
         bottom: { xs: 16, sm: 24 },
         maxWidth: 'calc(100vw - 32px)',
+        // Dialogs and drawers have their buttons in that corner: the way to try again stays free.
+        'body:has([data-overlay-footer], [data-side-drawer-footer]) &': { bottom: 84 },
       }}
     >
       <NoticeAlert

@@ -1,6 +1,6 @@
 import { useTheme } from '@mui/material/styles';
 import { afterEach, expect, test, vi } from 'vitest';
-import { later, page, render, renderHook, userEvent } from '../../testing/render';
+import { later, page, render, renderHook, until, userEvent } from '../../testing/render';
 import { ConfirmButton, ConfirmDialog } from './ConfirmDialog';
 import { filesFromTransfer } from './chooseFiles';
 import { ClickableCard } from './containers';
@@ -22,7 +22,7 @@ test('the look is pinned, whatever an older installation stored and also without
   localStorage.setItem('qiwu-desktop-theme-mode-v1', 'classic');
   const hook = await renderHook(() => ({ mode: useUiThemeMode(), radius: useTheme().shape.borderRadius }));
   expect(hook.current).toEqual({ mode: { mode: 'clean-preview', isClean: true }, radius: 6 });
-  await vi.waitUntil(() => localStorage.getItem('qiwu-desktop-theme-mode-v1') === 'clean-preview');
+  await until(() => localStorage.getItem('qiwu-desktop-theme-mode-v1') === 'clean-preview');
   expect(document.documentElement.dataset.uiTheme).toBe('clean-preview');
   const root = getComputedStyle(document.documentElement);
   expect(['--qwui-font-body', '--qwui-color-textStrong', '--qwui-action'].map(name => root.getPropertyValue(name))).toEqual([
@@ -87,7 +87,7 @@ test('the progress circle has two sizes, unless it shows a known progress', asyn
       <Spinner variant="determinate" value={50} size={30} />
     </>,
   );
-  await vi.waitUntil(() => box.querySelectorAll('[role=progressbar]').length === 6);
+  await until(() => box.querySelectorAll('[role=progressbar]').length === 6);
   expect([...box.querySelectorAll<HTMLElement>('[role=progressbar]')].map(circle => circle.style.width)).toEqual([
     '12px',
     '20px',
@@ -154,25 +154,25 @@ test('the separator of a split moves by keys and drags within what both panes ne
   const separator = page.getByRole('separator');
   const width = () => Number(separator.element().getAttribute('aria-valuenow'));
   await expect.element(separator).toBeInTheDocument();
-  await vi.waitUntil(() => width() === 400);
+  await until(() => width() === 400);
   const element = separator.element() as HTMLElement;
   element.focus();
   await userEvent.keyboard('{ArrowRight}');
   expect(width()).toBe(416);
   shown.box.style.width = '600px';
-  await vi.waitUntil(() => width() === 600 - 280 - 9);
+  await until(() => width() === 600 - 280 - 9);
   shown.box.style.width = '800px';
-  await vi.waitUntil(() => width() === 416);
+  await until(() => width() === 416);
   const pointer = (type: string, clientX: number, pointerId = 1) =>
     element.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerId, clientX, button: 0 }));
   vi.spyOn(element, 'setPointerCapture').mockImplementation(() => {});
   pointer('pointerdown', 416);
-  await vi.waitUntil(() => getComputedStyle(element.parentElement!).userSelect === 'none');
+  await until(() => getComputedStyle(element.parentElement!).userSelect === 'none');
   pointer('pointermove', 700, 2);
   pointer('pointermove', 316);
-  await vi.waitUntil(() => width() === 316);
+  await until(() => width() === 316);
   pointer('pointermove', -500);
-  await vi.waitUntil(() => width() === 180);
+  await until(() => width() === 180);
   pointer('pointerup', -500);
 });
 

@@ -37,7 +37,7 @@ const baseline = {
   [`${clean} [data-app-title]`]: { fontSize: 20, fontWeight: 600, letterSpacing: '-0.012em' },
   [`${clean} .MuiCard-root`]: { borderColor: color.border, boxShadow: 'none', backgroundImage: 'none' },
   [`${clean} .MuiPaper-outlined`]: { borderColor: color.border, boxShadow: 'none' },
-  [`${clean} *`]: { scrollbarWidth: 'thin', scrollbarColor: `${color.borderStrong} transparent` },
+  [`${clean} *`]: { scrollbarWidth: 'none' },
   '@media (prefers-reduced-motion: reduce)': {
     '*, *::before, *::after': {
       animationDuration: '0.01ms !important',

@@ -53,7 +53,7 @@ export default function Layout() {
   const [section, setSection] = useState('members');
   const [page, setPage] = useState(2);
   return (
-    <PersonnelPage>
+    <PersonnelPage data-keeps-loading>
       <PersonnelPageHeader
         title="布局"
         description="页面由这些组件拼成"

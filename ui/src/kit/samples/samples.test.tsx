@@ -14,7 +14,7 @@ test.each(Object.keys(samples))('the sample “%s” opens wide and narrow witho
     await page.viewport(width, 800);
     const shown = render(<SamplePage name={name} />);
     await until(() => shown.box.querySelector('h1, h2, table, form, button'));
-    await until(() => !shown.box.querySelector('[role=progressbar]'));
+    await until(() => !shown.box.querySelector('[role=progressbar]:not([data-keeps-loading] *)'));
     const { violations } = await axe.run(document.body, { rules, resultTypes: ['violations'] });
     const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
     expect(serious.map(({ id, nodes }) => `${width} ${id}: ${nodes[0].html.slice(0, 300)}`)).toEqual([]);

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { page, render } from '../../testing/render';
+import { page, render, until } from '../../testing/render';
 import { vehicleApi } from './api';
 import { VehiclesPage } from './vehicles/VehiclesPage';
 
@@ -30,7 +30,7 @@ test('a vehicle is registered, refused, corrected, found and deleted', { timeout
     .getByRole('searchbox')
     .element()
     .dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
-  await vi.waitUntil(() => page.getByRole('button', { name: '删除' }).elements().length === 1);
+  await until(() => page.getByRole('button', { name: '删除' }).elements().length === 1);
   await page.getByRole('button', { name: '删除' }).click();
   await expect.element(page.getByText('确定删除“沪C·NEW1”吗？')).toBeVisible();
   await page.getByRole('button', { name: '确定' }).click();

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { page, render, userEvent } from '../../testing/render';
+import { page, render, until, userEvent } from '../../testing/render';
 import { readPage, useLedger } from '../data';
 import { toast } from '../layout';
 import { buildArchiveTree, filterArchiveTreeWithAncestors, flattenArchiveTree, withoutBranch } from './archiveTree';
@@ -81,7 +81,7 @@ test('ten thousand rows: only those in sight are drawn, and the last one is reac
   await expect.element(page.getByText('沪A1', { exact: true })).toBeVisible();
   expect(texts().length).toBeLessThan(60);
   const box = document.querySelector<HTMLElement>('[data-table-box]')!;
-  await vi.waitUntil(() => {
+  await until(() => {
     box.scrollTop = box.scrollHeight;
     return document.body.textContent?.includes('沪A10000');
   });
@@ -130,7 +130,7 @@ test('typing searches after a pause, once', async () => {
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, text);
     input.dispatchEvent(new InputEvent('input', { bubbles: true }));
   }
-  await vi.waitUntil(() => search.mock.calls.length > 0);
+  await until(() => search.mock.calls.length > 0);
   expect(search.mock.calls).toEqual([['abc']]);
 });
 

@@ -1,5 +1,5 @@
 import { type Range, useVirtualizer } from '@tanstack/react-virtual';
-import { type RefObject, useLayoutEffect } from 'react';
+import { type RefObject, useCallback, useLayoutEffect } from 'react';
 import { type LineLook, spanOf, TableLine } from './TableLine';
 import type { Line } from './treeRows';
 
@@ -33,11 +33,13 @@ function blocksAround({ startIndex, endIndex, count }: Range): number[] {
 
 /** Draws only the lines in sight of the scrolling box, with their neighbours; scrolling concerns nothing else of the table. */
 export function VirtualTableBody<Row>({ lines, look, onDrawn, box }: BodyLines<Row> & { box: RefObject<HTMLElement | null> }) {
+  // The same function while the lines are the same: another one makes it measure all of them again.
+  const keyAt = useCallback((index: number) => lines[index].key, [lines]);
   const virtualizer = useVirtualizer({
     count: lines.length,
     getScrollElement: () => box.current,
     estimateSize: () => usualHeight,
-    getItemKey: index => lines[index].key,
+    getItemKey: keyAt,
     rangeExtractor: blocksAround,
     // Sizes come after the page has laid itself out; asking for them earlier would make it do so at once.
     measureElement: (element, entry, instance) =>

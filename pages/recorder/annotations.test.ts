@@ -1,0 +1,152 @@
+import { describe, expect } from 'vitest';
+import { test } from '../../tests/support/page';
+import { record } from '../../tests/support/recordingPage';
+
+const rows = ['甲', '乙', '丙', '丁', '戊'].map(name => `<tr><td>${name}</td><td><button class=edit>编辑</button></td></tr>`).join('');
+const table = `<table><thead><tr><th>名称</th><th>操作</th></tr></thead><tbody>${rows}</tbody></table>`;
+
+describe('the node menu', () => {
+  test('a click waits for its name and then reaches the page', async ({ page }) => {
+    const { events, menu } = await record(
+      page,
+      `<input id=q value=abc><button id=b onmousedown="event.preventDefault()">保存</button><script>
+        log = [];
+        for (const name of ['click', 'dblclick', 'blur', 'focus', 'mouseout', 'pointerdown', 'mousemove'])
+          addEventListener(name, e => log.push(name + ':' + (e.target.id || '')), true);
+      </script>`,
+      { annotates: true },
+    );
+    await page.locator('#q').focus();
+    await page.evaluate('q.setSelectionRange(1, 2); b.getBoundingClientRect()');
+    await page.locator('#b').dblclick();
+    await menu.getByText('这一步是什么节点？').waitFor();
+    await page.evaluate('log.length = 0');
+    expect(await menu.locator('.quick button').allTextContents()).toEqual(['点击', '鼠标悬停', '上传文件', '下载文件']);
+    await menu.getByText('全部节点').click();
+    expect(await menu.locator('h2').allTextContents()).toEqual(['网页操作', '文件', '数据', '验证', '流程控制', '高级操作']);
+    expect(await menu.locator('button:disabled').count()).toBe(5);
+    await menu.getByText('全部节点').click();
+    expect([await page.evaluate('log'), await events()]).toEqual([[], []]);
+
+    await menu.getByRole('button', { name: '点击', exact: true }).click();
+    expect(await events()).toMatchObject([
+      {
+        type: 'click',
+        element: { id: 'b' },
+        nodeAction: 'click',
+        nodeLabel: '点击',
+        annotationSource: 'click',
+        point: { yRatio: expect.closeTo(0.5, 1) },
+      },
+    ]);
+    expect(await page.evaluate('[log, document.activeElement.id, q.selectionStart, q.selectionEnd]')).toEqual([['click:b'], 'q', 1, 2]);
+    expect(await menu.count()).toBe(0);
+  });
+
+  test('Escape drops the click; other nodes never reach the page', async ({ page }) => {
+    const { events, menu } = await record(page, '<button id=b onclick="clicked=1">余额 128 元</button>', { annotates: true });
+    await page.locator('#b').click();
+    await page.keyboard.press('Escape');
+    await page.locator('#b').click();
+    await menu.getByText('全部节点').click();
+    await menu.getByRole('button', { name: '数据采集', exact: true }).click();
+    expect((await events()).map(({ type, nodeAction }) => [type, nodeAction])).toEqual([['click', 'extract']]);
+    expect(await page.evaluate('window.clicked')).toBeUndefined();
+  });
+
+  test('a ticked box tells its new state, a field its first value', async ({ page }) => {
+    const { events, menu } = await record(page, '<label><input type=checkbox id=c>同意</label><input id=q>', { annotates: true });
+    await page.locator('#c').click();
+    await menu.getByText('自动判断并继续').click();
+    await expect.poll(async () => (await events()).length).toBe(1);
+    await page.locator('#q').click();
+    await menu.getByText('全部节点').click();
+    await menu.getByRole('button', { name: '填写', exact: true }).click();
+    await page.keyboard.type('x');
+    expect(await events()).toMatchObject([
+      { type: 'click', nodeAction: 'check', element: { checked: true } },
+      { type: 'input', value: 'x', nodeAction: 'input', annotationSource: 'click' },
+    ]);
+  });
+
+  test('a selected text is data, with its place', async ({ page }) => {
+    const { events, menu } = await record(page, '<p id=p style="width:400px">订单金额 1280 元</p>', { annotates: true });
+    const box = (await page.locator('#p').boundingBox())!;
+    await page.mouse.move(box.x + 1, box.y + 8);
+    await page.mouse.down();
+    await page.mouse.move(box.x + 70, box.y + 8, { steps: 3 });
+    await page.mouse.up();
+    expect(await menu.locator('.quick button').allTextContents()).toEqual(['数据采集', '结构化采集', '成果验证', '等待条件']);
+    await menu.getByRole('button', { name: '数据采集', exact: true }).click();
+    expect(await events()).toMatchObject(
+      [{ type: 'click', nodeAction: 'extract', annotationSource: 'selection', selectionText: /^订单金额/, region: { xRatio: 0 } }].map(
+        event => ({ ...event, selectionText: expect.stringMatching(event.selectionText) }),
+      ),
+    );
+    await page.locator('#p').click();
+    await page.keyboard.press('Escape');
+    expect((await events()).length).toBe(1);
+  });
+
+  test('the hover that opened a menu is a step, and keeps it open', async ({ page }) => {
+    const { events, menu } = await record(
+      page,
+      `<style>#m { display: none; position: absolute; top: 40px } #t.on + #m { display: block }</style>
+       <button id=t aria-haspopup=true onmouseenter="className='on'">更多</button><div id=m class=dropdown><a id=i href="#x">归档</a></div>
+       <script>document.addEventListener('mouseout', e => { if (!e.relatedTarget?.closest?.('#t, #m')) t.className = '' })</script>`,
+      { annotates: true },
+    );
+    await page.locator('#t').hover();
+    await page.waitForTimeout(200); // rests on it: 160 ms make a hover
+    await page.locator('#i').click();
+    await menu.getByRole('button', { name: '点击', exact: true }).hover();
+    expect(await page.locator('#i').isVisible()).toBe(true);
+    await menu.getByRole('button', { name: '点击', exact: true }).click();
+    expect((await events()).map(({ element, nodeAction, annotationSource }) => [element?.id, nodeAction, annotationSource])).toEqual([
+      ['t', 'hover', 'automatic-precondition'],
+      ['i', 'click', 'click'],
+    ]);
+    const holds = await page.evaluate<{ hold?: boolean }[]>('previews');
+    expect(holds.map(({ hold }) => hold)).toEqual([true, false]);
+    expect(page.url()).toMatch(/#x$/);
+  });
+});
+
+describe('equal elements', () => {
+  test('all of them, in page order, as a batch', async ({ page }) => {
+    const { events, menu, pressInReview, status } = await record(page, table, { annotates: true });
+    await page.locator('.edit').nth(2).click();
+    await menu.getByRole('button', { name: '点击', exact: true }).click();
+    expect(await pressInReview('按顺序处理当前页面全部 5 个')).toMatch(/当前页面发现 5 个相同元素.*你选择的是当前页面第 3 个/);
+    expect(await events()).toMatchObject([
+      { iteration: { requested: true, decision: 'all', over: { css: 'tbody tr' }, count: 5, matchedIndex: 2 } },
+    ]);
+    expect(await status()).toBe('录制中 · 正在添加批量操作步骤 · 已记录 1 步');
+
+    await page.locator('td').first().click();
+    await menu.getByText('继续批量操作').click();
+    await menu.getByRole('button', { name: '鼠标悬停', exact: true }).click();
+    expect((await events())[1]).toMatchObject({ iteration: { endBefore: true, over: { css: 'tbody tr' } } });
+    expect(await status()).toBe('录制中 · 已记录 2 步');
+  });
+
+  test('only this one, by its position', async ({ page }) => {
+    const { events, menu, pressInReview } = await record(page, table, { annotates: true });
+    await page.locator('.edit').nth(2).click();
+    await menu.getByRole('button', { name: '点击', exact: true }).click();
+    await pressInReview('忽略重复，继续使用');
+    expect(await events()).toMatchObject([{ element: { matchPolicy: 'nth', matchIndex: 3 }, iteration: { decision: 'single' } }]);
+  });
+
+  test('by a neighbour; one that fits nothing is refused', async ({ page }) => {
+    const { events, menu, pressInReview } = await record(page, `${table}<p>合计</p>`, { annotates: true });
+    await page.locator('.edit').nth(2).click();
+    await menu.getByRole('button', { name: '点击', exact: true }).click();
+    await pressInReview('手动选择辅助元素');
+    await page.locator('td', { hasText: '丙' }).click();
+    expect(await events()).toMatchObject([
+      { element: { anchors: [{ relation: 'sameRow', maxDistance: 24, locator: { domText: '丙' } }] }, iteration: { decision: 'single' } },
+    ]);
+    expect((await events())[0].element?.matchPolicy).toBeUndefined();
+  });
+});

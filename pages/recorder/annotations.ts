@@ -1,0 +1,174 @@
+import type { RecordingNode } from '../../common/recording';
+import { afterToggleSettles, checkedStateOf, recorderDialect, semanticCandidates, tagOf, uiSnapshot } from '../locator';
+import type { Bar } from './bar';
+import { clearTextSelection, type NodeContext } from './context';
+import type { Duplicates } from './duplicates';
+import { DEFAULT_HOVER_DURATION_MS, type Hovers } from './hovers';
+import { type FormAnnotation, type Inputs, withDecision } from './inputs';
+import type { Layer, Layers } from './layers';
+import { type MenuChoice, showNodeMenu } from './nodeMenu';
+import type { PageFocus } from './pageFocus';
+import { iterationContinuationEvidence, type RecorderSession } from './session';
+import { transferActionOf } from './surfaces';
+
+const takesFocus = 'input, textarea, select, [contenteditable=""], [contenteditable="true"], [role="textbox"]';
+
+interface Options {
+  session: RecorderSession;
+  layers: Layers;
+  focus: PageFocus;
+  bar: Bar;
+  hovers: Hovers;
+  inputs: Inputs;
+  duplicates: Duplicates;
+}
+
+/** Asks a person what a click or a selected text is, records it, and only then gives the click to the page. */
+export function createAnnotations({ session, layers, focus, bar, hovers, inputs, duplicates }: Options) {
+  const { state, locate, report } = session;
+  let nodeMenu: Layer | null = null;
+
+  /** The step is recorded or dropped: the page is as it was. */
+  function leavePage() {
+    focus.restoreRecordingPageFocus(true);
+    hovers.forget();
+  }
+
+  function closeNodeMenu(releaseHover = true, clearFocus = false) {
+    if (!nodeMenu) return;
+    nodeMenu.remove();
+    nodeMenu = null;
+    focus.restoreRecordingPageFocus(clearFocus);
+    if (releaseHover) hovers.releaseRecordedHoverHold();
+  }
+
+  function openNodeMenu(context: NodeContext) {
+    closeNodeMenu();
+    const { el, kind } = context;
+    focus.rememberRecordingPageFocus(el);
+    context.locator ??= locate(el);
+    context.ui ??= uiSnapshot(el);
+    context.loadingBaseline ??= inputs.baselineFor(el);
+    nodeMenu = showNodeMenu(layers, {
+      context,
+      nodes: state.recordingNodeCatalog,
+      inBatch: state.activeIterationCapture !== null,
+      onChoose: (choice, continuesBatch) => choose(context, choice, continuesBatch),
+    });
+    if (kind === 'click') hovers.holdRecordedHover(el);
+  }
+
+  function choose(context: NodeContext, choice: MenuChoice, continuesBatch: boolean) {
+    if (state.activeIterationCapture) {
+      context.iterationCapture = iterationContinuationEvidence(state, !continuesBatch);
+      if (!continuesBatch) state.activeIterationCapture = null;
+      bar.updateHudMode();
+    }
+    closeNodeMenu(false);
+    if (context.kind === 'selection') clearTextSelection();
+    if (choice === 'cancel-selection') return leavePage();
+    if (choice === 'page-extract') {
+      recordPageExtract(context.iterationCapture);
+      return leavePage();
+    }
+    recordAnnotatedChoice(context, choice === 'auto' ? automaticChoice(context) : choice);
+  }
+
+  function recordPageExtract(iteration: NodeContext['iterationCapture']) {
+    report({
+      type: 'click',
+      element: locate(document.body ?? document.documentElement),
+      ui: null,
+      nodeAction: 'extract',
+      nodeLabel: '采集本页数据',
+      annotationSource: 'generic',
+      sourceMode: 'page',
+      ...(iteration && { iteration }),
+    });
+  }
+
+  function recordAnnotatedChoice(given: NodeContext, action: RecordingNode['action']) {
+    const locator = given.locator ?? locate(given.el);
+    // A page that has drawn itself anew meanwhile shows the same element as another one.
+    const el = given.el.isConnected ? given.el : locator && semanticCandidates(locator, recorderDialect)[0];
+    if (!locator || !el) return leavePage();
+    const context = { ...given, el };
+    duplicates.reviewRepeatedElement(context, action, decision => {
+      const merged = { ...decision, ...context.iterationCapture };
+      const iteration = Object.keys(merged).length ? merged : undefined;
+      const nodeLabel = state.recordingNodeCatalog.find(node => node.action === action)?.label ?? action;
+      const annotation: FormAnnotation = { nodeAction: action, nodeLabel, annotationSource: context.kind, ...(iteration && { iteration }) };
+      const send = () => reportChoice(context, annotation);
+      if (action === 'input' || action === 'select') {
+        inputs.annotate(el, annotation); // the value that follows carries it
+        replayClick(context);
+        return leavePage();
+      }
+      if (action === 'check') {
+        afterToggleSettles(el, send);
+        replayClick(context);
+        return leavePage();
+      }
+      send();
+      // The popup that a held hover keeps open goes after the page has got the click.
+      if (action === 'click' || action === 'visualClick') replayClick(context);
+      leavePage();
+      if (action === 'hover') hovers.replayRecordedHover(el);
+    });
+  }
+
+  function reportChoice(context: NodeContext, annotation: FormAnnotation) {
+    const { el, selectionText = '', region = null, point = null, url } = context;
+    const { nodeAction, iteration } = annotation;
+    const type = nodeAction === 'upload' || nodeAction === 'download' || nodeAction === 'visualClick' ? nodeAction : 'click';
+    const locator = (el.isConnected && locate(el)) || context.locator;
+    report({
+      type,
+      ...(url && { url }),
+      element: locator && withDecision(locator, iteration),
+      ui: (el.isConnected && uiSnapshot(el)) || context.ui || null,
+      selectionText,
+      region,
+      point,
+      loadingBaseline: context.loadingBaseline,
+      ...(nodeAction === 'hover' && { durationMs: DEFAULT_HOVER_DURATION_MS }),
+      ...annotation,
+    });
+  }
+
+  /** The click that was held back, at the place where it was made. */
+  function replayClick({ el, point }: NodeContext) {
+    if (!el.isConnected) return;
+    state.replayingClick = true;
+    try {
+      if (el.matches(takesFocus)) (el as HTMLElement).focus({ preventScroll: true });
+      hovers.pageClicked(el);
+      const { left, top, width, height } = el.getBoundingClientRect();
+      const clientX = Math.round(left + width * (point?.xRatio ?? 0.5));
+      const clientY = Math.round(top + height * (point?.yRatio ?? 0.5));
+      const click = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1, clientX, clientY };
+      el.dispatchEvent(new PointerEvent('click', { ...click, pointerId: 1, pointerType: 'mouse' }));
+    } finally {
+      state.replayingClick = false;
+    }
+  }
+
+  return {
+    openNodeMenu,
+    closeNodeMenu,
+    isMenuOpen: () => nodeMenu !== null,
+    leavePage,
+    /** The held-back click or the selected text is dropped. */
+    cancel() {
+      closeNodeMenu(true, true);
+      clearTextSelection();
+      hovers.forget();
+    },
+  };
+}
+export type Annotations = ReturnType<typeof createAnnotations>;
+
+function automaticChoice({ kind, el }: NodeContext): RecordingNode['action'] {
+  if (kind === 'selection') return 'extract';
+  return transferActionOf(el) || (tagOf(el) === 'canvas' ? 'visualClick' : checkedStateOf(el) === null ? 'click' : 'check');
+}

@@ -1,0 +1,134 @@
+import { describe, expect } from 'vitest';
+import { test } from '../../tests/support/page';
+import { record } from '../../tests/support/recordingPage';
+
+describe('typing', () => {
+  test('each letter brings the value so far, and what the page repeats is dropped', async ({ page }) => {
+    const { brief, flush } = await record(page, '<form onsubmit="return false"><input id=q autofocus></form>');
+    await flush();
+    await page.locator('#q').pressSequentially('abc');
+    await page.keyboard.press('Enter');
+    await flush();
+    expect(await brief('value', 'key')).toEqual([
+      ['flushed', undefined, undefined],
+      ['input', 'a', undefined],
+      ['input', 'ab', undefined],
+      ['input', 'abc', undefined],
+      ['key', undefined, 'Enter'],
+      ['flushed', undefined, undefined],
+    ]);
+  });
+
+  test('nothing typed into a secret field is sent, also while the page shows it', async ({ page }) => {
+    const { events, flush } = await record(
+      page,
+      `<input type=password id=p><input id=card autocomplete=cc-number><button id=eye type=button onclick="p.type='text'">👁</button>`,
+    );
+    await page.locator('#p').pressSequentially('geheim');
+    await page.locator('#card').pressSequentially('4111');
+    await page.locator('#eye').click();
+    await page.locator('#p').click();
+    await page.keyboard.type('!x');
+    await page.keyboard.press('Control+z');
+    await flush();
+    const sent = await events();
+    expect(JSON.stringify(sent)).not.toMatch(/geheim|4111|!x/);
+    expect(sent.filter(({ type }) => type === 'input').at(-1)).toMatchObject({
+      value: '',
+      valueSource: { kind: 'secret', redacted: true },
+    });
+  });
+
+  test('an input method sends its result once', async ({ page }) => {
+    const { brief } = await record(page, '<input id=q>');
+    await page.locator('#q').focus();
+    const client = await page.context().newCDPSession(page);
+    for (const text of ['n', 'ni', 'nih', 'nihao'])
+      await client.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    await client.send('Input.insertText', { text: '你好' });
+    expect(await brief('value')).toEqual([['input', '你好']]);
+  });
+
+  test('long values are cut and spaces kept; a list tells what was visible', async ({ page }) => {
+    const { events } = await record(page, '<textarea id=t></textarea><select id=s><option value=17>甲<option value=18>乙</select>');
+    await page.locator('#t').fill(`  a\n${'x'.repeat(20_000)}`);
+    await page.locator('#s').selectOption('18');
+    const [long, choice] = await events();
+    expect([long.value?.slice(0, 4), long.value?.length, long.valueSource]).toEqual([
+      '  a\n',
+      20_000,
+      { kind: 'literal', originalLength: 20_004, truncated: true },
+    ]);
+    expect(choice).toMatchObject({ type: 'select', value: '18', optionText: '乙' });
+  });
+});
+
+describe('clicks without questions', () => {
+  test('each click is one event, whatever the browser and the page click in its wake', async ({ page }) => {
+    const { brief, events } = await record(
+      page,
+      `<label id=l><input type=checkbox id=c> 同意</label><button id=b onclick="o.click()">开始</button><button id=o>其他</button>
+       <form onsubmit="return false"><input id=q><button id=go>搜索</button></form><b id=important role=button>Important</b>`,
+    );
+    await page.locator('#l').click({ position: { x: 30, y: 8 } });
+    await page.locator('#b').click();
+    await page.locator('#important').click();
+    await page.locator('#q').focus();
+    await page.keyboard.press('Enter');
+    expect((await events()).map(({ type, element }) => [type, element?.id])).toEqual([
+      ['click', 'l'],
+      ['click', 'b'],
+      ['click', 'important'],
+      ['key', 'q'],
+      ['click', 'go'],
+    ]);
+    expect(await page.locator('#c').isChecked()).toBe(true);
+    expect((await brief('nodeAction')).every(([, action]) => action === undefined)).toBe(true);
+  });
+
+  test('a transfer never starts; a canvas tells the place', async ({ page }) => {
+    const { events } = await record(
+      page,
+      '<button id=e onclick="acted=1">导出报表</button><input type=file id=f><canvas style="display:block" width=200 height=100 onclick="drawn=1"></canvas>',
+    );
+    let choosers = 0;
+    page.on('filechooser', () => choosers++);
+    await page.locator('#e').click();
+    await page.locator('#f').click();
+    await page.locator('canvas').click();
+    expect(await events()).toMatchObject([
+      { type: 'download', nodeAction: 'download', nodeLabel: '下载文件', annotationSource: 'automatic' },
+      { type: 'upload', nodeAction: 'upload', nodeLabel: '上传文件' },
+      { type: 'visualClick', point: { xRatio: 0.5, yRatio: 0.5 } },
+    ]);
+    expect([choosers, await page.evaluate('[window.acted, window.drawn]')]).toEqual([0, [undefined, 1]]);
+  });
+
+  test('keys, scrolling and dragging', async ({ page }) => {
+    const { brief, events } = await record(
+      page,
+      `<div id=a draggable=true style="width:90px;height:40px">甲</div><div id=b style="width:90px;height:40px" ondragover="event.preventDefault()">乙</div><div style="height:3000px">`,
+    );
+    for (const key of ['x', 'Shift+X', 'Control+c', 'ArrowDown']) await page.keyboard.press(key);
+    await page.locator('#a').dragTo(page.locator('#b'));
+    await page.evaluate('scrollTo(0, 40)');
+    await page.waitForTimeout(400); // the scroll is over after 300 ms of rest
+    await page.evaluate('scrollTo(0, 300)');
+    await expect.poll(async () => (await events()).filter(({ type }) => type === 'scroll').length).toBe(1);
+    const [copy, down, drag, scroll] = (await events()).filter(({ type }) => type !== 'click');
+    expect([copy.key, copy.ctrlKey, down.key]).toEqual(['c', true, 'ArrowDown']);
+    expect(drag).toMatchObject({ type: 'drag', from: { id: 'a' }, to: { id: 'b' } });
+    expect(scroll).toMatchObject({ from: { x: 0, y: 40 }, to: { x: 0, y: 300 }, deltaY: 260 });
+    expect((await brief()).length).toBe(4);
+  });
+});
+
+test('a page on standby shows its bar and records nothing', async ({ page }) => {
+  const { events, flush } = await record(page, '<button>开始</button>', { captures: false });
+  await expect.poll(() => page.locator('#__qiwu_rec_hud .status').textContent()).toBe('录制待命 · 打开网页后开始');
+  await page.getByRole('button', { name: '开始' }).click();
+  await flush();
+  expect(await events()).toEqual([{ type: 'flushed', token: 't' }]);
+  await page.evaluate('heard.toggle({ active: false, count: 0, nodes: [] })');
+  expect(await page.locator('#__qiwu_rec_hud').count()).toBe(0);
+});

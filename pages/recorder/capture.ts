@@ -1,0 +1,208 @@
+import type { ElementLocator } from '../../common/locator';
+import { isElement, recordedElement, tagOf, uiSnapshot } from '../locator';
+import type { Annotations } from './annotations';
+import { clickContext, pointIn, selectionContext } from './context';
+import type { Duplicates } from './duplicates';
+import type { Hovers } from './hovers';
+import { type Inputs, isTextInputElement } from './inputs';
+import type { Layers } from './layers';
+import type { RecorderSession } from './session';
+import { floatingSurfaceOf, transferActionOf } from './surfaces';
+
+const recordedKeys = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight']);
+const modifierKeys = new Set(['Control', 'Alt', 'AltGraph', 'Meta', 'Shift']);
+const scrollRestMs = 300;
+const leastScroll = 40;
+const transferLabels = { upload: '上传文件', download: '下载文件' };
+
+interface Options {
+  session: RecorderSession;
+  layers: Layers;
+  hovers: Hovers;
+  inputs: Inputs;
+  duplicates: Duplicates;
+  annotations: Annotations;
+}
+
+function swallow(event: Event) {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+const selectedRange = () => {
+  const selection = getSelection();
+  const range = selection?.isCollapsed === false && selection.rangeCount ? selection.getRangeAt(0) : undefined;
+  return range && ([range.startContainer, range.startOffset, range.endContainer, range.endOffset] as const);
+};
+
+/** Turns what a person does in this document into events of the recording. Made before the page's own scripts run. */
+export function createCapture({ session, layers, hovers, inputs, duplicates, annotations }: Options) {
+  const { state, report, locate } = session;
+  let isAttached = false;
+  let dragSource: ElementLocator | null = null;
+  let scrollTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Where the page last stood still: its first scroll event comes after the first move. */
+  let restingY = 0;
+  let oldSelection: ReturnType<typeof selectedRange>;
+  let lastClick: { at: number; target: EventTarget | null } | undefined;
+  const hears = (event: Event) => state.active && !layers.recorderUiEvent(event);
+
+  /** A click on a label makes the browser click its control, and Enter in a form its button. Nobody else clicked there. */
+  function isConsequence(event: MouseEvent): 'of a label' | 'of Enter' | undefined {
+    const { target, timeStamp: at } = event;
+    const before = lastClick;
+    lastClick = { at, target };
+    if (before?.at === at && before.target !== target) return 'of a label';
+    const { activeElement } = document;
+    const { form } = target as HTMLButtonElement;
+    const isSubmitted = event.detail === 0 && !!form && activeElement !== target && isTextInputElement(activeElement);
+    return isSubmitted && activeElement.form === form ? 'of Enter' : undefined;
+  }
+
+  function onClick(event: MouseEvent) {
+    // What the page's scripts click is no action of a person.
+    if (!isAttached || state.replayingClick || !event.isTrusted || !hears(event)) return;
+    if (duplicates.isPicking()) {
+      swallow(event);
+      return duplicates.pickAuxiliary(event);
+    }
+    if (annotations.isMenuOpen()) return swallow(event);
+    const consequence = isConsequence(event);
+    if (consequence === 'of a label') return;
+    const el = recordedElement(event.target);
+    if (!el) return;
+    if (state.annotationMode && !consequence) {
+      swallow(event);
+      return askAbout(el, event);
+    }
+    const transfer = consequence ? '' : transferActionOf(el);
+    if (transfer) swallow(event);
+    const type = transfer || (tagOf(el) === 'canvas' ? 'visualClick' : 'click');
+    report({
+      type,
+      element: locate(el),
+      ui: uiSnapshot(el),
+      loadingBaseline: inputs.baselineFor(el),
+      ...(type === 'visualClick' && { point: pointIn(el, event.clientX, event.clientY) }),
+      ...(transfer && { nodeAction: transfer, nodeLabel: transferLabels[transfer], annotationSource: 'automatic' }),
+    });
+  }
+
+  function askAbout(el: Element, event: MouseEvent) {
+    const context = clickContext(el, event);
+    const surface = transferActionOf(el) ? null : floatingSurfaceOf(el);
+    if (surface) {
+      const opener = hovers.automaticHoverPrecondition(el, surface);
+      if (opener) hovers.recordAutomaticHover(opener);
+      Object.assign(context, { url: location.href, hoverSurface: surface.element });
+    }
+    annotations.openNodeMenu(context);
+  }
+
+  function onPointerDown(event: Event) {
+    if (!hears(event) || annotations.isMenuOpen()) return;
+    // A selection that was there before opens no menu again.
+    oldSelection = selectedRange();
+    if (isElement(event.target)) inputs.beforePress(event.target);
+  }
+
+  function onPointerUp(event: Event) {
+    if (!hears(event) || !state.annotationMode || annotations.isMenuOpen() || duplicates.isPicking()) return;
+    const selected = selectedRange();
+    if (!selected || selected.every((value, index) => value === oldSelection?.[index])) return;
+    const context = selectionContext();
+    if (context) annotations.openNodeMenu(context);
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (!state.active || event.isComposing || !event.isTrusted) return;
+    const { key, metaKey, ctrlKey, altKey, shiftKey, target } = event;
+    if (key === 'Escape' && (duplicates.isPicking() || annotations.isMenuOpen())) {
+      swallow(event);
+      return duplicates.isPicking() ? duplicates.cancelPick() : annotations.cancel();
+    }
+    if (layers.recorderUiEvent(event)) return;
+    const isTyped = key.length === 1 && (event.getModifierState('AltGraph') || (isElement(target) && session.isSecret(target)));
+    if (isTyped || modifierKeys.has(key) || !(recordedKeys.has(key) || metaKey || ctrlKey || altKey)) return;
+    report({ type: 'key', key, metaKey, ctrlKey, altKey, shiftKey, element: locate(target) });
+  }
+
+  function onScroll() {
+    if (!state.active) return;
+    if (duplicates.isPicking()) duplicates.redraw();
+    clearTimeout(scrollTimer);
+    scrollTimer = setTimeout(() => {
+      const from = restingY;
+      restingY = Math.round(scrollY);
+      const deltaY = restingY - from;
+      if (Math.abs(deltaY) > leastScroll)
+        report({ type: 'scroll', from: { x: 0, y: from }, to: { x: Math.round(scrollX), y: restingY }, deltaY });
+    }, scrollRestMs);
+  }
+
+  function onDragStart({ target }: Event) {
+    if (state.active) dragSource = locate(recordedElement(target));
+  }
+  function onDrop({ target }: Event) {
+    const to = dragSource && locate(recordedElement(target));
+    if (!state.active || !dragSource || !to) return;
+    report({ type: 'drag', from: dragSource, to });
+    dragSource = null;
+  }
+
+  const whileActive = (handle: (event: never) => void) => (event: Event) => {
+    if (state.active) handle(event as never);
+  };
+  const documentListeners: Record<string, (event: never) => void> = {
+    change: whileActive(inputs.onChange),
+    input: whileActive(inputs.onInput),
+    compositionstart: whileActive(inputs.onCompositionStart),
+    compositionend: whileActive(inputs.onCompositionEnd),
+    focusin: ({ target }: Event) => {
+      if (!state.active || !isElement(target)) return;
+      inputs.beforeFocus(target);
+      inputs.focused(target);
+    },
+    dragstart: onDragStart,
+    drop: onDrop,
+    keydown: onKeyDown,
+    pointerover: (event: Event) => hears(event) && hovers.onPagePointerOver(event),
+    pointermove: (event: Event) => duplicates.isPicking() && hears(event) && duplicates.showCandidate(event),
+    pointerdown: onPointerDown,
+    pointerup: onPointerUp,
+  };
+
+  // Before any listener of the page, or the page would act on a click that is held back.
+  window.addEventListener('click', onClick, true);
+  window.addEventListener(
+    'dblclick',
+    event => isAttached && event.isTrusted && (annotations.isMenuOpen() || duplicates.isPicking()) && swallow(event),
+    true,
+  );
+
+  return {
+    attach() {
+      if (isAttached) return;
+      isAttached = true;
+      for (const [name, listener] of Object.entries(documentListeners)) document.addEventListener(name, listener as EventListener, true);
+      window.addEventListener('scroll', onScroll, { capture: true, passive: true });
+      window.addEventListener('resize', duplicates.redraw);
+      for (const field of document.querySelectorAll('input[type="password" i]')) session.isSecret(field);
+      inputs.focused(document.activeElement);
+      restingY = Math.round(scrollY);
+    },
+    detach() {
+      if (!isAttached) return;
+      isAttached = false;
+      for (const [name, listener] of Object.entries(documentListeners)) document.removeEventListener(name, listener as EventListener, true);
+      window.removeEventListener('scroll', onScroll, true);
+      window.removeEventListener('resize', duplicates.redraw);
+      clearTimeout(scrollTimer);
+      dragSource = null;
+      duplicates.close();
+      annotations.closeNodeMenu(true, true);
+      hovers.reset();
+      state.activeIterationCapture = null;
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import type { ElementLocator, LoadingBaseline, RegionRatios, UiSnapshot } from '../../common/locator';
+import type { LoopBoundary, PointRatios } from '../../common/recording';
+import { clip } from '../locator';
+
+/** What a person is asked about: a click that was held back, or a selected text. */
+export interface NodeContext {
+  kind: 'click' | 'selection';
+  el: Element;
+  /** Where the menu opens. */
+  x: number;
+  y: number;
+  point?: PointRatios;
+  selectionText?: string;
+  region?: RegionRatios;
+  locator?: ElementLocator | null;
+  ui?: UiSnapshot | null;
+  loadingBaseline?: LoadingBaseline;
+  url?: string;
+  hoverSurface?: Element;
+  iterationCapture?: LoopBoundary;
+}
+
+const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
+
+export function pointIn(element: Element, x: number, y: number): PointRatios {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return { xRatio: width ? (x - left) / width : 0, yRatio: height ? (y - top) / height : 0 };
+}
+
+export function clickContext(el: Element, { clientX, clientY }: MouseEvent): NodeContext {
+  const { left, bottom } = el.getBoundingClientRect();
+  const x = clientX || left;
+  const y = clientY || bottom;
+  return { kind: 'click', el, x, y, point: pointIn(el, x, y) };
+}
+
+/** The selected text with its place inside the element that holds all of it. */
+export function selectionContext(): NodeContext | undefined {
+  const selection = getSelection();
+  if (!selection || selection.isCollapsed || !selection.rangeCount) return undefined;
+  const selectionText = clip(selection.toString(), 500);
+  const range = selection.getRangeAt(0);
+  const node = range.commonAncestorContainer;
+  const el = node instanceof Element ? node : node.parentElement;
+  if (!selectionText || !el) return undefined;
+  const box = range.getBoundingClientRect();
+  const outer = el.getBoundingClientRect();
+  if (!box.width || !box.height || !outer.width || !outer.height) return undefined;
+  const region = {
+    xRatio: within((box.left - outer.left) / outer.width, 0, 1),
+    yRatio: within((box.top - outer.top) / outer.height, 0, 1),
+    widthRatio: within(box.width / outer.width, 0.001, 1),
+    heightRatio: within(box.height / outer.height, 0.001, 1),
+  };
+  return { kind: 'selection', el, x: box.right, y: box.bottom, selectionText, region };
+}
+
+export const clearTextSelection = () => getSelection()?.removeAllRanges();

@@ -1,0 +1,158 @@
+import type { ElementLocator, ItemSelectorHint, IterationEvidence, LocatorAnchor } from '../../common/locator';
+import {
+  anchorFor,
+  applyAnchors,
+  attributeSelector,
+  deriveItemSelector,
+  isElement,
+  isVisible,
+  iterationEvidence,
+  queryAll,
+  recorderDialect,
+  roleOf,
+  semanticCandidates,
+  tagOf,
+} from '../locator';
+import type { Bar } from './bar';
+import type { NodeContext } from './context';
+import type { Layer, Layers } from './layers';
+import type { PageFocus } from './pageFocus';
+import { createPickBoxes } from './pickBoxes';
+import { type ReviewState, showReview } from './reviewDialog';
+import type { RecorderSession } from './session';
+
+const reviewed = new Set(
+  'click check hover input select upload download extract extractRecord verify waitFor visualClick scroll'.split(' '),
+);
+const auxiliaryKinds = 'a, button, [role], input, select, textarea, label, li, td, th, div, span';
+
+/** The equal elements of the page around the chosen one, and what repeats around them. */
+function repeatedItem(element: Element, locator: ElementLocator | null): ItemSelectorHint | null {
+  const hint = deriveItemSelector(element);
+  if (!hint || !locator) return null;
+  // Fields that tell nothing of themselves are no duplicates of each other where each has a name of its own.
+  const { domText, text, ariaLabel, placeholder, labelText } = locator;
+  if (![domText, text, ariaLabel, placeholder, labelText].some(Boolean) && attributeSelector(element)) return null;
+  // Nor is a check box one of a text field.
+  const twins = semanticCandidates({ ...locator, role: roleOf(element) }, recorderDialect);
+  if (twins.length < 2) return null;
+  return { sel: hint.sel && exactRange(hint.sel, twins), count: twins.length, matchedIndex: Math.max(0, twins.indexOf(element)) };
+}
+
+/** A heading row is a row too, but holds nothing to act on: where a narrower selector meets only the others, it counts. */
+function exactRange(sel: string, twins: Element[]): string {
+  const meetsAll = (css: string) => {
+    const items = queryAll(document, css).filter(isVisible);
+    return items.length === twins.length && items.every(item => twins.some(twin => item.contains(twin)));
+  };
+  return [sel, `tbody ${sel}`, `${sel}:has(td)`, `${sel}:has(${tagOf(twins[0])})`].find(meetsAll) ?? sel;
+}
+
+interface Options {
+  session: RecorderSession;
+  layers: Layers;
+  focus: PageFocus;
+  bar: Bar;
+  /** The step is dropped: nothing of it may stay on the page. */
+  onDropped(): void;
+}
+type Proceed = (decision: IterationEvidence | null) => void;
+interface PendingPick {
+  context: NodeContext;
+  item: ItemSelectorHint;
+  anchors: LocatorAnchor[];
+  proceed: Proceed;
+}
+
+/** Settles which of several equal elements a step means, on the live page, before the step is recorded. */
+export function createDuplicates({ session, layers, focus, bar, onDropped }: Options) {
+  const { state, locate } = session;
+  const boxes = createPickBoxes(layers);
+  let dialog: Layer | undefined;
+  let pendingRepeatAuxiliary: PendingPick | null = null;
+
+  function closeDuplicateReview() {
+    dialog?.remove();
+    dialog = undefined;
+  }
+
+  function endPick(): PendingPick | null {
+    const pick = pendingRepeatAuxiliary;
+    pendingRepeatAuxiliary = null;
+    boxes.closeRepeatAuxiliarySelection();
+    if (pick) bar.setPicking(false);
+    return pick;
+  }
+
+  function review(context: NodeContext, proceed: Proceed, reviewState: ReviewState) {
+    const { item, anchors } = reviewState;
+    const close = (next: () => void) => () => {
+      closeDuplicateReview();
+      focus.restoreRecordingPageFocus();
+      next();
+    };
+    closeDuplicateReview();
+    dialog = showReview(layers, reviewState, {
+      onCancel: close(onDropped),
+      onKeep: close(() => proceed(iterationEvidence(item, false, anchors, true))),
+      onPick: close(() => {
+        pendingRepeatAuxiliary = { context, item, anchors, proceed };
+        bar.setPicking(true);
+        boxes.showRepeatAuxiliarySelection(context.el);
+      }),
+      onBatch: close(() => {
+        state.activeIterationCapture = { overCss: item.sel };
+        bar.updateHudMode();
+        proceed(iterationEvidence(item, true));
+      }),
+    });
+  }
+
+  function auxiliaryOf({ target }: Event, operated: Element): Element | undefined {
+    const element = isElement(target) ? (target.closest(auxiliaryKinds) ?? target) : undefined;
+    const isPage = element === document.body || element === document.documentElement || element === operated;
+    return isPage ? undefined : element;
+  }
+
+  function pickAuxiliary(event: Event) {
+    const pick = endPick();
+    if (!pick) return;
+    const { context, item, anchors, proceed } = pick;
+    const auxiliary = auxiliaryOf(event, context.el);
+    const locator = auxiliary && locate(auxiliary);
+    if (!locator) return onDropped();
+    const targets = semanticCandidates(locate(context.el), recorderDialect);
+    const all = [...anchors, anchorFor(context.el, auxiliary, locator)];
+    const left = applyAnchors(targets, all, recorderDialect);
+    if (left.length === 1) return proceed(iterationEvidence(item, false, all));
+    if (left.length === 0) {
+      const remainingCount = applyAnchors(targets, anchors, recorderDialect).length;
+      return review(context, proceed, { item, anchors, remainingCount, auxiliaryError: true });
+    }
+    const matchedIndex = Math.max(0, left.indexOf(context.el));
+    review(context, proceed, { item: { ...item, matchedIndex }, anchors: all, remainingCount: left.length, auxiliaryError: false });
+  }
+
+  return {
+    /** Calls `proceed` with the decision, or with null when there is nothing to decide; never when the person cancels. */
+    reviewRepeatedElement(context: NodeContext, action: string, proceed: Proceed) {
+      const item = reviewed.has(action) ? repeatedItem(context.el, locate(context.el)) : null;
+      if (!item || item.count < 2) return proceed(null);
+      review(context, proceed, { item, anchors: [], remainingCount: 0, auxiliaryError: false });
+    },
+    isPicking: () => pendingRepeatAuxiliary !== null,
+    pickAuxiliary,
+    showCandidate(event: Event) {
+      if (pendingRepeatAuxiliary) boxes.showCandidate(auxiliaryOf(event, pendingRepeatAuxiliary.context.el));
+    },
+    redraw: boxes.redrawRepeatAuxiliarySelection,
+    cancelPick() {
+      if (endPick()) onDropped();
+    },
+    close() {
+      closeDuplicateReview();
+      endPick();
+    },
+  };
+}
+export type Duplicates = ReturnType<typeof createDuplicates>;

@@ -1,0 +1,160 @@
+import { captureLoadingBaseline, cssPath, isElement, uiSnapshot } from '../locator';
+import { iterationContinuationEvidence, type RecorderSession } from './session';
+import { type FloatingSurface, isInteractive } from './surfaces';
+
+const hoverable = 'a, button, input, select, textarea, label, summary, div, span, [role], [tabindex]';
+const hoverEvents = ['pointerover', 'pointerenter', 'mouseover', 'mouseenter', 'mousemove'];
+/** How long a step keeps the pointer on its target. */
+export const DEFAULT_HOVER_DURATION_MS = 2000;
+const shortestMs = 160;
+const memoryMs = 5000;
+const mostHovers = 12;
+const replayEveryMs = 80;
+/** A surface is larger than what lies on it. */
+const surfaceFactor = 1.5;
+
+interface Hover {
+  element: Element;
+  enteredAt: number;
+  leftAt: number;
+}
+
+const areaOf = (element: Element) => {
+  const { width, height } = element.getBoundingClientRect();
+  return width * height;
+};
+
+function isInFrame(): boolean {
+  try {
+    return window.top !== window;
+  } catch {
+    return true;
+  }
+}
+
+/** Follows the pointer, so that the hover which opened a popup becomes a step of its own, and can keep that popup open. */
+export function createHovers(session: RecorderSession) {
+  const { state, api } = session;
+  let current: { element: Element; enteredAt: number } | undefined;
+  let recent: Hover[] = [];
+  let lastPageAction: { element: Element; at: number } | undefined;
+  let recordedHoverElement: Element | null = null;
+  let holdTimer: ReturnType<typeof setInterval> | undefined;
+
+  function finalizeCurrentPageHover() {
+    if (!current) return;
+    const leftAt = Date.now();
+    if (current.element.isConnected && leftAt - current.enteredAt >= shortestMs)
+      recent = [...recent, { ...current, leftAt }].slice(-mostHovers);
+    current = undefined;
+  }
+
+  function dispatchHoverEvents(element: Element): { x: number; y: number } | undefined {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    if (!element.isConnected || !width || !height) return undefined;
+    const x = Math.round(left + width / 2);
+    const y = Math.round(top + height / 2);
+    for (const name of hoverEvents) {
+      const Kind = name.startsWith('pointer') ? PointerEvent : MouseEvent;
+      const bubbles = !name.endsWith('enter');
+      try {
+        element.dispatchEvent(new Kind(name, { bubbles, cancelable: true, composed: true, clientX: x, clientY: y }));
+      } catch {
+        // one kind of event less; the others still reach the page
+      }
+    }
+    return { x, y };
+  }
+
+  /** Hovers an element, or holds it hovered, also for the page's `:hover` rules. */
+  function replayHover(element: Element, hold: boolean) {
+    const centre = dispatchHoverEvents(element);
+    if (!centre) return;
+    const more = { durationMs: DEFAULT_HOVER_DURATION_MS, selector: cssPath(element), inFrame: isInFrame() };
+    api.hoverPreview({ ...centre, ...more, ...(hold && { hold }) });
+  }
+
+  function releaseRecordedHoverHold() {
+    if (!holdTimer) return;
+    clearInterval(holdTimer);
+    holdTimer = undefined;
+    const { left, top, width, height } = recordedHoverElement?.getBoundingClientRect() ?? new DOMRect();
+    api.hoverPreview({ x: Math.round(left + width / 2), y: Math.round(top + height / 2), hold: false, inFrame: isInFrame() });
+  }
+
+  return {
+    onPagePointerOver({ target }: Event) {
+      const element = isElement(target) ? target.closest(hoverable) : null;
+      if (!element || element === current?.element) return;
+      finalizeCurrentPageHover();
+      current = { element, enteredAt: Date.now() };
+    },
+
+    /** The hover that opened the surface on which a target lies. */
+    automaticHoverPrecondition(target: Element, surface: FloatingSurface | null): Element | undefined {
+      if (!surface) return undefined;
+      if (surface.implicit && (surface.element === target || areaOf(surface.element) < surfaceFactor * areaOf(target))) return undefined;
+      finalizeCurrentPageHover();
+      const now = Date.now();
+      recent = recent.filter(hover => now - hover.leftAt <= memoryMs && hover.element.isConnected);
+      const clicked = lastPageAction && now - lastPageAction.at <= memoryMs ? lastPageAction.element : undefined;
+      return recent.findLast(({ element, enteredAt }) => {
+        if (surface.element.contains(element) || element.contains(target)) return false;
+        // What the pointer rested on before a click can't have opened what came after it.
+        if (lastPageAction && enteredAt <= lastPageAction.at) return false;
+        if (clicked && (element.contains(clicked) || clicked.contains(element))) return false;
+        return isInteractive(element);
+      })?.element;
+    },
+
+    recordAutomaticHover(element: Element) {
+      if (!element.isConnected || element === recordedHoverElement) return;
+      const iteration = iterationContinuationEvidence(state);
+      session.report({
+        type: 'click',
+        element: session.locate(element),
+        ui: uiSnapshot(element),
+        nodeAction: 'hover',
+        nodeLabel: '鼠标悬停',
+        annotationSource: 'automatic-precondition',
+        durationMs: DEFAULT_HOVER_DURATION_MS,
+        loadingBaseline: captureLoadingBaseline(element),
+        ...(iteration && { iteration }),
+      });
+      recordedHoverElement = element;
+    },
+
+    /** A hover step has been chosen: the page now sees it. */
+    replayRecordedHover(element: Element) {
+      recordedHoverElement = element;
+      replayHover(element, false);
+    },
+
+    /** Keeps the popup of the recorded hover open while a person chooses what the click on it was. */
+    holdRecordedHover(clicked: Element) {
+      const element = recordedHoverElement;
+      if (!element?.isConnected || element === clicked || holdTimer) return;
+      replayHover(element, true);
+      holdTimer = setInterval(() => {
+        if (element.isConnected) dispatchHoverEvents(element);
+        else releaseRecordedHoverHold();
+      }, replayEveryMs);
+    },
+    releaseRecordedHoverHold,
+
+    /** The step is recorded or dropped: nothing has to stay hovered. */
+    forget() {
+      releaseRecordedHoverHold();
+      recordedHoverElement = null;
+    },
+    pageClicked(element: Element) {
+      lastPageAction = { element, at: Date.now() };
+    },
+    reset() {
+      current = undefined;
+      recent = [];
+      lastPageAction = undefined;
+    },
+  };
+}
+export type Hovers = ReturnType<typeof createHovers>;

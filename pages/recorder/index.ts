@@ -1,0 +1,70 @@
+import type { RecorderPageApi, RecordToggle } from '../../common/recording';
+import { createAnnotations } from './annotations';
+import { createBar } from './bar';
+import { createCapture } from './capture';
+import { createDuplicates } from './duplicates';
+import { createHovers } from './hovers';
+import { createInputs } from './inputs';
+import { createLayers } from './layers';
+import { createPageFocus } from './pageFocus';
+import { createRecorderState, createSession } from './session';
+
+/**
+ * The recorder in one document: idle until the main process says that a recording is on. To be called before the page's
+ * own scripts run, so that its guards hear each event first.
+ */
+export function startRecorder(api: RecorderPageApi): void {
+  const state = createRecorderState();
+  const layers = createLayers();
+  const session = createSession(state, api, () => bar.updateHudMode());
+  const focus = createPageFocus(layers.contains);
+  const hovers = createHovers(session);
+  const inputs = createInputs(session);
+  const end = (tell: () => void) => () => {
+    if (state.captureEnabled) inputs.flushFocusedInput();
+    tell();
+  };
+  const bar = createBar(state, layers, {
+    onAnnotationMode: () => state.annotationMode || annotations.closeNodeMenu(),
+    onFinish: end(api.stop),
+    onCancel: end(api.cancel),
+  });
+  const duplicates = createDuplicates({ session, layers, focus, bar, onDropped: () => annotations.leavePage() });
+  const annotations = createAnnotations({ session, layers, focus, bar, hovers, inputs, duplicates });
+  const capture = createCapture({ session, layers, hovers, inputs, duplicates, annotations });
+
+  const showBar = () => {
+    if (!state.active) return;
+    bar.mountHud();
+    bar.updateHudMode();
+  };
+
+  function apply({ active, capture: captures, count, nodes, iterationCapture }: RecordToggle) {
+    const on = active === true;
+    const captureEnabled = on && captures !== false;
+    if (Array.isArray(nodes)) state.recordingNodeCatalog = nodes;
+    if (on === state.active && captureEnabled === state.captureEnabled) return;
+    if (!captureEnabled) capture.detach();
+    Object.assign(state, { active: on, captureEnabled, stepCount: Number(count) || 0 });
+    if (!on) {
+      annotations.closeNodeMenu();
+      return bar.unmountHud();
+    }
+    state.activeIterationCapture = iterationCapture ?? null;
+    state.annotationMode = true;
+    if (captureEnabled) capture.attach();
+    if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', showBar, { once: true });
+    else showBar();
+  }
+
+  api.onFlush(token => {
+    if (state.active && state.captureEnabled) inputs.flushFocusedInput();
+    api.flushed(token); // after the value: the recording waits for it
+  });
+  api.onToggle(apply);
+  // A page that can't ask stays idle.
+  api.query().then(
+    reply => reply?.active && apply(reply),
+    () => {},
+  );
+}

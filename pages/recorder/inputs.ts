@@ -1,0 +1,156 @@
+import type { ElementLocator, LoadingBaseline, UiSnapshot } from '../../common/locator';
+import type { SentAnnotation, SentIteration, ValueSource } from '../../common/recording';
+import { captureLoadingBaseline, clip, isElement, isHitTestVisible, renderedTextOf, tagOf, uiSnapshot } from '../locator';
+import type { RecorderSession } from './session';
+
+const longestValue = 20_000;
+const notTyped = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/i;
+const nativeChoice =
+  'select, input[type="date"], input[type="time"], input[type="month"], input[type="week"], input[type="datetime-local"]';
+const toggles = 'input[type="checkbox" i], input[type="radio" i], [role="checkbox"], [role="radio"], [role="switch"]';
+
+/** What a person has said about a field before typing into it. */
+export type FormAnnotation = Pick<SentAnnotation, 'nodeAction' | 'nodeLabel' | 'annotationSource' | 'iteration'>;
+
+export function isTextInputElement(element: unknown): element is HTMLInputElement {
+  if (!isElement(element)) return false;
+  if ((element as HTMLElement).isContentEditable || tagOf(element) === 'textarea') return true;
+  return tagOf(element) === 'input' && !notTyped.test(element.getAttribute('type') ?? 'text');
+}
+
+const typedValue = (element: HTMLInputElement) => (element.isContentEditable ? renderedTextOf(element) : element.value) ?? '';
+
+/** Puts the decision about duplicates onto the locator that it belongs to. */
+export function withDecision(locator: ElementLocator, iteration: SentIteration | undefined): ElementLocator {
+  const { anchors, matchPolicy, matchIndex } = iteration ?? {};
+  return { ...locator, ...(anchors && { anchors }), ...(matchPolicy === 'nth' && { matchPolicy, matchIndex }) };
+}
+
+/** Reports what is typed and chosen in the page's fields. */
+export function createInputs({ state, report, locate, isSecret }: RecorderSession) {
+  const { baselineFor, ...baselines } = createBaselines();
+  const pendingFormAnnotations = new WeakMap<Element, FormAnnotation>();
+  const lastReportedInputValues = new WeakMap<Element, string>();
+  const composingInputs = new WeakSet<Element>();
+  const valuesAtFocus = new WeakMap<Element, string>();
+  /** The surroundings of the field being typed into: they are read once, not for every letter. */
+  let typing: { element: Element; ui: UiSnapshot | null } | undefined;
+
+  function recordedInputValue(element: Element, given: unknown): { value: string; valueSource: ValueSource } {
+    const value = String(given ?? '');
+    const originalLength = value.length;
+    if (isSecret(element)) return { value: '', valueSource: { kind: 'secret', redacted: true, originalLength } };
+    return {
+      value: value.slice(0, longestValue),
+      valueSource: { kind: 'literal', originalLength, truncated: originalLength > longestValue },
+    };
+  }
+
+  function takeAnnotation(element: Element): FormAnnotation {
+    const annotation = pendingFormAnnotations.get(element) ?? {};
+    pendingFormAnnotations.delete(element);
+    return annotation;
+  }
+
+  function reportTextInput(element: unknown): boolean {
+    if (!state.active || !isTextInputElement(element)) return false;
+    const recorded = recordedInputValue(element, typedValue(element));
+    const signature = JSON.stringify(recorded);
+    if (lastReportedInputValues.get(element) === signature && !pendingFormAnnotations.has(element)) return false;
+    const locator = locate(element);
+    if (!locator) return false;
+    const annotation = takeAnnotation(element);
+    lastReportedInputValues.set(element, signature);
+    if (typing?.element !== element) typing = { element, ui: uiSnapshot(element) };
+    report({
+      type: 'input',
+      element: withDecision(locator, annotation.iteration),
+      ...recorded,
+      ui: typing.ui,
+      loadingBaseline: baselineFor(element),
+      ...annotation,
+    });
+    return true;
+  }
+
+  function reportChosenFiles(input: HTMLInputElement) {
+    const annotation = takeAnnotation(input);
+    const files = Array.from(input.files ?? [], ({ name, size, type }) => ({
+      name: clip(name, 160),
+      size: size || 0,
+      type: clip(type, 100),
+    }));
+    reportChoice('upload', input, { files }, annotation);
+  }
+
+  function reportSelection(list: HTMLSelectElement) {
+    const option = list.selectedOptions[0];
+    const optionText = clip(option?.label || option?.text, 80);
+    reportChoice('select', list, { value: String(list.value), optionText }, takeAnnotation(list));
+  }
+
+  function reportChoice(type: 'upload' | 'select', element: Element, fields: object, annotation: FormAnnotation) {
+    const locator = locate(element);
+    if (!locator) return;
+    const target = withDecision(locator, annotation.iteration);
+    report({ type, element: target, ...fields, ui: uiSnapshot(element), loadingBaseline: baselineFor(element), ...annotation });
+  }
+
+  return {
+    ...baselines,
+    baselineFor,
+    annotate: (element: Element, annotation: FormAnnotation) => pendingFormAnnotations.set(element, annotation),
+
+    onInput({ target, isTrusted, isComposing }: InputEvent) {
+      if (!isTrusted || isComposing || !isElement(target) || composingInputs.has(target)) return;
+      reportTextInput(target);
+    },
+    onCompositionStart({ target }: Event) {
+      if (isTextInputElement(target)) composingInputs.add(target);
+    },
+    onCompositionEnd({ target }: Event) {
+      if (isElement(target) && composingInputs.delete(target)) reportTextInput(target);
+    },
+    onChange({ target, isTrusted }: Event) {
+      if (!isElement(target) || !('value' in target) || target.matches(toggles)) return;
+      // Pages fill text fields and hidden lists by themselves, in answer to clicks that are recorded.
+      if (!isTrusted && !(target.matches(nativeChoice) && isHitTestVisible(target))) return;
+      if (target instanceof HTMLSelectElement) reportSelection(target);
+      else if (target instanceof HTMLInputElement && target.type === 'file') reportChosenFiles(target);
+      else reportTextInput(target);
+    },
+    /** What a field held before anybody typed is no input. */
+    focused(element: unknown) {
+      typing = undefined;
+      if (!isTextInputElement(element)) return;
+      isSecret(element); // it stays so when the page later shows the password
+      valuesAtFocus.set(element, typedValue(element));
+    },
+    flushFocusedInput() {
+      const { activeElement } = document;
+      // Of an unfinished composition, what was there before is reported already.
+      if (!isTextInputElement(activeElement) || composingInputs.has(activeElement)) return;
+      const isUntouched = !lastReportedInputValues.has(activeElement) && valuesAtFocus.get(activeElement) === typedValue(activeElement);
+      if (!isUntouched) reportTextInput(activeElement);
+    },
+  };
+}
+export type Inputs = ReturnType<typeof createInputs>;
+
+/** The loading indicators that were there before the page reacted to an action. */
+function createBaselines() {
+  const loadingBaselines = new WeakMap<Element, LoadingBaseline>();
+  const control = 'a, button, [role], input, select, textarea, label, li, td, th, div, span';
+  return {
+    baselineFor: (element: Element) => loadingBaselines.get(element) ?? captureLoadingBaseline(element),
+    beforePress(target: Element) {
+      const baseline = captureLoadingBaseline(target);
+      loadingBaselines.set(target, baseline);
+      const owner = target.closest(control);
+      if (owner) loadingBaselines.set(owner, baseline);
+    },
+    beforeFocus(target: Element) {
+      if (!loadingBaselines.has(target)) loadingBaselines.set(target, captureLoadingBaseline(target));
+    },
+  };
+}

@@ -1,0 +1,117 @@
+// What the recorder draws over a page: each layer is one host element with a shadow tree, which the page's styles
+// can't reach. What the pointer does in a layer never reaches the page.
+
+const movements = ['pointermove', 'pointerover', 'pointerout', 'pointerenter', 'pointerleave'].flatMap(name => [
+  name,
+  name.replace('pointer', 'mouse'),
+]);
+const presses = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'dblclick', 'auxclick', 'contextmenu'];
+const top = 2_147_483_647;
+
+export interface Layer {
+  host: HTMLElement;
+  root: ShadowRoot;
+  remove(): void;
+}
+interface LayerOptions {
+  id: string;
+  css: string;
+  closed?: boolean;
+  /** The host's own place, as CSS properties. */
+  place: Record<string, string>;
+  /** Lets the pointer through, and lies under the other layers. */
+  isPicture?: boolean;
+}
+export type Layers = ReturnType<typeof createLayers>;
+
+/** Made before the page's own scripts run, so that its guards come first. */
+export function createLayers() {
+  const tools = new Map<EventTarget, ShadowRoot>();
+  const layerOf = (event: Event) => event.composedPath().find(target => tools.has(target));
+
+  function captureRecordingToolMovement(event: Event) {
+    if (!tools.size) return;
+    // Going from the page into a layer is no leaving: the page would close its popup.
+    const { relatedTarget } = event as MouseEvent;
+    if (layerOf(event) || (relatedTarget && tools.has(relatedTarget))) event.stopImmediatePropagation();
+  }
+  function preserveRecordingPagePointerState(event: Event) {
+    if (!tools.size || !layerOf(event)) return;
+    event.preventDefault(); // the focus stays where it is
+    event.stopImmediatePropagation();
+  }
+  /** The page's listeners would see the click on its way down, so it goes on as one that stays inside the layer. */
+  function deliverClick(event: MouseEvent) {
+    const host = tools.size ? layerOf(event) : undefined;
+    const root = host && tools.get(host);
+    if (!root || !event.isTrusted) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const { clientX, clientY, detail } = event;
+    const target = detail === 0 ? root.activeElement : root.elementFromPoint(clientX, clientY);
+    target?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, clientX, clientY }));
+  }
+
+  for (const name of movements) window.addEventListener(name, captureRecordingToolMovement, { capture: true, passive: true });
+  for (const name of presses) window.addEventListener(name, preserveRecordingPagePointerState, true);
+  window.addEventListener('wheel', event => layerOf(event) && event.stopImmediatePropagation(), { capture: true, passive: true });
+  window.addEventListener('click', deliverClick, true);
+
+  return {
+    add({ id, css, closed = false, place, isPicture = false }: LayerOptions): Layer {
+      const host = document.createElement('div');
+      host.id = id;
+      const style = { all: 'initial', position: 'fixed', 'z-index': String(isPicture ? top - 1 : top), ...place };
+      for (const [name, value] of Object.entries(style)) host.style.setProperty(name, value, 'important');
+      if (isPicture) host.style.setProperty('pointer-events', 'none', 'important');
+      const root = host.attachShadow({ mode: closed ? 'closed' : 'open' });
+      // Not a style element: a page's security policy could refuse it.
+      const sheet = new CSSStyleSheet();
+      sheet.replaceSync(`${common}${css}`);
+      root.adoptedStyleSheets = [sheet];
+      // Everything outside an open modal dialog is out of the pointer's reach.
+      const dialogs = document.querySelectorAll('dialog:modal');
+      const parent = (!isPicture && dialogs[dialogs.length - 1]) || document.documentElement;
+      parent.append(host);
+      if (!isPicture) tools.set(host, root);
+      return {
+        host,
+        root,
+        remove() {
+          tools.delete(host);
+          host.remove();
+        },
+      };
+    },
+    /** Whether an event comes from one of the layers that a person works with. */
+    recorderUiEvent: (event: Event) => tools.size > 0 && layerOf(event) !== undefined,
+    contains: (node: Node | null) => Array.from(tools.keys()).some(host => node && (host as Node).contains(node)),
+  };
+}
+
+const common = `
+* { box-sizing: border-box; }
+:host { font-family: "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif; font-size: 13px; line-height: 1.5;
+  color: #1d2129; -webkit-font-smoothing: antialiased; }
+button { font: inherit; color: inherit; border: 0; background: none; padding: 0; margin: 0; cursor: pointer; }
+button:disabled { cursor: default; }
+`;
+
+type Child = Node | string | false | undefined;
+
+/** An element of a layer: `draw('button', { className: 'main', dataset: { action } }, '确定')`. */
+export function draw<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  {
+    dataset,
+    attributes,
+    ...properties
+  }: Record<string, unknown> & { dataset?: Record<string, string>; attributes?: Record<string, string> } = {},
+  ...children: Child[]
+): HTMLElementTagNameMap[Tag] {
+  const element = Object.assign(document.createElement(tag), properties);
+  Object.assign(element.dataset, dataset);
+  for (const [name, value] of Object.entries(attributes ?? {})) element.setAttribute(name, value);
+  element.append(...children.filter(child => child !== false && child !== undefined));
+  return element;
+}

@@ -1,0 +1,72 @@
+import type { ElementLocator } from '../../common/locator';
+import type { LoopBoundary, RecordEvent, RecorderPageApi, RecordingNode } from '../../common/recording';
+import { fingerprint, isSecretControl } from '../locator';
+
+/** What one document knows of the recording. A navigation begins with a new one. */
+export interface RecorderState {
+  /** A recording is on. */
+  active: boolean;
+  /** This page takes part; an active page that doesn't is on standby. */
+  captureEnabled: boolean;
+  stepCount: number;
+  /** Clicks and selections are held back until a person has said what they are. */
+  annotationMode: boolean;
+  recordingNodeCatalog: readonly RecordingNode[];
+  /** The batch whose steps are being recorded. */
+  activeIterationCapture: { overCss: string } | null;
+  /** The recorder itself clicks into the page. */
+  replayingClick: boolean;
+}
+
+/** What the parts of the recorder share in one document. */
+export interface RecorderSession {
+  readonly state: RecorderState;
+  readonly api: RecorderPageApi;
+  /** Sends one action and counts it. */
+  report(event: Omit<RecordEvent, 'ts' | 'url'> & { url?: string }): void;
+  /** The locator of an element, without anything typed into a secret field. */
+  locate(element: unknown): ElementLocator | null;
+  /** Whether a field is secret, also after the page has begun to show what it holds. */
+  isSecret(element: Element): boolean;
+}
+
+export function createRecorderState(): RecorderState {
+  return {
+    active: false,
+    captureEnabled: false,
+    stepCount: 0,
+    annotationMode: true,
+    recordingNodeCatalog: [],
+    activeIterationCapture: null,
+    replayingClick: false,
+  };
+}
+
+export function createSession(state: RecorderState, api: RecorderPageApi, onCount: () => void): RecorderSession {
+  const secrets = new WeakSet<Element>();
+  const isSecret = (element: Element) => {
+    if (isSecretControl(element)) secrets.add(element);
+    return secrets.has(element);
+  };
+  return {
+    state,
+    api,
+    isSecret,
+    locate(element) {
+      const locator = fingerprint(element);
+      return locator && isSecret(element as Element) ? { ...locator, text: '', domText: '' } : locator;
+    },
+    report(event) {
+      api.event({ ts: Date.now(), url: location.href, ...event });
+      state.stepCount++;
+      onCount();
+    },
+  };
+}
+
+/** Says of a step that it belongs to the batch being recorded, or that the batch ends before it. */
+export function iterationContinuationEvidence({ activeIterationCapture }: RecorderState, endBefore = false): LoopBoundary | undefined {
+  if (!activeIterationCapture) return undefined;
+  const over = { css: activeIterationCapture.overCss };
+  return { ...(endBefore ? { endBefore: true } : { continuation: true }), over, source: 'recording-loop-boundary' };
+}

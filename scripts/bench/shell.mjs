@@ -1,0 +1,53 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { startBrowser } from '../browser.mjs';
+import { startDevelopmentServer } from '../programs.mjs';
+
+export const title = 'From an opened window to a usable shell, signed in';
+const rounds = 7;
+
+/** Beside an empty page of the same server in the same browser. */
+export async function measure() {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-shell-'));
+  const server = await startDevelopmentServer({ data: folder, env: process.env });
+  const browser = await startBrowser();
+  const times = { empty: [], shell: [] };
+  let bytes = 0;
+  try {
+    for (let round = 0; round < rounds; round++) {
+      const context = await browser.newContext();
+      // The development server knows this sign-in as the owner of its company.
+      await context.addInitScript(() => localStorage.setItem('qiwuhe-enterprise-auth-token', 'development-sign-in'));
+      const open = async (address, usable) => {
+        const page = await context.newPage();
+        const started = performance.now();
+        await page.goto(server.origin + address);
+        await page.locator(usable).waitFor();
+        const ms = performance.now() - started;
+        if (usable !== 'body') bytes = await page.evaluate(scriptBytes);
+        await page.close();
+        return ms;
+      };
+      times.empty.push(await open('/health', 'body'));
+      times.shell.push(await open('/', 'nav [aria-current=page]'));
+      await context.close();
+    }
+  } finally {
+    await browser.close();
+    await server.stop();
+    rmSync(folder, { recursive: true, force: true });
+  }
+  const middle = list => list.sort((a, b) => a - b)[Math.floor(rounds / 2)];
+  const [empty, shell] = [middle(times.empty), middle(times.shell)];
+  return [
+    `empty page ${empty.toFixed(0)} ms, shell ${shell.toFixed(0)} ms: ${(shell / empty).toFixed(1)} times`,
+    `${Math.round(bytes / 1024)} KB of scripts before the first section`,
+  ];
+}
+
+const scriptBytes = () =>
+  performance
+    .getEntriesByType('resource')
+    .filter(entry => entry.initiatorType === 'script' || entry.name.endsWith('.js'))
+    .reduce((sum, entry) => sum + entry.decodedBodySize, 0);

@@ -1,0 +1,68 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { OverlayFrozen, Qiwu } from '../common/bridge/index';
+import { launchApp, type RunningApp } from './support/app';
+import { type Site, startSite } from './support/site';
+
+declare const qiwu: Qiwu;
+declare const pictures: OverlayFrozen[];
+
+const data = mkdtempSync(join(tmpdir(), 'browser-'));
+let site: Site;
+beforeAll(async () => {
+  site = await startSite(({ url, headers }) => {
+    if (url === '/')
+      return `<title>主界面</title><script>
+        window.pictures = [];
+        qiwu.browser.onOverlayFrozen(state => { pictures.push(state); if (state.requestId) qiwu.browser.overlaySnapshotPainted(state.requestId); });
+      </script>`;
+    if (url === '/sign-in') return { body: '<title>已登录</title>', headers: { 'set-cookie': 'user=li; Max-Age=3600' } };
+    return `<title>${headers.cookie?.includes('user=li') ? '李四的订单' : '请登录'} ${url}</title>`;
+  });
+});
+afterAll(async () => {
+  await site.close();
+  rmSync(data, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+});
+
+async function start() {
+  const app = await launchApp({ data, env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: site.origin } });
+  await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
+  const { page } = await app.page('主界面');
+  await page.evaluate(() => qiwu.browser.setBounds({ x: 0, y: 100, width: 900, height: 600 }));
+  await page.evaluate(() => qiwu.browser.setVisible(true));
+  return { app, page };
+}
+const titles = async (app: RunningApp) => (await app.desktop.pages()).map(({ title }) => title);
+/** Processor time of the main process so far. */
+function processorMs({ process: { pid } }: RunningApp) {
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1].split(' ');
+  return (Number(fields[11]) + Number(fields[12])) * 10;
+}
+
+test('a sign-in outlasts the application; many tabs cost nothing; a dialog lies above a picture of the page', async () => {
+  {
+    const { app, page } = await start();
+    await using _app = app;
+    await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/sign-in`);
+    await expect.poll(() => titles(app)).toContain('已登录');
+  }
+  const { app, page } = await start();
+  await using _app = app;
+  for (let place = 1; place <= 20; place++) await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/${place}`);
+  await expect.poll(async () => (await titles(app)).filter(title => title.startsWith('李四的订单'))).toHaveLength(20);
+
+  await page.evaluate(() => qiwu.browser.setOverlayFrozen(true, 'shell'));
+  expect(await page.evaluate(() => pictures.map(({ frozen, owner, image }) => [frozen, owner, image?.slice(0, 15)]))).toEqual([
+    [true, 'browser', 'data:image/jpeg'],
+  ]);
+
+  await page.evaluate(() => qiwu.browser.setOverlayFrozen(false, 'shell'));
+  await expect.poll(() => page.evaluate(() => pictures.at(-1)?.frozen)).toBe(false);
+
+  const before = processorMs(app);
+  await new Promise(done => setTimeout(done, 3000));
+  expect(processorMs(app) - before).toBeLessThan(100);
+});

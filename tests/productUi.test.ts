@@ -1,0 +1,61 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import type { Qiwu } from '../common/bridge';
+import { notify } from '../standins/server/areas/notices';
+import { developmentPassword } from '../standins/server/company';
+import { launchApp, type RunningApp } from './support/app';
+import { openServer } from './support/server';
+
+declare const qiwu: Qiwu;
+
+const data = mkdtempSync(join(tmpdir(), 'product-'));
+afterAll(() => rmSync(data, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+
+test('a person signs in, follows a notice, opens the tray window, comes back signed in, and leaves', async () => {
+  const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });
+  const [account] = server.people.accounts;
+  const [team] = server.people.teams;
+  notify(server.kit, account.id, { title: '请确认采购清单', enterpriseId: team.id, type: 'task_assigned', targetId: 'task-7' });
+  const start = () => launchApp({ data, env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
+  const mainPage = async (app: RunningApp) => {
+    await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
+    return app.page('栖梧');
+  };
+
+  {
+    await using app = await start();
+    const { page } = await mainPage(app);
+    await page.getByRole('tab', { name: '账号登录' }).click();
+    await page.getByLabel('手机号').fill(account.phone);
+    await page.getByLabel('密码').fill(developmentPassword());
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: team.name }).click();
+    await page.getByRole('navigation', { name: '主导航' }).waitFor();
+    await expect.poll(() => page.evaluate(() => qiwu.getStatus())).toMatchObject({ bound: true, userDisplayName: account.displayName });
+
+    await page.getByRole('button', { name: /1 条未读通知/ }).click();
+    await page.getByRole('menuitem', { name: /通知中心/ }).click();
+    await page.getByRole('button', { name: /请确认采购清单/ }).click();
+    await expect.poll(() => new URL(page.url()).searchParams.get('taskId')).toBe('task-7');
+    expect(await page.locator('[aria-current=page]').textContent()).toBe('AI应用');
+
+    await app.desktop.clickTray('right-click');
+    const tray = await app.page('#tray');
+    const trayWindow = async () => (await app.desktop.desk()).windows.find(({ id }) => id === tray.window);
+    await expect.poll(async () => (await trayWindow())?.visible).toBe(true);
+    const height = await tray.page.locator('#root').evaluate(root => root.getBoundingClientRect().height);
+    expect((await trayWindow())?.bounds).toMatchObject({ width: 328, height: Math.ceil(height) });
+    await tray.page.getByRole('button', { name: '资料库' }).click();
+    await expect.poll(() => page.locator('[aria-current=page]').textContent()).toBe('资料库');
+  }
+
+  await using app = await start();
+  const { page } = await mainPage(app);
+  await expect.poll(() => page.locator('[aria-current=page]').textContent()).toBe('资料库');
+  await page.locator('[data-sidebar-profile]').click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await page.getByRole('tab', { name: '账号登录' }).waitFor();
+  await expect.poll(() => page.evaluate(() => qiwu.getStatus())).toMatchObject({ bound: false });
+});

@@ -1,0 +1,256 @@
+import { useEffect, useState } from 'react';
+import { collaborationApi, type EnterpriseSession } from '../api';
+import {
+  Box,
+  Button,
+  CheckIcon,
+  ConfirmDialog,
+  isPersonalSession,
+  isTeamAdmin,
+  jsonStorage,
+  KitProviders,
+  PageErrorBoundary,
+  RegionalLoading,
+  uiColors,
+  useLatest,
+} from '../kit';
+import { qiwu } from './desktop';
+import { ForcedUpdateDialog, useForcedUpdate } from './ForcedUpdateDialog';
+import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls';
+import { type DesktopNotice, noticeStore, serverNoticeId } from './notices/store';
+import { useOnboarding } from './onboarding';
+import { AppRootContext, type AppRootValue } from './root';
+import { SectionArea } from './SectionArea';
+import { findSection, type Section } from './sections';
+import { AppShell } from './shell/AppShell';
+import { WindowFrame } from './shell/WindowFrame';
+import { LoginPage } from './signIn/LoginPage';
+import { activeSectionKey, pendingTargetKey, useNavigation } from './useNavigation';
+import { useSignIn } from './useSignIn';
+import { useCodeAccess, useCodeProjects, useDesktopMenu, useMarketplaceEnabled } from './useTeam';
+
+/** The main window: the sign-in page, or the shell with its sections. */
+export function AppRoot() {
+  const signIn = useSignIn();
+  const forcedUpdate = useForcedUpdate();
+  const { session, state } = signIn;
+  const logout = () => {
+    jsonStorage.set(activeSectionKey, 'wubao');
+    signIn.leave();
+  };
+  return (
+    <KitProviders session={session}>
+      <WindowFrame>
+        {session ? (
+          <SignedIn
+            key={`${session.user.id} ${session.enterpriseId}`}
+            session={session}
+            forceUpdateOpen={forcedUpdate !== undefined}
+            onSessionUpdate={signIn.enter}
+            onLogout={logout}
+          />
+        ) : state === 'checking' ? (
+          <RegionalLoading minHeight="100vh" label="正在登录" />
+        ) : (
+          <LoginPage onAuthenticated={signIn.enter} onRetry={state === 'unreachable' ? signIn.retry : undefined} />
+        )}
+      </WindowFrame>
+      <ForcedUpdateDialog update={forcedUpdate} />
+    </KitProviders>
+  );
+}
+
+interface SignedInProps {
+  session: EnterpriseSession;
+  forceUpdateOpen: boolean;
+  onSessionUpdate(session: EnterpriseSession): void;
+  onLogout(): void;
+}
+
+/** Everything that belongs to one user in one team; another one starts it over. */
+function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: SignedInProps) {
+  const manager = isTeamAdmin(session);
+  const admin = manager || session.isPlatformAdmin === true;
+  const personal = isPersonalSession(session);
+
+  const navigation = useNavigation();
+  const { active, setActive, openNoticeTarget } = navigation;
+  const menu = useDesktopMenu();
+  const [codeAccess, setCodeAccess] = useCodeAccess();
+  const projects = useCodeProjects(active, codeAccess?.effectiveMode);
+  const applicationMarketplaceEnabled = useMarketplaceEnabled();
+  const [ambassador, setAmbassador] = useState('loading');
+  const [accessDenied, setAccessDenied] = useState(false);
+  const ambassadorActive = ambassador === 'active';
+  const rights = { admin, manager, personal, codeAccess, ambassadorActive };
+  const isOpen = (section: Section) => section.opens?.(rights) ?? true;
+  const onboarding = useOnboarding({
+    session,
+    active,
+    setActive,
+    createCodeProject: navigation.createCodeProject,
+    codeMode: codeAccess?.effectiveMode,
+    projects,
+    has: { chat: findSection('wubao')?.page !== undefined, code: findSection('code')?.page !== undefined },
+  });
+
+  useNoticeFollowing(session);
+  useRequestsFromOutside(session.enterpriseId, openNoticeTarget, setActive);
+
+  const customItem = menu.items?.find(({ id }) => active === `custom:${id}`);
+  const section = findSection(active);
+  const isKnown = section ? isOpen(section) : active.startsWith('custom:') && (!menu.items || customItem !== undefined);
+  const shown = isKnown ? active : 'wubao';
+  const directApplicationKey = customItem?.targetType === 'application' ? customItem.applicationKey : '';
+
+  const navigate = (id: string) => {
+    const item = menu.items?.find(entry => id === `custom:${entry.id}`);
+    if (item?.targetType === 'application' && item.applicationKey) navigation.requestApplication(item.applicationKey, '', '', id);
+    else if (id === 'apps') navigation.openApplicationsHome();
+    else if (id === 'settings') navigation.openSettings();
+    else setActive(id);
+  };
+  const closeAccessDenied = () => {
+    setAccessDenied(false);
+    navigation.openApplicationsHome();
+  };
+
+  const root: AppRootValue = {
+    ...navigation,
+    ...rights,
+    session,
+    updateSession: onSessionUpdate,
+    setCodeAccess,
+    hasCodeProjects: projects.has,
+    applicationMarketplaceEnabled,
+    customNavItems: menu.items,
+    navigate,
+    reportTaskAccessDenied: () => setAccessDenied(true),
+    initialSend: onboarding.initialSend,
+    initialSendConsumed: onboarding.initialSendConsumed,
+    projectCreated: onboarding.projectCreated,
+  };
+
+  return (
+    <AppRootContext value={root}>
+      <AppShell
+        session={session}
+        active={shown}
+        customNavItems={menu.items}
+        desktopNavOrder={menu.order}
+        hiddenBuiltinNavKeys={menu.hidden}
+        forceUpdateOpen={forceUpdateOpen}
+        codeEnabled={isOpen(findSection('code')!)}
+        membersEnabled={isOpen(findSection('members')!)}
+        developerCenterEnabled={isOpen(findSection('developer')!)}
+        ambassadorActive={ambassadorActive}
+        onNavigate={navigate}
+        onOpenNotificationTarget={openNoticeTarget}
+        onMarkNotificationRead={markReadOnServer}
+        onMarkNotificationsRead={() => void collaborationApi.markNotificationsRead().catch(ignore)}
+        onLogout={onLogout}
+        onSessionUpdate={onSessionUpdate}
+        onAmbassadorAccessChange={setAmbassador}
+      >
+        <PageErrorBoundary
+          resetKey={`${shown}:${directApplicationKey}`}
+          onRequestUpdate={() => navigation.openSettings('about', { update: true })}
+        >
+          <SectionArea shown={directApplicationKey ? 'apps' : shown} customNavItems={menu.items} isOpen={isOpen} />
+        </PageErrorBoundary>
+      </AppShell>
+      <ConfirmDialog
+        open={accessDenied}
+        title="暂无权限查看该任务"
+        message={`该任务不存在、${personal ? '当前账号' : '当前企业'}未开通对应应用，或你没有查看权限。`}
+        confirmText="知道了"
+        hideCancel
+        onConfirm={closeAccessDenied}
+        onClose={closeAccessDenied}
+      />
+      <FirstSteps {...onboarding} />
+    </AppRootContext>
+  );
+}
+
+const ignore = () => {}; // the notice is read here all the same
+
+function markReadOnServer({ id }: DesktopNotice) {
+  const serverId = serverNoticeId(id);
+  if (serverId) collaborationApi.markNotificationRead(serverId).catch(ignore);
+}
+
+/** Notices belong to a user; the team's own are asked for while its member is here. */
+function useNoticeFollowing(session: EnterpriseSession) {
+  const { userId, enterpriseId, enterpriseName } = teamOf(session);
+  useEffect(() => {
+    const team = { userId, enterpriseId, enterpriseName };
+    noticeStore.setNoticeOwner(team);
+    const stops = [followTeamNotices(team), followScheduledRuns()];
+    return () => {
+      for (const stop of stops) stop();
+      noticeStore.setNoticeOwner(undefined);
+    };
+  }, [userId, enterpriseId, enterpriseName]);
+}
+
+/** A place that was wanted before the team switch, a clicked notification of the system, and the tray's shortcuts. */
+function useRequestsFromOutside(teamId: string, open: AppRootValue['openNoticeTarget'], setActive: (section: string) => void) {
+  const latest = useLatest(open);
+  useEffect(() => {
+    const pending = jsonStorage.get<Parameters<typeof open>[0] | null>(pendingTargetKey, null);
+    if (pending?.enterpriseId === teamId) {
+      jsonStorage.remove(pendingTargetKey);
+      latest.current(pending);
+    }
+    const stops = [
+      qiwu?.onNotificationNavigate(target => latest.current(target as unknown as Parameters<typeof open>[0])),
+      qiwu?.onTrayNavigate(place => {
+        if (['wubao', 'library', 'browser'].includes(place)) setActive(place);
+      }),
+    ];
+    return () => {
+      for (const stop of stops) stop?.();
+    };
+  }, [teamId, latest, setActive]);
+}
+
+function FirstSteps({ registration, initialSend, firstProjectOpen, createFirstProject }: ReturnType<typeof useOnboarding>) {
+  return (
+    <>
+      <ConfirmDialog
+        open={registration !== undefined && !initialSend}
+        title="注册成功，已经登录"
+        message={
+          <>
+            {registration?.text}
+            <Box component="ul" sx={{ display: 'grid', gap: 0.5, m: 0, mt: 1.5, p: 0, listStyle: 'none' }}>
+              {registration?.guide?.items.map(({ key, title, visited }) => (
+                <Box component="li" key={key} sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+                  <CheckIcon
+                    sx={{ fontSize: 16, color: visited ? 'success.main' : uiColors.border }}
+                    titleAccess={visited ? '已完成' : '未完成'}
+                  />
+                  {title}
+                </Box>
+              ))}
+            </Box>
+          </>
+        }
+        actions={
+          <Button variant="contained" autoFocus onClick={registration?.ask}>
+            {registration?.button}
+          </Button>
+        }
+      />
+      <ConfirmDialog
+        open={firstProjectOpen}
+        title="创建你的第一个项目"
+        message="从一个模板开始，在 AI 编程中完成创建、编辑和预览。"
+        confirmText="创建第一个项目"
+        hideCancel
+        onConfirm={createFirstProject}
+      />
+    </>
+  );
+}

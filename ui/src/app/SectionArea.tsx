@@ -1,0 +1,66 @@
+import { type ReactNode, useState } from 'react';
+import type { DesktopNavItem } from '../api';
+import { Box, EmptyState, RegionalLoading } from '../kit';
+import { findSection, type Section, sections } from './sections';
+import { NavEntryView } from './webViews/NavEntryView';
+
+interface SectionAreaProps {
+  /** The section that the user sees. */
+  shown: string;
+  customNavItems?: DesktopNavItem[];
+  isOpen(section: Section): boolean;
+}
+
+/** Shows one section. Pages that stay alive keep their place in the tree, out of sight. */
+export function SectionArea({ shown, customNavItems, isOpen }: SectionAreaProps) {
+  const [kept, setKept] = useState<readonly string[]>([]);
+  const section = findSection(shown);
+  if (section?.keptAs && !kept.includes(shown)) setKept([...kept, shown]);
+  const containers = [...new Set(sections.filter(({ id }) => kept.includes(id) || id === shown).map(({ keptAs }) => keptAs))];
+
+  return (
+    <>
+      {containers.map(container => {
+        if (!container) return null;
+        const inside = sections.filter(({ id, keptAs }) => keptAs === container && (kept.includes(id) || id === shown));
+        const current = inside.find(({ id }) => id === shown);
+        const last = current ?? inside[0];
+        if (!isOpen(last)) return null;
+        return (
+          <Fill key={container} data-kept-alive-workspace={container} hidden={!current}>
+            <SectionPage section={last} shown={current !== undefined} />
+          </Fill>
+        );
+      })}
+      {!section?.keptAs && (
+        <Fill key={shown}>
+          {section ? <SectionPage section={section} shown /> : <CustomEntry section={shown} items={customNavItems} />}
+        </Fill>
+      )}
+    </>
+  );
+}
+
+function Fill({ hidden = false, children, ...markers }: { hidden?: boolean; children: ReactNode; 'data-kept-alive-workspace'?: string }) {
+  return (
+    <Box {...markers} aria-hidden={hidden || undefined} sx={{ position: 'absolute', inset: 0, display: hidden ? 'none' : 'block' }}>
+      {children}
+    </Box>
+  );
+}
+
+function SectionPage({ section, shown }: { section: Section; shown: boolean }) {
+  const { page: Page, icon: Icon, label, coming, id } = section;
+  if (Page) return <Page section={id} shown={shown} />;
+  return (
+    <Box sx={{ display: 'grid', placeItems: 'center', height: '100%' }}>
+      <EmptyState icon={<Icon />} title={label} description={coming} />
+    </Box>
+  );
+}
+
+function CustomEntry({ section, items }: { section: string; items?: DesktopNavItem[] }) {
+  if (!items) return <RegionalLoading minHeight="100%" />;
+  const item = items.find(({ id }) => section === `custom:${id}`);
+  return item ? <NavEntryView item={item} /> : null;
+}

@@ -1,0 +1,77 @@
+import '../testing/desktop';
+
+import { afterEach, expect, test, vi } from 'vitest';
+import { type EnterpriseSession, type OnboardingTask, onboardingApi } from '../api';
+import { eventually, renderHook } from '../testing/render';
+import { useOnboarding } from './onboarding';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  localStorage.clear();
+});
+
+const items = [
+  { key: 'ask', action: 'ask_assistant' },
+  { key: 'project', action: 'create_code_project' },
+];
+const task = (currentStep = ''): OnboardingTask => ({ id: 't', status: 'pending', currentStep });
+const session = { user: { id: 'lin' }, enterpriseId: 'tea' } as EnterpriseSession;
+
+async function begin(found: (OnboardingTask | undefined)[], projects = { checked: false, has: false }, active = 'library') {
+  const getTask = vi
+    .spyOn(onboardingApi, 'getTask')
+    .mockImplementation(async () => ({ task: found.length > 1 ? found.shift() : found[0] }));
+  vi.spyOn(onboardingApi, 'getGuide').mockResolvedValue({ guide: { enabled: true, guideVersion: '1', items }, scenarioKey: 'enterprise' });
+  vi.spyOn(onboardingApi, 'ensure').mockResolvedValue({ task: task() });
+  const complete = vi.spyOn(onboardingApi, 'complete').mockResolvedValue({});
+  const resume = vi.spyOn(onboardingApi, 'resumeFromDesktop').mockResolvedValue({});
+  const [setActive, createCodeProject, setHas] = [vi.fn(), vi.fn(), vi.fn()];
+  const steps = { session, active, setActive, createCodeProject, codeMode: 'standard', has: { chat: true, code: true } };
+  const hook = await renderHook(() => useOnboarding({ ...steps, projects: { ...projects, setHas } }));
+  return { hook, getTask, complete, resume, setActive, createCodeProject, setHas };
+}
+
+test('somebody who has just registered is invited to ask, until the chat has sent the question', async () => {
+  const { hook, getTask, complete, setActive } = await begin([undefined, undefined, task()]);
+  await eventually(() => expect(hook.current.registration).toBeDefined());
+  expect([getTask.mock.calls.length, setActive.mock.calls]).toEqual([3, [['wubao']]]);
+  hook.current.registration?.ask();
+  await eventually(() => expect(hook.current.initialSend?.text).toBe('梧宝，你可以为我们企业做什么？'));
+  hook.current.initialSendConsumed();
+  await eventually(() => expect([hook.current.registration, hook.current.initialSend]).toEqual([undefined, undefined]));
+  expect(complete).toHaveBeenCalledExactlyOnceWith('t');
+});
+
+test('a guide that waits for a project opens one; once all was visited, it is over for good', async () => {
+  const first = await begin([task('create_code_project')]);
+  await eventually(() => expect(first.resume).toHaveBeenCalledExactlyOnceWith('t'));
+  expect([first.createCodeProject.mock.calls.length, first.complete.mock.calls.length]).toEqual([1, 0]);
+  first.hook.unmount();
+  const [visited] = Object.keys(localStorage).filter(key => key.includes('visited'));
+  localStorage.setItem(visited, JSON.stringify(['ask', 'project']));
+  const second = await begin([task()]);
+  await eventually(() => expect(second.complete).toHaveBeenCalledExactlyOnceWith('t'));
+  expect(second.hook.current.registration).toBeUndefined();
+  second.hook.unmount();
+  const asked = second.getTask.mock.calls.length;
+  const third = await begin([task()]);
+  await Promise.resolve();
+  expect(third.getTask).toHaveBeenCalledTimes(asked);
+});
+
+test.each([
+  ['without a project', { checked: true, has: false }, true],
+  ['with one', { checked: true, has: true }, false],
+  ['before that is known', { checked: false, has: false }, false],
+])('the code section %s offers a first one: %o %s', async (_when, projects, offered) => {
+  const { hook, complete, setHas } = await begin([undefined], projects, 'code');
+  if (!offered) {
+    await Promise.resolve();
+    expect([hook.current.firstProjectOpen, vi.mocked(onboardingApi.ensure).mock.calls.length]).toEqual([false, 0]);
+    return;
+  }
+  await eventually(() => expect(hook.current.firstProjectOpen).toBe(true));
+  hook.current.projectCreated();
+  await eventually(() => expect(hook.current.firstProjectOpen).toBe(false));
+  expect([complete.mock.calls, setHas.mock.calls.length]).toEqual([[['t']], 1]);
+});

@@ -1,0 +1,129 @@
+import { useEffect, useState } from 'react';
+import { type EnterpriseSession, type OnboardingGuide, type OnboardingTask, onboardingApi } from '../api';
+import { isDesktop, isPersonalSession, jsonStorage } from '../kit';
+
+export const registrationKey = 'registration_ai_intro_v1';
+export const firstProjectKey = 'first_project_v1';
+
+const client = isDesktop ? 'desktop' : 'web';
+const readAgainMs = 500;
+const mostReads = 6;
+const ignore = () => {}; // the next change of team or user tries again
+
+const doneKey = (userId: string, taskKey: string) => `qiwu-onboarding-done:${encodeURIComponent(userId)}:${taskKey}`;
+const visitedKey = (userId: string, scenarioKey: string, version: string) =>
+  `qiwu-onboarding-visited:${[userId, scenarioKey, version].map(encodeURIComponent).join(':')}`;
+
+type Guide = Omit<OnboardingGuide, 'items'> & { items: (OnboardingGuide['items'][number] & { visited: boolean })[] };
+
+interface FirstSteps {
+  session: EnterpriseSession;
+  active: string;
+  setActive(section: string): void;
+  createCodeProject(): void;
+  codeMode: string | undefined;
+  projects: { checked: boolean; has: boolean; setHas(): void };
+  /** The sections that can take the user in. */
+  has: { chat: boolean; code: boolean };
+}
+
+/** Guides somebody who is new here: a first question to the assistant, and a first code project. */
+export function useOnboarding({ session, active, setActive, createCodeProject, codeMode, projects, has }: FirstSteps) {
+  const userId = session.user.id;
+  const personal = isPersonalSession(session);
+  const [registration, setRegistration] = useState<OnboardingTask>();
+  const [guide, setGuide] = useState<Guide>();
+  const [initialSend, setInitialSend] = useState<{ text: string; nonce: number }>();
+  const [firstProject, setFirstProject] = useState<OnboardingTask>();
+  const [firstProjectOpen, setFirstProjectOpen] = useState(false);
+
+  // Once for each user; the callbacks only act on the window.
+  useEffect(() => {
+    let gone = false;
+    const complete = (task: OnboardingTask | undefined) => {
+      jsonStorage.set(doneKey(userId, registrationKey), 'completed');
+      if (task) onboardingApi.complete(task.id).catch(ignore);
+    };
+    async function begin() {
+      if (!has.chat || jsonStorage.get<unknown>(doneKey(userId, registrationKey), '') === 'completed') return;
+      const [task, answer] = await Promise.all([readTask(() => gone), onboardingApi.getGuide(client)]);
+      if (gone || !answer.guide) return;
+      const { items = [], enabled, guideVersion } = answer.guide;
+      const visitedIn = visitedKey(userId, answer.scenarioKey, guideVersion);
+      const stored = jsonStorage.get<unknown>(visitedIn, []);
+      const visited = new Set<unknown>(Array.isArray(stored) ? stored : []);
+      const allVisited = () => items.length > 0 && items.every(item => visited.has(item.key));
+
+      if (task?.currentStep === 'create_code_project' && isDesktop && has.code) {
+        visited.add(items.find(item => item.action === 'create_code_project')?.key ?? 'create-code-project');
+        jsonStorage.set(visitedIn, [...visited]);
+        if (allVisited()) complete(task);
+        else onboardingApi.resumeFromDesktop(task.id).catch(ignore);
+        return createCodeProject();
+      }
+      if (allVisited()) return complete(task);
+      if (!enabled || !task) return;
+      setActive('wubao');
+      setGuide({ ...answer.guide, items: items.map(item => ({ ...item, visited: visited.has(item.key) })) });
+      setRegistration(task);
+    }
+    begin().catch(ignore);
+    return () => {
+      gone = true;
+    };
+  }, [userId]);
+
+  const wantsProject =
+    has.code && isDesktop && active === 'code' && projects.checked && !projects.has && codeMode !== undefined && codeMode !== 'disabled';
+  useEffect(() => {
+    if (!wantsProject) return;
+    let gone = false;
+    onboardingApi.ensure(firstProjectKey).then(({ task }) => {
+      if (gone || task.status === 'completed') return;
+      setFirstProject(task);
+      setFirstProjectOpen(true);
+    }, ignore);
+    return () => {
+      gone = true;
+    };
+  }, [wantsProject]);
+
+  return {
+    initialSend,
+    registration: registration && {
+      guide,
+      text: personal ? '先问一个问题，快速了解梧宝能为你做什么。' : '先问一个问题，快速了解梧宝能为企业做什么。',
+      button: personal ? '问问梧宝能干什么' : '问问梧宝能为企业做什么',
+      ask() {
+        setInitialSend({ text: personal ? '梧宝，你可以帮我做什么？' : '梧宝，你可以为我们企业做什么？', nonce: Date.now() });
+        setActive('wubao');
+      },
+    },
+    initialSendConsumed() {
+      setInitialSend(undefined);
+      if (registration) onboardingApi.complete(registration.id).catch(ignore);
+      setRegistration(undefined);
+    },
+    firstProjectOpen,
+    createFirstProject() {
+      setFirstProjectOpen(false);
+      createCodeProject();
+    },
+    projectCreated() {
+      projects.setHas();
+      setFirstProjectOpen(false);
+      if (firstProject) onboardingApi.complete(firstProject.id).catch(ignore);
+      setFirstProject(undefined);
+    },
+  };
+}
+
+/** The task of somebody who has just registered can come a moment after the sign-in. */
+async function readTask(ended: () => boolean): Promise<OnboardingTask | undefined> {
+  for (let read = 1; !ended(); read++) {
+    const { task } = await onboardingApi.getTask(registrationKey, client);
+    if (task || read === mostReads) return task;
+    await new Promise(done => setTimeout(done, readAgainMs));
+  }
+  return undefined;
+}

@@ -1,0 +1,18 @@
+/**
+ * Does the work at once and again `everyMs` after each end, until the returned function is called. The work asks `ended`
+ * before it writes anything. Its failures are its own: they never end the repetition.
+ */
+export function repeat(everyMs: number, work: (ended: () => boolean) => Promise<unknown>): () => void {
+  let over = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const ended = () => over;
+  const run = async () => {
+    await work(ended).catch(() => {}); // the last good state stays
+    if (!over) timer = setTimeout(run, everyMs);
+  };
+  void run();
+  return () => {
+    over = true;
+    clearTimeout(timer);
+  };
+}

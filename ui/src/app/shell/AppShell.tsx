@@ -1,0 +1,166 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
+import type { DesktopNavItem, EnterpriseSession, NoticeTarget } from '../../api';
+import { AppUnreadNoticesContext, Box, fontSizes, isDesktop, OfflineIcon, semanticTones, useLatest } from '../../kit';
+import { useOnline, useRecoveries } from '../connection';
+import assistantAvatar from '../images/assistant.svg';
+import { NotificationCenter } from '../notices/NotificationCenter';
+import { type DesktopNotice, noticeStore } from '../notices/store';
+import { useNotices } from '../notices/useNotices';
+import { builtinSections } from '../sections';
+import { NewAccountDialog } from '../signIn/NewAccountDialog';
+import { useAmbassadorStatus } from '../useTeam';
+import { watchHostOverlays } from '../webViews/hostOverlays';
+import { AppSidebar } from './AppSidebar';
+import { orderNavEntries } from './navigation';
+import { ProfileDialog } from './ProfileDialog';
+import { ProfileMenu } from './ProfileMenu';
+import { useNoticeOpening } from './useNoticeOpening';
+import { startOver, useTeamSwitch } from './useTeamSwitch';
+
+export interface AppShellProps {
+  session: EnterpriseSession;
+  active: string;
+  /** Absent while the menu is not known. */
+  customNavItems?: DesktopNavItem[];
+  desktopNavOrder: string[];
+  hiddenBuiltinNavKeys: string[];
+  forceUpdateOpen: boolean;
+  codeEnabled: boolean;
+  membersEnabled: boolean;
+  developerCenterEnabled: boolean;
+  ambassadorActive: boolean;
+  onNavigate(sectionId: string): void;
+  onOpenNotificationTarget(target: NoticeTarget): void;
+  onMarkNotificationRead(notice: DesktopNotice): void;
+  onMarkNotificationsRead(): void;
+  onLogout(): void;
+  onSessionUpdate(session: EnterpriseSession): void;
+  onAmbassadorAccessChange(status: string): void;
+  children: ReactNode;
+}
+
+type Overlay = 'notices' | 'profile' | 'newAccount';
+
+/** The frame around every section: navigation, personal menu, notices, and the way to another team. */
+export function AppShell(props: AppShellProps) {
+  const { session, active, onNavigate, forceUpdateOpen } = props;
+  const [anchor, setAnchor] = useState<HTMLElement>();
+  const [overlay, setOverlay] = useState<Overlay>();
+  const close = useCallback(() => setOverlay(undefined), []);
+  const notices = useNotices();
+  const unread = notices.filter(notice => !notice.read).length;
+  // Counted anew with every change of the list.
+  const unreadByApp = useMemo(noticeStore.countAppUnreadNotices, [notices]);
+  const { switchingTo, switchEnterpriseAndReload } = useTeamSwitch(session.enterpriseId);
+  const { openingId, resolveAndOpenNoticeTarget } = useNoticeOpening({
+    teamId: session.enterpriseId,
+    onFound: close,
+    onOpen: props.onOpenNotificationTarget,
+    onMarkRead: props.onMarkNotificationRead,
+    switchTeam: switchEnterpriseAndReload,
+  });
+  useAmbassadorStatus(props.onAmbassadorAccessChange);
+  useEffect(() => (isDesktop ? watchHostOverlays(active) : undefined), [active]);
+  const switchTeam = useLatest(switchEnterpriseAndReload);
+  const enterNewTeam = useCallback((enterpriseId: string) => switchTeam.current({ enterpriseId }), [switchTeam]);
+
+  const closed = new Set([...(props.codeEnabled ? [] : ['code']), ...(props.membersEnabled ? [] : ['members'])]);
+  const items = orderNavEntries(props.customNavItems ?? [], props.desktopNavOrder)
+    .filter(({ key, item }) => !props.hiddenBuiltinNavKeys.includes(key) && !closed.has(item.id))
+    .map(entry => entry.item);
+
+  return (
+    <AppUnreadNoticesContext value={unreadByApp}>
+      <Box sx={{ display: 'flex', flex: 1, minWidth: 0, height: '100%' }}>
+        <AppSidebar
+          items={items}
+          active={active}
+          ready={props.customNavItems !== undefined}
+          skeletonCount={builtinSections.length}
+          assistantAvatar={assistantAvatar}
+          userAvatar={session.user.avatarUrl}
+          displayName={session.user.displayName}
+          unread={unread}
+          developerCenterEnabled={props.developerCenterEnabled}
+          onNavigate={onNavigate}
+          onOpenProfile={setAnchor}
+        />
+        <Box sx={{ display: 'flex', flexDirection: 'column', flex: 1, minWidth: 0, height: '100%' }}>
+          <OfflineLine />
+          <Box component="main" sx={{ position: 'relative', flex: 1, minHeight: 0 }}>
+            {props.children}
+          </Box>
+        </Box>
+      </Box>
+      {anchor && !forceUpdateOpen && (
+        <ProfileMenu
+          anchor={anchor}
+          session={session}
+          unread={unread}
+          ambassadorActive={props.ambassadorActive}
+          switchingTo={switchingTo}
+          onClose={() => setAnchor(undefined)}
+          onOpenNotices={() => setOverlay('notices')}
+          onEditProfile={() => setOverlay('profile')}
+          onNewAccount={() => setOverlay('newAccount')}
+          onOpenAmbassador={() => onNavigate('ambassador')}
+          onSwitchTeam={switchEnterpriseAndReload}
+          onLogout={props.onLogout}
+        />
+      )}
+      <NotificationCenter
+        open={overlay === 'notices' && !forceUpdateOpen}
+        openingId={openingId}
+        onClose={close}
+        onOpenTarget={resolveAndOpenNoticeTarget}
+        onMarkRead={props.onMarkNotificationRead}
+        onMarkAllRead={props.onMarkNotificationsRead}
+      />
+      <ProfileDialog
+        open={overlay === 'profile' && !forceUpdateOpen}
+        session={session}
+        canJoinEnterprise
+        onClose={close}
+        onSaved={props.onSessionUpdate}
+        onEnterpriseJoined={() => startOver()}
+      />
+      <NewAccountDialog
+        open={overlay === 'newAccount' && !forceUpdateOpen}
+        userId={session.user.id}
+        onClose={close}
+        onCreated={enterNewTeam}
+      />
+    </AppUnreadNoticesContext>
+  );
+}
+
+/** Says that the server is out of reach, and has the lists that failed read again once it is back. */
+function OfflineLine() {
+  const online = useOnline();
+  const recoveries = useRecoveries();
+  const client = useQueryClient();
+  useEffect(() => {
+    if (recoveries > 0) void client.refetchQueries({ predicate: query => query.state.status === 'error' });
+  }, [recoveries, client]);
+  if (online) return null;
+  return (
+    <Box
+      role="status"
+      sx={{
+        display: 'flex',
+        alignItems: 'center',
+        justifyContent: 'center',
+        gap: 1,
+        minHeight: 32,
+        px: 2,
+        fontSize: fontSizes.caption,
+        color: semanticTones.warning.main,
+        backgroundColor: semanticTones.warning.light,
+      }}
+    >
+      <OfflineIcon aria-hidden sx={{ fontSize: 16 }} />
+      连接不上服务器，显示的是上次的内容。连接恢复后会自动更新。
+    </Box>
+  );
+}

@@ -1,0 +1,210 @@
+import type { ReactNode } from 'react';
+import {
+  Badge,
+  Box,
+  ButtonBase,
+  brandColor,
+  cleanTokens,
+  DeveloperIcon,
+  Divider,
+  MemberAvatar,
+  radii,
+  Skeleton,
+  uiColors,
+} from '../../kit';
+import { BrandWordmark } from './BrandWordmark';
+import { NavIcon } from './NavIcon';
+import { NavTooltip } from './NavTooltip';
+import type { SidebarItem } from './navigation';
+import { WindowControls } from './WindowControls';
+
+export const sidebarMetrics = {
+  width: 80,
+  brandFontSize: 16,
+  assistantAvatarSize: 36,
+  assistantBorderWidth: 2,
+  navigationItemMinHeight: 60,
+  navigationIconSize: 24,
+  navigationLabelSize: 11,
+  profileRowHeight: 44,
+  profileAvatarSize: 36,
+  profileMenuWidth: 248,
+  topSpace: 4,
+  dragRowHeight: 16,
+  brandRowHeight: 40,
+} as const;
+const size = sidebarMetrics;
+
+export interface AppSidebarProps {
+  items: SidebarItem[];
+  active: string;
+  ready: boolean;
+  skeletonCount: number;
+  assistantAvatar: string;
+  userAvatar?: string;
+  displayName: string;
+  unread: number;
+  developerCenterEnabled: boolean;
+  onNavigate(sectionId: string): void;
+  onOpenProfile(anchor: HTMLElement): void;
+}
+
+/** The navigation at the left of the window. */
+export function AppSidebar(props: AppSidebarProps) {
+  const { items, active, ready, skeletonCount, assistantAvatar, userAvatar, displayName, unread, onNavigate } = props;
+  return (
+    <Box
+      component="aside"
+      data-clean-sidebar=""
+      sx={{
+        display: 'flex',
+        flexDirection: 'column',
+        flexShrink: 0,
+        width: size.width,
+        height: '100%',
+        pt: `${size.topSpace}px`,
+        pb: 1,
+        overflow: 'hidden',
+        borderRight: `1px solid ${uiColors.border}`,
+        backgroundColor: uiColors.surface,
+      }}
+    >
+      <Box sx={{ ...row, minHeight: size.dragRowHeight, WebkitAppRegion: 'drag' }}>
+        <WindowControls />
+      </Box>
+      <Box sx={{ ...row, minHeight: size.brandRowHeight, WebkitAppRegion: 'drag' }}>
+        <BrandWordmark size={size.brandFontSize} weight={700} />
+      </Box>
+      <Box
+        component="nav"
+        aria-label="主导航"
+        sx={{ display: 'grid', alignContent: 'start', gap: 1, flex: 1, minHeight: 0, px: 1, pt: 0.5, overflowY: 'auto' }}
+      >
+        {ready
+          ? items.map(item => (
+              <NavTooltip key={item.id} label={item.label}>
+                <RailButton
+                  label={item.label}
+                  selected={active === item.id}
+                  onClick={() => onNavigate(item.id)}
+                  icon={<EntryIcon item={item} assistantAvatar={assistantAvatar} />}
+                />
+              </NavTooltip>
+            ))
+          : Array.from({ length: skeletonCount }, (_, index) => <Skeleton key={index} variant="rounded" height={38} />)}
+      </Box>
+      {props.developerCenterEnabled && (
+        <Box sx={{ px: 1, pt: 1 }}>
+          <NavTooltip label="开发者中心">
+            <RailButton
+              data-developer-center-nav=""
+              label="开发者中心"
+              selected={active === 'developer'}
+              onClick={() => onNavigate('developer')}
+              minHeight={62}
+              bordered
+              icon={
+                <Box
+                  sx={{
+                    display: 'grid',
+                    placeItems: 'center',
+                    width: 28,
+                    height: 28,
+                    borderRadius: '8px',
+                    backgroundColor: uiColors.canvas,
+                  }}
+                >
+                  <DeveloperIcon sx={{ fontSize: 20 }} />
+                </Box>
+              }
+            />
+          </NavTooltip>
+        </Box>
+      )}
+      <Divider sx={{ mx: 1.5, my: 1 }} />
+      <Box sx={{ px: 1 }}>
+        <ButtonBase
+          data-sidebar-profile=""
+          aria-haspopup="menu"
+          aria-label={`${displayName}，打开个人菜单${unread ? `，${unread} 条未读通知` : ''}`}
+          onClick={event => props.onOpenProfile(event.currentTarget)}
+          sx={{
+            width: '100%',
+            minHeight: size.profileRowHeight,
+            borderRadius: `${radii.control}px`,
+            '&:hover': { backgroundColor: uiColors.canvas },
+          }}
+        >
+          <Badge variant="dot" color="error" overlap="circular" invisible={unread === 0}>
+            <MemberAvatar name={displayName} url={userAvatar} size={size.profileAvatarSize} />
+          </Badge>
+        </ButtonBase>
+      </Box>
+    </Box>
+  );
+}
+
+const row = { display: 'flex', alignItems: 'center', justifyContent: 'center', flexShrink: 0 } as const;
+
+function EntryIcon({ item, assistantAvatar }: { item: SidebarItem; assistantAvatar: string }) {
+  if (item.id === 'wubao') return <AssistantAvatar src={assistantAvatar} size={size.assistantAvatarSize} ring />;
+  if (item.icon) return <item.icon sx={{ fontSize: size.navigationIconSize }} />;
+  return <NavIcon iconKey={item.iconKey} iconUrl={item.iconUrl} name={item.label} size={size.navigationIconSize} />;
+}
+
+export function AssistantAvatar({ src, size: across, ring = false }: { src: string; size: number; ring?: boolean }) {
+  const border = ring ? `${size.assistantBorderWidth}px solid ${brandColor.main}` : undefined;
+  return <Box component="img" src={src} alt="" sx={{ display: 'block', width: across, height: across, borderRadius: '50%', border }} />;
+}
+
+interface RailButtonProps {
+  label: string;
+  icon: ReactNode;
+  selected: boolean;
+  minHeight?: number;
+  bordered?: boolean;
+  onClick(): void;
+  'data-developer-center-nav'?: string;
+}
+
+function RailButton({ label, icon, selected, minHeight = size.navigationItemMinHeight, bordered, onClick, ...rest }: RailButtonProps) {
+  return (
+    <ButtonBase
+      {...rest}
+      aria-current={selected ? 'page' : undefined}
+      onClick={onClick}
+      sx={{
+        display: 'flex',
+        flexDirection: 'column',
+        justifyContent: 'center',
+        gap: '4px',
+        width: '100%',
+        minWidth: 0,
+        minHeight,
+        px: 0.25,
+        borderRadius: `${radii.panel}px`,
+        border: bordered ? `1px solid ${selected ? brandColor.main : uiColors.border}` : 0,
+        color: selected ? brandColor.main : uiColors.muted,
+        backgroundColor: selected ? cleanTokens.color.brandSoft : 'transparent',
+        '&:hover': { backgroundColor: selected ? cleanTokens.color.brandSoft : uiColors.canvas },
+      }}
+    >
+      {icon}
+      <Box
+        component="span"
+        sx={{
+          maxWidth: '100%',
+          overflow: 'hidden',
+          textOverflow: 'ellipsis',
+          whiteSpace: 'nowrap',
+          fontSize: size.navigationLabelSize,
+          fontWeight: selected ? 600 : 500,
+          lineHeight: 1.3,
+          textAlign: 'center',
+        }}
+      >
+        {label}
+      </Box>
+    </ButtonBase>
+  );
+}

@@ -1,0 +1,32 @@
+import type { ReactNode } from 'react';
+import { Box, hasTitleBar, uiColors } from '../../kit';
+import { WindowControls } from './WindowControls';
+
+const titleBarHeight = 32;
+
+/** The page below the title bar that it draws itself where the window has none. */
+export function WindowFrame({ children, leftInset = 0 }: { children: ReactNode; leftInset?: number }) {
+  if (!hasTitleBar) return children;
+  return (
+    <Box data-windows-window-frame="" sx={{ display: 'flex', flex: 1, minWidth: 0, height: '100%', pt: `${titleBarHeight}px` }}>
+      <Box
+        data-windows-title-bar=""
+        sx={{
+          position: 'fixed',
+          top: 0,
+          left: leftInset,
+          right: 0,
+          zIndex: 2147483647,
+          display: 'flex',
+          justifyContent: 'flex-end',
+          height: titleBarHeight,
+          backgroundColor: uiColors.canvas,
+          WebkitAppRegion: 'drag',
+        }}
+      >
+        <WindowControls placement="titlebar" />
+      </Box>
+      {children}
+    </Box>
+  );
+}

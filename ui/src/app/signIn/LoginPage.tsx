@@ -1,0 +1,97 @@
+import { useState } from 'react';
+import logo from '../../../../assets/icon.svg';
+import type { EnterpriseSession } from '../../api';
+import { Box, Button, hasTitleBar, isDesktop, NoticeAlert, radii, Tab, Tabs, uiColors } from '../../kit';
+import { BrandWordmark } from '../shell/BrandWordmark';
+import { WindowControls } from '../shell/WindowControls';
+import { PasswordSignIn } from './PasswordSignIn';
+import { ScanSignIn, useScanSignIn } from './ScanSignIn';
+
+interface LoginPageProps {
+  onAuthenticated(session: EnterpriseSession): void;
+  /** A sign-in is stored that nobody could confirm; asks again. */
+  onRetry?(): void;
+}
+
+/** Shown while nobody is signed in: a mini-program code or phone number and password. */
+export function LoginPage({ onAuthenticated, onRetry }: LoginPageProps) {
+  const [tab, setTab] = useState<'scan' | 'password'>('scan');
+  const scan = useScanSignIn(tab === 'scan' && !onRetry, onAuthenticated);
+  return (
+    <Box
+      component="main"
+      sx={{
+        position: 'relative',
+        display: 'grid',
+        placeItems: 'center',
+        flex: 1,
+        minWidth: 0,
+        height: hasTitleBar ? 'calc(100vh - 32px)' : '100vh',
+        px: 2,
+        py: 6,
+        overflowY: 'auto',
+        backgroundColor: uiColors.canvas,
+      }}
+    >
+      {isDesktop && !hasTitleBar && (
+        <Box
+          sx={{
+            position: 'fixed',
+            inset: '0 0 auto',
+            display: 'flex',
+            alignItems: 'center',
+            height: 40,
+            px: 1.5,
+            WebkitAppRegion: 'drag',
+          }}
+        >
+          <WindowControls />
+        </Box>
+      )}
+      <Box
+        data-sign-in-card=""
+        sx={{
+          display: 'grid',
+          gap: 2.5,
+          width: '100%',
+          maxWidth: 400,
+          p: { xs: 2.5, sm: 4 },
+          border: `1px solid ${uiColors.border}`,
+          borderRadius: `${radii.overlay}px`,
+          backgroundColor: uiColors.surface,
+          '@media (max-width: 599px)': { '& .MuiButton-root': { minHeight: 48 }, '& input': { fontSize: 16 } },
+        }}
+      >
+        <Box sx={{ display: 'grid', justifyItems: 'center', gap: 1 }}>
+          <Box component="img" src={logo} alt="栖梧AI" sx={{ width: 52, height: 52 }} />
+          <Box component="h1" sx={{ m: 0, lineHeight: 1.3 }}>
+            <BrandWordmark size={22} />
+          </Box>
+        </Box>
+        {onRetry && (
+          <NoticeAlert
+            severity="warning"
+            action={
+              <Button size="small" color="inherit" onClick={onRetry}>
+                立即重试
+              </Button>
+            }
+          >
+            暂时连接不上服务器。你的登录仍然有效，连接恢复后会自动进入。
+          </NoticeAlert>
+        )}
+        <Tabs value={tab} onChange={(_event, next) => setTab(next)} variant="fullWidth" aria-label="登录方式">
+          <Tab value="scan" label="微信登录 / 注册" id="sign-in-scan" aria-controls="sign-in-panel" />
+          <Tab value="password" label="账号登录" id="sign-in-password" aria-controls="sign-in-panel" />
+        </Tabs>
+        <Box role="tabpanel" id="sign-in-panel" aria-labelledby={`sign-in-${tab}`}>
+          {tab === 'scan' ? (
+            <ScanSignIn {...scan} />
+          ) : (
+            <PasswordSignIn onAuthenticated={onAuthenticated} onRegister={() => setTab('scan')} />
+          )}
+        </Box>
+      </Box>
+    </Box>
+  );
+}

@@ -1,0 +1,115 @@
+import { useEffect, useState } from 'react';
+import { type CodeAccess, type DesktopNavItem, enterpriseApi } from '../api';
+import { connection, useRecoveries } from './connection';
+import { repeat } from './repeat';
+import { onDesktopNavUpdated } from './shell/navigation';
+
+const accessEveryMs = 30_000;
+
+/** What the member may do in AI programming; read again regularly and when the user comes back to the window. */
+export function useCodeAccess(): [access: CodeAccess | undefined, set: (access: CodeAccess) => void] {
+  const [access, setAccess] = useState<CodeAccess>();
+  useEffect(() => {
+    const read = async (ended: () => boolean) => {
+      const answer = await connection.watch(enterpriseApi.getCodeAccess());
+      if (!ended() && answer.access) setAccess(answer.access);
+    };
+    let gone = false;
+    const stop = repeat(accessEveryMs, read);
+    const onFocus = () => void read(() => gone).catch(() => {}); // the last good state stays
+    window.addEventListener('focus', onFocus);
+    return () => {
+      gone = true;
+      stop();
+      window.removeEventListener('focus', onFocus);
+    };
+  }, []);
+  return [access, setAccess];
+}
+
+/** Whether the member has a code project; `checked` once that is known. */
+export function useCodeProjects(active: string, mode: CodeAccess['effectiveMode'] | undefined) {
+  const [state, setState] = useState({ has: false, checked: false });
+  // Asked again with every change of section.
+  useEffect(() => {
+    let gone = false;
+    const put = (has: boolean, checked = true) => !gone && setState({ has, checked });
+    if (mode === undefined || mode === 'disabled') put(false, mode !== undefined);
+    else {
+      setState(({ has }) => ({ has, checked: false }));
+      enterpriseApi.listCodeProjects().then(
+        ({ projects }) => put(Array.isArray(projects) && projects.length > 0),
+        () => put(false),
+      );
+    }
+    return () => {
+      gone = true;
+    };
+  }, [active, mode]);
+  return { ...state, setHas: () => setState({ has: true, checked: true }) };
+}
+
+export function useMarketplaceEnabled(): boolean {
+  const [enabled, setEnabled] = useState(false);
+  const recoveries = useRecoveries();
+  // Asked again once the server answers again.
+  useEffect(() => {
+    let gone = false;
+    enterpriseApi.getAiApplicationConfig().then(
+      ({ config }) => !gone && setEnabled(config?.applicationMarketplaceEnabled === true),
+      () => {}, // stays off
+    );
+    return () => {
+      gone = true;
+    };
+  }, [recoveries]);
+  return enabled;
+}
+
+export interface DesktopMenu {
+  /** The enabled entries of the team; absent while they are not known. */
+  items?: DesktopNavItem[];
+  order: string[];
+  hidden: string[];
+}
+
+/** The team's menu, read again when it has been changed. */
+export function useDesktopMenu(): DesktopMenu {
+  const [menu, setMenu] = useState<DesktopMenu>({ order: [], hidden: [] });
+  const recoveries = useRecoveries();
+  // Read again once the server answers again.
+  useEffect(() => {
+    let newest = 0;
+    const read = async () => {
+      const mine = ++newest;
+      try {
+        const { items = [], order, hiddenBuiltinKeys } = await connection.watch(enterpriseApi.getDesktopNav());
+        if (mine === newest) setMenu({ items: items.filter(item => item.enabled), order: order ?? [], hidden: hiddenBuiltinKeys ?? [] });
+      } catch {
+        if (mine === newest) setMenu(known => ({ ...known, items: known.items ?? [] }));
+      }
+    };
+    void read();
+    const stop = onDesktopNavUpdated(read);
+    return () => {
+      newest = -1;
+      stop();
+    };
+  }, [recoveries]);
+  return menu;
+}
+
+/** The member's standing as an ambassador: `loading` until it is known, `active` opens the ambassador centre. */
+export function useAmbassadorStatus(onChange: (status: string) => void): void {
+  useEffect(() => {
+    let gone = false;
+    const tell = (status: unknown) => !gone && onChange(typeof status === 'string' ? status : 'none');
+    enterpriseApi.getAmbassadorMe().then(
+      ({ ambassador }) => tell((ambassador as { status?: unknown } | null | undefined)?.status),
+      () => tell(undefined),
+    );
+    return () => {
+      gone = true;
+    };
+  }, [onChange]);
+}

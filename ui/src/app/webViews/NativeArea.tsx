@@ -1,0 +1,87 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Box } from '../../kit';
+import { qiwu } from '../desktop';
+
+interface StillImage {
+  image: string;
+  requestId: number;
+}
+
+/** The layout can settle late after a change. */
+const settledAfterMs = [80, 250];
+
+/**
+ * The place of a native page. The main process lays the page of this owner exactly over it, and while something of ours must
+ * be seen above, a still picture of the page stands here.
+ */
+export function NativeArea({ owner, shown = true, children }: { owner: string; shown?: boolean; children?: ReactNode }) {
+  const area = useRef<HTMLDivElement>(null);
+  const [still, setStill] = useState<StillImage>();
+
+  useEffect(() => {
+    const place = area.current;
+    if (!qiwu || !shown || !place) return;
+    const { browser } = qiwu;
+    const timers = new Set<ReturnType<typeof setTimeout>>();
+    let frame = 0;
+    const send = () => {
+      const { left, top, width, height } = place.getBoundingClientRect();
+      browser.setBounds({ x: left, y: top, width, height }).catch(() => {}); // sent again with the next change
+    };
+    const follow = () => {
+      send();
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(send);
+      for (const timer of timers) clearTimeout(timer);
+      timers.clear();
+      for (const wait of settledAfterMs) timers.add(setTimeout(send, wait));
+    };
+    follow();
+    const observer = new ResizeObserver(send);
+    observer.observe(place);
+    window.addEventListener('resize', follow);
+    return () => {
+      cancelAnimationFrame(frame);
+      for (const timer of timers) clearTimeout(timer);
+      observer.disconnect();
+      window.removeEventListener('resize', follow);
+    };
+  }, [shown]);
+
+  useEffect(
+    () =>
+      qiwu?.browser.onOverlayFrozen(({ frozen, image, requestId, owner: meant }) => {
+        if (!frozen) setStill(undefined);
+        else if (meant === owner && image && typeof requestId === 'number') setStill({ image, requestId });
+      }),
+    [owner],
+  );
+
+  /** Two frames after it has loaded the picture is really on the screen. */
+  const painted = (requestId: number) =>
+    requestAnimationFrame(() => requestAnimationFrame(() => void qiwu?.browser.overlaySnapshotPainted(requestId).catch(() => {})));
+
+  return (
+    <Box ref={area} data-native-web-view-host="true" sx={{ position: 'relative', width: '100%', height: '100%', overflow: 'hidden' }}>
+      {children}
+      {still && (
+        <Box
+          component="img"
+          key={still.requestId}
+          src={still.image}
+          alt=""
+          onLoad={() => painted(still.requestId)}
+          sx={{
+            position: 'absolute',
+            inset: 0,
+            width: '100%',
+            height: '100%',
+            objectFit: 'cover',
+            objectPosition: 'left top',
+            pointerEvents: 'none',
+          }}
+        />
+      )}
+    </Box>
+  );
+}

@@ -1,0 +1,158 @@
+import '../../testing/desktop';
+
+import { afterEach, expect, test, vi } from 'vitest';
+import { qiwuBridge } from '../../../../common/bridge';
+import { desktop } from '../../testing/desktop';
+import { eventually, later, page, render } from '../../testing/render';
+import { findHtmlOverlays, watchHostOverlays } from './hostOverlays';
+import { NativeWebViewHost } from './NativeWebViewHost';
+import { openInBrowserTab } from './NavEntryView';
+
+const ok = () => ({ ok: true });
+const target = { url: 'https://shop.example/ticket', hideSiteNav: true, hideRules: [] };
+const picture = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
+const browserCalls = () =>
+  desktop.calls
+    .filter(([name]) => name.startsWith('browser.') && name !== 'browser.setBounds')
+    .map(([name, ...args]) => [name.slice(8), ...args]);
+
+afterEach(() => vi.restoreAllMocks());
+
+const host = (resolveTarget: () => Promise<typeof target>, props = {}) => (
+  <NativeWebViewHost viewId="shop" name="商城" sourceUrl="https://shop.example" resolveTarget={resolveTarget} {...props} />
+);
+
+test('a page that is still there is taken up again; leaving only takes it off the screen', async () => {
+  desktop.answer({ browser: { restoreNavView: ok, setViewOwner: ok, setBounds: ok } });
+  const resolveTarget = vi.fn(async () => target);
+  const { unmount } = render(host(resolveTarget));
+  await eventually(() => expect(browserCalls()).toEqual([['restoreNavView', 'shop', 'https://shop.example']]));
+  const area = document.querySelector('[data-native-web-view-host]')!.getBoundingClientRect();
+  await eventually(() =>
+    expect(desktop.callsOf('browser.setBounds').at(-1)).toEqual([{ x: area.x, y: area.y, width: area.width, height: area.height }]),
+  );
+  unmount();
+  expect([browserCalls().at(-1), resolveTarget.mock.calls.length]).toEqual([['setViewOwner', null, 'nav:shop'], 0]);
+});
+
+test.each([
+  ['is shown at once', {}, []],
+  ['is claimed after its load', { deferAttachUntilLoaded: true }, [['setViewOwner', 'nav:shop']]],
+])('a new page %s', async (_what, props, claims) => {
+  desktop.answer({ browser: { restoreNavView: () => ({ ok: false }), openNavView: ok, setViewOwner: ok, setBounds: ok } });
+  render(host(async () => ({ ...target, ssoFallback: { message: '未能自动登录', requestId: 'r-1' } }), props));
+  await expect.element(page.getByText('未能自动登录（r-1）')).toBeVisible();
+  const options = { url: target.url, sourceUrl: 'https://shop.example', borderRadius: 0, hideSiteNav: true, hideRules: [] };
+  const deferAttach = 'deferAttachUntilLoaded' in props;
+  await eventually(() => expect(browserCalls().slice(1)).toEqual([['openNavView', 'shop', { ...options, deferAttach }], ...claims]));
+});
+
+test('a host that has gone opens nothing, and what opens too late is taken away again', async () => {
+  const resolved = later<typeof target>();
+  const opened = later<{ ok: boolean }>();
+  desktop.answer({
+    browser: { restoreNavView: () => ({ ok: false }), openNavView: () => opened.promise, setViewOwner: ok, setBounds: ok },
+  });
+  const first = render(host(() => resolved.promise));
+  await eventually(() => expect(browserCalls()).toHaveLength(1));
+  first.unmount();
+  resolved.resolve(target);
+  await Promise.resolve();
+  expect(browserCalls().map(([name]) => name)).toEqual(['restoreNavView', 'setViewOwner']);
+
+  const second = render(host(async () => target));
+  await eventually(() => expect(browserCalls().at(-1)?.[0]).toBe('openNavView'));
+  second.unmount();
+  const released = () => desktop.callsOf('browser.setViewOwner').length;
+  expect(released()).toBe(2);
+  opened.resolve({ ok: true });
+  await eventually(() => expect(released()).toBe(3));
+});
+
+test('the still picture stands in for its own page only, and is confirmed once it can be seen', async () => {
+  desktop.answer({ browser: { restoreNavView: ok, setViewOwner: ok, setBounds: ok, overlaySnapshotPainted: () => true } });
+  const { box } = render(host(async () => target));
+  await eventually(() => expect(browserCalls()).toHaveLength(1));
+  const freeze = (owner: string) =>
+    desktop.push(qiwuBridge.browser.onOverlayFrozen, { frozen: true, image: picture, requestId: 3, owner } as never);
+  freeze('nav:other');
+  freeze('nav:shop');
+  await eventually(() => expect(browserCalls().at(-1)).toEqual(['overlaySnapshotPainted', 3]));
+  expect(box.querySelectorAll('img')).toHaveLength(1);
+  desktop.push(qiwuBridge.browser.onOverlayFrozen, { frozen: false } as never);
+  await eventually(() => expect(box.querySelector('img')).toBeNull());
+});
+
+test('the page asks for a camera: the system has the last word', async () => {
+  const answers = [{ granted: false }, { granted: true }];
+  const browser = {
+    restoreNavView: ok,
+    setViewOwner: ok,
+    setBounds: ok,
+    setOverlayFrozen: ok,
+    requestNavMediaPermission: () => answers.shift()!,
+  };
+  desktop.answer({ browser: browser as never });
+  render(host(async () => target));
+  await eventually(() => expect(browserCalls()).toHaveLength(1));
+  desktop.push(qiwuBridge.browser.onMediaPermissionRequired, { navId: 'shop', mediaType: 'camera' });
+  const allow = page.getByRole('button', { name: '开启权限' });
+  await allow.click();
+  await expect.element(page.getByText('系统未授予权限，请在系统设置中开启后重试')).toBeVisible();
+  await allow.click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect(desktop.callsOf('browser.setOverlayFrozen')).toEqual([
+    [true, 'media-permission'],
+    [false, 'media-permission'],
+  ]);
+});
+
+test('an overlay over a native page stays unseen until the page is frozen; one that closes before leaves it alive', async () => {
+  const frozen = later();
+  desktop.answer({ browser: { setOverlayFrozen: on => (on ? frozen.promise : undefined) } });
+  const stop = watchHostOverlays('custom:shop');
+  const dialog = document.createElement('div');
+  dialog.setAttribute('role', 'dialog');
+  dialog.style.opacity = '0.9';
+  document.body.append(dialog);
+  await eventually(() => expect(dialog.style.opacity).toBe('0'));
+  frozen.resolve();
+  await eventually(() => expect([dialog.style.opacity, dialog.style.pointerEvents]).toEqual(['0.9', '']));
+  dialog.remove();
+  await eventually(() => expect(desktop.callsOf('browser.setOverlayFrozen').map(([on]) => on)).toEqual([true, false]));
+  stop();
+
+  const elsewhere = watchHostOverlays('library');
+  const before = desktop.calls.length;
+  document.body.append(dialog);
+  await new Promise(requestAnimationFrame);
+  expect(desktop.calls).toHaveLength(before);
+  elsewhere();
+  dialog.remove();
+});
+
+test('overlays are found once each, by their outermost layer, unless they are hidden', () => {
+  const box = document.body.appendChild(document.createElement('div'));
+  box.innerHTML = `<div id="modal" class="MuiModal-root"><p role="dialog"></p><p role="listbox"></p></div>
+    <div id="closed" class="MuiModal-root MuiModal-hidden"></div><div role="menu" aria-hidden="true"></div>
+    <div role="tooltip" style="display:none"></div><div id="own" data-native-web-overlay="true"><i role="menu"></i></div><div id="tip" role="tooltip"></div>`;
+  expect(findHtmlOverlays().map(({ id }) => id)).toEqual(['modal', 'own', 'tip']);
+  box.remove();
+});
+
+test('an address that is none is never opened in the browser', async () => {
+  const tab = { document: document.implementation.createHTMLDocument(), closed: false, close: vi.fn(), location: { replace: vi.fn() } };
+  vi.spyOn(window, 'open').mockReturnValue(tab as never);
+  await openInBrowserTab(
+    '商城',
+    async () => ({ ...target, url: 'javascript:alert(1)' }),
+    () => {},
+  );
+  expect([tab.location.replace.mock.calls, tab.close.mock.calls.length]).toEqual([[], 1]);
+  await openInBrowserTab(
+    '商城',
+    async () => target,
+    () => {},
+  );
+  expect(tab.location.replace).toHaveBeenCalledExactlyOnceWith(target.url);
+});

@@ -1,0 +1,7 @@
+export type WindowMode = 'tray' | 'browser-workflow-editor' | 'main';
+
+/** Every window loads the same page; the address says what it shows. */
+export function windowModeOf(hash: string): WindowMode {
+  const [route] = hash.replace(/^#\/?/, '').split('?');
+  return route === 'tray' || route === 'browser-workflow-editor' ? route : 'main';
+}

@@ -1,0 +1,85 @@
+import { useEffect, useState } from 'react';
+import { qiwu } from '../app/desktop';
+import type { SectionProps } from '../app/sections';
+import { NativeArea } from '../app/webViews/NativeArea';
+import { Box, Button, EmptyState, GlobeIcon, toast, uiColors } from '../kit';
+import { BookmarksPanel } from './BookmarksPanel';
+import { type BrowserControls, command, useBookmarks, useTabs } from './controls';
+import { TabStrip } from './TabStrip';
+import { Toolbar } from './Toolbar';
+
+/** The built-in browser: its pages share one sign-in with all automation. */
+export default function BrowserPage({ shown }: SectionProps) {
+  if (qiwu) return <Browser browser={qiwu.browser} shown={shown} />;
+  return (
+    <Box sx={{ display: 'grid', placeItems: 'center', height: '100%' }}>
+      <EmptyState
+        icon={<GlobeIcon />}
+        title="AI浏览器需要桌面端"
+        description="网页版里无法显示内置浏览器。请在栖梧AI桌面端中打开这里，浏览网页并录制操作。"
+      />
+    </Box>
+  );
+}
+
+function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean }) {
+  const { tabs, activeId, zoomFactor, failure, retry } = useTabs(browser, shown);
+  const { bookmarks, folders, change } = useBookmarks(browser);
+  const [bookmarksShown, setBookmarksShown] = useState(false);
+  const [recording, setRecording] = useState<{ count: number }>();
+  useEffect(() => browser.onRecordState(({ recording: on, count }) => setRecording(on ? { count } : undefined)), [browser]);
+
+  const tab = tabs.find(({ id }) => id === activeId);
+  const bookmarked = tab !== undefined && bookmarks.some(({ url }) => url === tab.url);
+  const bookmark = () => {
+    if (!tab) return;
+    const { url, title, favicon } = tab;
+    void change(bookmarked ? browser.removeBookmark(url) : browser.addBookmark({ url, title, favicon }));
+  };
+  async function record() {
+    if (!recording) return void command(browser.recordStart({ url: tab?.url, title: tab?.title }), '没能开始录制');
+    const { count } = recording;
+    const ended = await command(
+      browser.recordStop().then(() => ({ ok: true })),
+      '没能结束录制',
+    );
+    if (ended) toast.success(`录制已结束，共 ${count} 步`);
+  }
+
+  if (failure)
+    return (
+      <Box sx={{ display: 'grid', placeItems: 'center', height: '100%' }}>
+        <EmptyState icon={<GlobeIcon />} title="浏览器暂时打不开" description={failure} action={<Button onClick={retry}>重试</Button>} />
+      </Box>
+    );
+  return (
+    <Box sx={{ display: 'flex', flexDirection: 'column', height: '100%', backgroundColor: uiColors.canvas }}>
+      <TabStrip tabs={tabs} activeId={activeId} browser={browser} />
+      <Toolbar
+        tab={tab}
+        zoomFactor={zoomFactor}
+        browser={browser}
+        bookmarked={bookmarked}
+        onBookmark={bookmark}
+        bookmarksShown={bookmarksShown}
+        onShowBookmarks={() => setBookmarksShown(!bookmarksShown)}
+        recording={recording}
+        onRecord={record}
+      />
+      <Box sx={{ display: 'flex', flex: 1, minHeight: 0 }}>
+        <Box sx={{ flex: 1, minWidth: 0 }}>
+          <NativeArea owner="browser" shown={shown} />
+        </Box>
+        {bookmarksShown && (
+          <BookmarksPanel
+            bookmarks={bookmarks}
+            folders={folders}
+            browser={browser}
+            change={change}
+            onOpen={url => command(tab ? browser.navigate(tab.id, url) : browser.newTab(url))}
+          />
+        )}
+      </Box>
+    </Box>
+  );
+}
