@@ -21,7 +21,7 @@ export async function measureSteps(page: Page) {
     isDestroyed: () => false,
     isLoading: () => false,
     getURL: () => page.url(),
-    executeJavaScript: (code: string) => page.evaluate(code),
+    mainFrame: { executeJavaScript: (code: string) => page.evaluate(code) },
     on() {},
     off() {},
   } as unknown as WebContents;

@@ -139,6 +139,8 @@ interface Setup {
 export function createSkillRun({ id, spec, vars, options, browser, services }: Setup): SkillRun {
   const meta = spec.meta ?? {};
   const secretNames = secretParameterNames(spec);
+  const outputDirectory = services.records.createRunOutputDirectory(id, meta);
+  const tabs = browser.listAutomationTabs();
   const { progress, lastProgress } = createProgress({
     runId: id,
     conceal: event => run.conceal(event),
@@ -146,8 +148,6 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     broadcast: options.broadcastProgressToMainWindow === false ? undefined : services.broadcast,
   });
   const control = createRunControl({ tell: progress, signal: options.signal });
-  const outputDirectory = services.records.createRunOutputDirectory(id, meta);
-  const tabs = browser.listAutomationTabs();
 
   const run: SkillRun = {
     id,

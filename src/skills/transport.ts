@@ -40,8 +40,10 @@ export async function runOp<Kind extends PageOperationKind>(
 ): Promise<PageAnswer<Kind>> {
   const { locator } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null };
   try {
-    const target = (locator?.inFrame && frameFor(page, locator.frameUrl)) || page;
-    const work = withTimeout<PageAnswer<Kind>>(target.executeJavaScript(pageCall('pageOperation', operation), true), operationMs);
+    // Asked of the page itself, a script waits for the end of a load, and a click could come long after its step has failed.
+    const target = (locator?.inFrame && frameFor(page, locator.frameUrl)) || page.mainFrame;
+    const answer = target.executeJavaScript(pageCall('pageOperation', operation), true) as Promise<PageAnswer<Kind>>;
+    const work = withTimeout(answer, operationMs);
     return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };
   } catch (error) {
     const { message } = error as Error;
