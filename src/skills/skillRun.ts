@@ -7,8 +7,8 @@ import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common
 import type { BrowserViewFacade } from '../browser';
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
 import { createProgress } from './progress';
-import { createRunControl, type RunControl } from './runControl';
 import type { CollectionState } from './records/collections';
+import { createRunControl, type RunControl } from './runControl';
 import type { RunRecords } from './runRecords';
 import type { StepServices } from './steps/services';
 import { runOp } from './transport';

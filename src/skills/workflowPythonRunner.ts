@@ -95,7 +95,11 @@ export function createWorkflowPythonRunner(place?: RunnerPlace) {
 }
 export type WorkflowPythonRunner = ReturnType<typeof createWorkflowPythonRunner>;
 
-function follow(child: ChildProcess, fail: (message: string) => void, onEnd: (output: string, errors: string, code: number | null) => void) {
+function follow(
+  child: ChildProcess,
+  fail: (message: string) => void,
+  onEnd: (output: string, errors: string, code: number | null) => void,
+) {
   const output: Buffer[] = [];
   let size = 0;
   let errors = Buffer.alloc(0);

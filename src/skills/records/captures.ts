@@ -88,9 +88,7 @@ export function createCaptures({ snapshotRoot, log }: { snapshotRoot: string; lo
       const sequence = ++countersOf(run).structures;
       try {
         const address = page.getURL();
-        const frames = await Promise.all(
-          page.mainFrame.framesInSubtree.slice(0, mostFrames).map(frame => readStructure(frame, address)),
-        );
+        const frames = await Promise.all(page.mainFrame.framesInSubtree.slice(0, mostFrames).map(frame => readStructure(frame, address)));
         const createdAt = new Date().toISOString();
         const about = { stepId: String(step.id ?? ''), action: String(step.action ?? ''), phase, createdAt };
         const content: DomSnapshotFile = { version: 1, runId: run.id, ...about, frames };
@@ -107,7 +105,8 @@ export function createCaptures({ snapshotRoot, log }: { snapshotRoot: string; lo
 async function readStructure(frame: WebFrameMain, pageUrl: string): Promise<DomSnapshotFile['frames'][number]> {
   const url = diagnosticUrl(frame.url || pageUrl);
   try {
-    return { url, html: await withTimeout<string>(frame.executeJavaScript(pageCall('readStructure', null)), answerMs) };
+    const reading = frame.executeJavaScript(pageCall('readStructure', null)) as Promise<string>;
+    return { url, html: await withTimeout(reading, answerMs) };
   } catch (error) {
     return { url, error: (error as Error).message || '页面没有回应' };
   }

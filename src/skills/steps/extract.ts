@@ -9,7 +9,8 @@ import { usualWaitMs } from '../waits';
 import { entryOf } from './entry';
 import type { ListItem, StepHandler } from './handler';
 
-const between = (low: number, value: unknown, high: number, usual: number) => Math.min(high, Math.max(low, Math.floor(Number(value)) || usual));
+const between = (low: number, value: unknown, high: number, usual: number) =>
+  Math.min(high, Math.max(low, Math.floor(Number(value)) || usual));
 const messageOf = (error: unknown) => String((error as Error)?.message ?? error);
 const unsaved = (error: unknown) => `已读取采集内容，但写入结果文件失败：${messageOf(error)}`;
 
@@ -77,7 +78,8 @@ async function extractPage(step: BrowserSkillStep, run: SkillRun) {
         signal: run.signal,
         timeoutMs,
         onProgress: event => run.progress({ stage: 'scrape-progress', ...base, event }),
-        onDiagnostic: diagnostic => run.collections.extractionDiagnostics.push({ stepId: String(step.id), stepName: intent, ...diagnostic }),
+        onDiagnostic: diagnostic =>
+          run.collections.extractionDiagnostics.push({ stepId: String(step.id), stepName: intent, ...diagnostic }),
       },
     );
     const value = parsePage(answer);

@@ -86,10 +86,10 @@ export async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun):
   async function choose(): Promise<Files> {
     if (mode === 'prompt') return ask(source.title || usualTitle, source.multiple !== false);
     if (mode === 'folder') return filesOfFolder(source, String(subst(source.directory, run.vars) ?? '').trim());
-    const files = listOf(mode === 'fixed' ? (source.files ?? source.file ?? step.value) : (source.value ?? step.value ?? parameter()));
+    const parameter = `{{${source.parameter || 'filePath'}}}`;
+    const files = listOf(mode === 'fixed' ? (source.files ?? source.file ?? step.value) : (source.value ?? step.value ?? parameter));
     return files.length === 0 && mode === 'parameter' ? ask(usualTitle, source.multiple === true) : { files };
   }
-  const parameter = () => `{{${source.parameter || 'filePath'}}}`;
   function listOf(raw: unknown): string[] {
     const value = subst(raw, run.vars);
     const texts = Array.isArray(value)
