@@ -56,6 +56,8 @@ app.on('child-process-gone', (_event, { type, reason, exitCode }) => {
   if (reason !== 'clean-exit') telemetry.report(`Electron ${type} process ${reason}; exitCode=${exitCode}`, 'child_process');
 });
 reportConsoleErrors(console, failure => telemetry.report(failure));
+// The terminal that started the application may have been closed. Each failure to write there would be a line to write.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 process.on('uncaughtException', error => log('error', `主进程未捕获异常：${error?.stack ?? error}`));
 process.on('unhandledRejection', reason => log('error', `主进程未处理的 Promise 拒绝：${(reason as Error)?.stack ?? reason}`));
 
@@ -72,7 +74,7 @@ if (process.platform === 'darwin') app.commandLine.appendSwitch('disable-feature
 if (app.requestSingleInstanceLock()) {
   app.on('window-all-closed', () => {}); // the application stays, with its tray icon
   app.on('before-quit', stopEverything);
-  void app.whenReady().then(start);
+  app.whenReady().then(start).catch(giveUp);
 } else {
   app.quit(); // the running instance shows its window instead
 }
@@ -253,6 +255,14 @@ async function start() {
 /** A service that can't open its port is missed by those who use it, not by the start. */
 async function startListener(what: string, startIt: () => Promise<unknown>) {
   await startIt().catch(error => log('error', `${what}无法启动：${error.message}`));
+}
+
+/** A start that fails half-way would leave a process without a window. */
+function giveUp(error: Error) {
+  log('error', `启动失败：${error?.stack ?? error}`);
+  stopEverything();
+  dialog.showErrorBox('栖梧AI 无法启动', String(error?.message ?? error));
+  app.exit(1);
 }
 
 /** The one file that the user chooses; empty when they cancel. */
