@@ -57,6 +57,8 @@ app.on('child-process-gone', (_event, { type, reason, exitCode }) => {
   if (reason !== 'clean-exit') telemetry.report(`Electron ${type} process ${reason}; exitCode=${exitCode}`, 'child_process');
 });
 reportConsoleErrors(console, failure => telemetry.report(failure));
+// The terminal that started the application may have been closed. Each failure to write there would be a line to write.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 process.on('uncaughtException', error => log('error', `主进程未捕获异常：${error?.stack ?? error}`));
 process.on('unhandledRejection', reason => log('error', `主进程未处理的 Promise 拒绝：${(reason as Error)?.stack ?? reason}`));
 

@@ -41,6 +41,7 @@ const sizeBeforeShown = { x: 0, y: 0, width: 1280, height: 800 };
 export function createBrowserView({ ipc, log, store, session, openPage, mainWindow, recorder }: BrowserViewDeps) {
   let owner: string | null = null;
   let area: Rectangle | undefined;
+  let isDisposed = false;
   let attached: { window: BrowserWindow; page: BrowsedPage } | undefined;
   let routed: { page: WebContents; isOver: boolean } | undefined;
   let userZoom = toZoomFactor(store.getState().browserZoomFactor) ?? 1;
@@ -78,7 +79,9 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
       freeze.pageChanged();
       activePageChanged();
     },
-    onEmpty: () => void openTab(),
+    onEmpty() {
+      if (!isDisposed) openTab();
+    },
   });
   const views = createNavigationViews({
     openPage,
@@ -377,6 +380,7 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     /** Whether a page is one of the tabs or hosted applications of the main window. */
     isOwnPage,
     dispose() {
+      isDisposed = true; // the pages end with the application, and none takes their place
       tellTabs.cancel();
       freeze.reset();
     },
