@@ -81,7 +81,7 @@ test('the bridge belongs to the own page of a window, and the window stays on it
 
   const elsewhere = `${site.origin}/elsewhere`;
   await page.evaluate(address => location.assign(address), elsewhere);
-  await expect.poll(app.desktop.openedOutside).toContainEqual({ kind: 'address', target: elsewhere });
+  expect((await app.page('别处')).page.url()).toBe(elsewhere);
   expect(page.url()).toBe(`${site.origin}/`);
 
   await page.evaluate(() => {
