@@ -107,6 +107,8 @@ export interface KeyMessage {
 export type FromViewer =
   | MouseMessage
   | KeyMessage
+  /** How much room the desktop has. */
+  | { do: 'room'; width: number; height: number }
   /** The picture of this page has been drawn. */
   | { do: 'drawn'; page: number }
   | { do: 'compose'; text: string }

@@ -4,6 +4,7 @@ import { WebContents } from '../page/webContents';
 import { answerDialog } from '../system/dialogs';
 import { allTrays, shownNotifications } from '../system/tray';
 import { BrowserWindow } from '../window/browserWindow';
+import { setScreenSize } from '../window/display';
 import type { Watcher } from './casting';
 import type { FromViewer, MouseMessage, ToViewer } from './deskMessages';
 import { listFolder } from './folders';
@@ -41,6 +42,8 @@ export class Viewer implements Watcher {
         if (next) this.picture(message.page, next);
         return;
       }
+      case 'room':
+        return setScreenSize(message);
       case 'mouse':
         return this.#mouse(message);
       case 'key':

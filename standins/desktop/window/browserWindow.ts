@@ -1,11 +1,11 @@
 import { EventEmitter } from 'node:events';
 import { pathToFileURL } from 'node:url';
-import type { BrowserWindowConstructorOptions, LoadFileOptions, LoadURLOptions, Rectangle } from 'electron';
+import type { BrowserWindowConstructorOptions, LoadFileOptions, LoadURLOptions, Rectangle, Size } from 'electron';
 import { app } from '../app/app';
 import { createEvent } from '../app/event';
 import { WebContents } from '../page/webContents';
 import { deskChanged } from './changes';
-import { workArea } from './display';
+import { onScreenChange, workArea } from './display';
 import { View, type WebContentsView } from './views';
 
 /** Height of the title bar that the drawn desktop puts on framed windows. */
@@ -203,6 +203,20 @@ export class BrowserWindow extends EventEmitter {
     if (this.#normal.x !== before.x || this.#normal.y !== before.y) this.emit('move');
     deskChanged();
   }
+  /** Keeps its place in the middle, or wherever it was, and its whole self in sight on a desktop of another size. */
+  fitScreen(before: Size) {
+    if (this.#placement !== 'normal') return this.#resized(true);
+    const area = workArea();
+    const whole = workArea(true);
+    const { x, y, width, height } = this.#normal;
+    const size = { width: Math.min(width, area.width), height: Math.min(height, area.height) };
+    const within = (place: number, length: number, room: number) => Math.max(0, Math.min(place, room - length));
+    this.setBounds({
+      ...size,
+      x: within(x + (whole.width - before.width) / 2, size.width, area.width),
+      y: within(y + (whole.height - before.height) / 2, size.height, area.height),
+    });
+  }
   getSize = () => sizeOf(this.getBounds());
   setSize = (width: number, height: number) => this.setBounds({ width, height });
   getPosition = () => [this.getBounds().x, this.getBounds().y];
@@ -315,3 +329,8 @@ export function closeWindows(): boolean {
   for (const window of BrowserWindow.getAllWindows()) window.close();
   return BrowserWindow.getAllWindows().length === 0;
 }
+
+onScreenChange(before => {
+  for (const window of stack) window.fitScreen(before);
+  deskChanged();
+});
