@@ -123,6 +123,7 @@ export type FromViewer =
   | { do: 'balloon'; tray: number }
   | { do: 'notification'; at: number; open: boolean }
   | { do: 'answer'; dialog: number; paths?: string[]; button?: number; checked?: boolean }
-  | { do: 'choice'; page: number; option: number }
+  /** How far the choice lies from the present one; nothing closes the list. */
+  | { do: 'choice'; page: number; steps?: number }
   | { do: 'list'; path: string }
   | { do: 'makeFolder'; path: string };

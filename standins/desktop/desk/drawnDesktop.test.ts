@@ -51,6 +51,19 @@ test('clicks reach the view under them, keys and Chinese input the field that ha
   window.destroy();
 });
 
+test('a choice in a drop-down list is one change, made by a person', async () => {
+  const { window, ask } = await open(`<select style="position:absolute;left:0;top:0;width:200px;height:40px">
+    <option>甲</option><option disabled>乙</option><option>丙</option><option>丁</option></select>
+    <script>heard = []; addEventListener('change', event => heard.push([event.isTrusted, event.target.value]))</script>`);
+  for (const name of ['丁', '丙']) {
+    await person.mouse.click(150, 70);
+    await person.getByRole('button', { name, exact: true }).click();
+    await expect.poll(() => ask('heard.at(-1)')).toEqual([true, name]);
+  }
+  expect(await ask('heard.length')).toBe(2);
+  window.destroy();
+});
+
 test('a window moves by its drag region, and what is draggable in it stays in it', async () => {
   const { window, ask } = await open(`
     <header style="-webkit-app-region:drag;height:40px">标题 <button style="-webkit-app-region:no-drag">钮</button></header>
