@@ -148,3 +148,12 @@ test('the last picture shows the last state, also when the main process was busy
   casting.show(new Set());
   window.destroy();
 });
+
+test('the desktop follows the size of the tab, and its windows stay in sight', async () => {
+  const { window } = await open('', { x: 20, y: 20, width: 1400, height: 800 });
+  await person.setViewportSize({ width: 1300, height: 750 });
+  await expect.poll(() => window.getBounds()).toEqual({ x: 0, y: 0, width: 1300, height: 710 });
+  await person.setViewportSize({ width: 1440, height: 900 });
+  await expect.poll(() => window.getBounds()).toEqual({ x: 20, y: 20, width: 1400, height: 800 });
+  window.destroy();
+});

@@ -38,6 +38,8 @@ export class BrowserWindow extends EventEmitter {
   readonly options: BrowserWindowConstructorOptions;
   #title: string;
   #normal: Rectangle;
+  /** Its place before the desktop became smaller. */
+  #wanted?: { bounds: Rectangle; screen: Size };
   #placement: Placement = 'normal';
   #minimized = false;
   #visible = false;
@@ -192,6 +194,10 @@ export class BrowserWindow extends EventEmitter {
   }
   getNormalBounds = (): Rectangle => ({ ...this.#normal });
   setBounds(bounds: Partial<Rectangle>) {
+    this.#wanted = undefined;
+    this.#move(bounds);
+  }
+  #move(bounds: Partial<Rectangle>) {
     const next = { ...this.getBounds(), ...bounds };
     const limit = (value: number, least: number, most: number) => Math.round(Math.max(least, most > 0 ? Math.min(value, most) : value));
     const width = limit(next.width, this.#minimum[0], this.#maximum[0]);
@@ -203,18 +209,21 @@ export class BrowserWindow extends EventEmitter {
     if (this.#normal.x !== before.x || this.#normal.y !== before.y) this.emit('move');
     deskChanged();
   }
-  /** Keeps its place in the middle, or wherever it was, and its whole self in sight on a desktop of another size. */
+  /** Stays in sight on a desktop of another size, and gets back what it had when there is room again. */
   fitScreen(before: Size) {
     if (this.#placement !== 'normal') return this.#resized(true);
+    this.#wanted ??= { bounds: this.#normal, screen: before };
+    const { bounds, screen } = this.#wanted;
     const area = workArea();
-    const whole = workArea(true);
-    const { x, y, width, height } = this.#normal;
-    const size = { width: Math.min(width, area.width), height: Math.min(height, area.height) };
+    const width = Math.min(bounds.width, area.width);
+    const height = Math.min(bounds.height, area.height);
     const within = (place: number, length: number, room: number) => Math.max(0, Math.min(place, room - length));
-    this.setBounds({
-      ...size,
-      x: within(x + (whole.width - before.width) / 2, size.width, area.width),
-      y: within(y + (whole.height - before.height) / 2, size.height, area.height),
+    const whole = workArea(true);
+    this.#move({
+      x: within(bounds.x + (whole.width - screen.width) / 2, width, area.width),
+      y: within(bounds.y + (whole.height - screen.height) / 2, height, area.height),
+      width,
+      height,
     });
   }
   getSize = () => sizeOf(this.getBounds());
