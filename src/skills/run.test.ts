@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { setUpRunner } from './testRun';
@@ -162,4 +162,31 @@ test('a secret is typed, but it is in no event and no result', async () => {
     { ok: false },
   ]);
   expect(JSON.stringify([events, result])).not.toContain('hunter-2');
+});
+
+test('what is not needed is skipped, and says why', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/form`);
+  const lock = vi.spyOn(browser.facade, 'lockFitWidth');
+  const box = { css: '#agree', toggle: true };
+  const result = await run(
+    [
+      { id: 'done', action: 'click', locator: { ...box, wantChecked: false } },
+      { id: 'wrong', action: 'input', locator: box, value: 'x' },
+      { id: 'more', action: 'click', locator: { text: '更多' }, optional: true, waitForMs: 1000 },
+      { id: 'off', action: 'script', enabled: false },
+      { id: 'go', action: 'click', locator: { text: '提交' } },
+      { id: 'last', action: 'click', locator: { text: '收起' }, optional: true, optionalReason: 'folded', waitForMs: 1000 },
+    ],
+    {},
+    { meta: { recordedViewportWidth: 1440, recordedZoomFactor: 1.25 } },
+  );
+  expect(result.runTrace.map(({ skipped, reason }) => skipped && reason)).toEqual([
+    'already-in-target-state',
+    'invalid-input-on-toggle',
+    'optional',
+    'disabled',
+    undefined,
+    'folded',
+  ]);
+  expect(lock.mock.calls).toEqual([[1440, 1.25], [0]]);
 });

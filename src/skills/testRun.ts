@@ -81,6 +81,16 @@ const idleAgent: WebAgent = {
   migrateToWebContents: () => false,
 };
 
+/** What a runner needs besides a browser, as little as possible. */
+export const testDeps = (folder: string): Omit<SkillRunnerDeps, 'browser'> => ({
+  createAgent: () => idleAgent,
+  records: createPlainRecords(folder),
+  store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
+  llmProxyBaseUrl: () => '',
+  log() {},
+  steps: {},
+});
+
 /** A runner for tests, with a browser of its own. Everything is put away after the test file. */
 export function setUpRunner() {
   const folder = mkdtempSync(join(tmpdir(), 'skill-run-'));
@@ -97,13 +107,8 @@ export function setUpRunner() {
       browsers.push(browser);
       const events: SkillProgressEvent[] = [];
       const runner = createSkillRunner({
+        ...testDeps(folder),
         browser: browser.facade,
-        createAgent: () => idleAgent,
-        records: createPlainRecords(folder),
-        store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
-        llmProxyBaseUrl: () => '',
-        log() {},
-        steps: {},
         broadcast: event => events.push(event),
         ...deps,
       });
