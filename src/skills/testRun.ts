@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { BrowserWindow } from 'electron';
-import { afterAll, afterEach } from 'vitest';
+import { afterAll } from 'vitest';
 import type { SkillProgressEvent } from '../../common/bridge/browser';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
@@ -95,10 +95,10 @@ export const testDeps = (folder: string): Omit<SkillRunnerDeps, 'browser'> => ({
 export function setUpRunner() {
   const folder = mkdtempSync(join(tmpdir(), 'skill-run-'));
   const browsers: TestBrowser[] = [];
-  afterEach(() => {
-    for (const browser of browsers.splice(0)) browser.dispose();
+  afterAll(() => {
+    for (const browser of browsers) browser.dispose();
+    rmSync(folder, { recursive: true, force: true });
   });
-  afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
   return {
     folder,
