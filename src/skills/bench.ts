@@ -6,6 +6,7 @@ import type { BrowserSkillStep } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
 import { createSkillRunner } from './runner';
 import { createPlainRecords } from './runRecords';
+import type { StepServices } from './steps/services';
 
 /** A target must keep its place for so long before it is used. */
 const prescribedMs = 500;
@@ -39,7 +40,7 @@ export async function measureSteps(page: Page) {
     store: { getState: () => ({}) },
     llmProxyBaseUrl: () => '',
     log() {},
-    steps: {},
+    steps: {} as StepServices, // the measured steps need none
     broadcast({ stage, stepId, action }) {
       const id = String(stepId);
       if (stage === 'step' && !began.has(id)) began.set(id, performance.now());

@@ -29,7 +29,7 @@ async function connect() {
     closeInspection: () => told.push(['close']),
   };
   const { ipc, ask } = createTestIpc();
-  createSkills({ ...testDeps(setup.folder), browser: browser.facade, ipc, windows });
+  createSkills({ ...testDeps(setup.folder), userDataDir: setup.folder, onScheduleDue() {}, browser: browser.facade, ipc, windows });
   return {
     told,
     ask,

@@ -7,8 +7,9 @@ import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common
 import type { BrowserViewFacade } from '../browser';
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
 import { createProgress } from './progress';
+import type { CollectionState } from './records/collections';
 import { createRunControl, type RunControl } from './runControl';
-import type { CollectionState, RunRecords } from './runRecords';
+import type { RunRecords } from './runRecords';
 import type { StepServices } from './steps/services';
 import { runOp } from './transport';
 import { type Concealer, createConcealer, secretParameterNames } from './variables';
@@ -185,6 +186,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     appendTrace(entries, result) {
       const entry = run.conceal(result);
       entries.push(entry);
+      services.records.note(run, { entry });
       progress({ stage: 'trace-entry', stepId: entry.stepId, action: entry.action, intent: entry.intent, result: entry });
       return entry;
     },
