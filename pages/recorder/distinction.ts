@@ -3,6 +3,8 @@ import { anchorFor, applyAnchors, isHitTestVisible, queryAll, recorderDialect, r
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
 const mostTries = 6;
+/** A label that was cut is no whole label. */
+const labelLimit = recorderDialect.labelLimit;
 const tableRow = 'tr, [role="row"]';
 const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, div';
 
@@ -13,7 +15,7 @@ export function twinsOf(element: Element, locator: ElementLocator | null): Eleme
   if (!locator) return [];
   // What a field holds doesn't tell which one it is.
   const own = element.matches(fields) ? { ...locator, domText: '', text: '' } : locator;
-  const isTold = [own.domText, own.text, own.ariaLabel, own.placeholder, own.labelText].some(Boolean);
+  const isTold = [own.domText, own.text, own.ariaLabel, own.placeholder, own.labelText.length < labelLimit && own.labelText].some(Boolean);
   const twins = isTold
     ? semanticCandidates({ ...own, role: roleOf(element) }, recorderDialect) // a check box is no duplicate of a text field
     : queryAll(document, locator.cssSelector).filter(isHitTestVisible);
@@ -56,7 +58,7 @@ function anchorOf(element: Element, neighbour: Element, twins: Element[], locato
   // Among cards the next one's button can be near too: half way to it is near enough.
   const toOwn = distanceBetween(element, neighbour);
   const toOthers = Math.min(...twins.filter(twin => twin !== element).map(twin => distanceBetween(twin, neighbour)));
-  const near: LocatorAnchor = { relation: 'near', maxDistance: Math.round(Math.min(300, (toOwn + toOthers) / 2)), locator };
+  const near: LocatorAnchor = { relation: 'near', maxDistance: Math.round(Math.min(toOwn * 1.25 + 10, (toOwn + toOthers) / 2)), locator };
   return toOwn < 250 && toOthers > toOwn * 1.4 && leavesOnlyIt(near) ? near : undefined;
 }
 
