@@ -1,11 +1,15 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
-import type { Recording } from '../../common/recording';
+import type { RecordedStep, Recording } from '../../common/recording';
 import { compileRecording } from '../../standins/server/recordings/compileRecording';
+import { newPage } from '../../tests/support/page';
+import { record } from '../../tests/support/recordingPage';
 import { type Site, startSite } from '../../tests/support/site';
 import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
 import { setUpRunner } from '../skills/testRun';
+import { buildRecording } from './assemble';
 import { createBrowserRecorder } from './browserRecorder';
+import { addEvent } from './steps';
 import { createHand } from './testHand';
 
 const login = `<title>登录</title><form action="/shop"><input name="user" placeholder="账号"><input type="password" name="pin" placeholder="密码">
@@ -32,12 +36,21 @@ const shop = (
     search.onsubmit = event => { event.preventDefault(); show(); };
   </script>`;
 
+const orders = `<title>订单</title><table><thead><tr><th>单号</th><th>操作</th></tr></thead><tbody id="rows"></tbody></table>
+  <div role="dialog" id="box" hidden style="position:fixed;top:300px;left:300px;width:300px;height:120px;background:#eee">确定领取？<button>确定</button></div>
+  <p id="done"></p><script>
+    let chosen = '';
+    rows.innerHTML = ['A1', 'B2', 'C3'].map(id => '<tr><td>' + id + '</td><td><button>领取</button></td></tr>').join('');
+    rows.onclick = ({ target }) => { if (target.tagName === 'BUTTON') { chosen = target.closest('tr').cells[0].textContent; box.hidden = false; } };
+    box.querySelector('button').onclick = () => { done.textContent += chosen; box.hidden = true; };
+  </script>`;
+
 let order = teas;
 let site: Site;
 let browser: TestBrowser;
 beforeAll(async () => {
   site = await startSite(({ url = '' }) =>
-    url.startsWith('/shop') ? shop(order) : url.startsWith('/login') ? login : '<title>主界面</title>',
+    url.startsWith('/shop') ? shop(order) : url.startsWith('/login') ? login : url === '/orders' ? orders : '<title>主界面</title>',
   );
   browser = await startTestBrowser(`${site.origin}/`, { createRecorder: createBrowserRecorder });
   await browser.ask(browserBridge.setBounds, { x: 0, y: 0, width: 1200, height: 800 });
@@ -94,4 +107,29 @@ test('what was shown once is done again, in a shop that has sorted its goods ane
   const result = await run(spec.steps, { params: { password: 'geheim' } }, spec);
   expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
   expect(await other.see('cart.textContent')).toBe('毛尖/绿茶/tea;');
+});
+
+test('one row stands for all: the rest of the list is done the same way', async () => {
+  const page = await newPage();
+  const { menu, events, pressInReview } = await record(page, orders, { annotates: true });
+  const choose = (label: string) => menu.getByRole('button', { name: label, exact: true }).click();
+  await page.getByRole('button', { name: '领取' }).nth(1).click();
+  await choose('点击');
+  await pressInReview('按顺序处理当前页面全部 3 个');
+  await page.getByRole('button', { name: '确定' }).click();
+  await choose('点击');
+  const steps: RecordedStep[] = [];
+  for (const event of await events()) addEvent(steps, event, steps.length * 1000);
+  await page.context().close();
+
+  const meta = { name: '订单', origin: '', startUrl: '', title: '', intent: '' };
+  const spec = compileRecording(buildRecording({ meta, steps, startTs: 0, now: 1, outcome: null, log() {} }));
+  expect(spec.steps).toMatchObject([
+    { action: 'forEach', over: { css: 'tbody tr' }, body: ['step-2', 'step-3'] },
+    { action: 'click', locator: { scope: 'loopItem' } },
+    { action: 'click', locator: { scope: 'dialog' } },
+  ]);
+  const { run, browser: other } = await setup.open(`${site.origin}/orders`);
+  expect(await run(spec.steps, {}, spec)).toMatchObject({ ok: true });
+  expect(await other.see('done.textContent')).toBe('A1B2C3');
 });
