@@ -115,7 +115,7 @@ export function LegalContractForm({
     <FormDialog
       title={contract ? '编辑合同' : '新建合同'}
       subtitle={contract ? '修改合同资料；状态可在台账中快捷变更。' : '新合同默认保存为草稿，可在台账中推进状态。'}
-      width={760}
+      width={680}
       columns={2}
       submitText="保存合同"
       start={toContractForm(start)}

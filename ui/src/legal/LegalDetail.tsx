@@ -25,7 +25,7 @@ export function LegalDetailDialog({
     <OverlayFrame
       title={title}
       subtitle={subtitle}
-      width={760}
+      width={680}
       onClose={onClose}
       footer={close => (
         <>

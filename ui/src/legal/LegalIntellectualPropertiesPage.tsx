@@ -150,7 +150,7 @@ export function LegalIntellectualPropertyForm({
     <FormDialog
       title={`${property ? '编辑' : '新增'}${nameLabelOf(type)}`}
       subtitle="基础信息与法律状态会同步展示在产权台账。"
-      width={760}
+      width={680}
       columns={2}
       start={toPropertyForm(start)}
       fields={propertyFields(type, subjectChoices(subjects), property, {

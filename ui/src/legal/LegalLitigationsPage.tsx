@@ -102,7 +102,7 @@ export function LegalLitigationForm({
     <FormDialog
       title={litigation ? '编辑诉讼案件' : '新增诉讼案件'}
       subtitle="先录入核心案件信息，后续可在详情中持续补充跟进资料。"
-      width={760}
+      width={680}
       columns={2}
       submitText="保存案件"
       start={toLitigationForm(start)}
