@@ -23,6 +23,7 @@ import { createEngine } from './src/engine';
 import { apiBase, ENV, httpBase } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
+import { createBrowserRecorder } from './src/recorder';
 import {
   type AppTray,
   browserExecutionDetails,
@@ -40,7 +41,7 @@ import {
   unavailable,
   unavailableAnswers,
 } from './src/shell';
-import { createPlainRecords, createSkills, type Skills } from './src/skills';
+import { createRunRecords, createSkills, createStepServices, type Skills } from './src/skills';
 import { createTools } from './src/tools';
 
 const iconPath = join(appRoot, 'assets/icon-128.png');
@@ -56,6 +57,8 @@ app.on('child-process-gone', (_event, { type, reason, exitCode }) => {
   if (reason !== 'clean-exit') telemetry.report(`Electron ${type} process ${reason}; exitCode=${exitCode}`, 'child_process');
 });
 reportConsoleErrors(console, failure => telemetry.report(failure));
+// The terminal that started the application may have been closed. Each failure to write there would be a line to write.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 process.on('uncaughtException', error => log('error', `主进程未捕获异常：${error?.stack ?? error}`));
 process.on('unhandledRejection', reason => log('error', `主进程未处理的 Promise 拒绝：${(reason as Error)?.stack ?? reason}`));
 
@@ -72,7 +75,7 @@ if (process.platform === 'darwin') app.commandLine.appendSwitch('disable-feature
 if (app.requestSingleInstanceLock()) {
   app.on('window-all-closed', () => {}); // the application stays, with its tray icon
   app.on('before-quit', stopEverything);
-  void app.whenReady().then(start);
+  app.whenReady().then(start).catch(giveUp);
 } else {
   app.quit(); // the running instance shows its window instead
 }
@@ -108,7 +111,7 @@ async function start() {
       isDevelopment: ENV.BUILD_ENV === 'dev',
       serverBase: httpBase,
       mainWindow: { get: () => mainWindow.get(), show: () => mainWindow.show() },
-      recorder: () => undefined,
+      recorder: () => browserRecorder,
       runSkill: (spec, options) => runner().run(spec as BrowserSkillSpec, options),
       controls: {
         pause: taskId => runner().pause(taskId),
@@ -123,6 +126,7 @@ async function start() {
       },
     }),
   };
+  const browserRecorder = createBrowserRecorder({ ipc, log, browser: browser.browserView });
   const tools = createTools({
     ...code,
     ipc,
@@ -135,6 +139,11 @@ async function start() {
     reportFailure,
   });
   const engine = createEngine({ store, log, ...tools });
+  const runRecords = createRunRecords({
+    userDataDir,
+    workspaceRoot: () => engine.workspaceRoot(userDataDir),
+    log: message => log('info', `[skill-runner] ${message}`),
+  });
   const skills = {
     ...unavailable.skills,
     ...createSkills({
@@ -145,10 +154,16 @@ async function start() {
       observeRequests: browser.browserSession.observeRequests,
       windows: browser.browserExecutionWindow,
       createAgent: () => ({ ...agent.browserAgent, migrateToWebContents() {} }),
-      records: createPlainRecords(join(engine.workspaceRoot(userDataDir), 'browser-tasks')),
+      userDataDir,
+      records: runRecords,
+      onScheduleDue: due => ipc.push('main', qiwuBridge.browser.onScheduleDue, due),
       llmProxyBaseUrl: () => `${apiBase()}/llm-proxy/v1`,
       broadcast: event => ipc.push('main', qiwuBridge.browser.onSkillProgress, event),
-      steps: {},
+      steps: createStepServices({
+        mainWindow: () => mainWindow.get(),
+        takeDownloads: browser.browserSession.takeDownloads,
+        scrape: (payload, options) => agent.scrapeRunner.run(payload, { ...options, userDataDir }),
+      }),
     }),
   };
   const runner = (): Skills['browserSkillRunner'] => skills.browserSkillRunner;
@@ -245,6 +260,12 @@ async function start() {
   tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
   device.start();
   mainWindow.show();
+  tellOfInterruptedRuns(runRecords.recoverInterruptedRuns());
+  function tellOfInterruptedRuns(runs: { name: string }[]) {
+    if (runs.length === 0) return;
+    const names = runs.map(({ name }) => `「${name || '网页任务'}」`).join('、');
+    notifyUser({ title: '上次有自动化没有执行完', body: `${names}因应用退出而中断，已完成的部分保存在执行记录里` });
+  }
   app.on('activate', () => {
     if (BrowserWindow.getAllWindows().length === 0) mainWindow.create();
   });
@@ -253,6 +274,14 @@ async function start() {
 /** A service that can't open its port is missed by those who use it, not by the start. */
 async function startListener(what: string, startIt: () => Promise<unknown>) {
   await startIt().catch(error => log('error', `${what}无法启动：${error.message}`));
+}
+
+/** A start that fails half-way would leave a process without a window. */
+function giveUp(error: Error) {
+  log('error', `启动失败：${error?.stack ?? error}`);
+  stopEverything();
+  dialog.showErrorBox('栖梧AI 无法启动', String(error?.message ?? error));
+  app.exit(1);
 }
 
 /** The one file that the user chooses; empty when they cancel. */

@@ -35,6 +35,8 @@ beforeAll(async () => {
       <button onclick="document.title += 'x'; setTimeout(() => box.hidden = true, 600)">确定</button></div><script>document.title = ''</script>`,
     '/stays': `<div id="box" role="dialog" style="position:fixed;top:50px;left:50px;width:300px;height:100px;background:#eee">提交？
       <button onclick="document.title += 'x'">确定</button></div><script>document.title = 't'</script>`,
+    '/loading': '<p id="log"></p><button onclick="log.textContent += 1">保存</button><img src="/endless">',
+    '/endless': { body: 'x', headers: { 'content-type': 'image/png', 'content-length': '1000' } },
     '/link': '<a href="/form">去登录</a>',
   });
 });
@@ -118,6 +120,14 @@ test('a dialog that stays open after its button is neither sent again nor left t
   ]);
   expect(result.runTrace).toMatchObject([{ ok: false, reason: 'dialog-result-timeout', attempts: 1 }]);
   expect([await browser.see('document.title'), asked]).toEqual(['tx', []]);
+});
+
+test('a page that never ends loading is worked on all the same', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/twins`);
+  await browser.see(`location.href = '/loading'; 0`);
+  await expect.poll(() => browser.page().mainFrame.url).toBe(`${site.origin}/loading`);
+  expect((await run([{ id: 'save', action: 'click', locator: { text: '保存' } }])).ok).toBe(true);
+  expect(await browser.page().mainFrame.executeJavaScript('log.textContent')).toBe('1');
 });
 
 test('a link is followed to its end, and the recorded address is not opened again', async () => {

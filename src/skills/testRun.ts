@@ -1,15 +1,16 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { BrowserWindow } from 'electron';
+import { BrowserWindow, type DownloadItem, session, type WebContents } from 'electron';
 import { afterAll, afterEach } from 'vitest';
 import type { SkillProgressEvent } from '../../common/bridge/browser';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
-import type { BrowserViewFacade } from '../browser';
+import type { BrowserViewFacade, DownloadTaker } from '../browser';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
-import { createPlainRecords } from './runRecords';
+import { createRunRecords } from './runRecords';
 import type { SkillRunOptions } from './skillRun';
+import { createStepServices } from './steps/services';
 import type { WebAgent } from './webAgent';
 
 /** A browser of hidden windows: one for each tab. */
@@ -81,6 +82,14 @@ const idleAgent: WebAgent = {
   migrateToWebContents: () => false,
 };
 
+/** Asks about the downloads of the test browsers, as the application's session does. */
+function takeDownloads(take: DownloadTaker) {
+  const { defaultSession } = session;
+  const listener = (_event: unknown, item: DownloadItem, page: WebContents) => void take(item, page);
+  defaultSession.on('will-download', listener);
+  return () => void defaultSession.off('will-download', listener);
+}
+
 /** A runner for tests, with a browser of its own. Everything is put away after the test file. */
 export function setUpRunner() {
   const folder = mkdtempSync(join(tmpdir(), 'skill-run-'));
@@ -99,11 +108,15 @@ export function setUpRunner() {
       const runner = createSkillRunner({
         browser: browser.facade,
         createAgent: () => idleAgent,
-        records: createPlainRecords(folder),
+        records: createRunRecords({ userDataDir: folder, workspaceRoot: () => join(folder, 'workspace'), log() {} }),
         store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
         llmProxyBaseUrl: () => '',
         log() {},
-        steps: {},
+        steps: createStepServices({
+          mainWindow: () => undefined,
+          takeDownloads,
+          scrape: async () => '',
+        }),
         broadcast: event => events.push(event),
         ...deps,
       });

@@ -1,5 +1,5 @@
 // Draws the desktop in a browser's tab and passes what a person does there to the application.
-import type { Desk, ToViewer } from '../deskMessages';
+import type { Desk, ToViewer } from '../desk/deskMessages';
 import { showChoices } from './desk/choices';
 import { createDialogs } from './desk/dialogs';
 import { make, px } from './desk/dom';

@@ -1,4 +1,4 @@
-import type { ToViewer } from '../../deskMessages';
+import type { ToViewer } from '../../desk/deskMessages';
 import { make, px } from './dom';
 import type { Link } from './link';
 

@@ -97,6 +97,8 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     // Forms in dialogs above this one send their event here as well.
     if (event.target !== element.current || sending.current || cannotSave) return;
     setError('');
+    // A file that is still on its way would be missing from what is saved.
+    if (element.current.querySelector('[aria-busy="true"]')) return toast.warning('文件正在上传，请稍候');
     if (findProblem()) return;
     focused.current = document.activeElement;
     sending.current = true;
