@@ -5,6 +5,7 @@ import { page, render } from '../testing/render';
 import ApplicationsPage from './ApplicationsPage';
 
 test('applications open from the list and by request', async () => {
+  await page.viewport(1280, 800);
   setAuthToken('development-sign-in');
   const session = await authApi.getMe();
   const asking = (appKey: string, version: number) => (

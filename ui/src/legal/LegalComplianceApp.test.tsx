@@ -20,7 +20,7 @@ const paste = (...files: File[]) => {
   document.body.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
 };
 
-test('a contract is read from a document, booked once although the answer was lost, changed and deleted', async () => {
+test('a contract is read from a document, booked once although an answer was lost, changed and deleted', async () => {
   const [{ fileUrl }] = (await enterpriseApi.listLegalContracts({ keyword: '明前龙井年度' })).data;
   const document = new File([await (await fetch(fileUrl)).blob()], '采购合同.docx');
   const create = enterpriseApi.createLegalContract;
@@ -35,11 +35,12 @@ test('a contract is read from a document, booked once although the answer was lo
   await button('开始 AI 识别').click();
   const name = page.getByRole('textbox', { name: '合同名称' });
   await expect.element(name).toHaveValue('明前龙井年度采购合同');
-  await name.fill('秋茶补充采购合同');
+  await name.fill('秋茶补充合同');
   const store = button('确认保存 1 条');
   await store.click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('保存失败，请重试');
-  await expect.element(name).toHaveValue('秋茶补充采购合同');
+  await expect.element(name).toHaveValue('秋茶补充合同');
+  await name.fill('秋茶补充采购合同');
   await store.click();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 
