@@ -10,7 +10,7 @@ import type { BrowserViewFacade, DownloadTaker } from '../browser';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
 import { createRunRecords } from './runRecords';
 import type { SkillRunOptions } from './skillRun';
-import { createStepServices } from './steps/services';
+import { createStepServices, type StepServices } from './steps/services';
 import type { WebAgent } from './webAgent';
 
 /** A browser of hidden windows: one for each tab. */
@@ -101,7 +101,7 @@ export function setUpRunner() {
 
   return {
     folder,
-    async open(url: string, deps: Partial<SkillRunnerDeps> = {}) {
+    async open(url: string, deps: Partial<SkillRunnerDeps> = {}, steps: Partial<StepServices> = {}) {
       const browser = await openTestBrowser(url);
       browsers.push(browser);
       const events: SkillProgressEvent[] = [];
@@ -112,11 +112,7 @@ export function setUpRunner() {
         store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
         llmProxyBaseUrl: () => '',
         log() {},
-        steps: createStepServices({
-          mainWindow: () => undefined,
-          takeDownloads,
-          scrape: async () => '',
-        }),
+        steps: { ...createStepServices({ mainWindow: () => undefined, takeDownloads, scrape: async () => '' }), ...steps },
         broadcast: event => events.push(event),
         ...deps,
       });
