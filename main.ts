@@ -23,6 +23,7 @@ import { createEngine } from './src/engine';
 import { apiBase, ENV, httpBase } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
+import { createBrowserRecorder } from './src/recorder';
 import {
   type AppTray,
   browserExecutionDetails,
@@ -56,6 +57,8 @@ app.on('child-process-gone', (_event, { type, reason, exitCode }) => {
   if (reason !== 'clean-exit') telemetry.report(`Electron ${type} process ${reason}; exitCode=${exitCode}`, 'child_process');
 });
 reportConsoleErrors(console, failure => telemetry.report(failure));
+// The terminal that started the application may have been closed. Each failure to write there would be a line to write.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 process.on('uncaughtException', error => log('error', `主进程未捕获异常：${error?.stack ?? error}`));
 process.on('unhandledRejection', reason => log('error', `主进程未处理的 Promise 拒绝：${(reason as Error)?.stack ?? reason}`));
 
@@ -108,7 +111,7 @@ async function start() {
       isDevelopment: ENV.BUILD_ENV === 'dev',
       serverBase: httpBase,
       mainWindow: { get: () => mainWindow.get(), show: () => mainWindow.show() },
-      recorder: () => undefined,
+      recorder: () => browserRecorder,
       runSkill: (spec, options) => runner().run(spec as BrowserSkillSpec, options),
       controls: {
         pause: taskId => runner().pause(taskId),
@@ -123,6 +126,7 @@ async function start() {
       },
     }),
   };
+  const browserRecorder = createBrowserRecorder({ ipc, log, browser: browser.browserView });
   const tools = createTools({
     ...code,
     ipc,

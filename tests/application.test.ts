@@ -152,6 +152,21 @@ test('a restarted application is there again with all it kept', async () => {
   await expect.poll(() => processesOf('restarted')).toEqual([]);
 });
 
+test('the application outlives the terminal that started it, and its log stays small', async () => {
+  await using app = await start('orphan');
+  const { page } = await mainPage(app);
+  app.process.stdout?.destroy();
+  app.process.stderr?.destroy();
+  await page.evaluate(() => {
+    for (let count = 0; count < 5; count++) console.error('没有人看');
+  });
+  const log = () => readFileSync(join(folder, 'orphan/栖梧AI-dev/logs/app.log'), 'utf8');
+  await expect.poll(() => log().split('没有人看').length).toBe(6);
+  app.process.kill('SIGTERM');
+  expect(await app.exited).toBe(0);
+  expect(log()).not.toContain('EPIPE');
+});
+
 test('a killed main process leaves nothing behind', async () => {
   await using app = await start('killed');
   await mainPage(app);

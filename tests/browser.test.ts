@@ -48,6 +48,8 @@ test('a sign-in outlasts the application; many tabs cost nothing; a dialog lies 
     await using _app = app;
     await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/sign-in`);
     await expect.poll(() => titles(app)).toContain('已登录');
+    await app.desktop.quit().catch(() => {}); // it may be gone before it answers
+    expect(await app.exited).toBe(0);
   }
   const { app, page } = await start();
   await using _app = app;

@@ -5,6 +5,7 @@ import { assetsTable } from './assets';
 import { assistantAdminTable } from './assistantAdmin';
 import { attendanceTable } from './attendance';
 import { authTable } from './auth';
+import { browserAgentTable } from './browserAgent';
 import { codeTable } from './code';
 import { collaborationTable } from './collaboration';
 import type { ApiTable } from './contract';
@@ -54,6 +55,7 @@ export const apiTables: Record<string, ApiTable> = {
   enterpriseApi: enterpriseTable,
   streams: { ...legalStreams, ...creationStreams },
   files: archiveFiles,
+  browserAgent: browserAgentTable,
   assetApi: assetsTable,
   financeAccessApi: financeAccessTable,
   bookkeepingApi: bookkeepingTable,
@@ -64,6 +66,7 @@ export type * from './applications';
 export type * from './archive';
 export type * from './assets';
 export type * from './auth';
+export type * from './browserAgent';
 export type * from './collaboration';
 export type * from './contract';
 export type * from './employees';

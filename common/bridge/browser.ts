@@ -1,3 +1,4 @@
+import type { Recording } from '../recording/format';
 import { invoke, invokeValues, listen, pass, passOptional } from './contract';
 
 type Payload = Record<string, unknown>;
@@ -188,8 +189,8 @@ export const browserBridge = {
   runAiTask: invoke('browser:runAiTask', pass<string>()).returns<unknown>(),
   stopAiTask: invoke('browser:stopAiTask').returns<{ stopped: boolean }>(),
   recordStart: invoke('browser:recordStart', pass<{ url?: string; title?: string; intent?: string }>()).returns<Done>(),
-  recordStop: invoke('browser:recordStopUi').returns<unknown>(),
-  recordCancel: invoke('browser:recordCancelUi').returns<unknown>(),
+  recordStop: invoke('browser:recordStopUi').returns<Done & { recording?: Recording }>(),
+  recordCancel: invoke('browser:recordCancelUi').returns<Done>(),
   runSkill: invoke('browser:runSkill', pass<string>()).returns<Done & { result?: string }>(),
   runSkillInWindow: invoke(
     'browser:runSkillInWindow',
@@ -242,7 +243,7 @@ export const browserBridge = {
   onTabs: listen<BrowserTabsState>('browser:tabs'),
   onAiProgress: listen<Payload>('browser:aiProgress'),
   onRecordState: listen<{ recording: boolean; count: number; meta?: unknown }>('browser:recordState'),
-  onRecordFinished: listen<Payload | null>('browser:recordFinished'),
+  onRecordFinished: listen<Recording | null>('browser:recordFinished'),
   onScheduleDue: listen<BrowserSkillSchedule & { runId: string }>('browser:scheduleDue'),
   onSkillProgress: listen<SkillProgressEvent>('browser:skillProgress'),
   onServerPrompt: listen<ServerPrompt>('browser:serverPrompt'),

@@ -33,9 +33,12 @@ export const recorderPageBridge = {
   event: send('browser:recordEvent', (event: RecordEvent) => [event], from),
   hoverPreview: send('browser:recordHoverPreview', (preview: HoverPreview) => [preview], from),
   flushed: send('browser:recordFlushed', (token: string) => [token], from),
+  /** Switched on the bar of the top page; it holds for the frames in it too. */
+  annotationMode: send('browser:recordAnnotationMode', (on: boolean) => [on], from),
   stop: send('browser:recordStop', () => [], from),
   cancel: send('browser:recordCancel', () => [], from),
   onToggle: listen<RecordToggle>('browser:recordToggle'),
+  onAnnotationMode: listen<boolean>('browser:recordAnnotationMode'),
   onFlush: listen<string>('browser:recordFlush'),
 };
 export type RecorderPageApi = BridgeApi<typeof recorderPageBridge>;

@@ -22,9 +22,10 @@ export const renderedTextOf = (element: Element) => (element as HTMLElement).inn
 /** The checkbox, radio button or switch that an element stands for. */
 export function toggleControlOf(element: unknown): Element | null {
   if (!isElement(element)) return null;
-  return element.matches(toggleInput)
-    ? element
-    : (element.querySelector(toggleInput) ?? element.closest('label')?.querySelector(toggleInput) ?? element.closest(toggleRole));
+  if (element.matches(toggleInput)) return element;
+  const label = element.closest('label');
+  const named = label?.control?.matches(toggleInput) ? label.control : null;
+  return element.querySelector(toggleInput) ?? label?.querySelector(toggleInput) ?? named ?? element.closest(toggleRole);
 }
 
 /** The state of that control, null for an element that stands for none. */

@@ -3,6 +3,8 @@ import { innermost, isVisible, queryAll, tagOf } from '../locator';
 import { candidates, type Pick, pick, type Root, renderedText } from './candidates';
 
 const toggleInput = 'input[type="checkbox" i], input[type="radio" i]';
+/** Inputs that don't keep a form without a button from being sent by Enter. */
+const notSubmitting = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/;
 const menuPool = 'a, button, li, [role="menuitem"], [role="tab"], span, div';
 const hoverEvents = ['pointerover', 'pointerenter', 'mouseover', 'mouseenter', 'mousemove'];
 
@@ -65,11 +67,10 @@ function chooseOption(element: Element, value: unknown, optionText: unknown): Ac
 }
 
 function toggleInputOf(element: Element): HTMLInputElement | null {
-  return element instanceof HTMLInputElement
-    ? element
-    : (element.querySelector<HTMLInputElement>(toggleInput) ??
-        element.closest('label')?.querySelector<HTMLInputElement>(toggleInput) ??
-        null);
+  if (element instanceof HTMLInputElement) return element;
+  const label = element.closest('label');
+  const named = label?.control?.matches(toggleInput) ? (label.control as HTMLInputElement) : null;
+  return element.querySelector<HTMLInputElement>(toggleInput) ?? label?.querySelector<HTMLInputElement>(toggleInput) ?? named;
 }
 
 type ActOptions = PageOperations['act'][0];
@@ -231,9 +232,22 @@ export function pressKey({ locator, key = 'Enter', code = '', ...modifiers }: Pa
   const target = locator ? pick(locator, document) : undefined;
   const element = (target?.status === 'hit' && target.element) || document.activeElement || document.body;
   const { metaKey, ctrlKey, altKey, shiftKey } = modifiers;
-  for (const type of ['keydown', 'keyup'])
+  const press = (type: string) =>
     element.dispatchEvent(new KeyboardEvent(type, { key, code, metaKey, ctrlKey, altKey, shiftKey, bubbles: true, cancelable: true }));
+  const isLeftToBrowser = press('keydown');
+  if (isLeftToBrowser && key === 'Enter') submitForm(element);
+  press('keyup');
   return { status: 'ok' };
+}
+
+/** Enter in a field sends its form. The browser does that for a person's key only. */
+function submitForm(field: Element) {
+  if (!(field instanceof HTMLInputElement) || !field.isConnected || !field.form) return;
+  const controls = Array.from(field.form.elements) as HTMLInputElement[];
+  const button = controls.find(({ type }) => type === 'submit' || type === 'image');
+  if (button) button.click();
+  else if (controls.filter(one => one instanceof HTMLInputElement && !notSubmitting.test(one.type)).length === 1)
+    field.form.requestSubmit();
 }
 
 /** Marks a file input so that files can be set from outside the page. */

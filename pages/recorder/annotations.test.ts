@@ -12,7 +12,7 @@ describe('the node menu', () => {
       `<input id=q value=abc><button id=b onmousedown="event.preventDefault()">保存</button><script>
         log = [];
         for (const name of ['click', 'dblclick', 'blur', 'focus', 'mouseout', 'pointerdown', 'mousemove'])
-          addEventListener(name, e => log.push(name + ':' + (e.target.id || '')), true);
+          addEventListener(name, e => e.target.id && log.push(name + ':' + e.target.id), true);
       </script>`,
       { annotates: true },
     );

@@ -28,11 +28,7 @@ export function createBar(state: RecorderState, layers: Layers, { onAnnotationMo
     annotate.ariaPressed = String(state.annotationMode);
   }
 
-  annotate.addEventListener('click', () => {
-    state.annotationMode = !state.annotationMode;
-    onAnnotationMode();
-    updateHudMode();
-  });
+  annotate.addEventListener('click', onAnnotationMode);
 
   return {
     updateHudMode,

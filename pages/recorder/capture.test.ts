@@ -80,7 +80,6 @@ describe('clicks without questions', () => {
       ['click', 'b'],
       ['click', 'important'],
       ['key', 'q'],
-      ['click', 'go'],
     ]);
     expect(await page.locator('#c').isChecked()).toBe(true);
     expect((await brief('nodeAction')).every(([, action]) => action === undefined)).toBe(true);

@@ -48,15 +48,14 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   const hears = (event: Event) => state.active && !layers.recorderUiEvent(event);
 
   /** A click on a label makes the browser click its control, and Enter in a form its button. Nobody else clicked there. */
-  function isConsequence(event: MouseEvent): 'of a label' | 'of Enter' | undefined {
+  function isConsequence(event: MouseEvent): boolean {
     const { target, timeStamp: at } = event;
     const before = lastClick;
     lastClick = { at, target };
-    if (before?.at === at && before.target !== target) return 'of a label';
+    if (before?.at === at && before.target !== target) return true;
     const { activeElement } = document;
     const { form } = target as HTMLButtonElement;
-    const isSubmitted = event.detail === 0 && !!form && activeElement !== target && isTextInputElement(activeElement);
-    return isSubmitted && activeElement.form === form ? 'of Enter' : undefined;
+    return event.detail === 0 && !!form && activeElement !== target && isTextInputElement(activeElement) && activeElement.form === form;
   }
 
   function onClick(event: MouseEvent) {
@@ -67,20 +66,19 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
       return duplicates.pickAuxiliary(event);
     }
     if (annotations.isMenuOpen()) return swallow(event);
-    const consequence = isConsequence(event);
-    if (consequence === 'of a label') return;
+    if (isConsequence(event)) return;
     const el = recordedElement(event.target);
     if (!el) return;
-    if (state.annotationMode && !consequence) {
+    if (state.annotationMode) {
       swallow(event);
       return askAbout(el, event);
     }
-    const transfer = consequence ? '' : transferActionOf(el);
+    const transfer = transferActionOf(el);
     if (transfer) swallow(event);
     const type = transfer || (tagOf(el) === 'canvas' ? 'visualClick' : 'click');
     report({
       type,
-      element: locate(el),
+      element: session.identify(el),
       ui: uiSnapshot(el),
       loadingBaseline: inputs.baselineFor(el),
       ...(type === 'visualClick' && { point: pointIn(el, event.clientX, event.clientY) }),
@@ -141,10 +139,12 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   }
 
   function onDragStart({ target }: Event) {
-    if (state.active) dragSource = locate(recordedElement(target));
+    const source = recordedElement(target);
+    if (state.active) dragSource = source && session.identify(source);
   }
   function onDrop({ target }: Event) {
-    const to = dragSource && locate(recordedElement(target));
+    const place = recordedElement(target);
+    const to = dragSource && place && session.identify(place);
     if (!state.active || !dragSource || !to) return;
     report({ type: 'drag', from: dragSource, to });
     dragSource = null;

@@ -2,19 +2,18 @@ import type { ElementLocator, ItemSelectorHint, IterationEvidence, LocatorAnchor
 import {
   anchorFor,
   applyAnchors,
-  attributeSelector,
   deriveItemSelector,
   isElement,
   isVisible,
   iterationEvidence,
   queryAll,
   recorderDialect,
-  roleOf,
   semanticCandidates,
   tagOf,
 } from '../locator';
 import type { Bar } from './bar';
 import type { NodeContext } from './context';
+import { twinsOf } from './distinction';
 import type { Layer, Layers } from './layers';
 import type { PageFocus } from './pageFocus';
 import { createPickBoxes } from './pickBoxes';
@@ -28,14 +27,9 @@ const auxiliaryKinds = 'a, button, [role], input, select, textarea, label, li, t
 
 /** The equal elements of the page around the chosen one, and what repeats around them. */
 function repeatedItem(element: Element, locator: ElementLocator | null): ItemSelectorHint | null {
-  const hint = deriveItemSelector(element);
-  if (!hint || !locator) return null;
-  // Fields that tell nothing of themselves are no duplicates of each other where each has a name of its own.
-  const { domText, text, ariaLabel, placeholder, labelText } = locator;
-  if (![domText, text, ariaLabel, placeholder, labelText].some(Boolean) && attributeSelector(element)) return null;
-  // Nor is a check box one of a text field.
-  const twins = semanticCandidates({ ...locator, role: roleOf(element) }, recorderDialect);
-  if (twins.length < 2) return null;
+  const twins = twinsOf(element, locator);
+  const hint = twins.length ? deriveItemSelector(element) : null;
+  if (!hint) return null;
   return { sel: hint.sel && exactRange(hint.sel, twins), count: twins.length, matchedIndex: Math.max(0, twins.indexOf(element)) };
 }
 

@@ -112,7 +112,7 @@ export function createHovers(session: RecorderSession) {
       const iteration = iterationContinuationEvidence(state);
       session.report({
         type: 'click',
-        element: session.locate(element),
+        element: session.identify(element),
         ui: uiSnapshot(element),
         nodeAction: 'hover',
         nodeLabel: '鼠标悬停',

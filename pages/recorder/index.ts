@@ -25,7 +25,7 @@ export function startRecorder(api: RecorderPageApi): void {
     tell();
   };
   const bar = createBar(state, layers, {
-    onAnnotationMode: () => state.annotationMode || annotations.closeNodeMenu(),
+    onAnnotationMode: () => api.annotationMode(setAnnotationMode(!state.annotationMode)),
     onFinish: end(api.stop),
     onCancel: end(api.cancel),
   });
@@ -33,6 +33,12 @@ export function startRecorder(api: RecorderPageApi): void {
   const annotations = createAnnotations({ session, layers, focus, bar, hovers, inputs, duplicates });
   const capture = createCapture({ session, layers, hovers, inputs, duplicates, annotations });
 
+  function setAnnotationMode(on: boolean) {
+    state.annotationMode = on;
+    if (!on) annotations.closeNodeMenu();
+    bar.updateHudMode();
+    return on;
+  }
   const showBar = () => {
     if (!state.active) return;
     bar.mountHud();
@@ -62,6 +68,7 @@ export function startRecorder(api: RecorderPageApi): void {
     api.flushed(token); // after the value: the recording waits for it
   });
   api.onToggle(apply);
+  api.onAnnotationMode(on => void setAnnotationMode(on === true));
   // A page that can't ask stays idle.
   api.query().then(
     reply => reply?.active && apply(reply),

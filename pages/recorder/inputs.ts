@@ -27,14 +27,14 @@ export function withDecision(locator: ElementLocator, iteration: SentIteration |
 }
 
 /** Reports what is typed and chosen in the page's fields. */
-export function createInputs({ state, report, locate, isSecret }: RecorderSession) {
+export function createInputs({ state, report, locate, identify, isSecret }: RecorderSession) {
   const { baselineFor, ...baselines } = createBaselines();
   const pendingFormAnnotations = new WeakMap<Element, FormAnnotation>();
   const lastReportedInputValues = new WeakMap<Element, string>();
   const composingInputs = new WeakSet<Element>();
   const valuesAtFocus = new WeakMap<Element, string>();
   /** The surroundings of the field being typed into: they are read once, not for every letter. */
-  let typing: { element: Element; ui: UiSnapshot | null } | undefined;
+  let typing: { element: Element; ui: UiSnapshot | null; distinction: Partial<ElementLocator> } | undefined;
 
   function recordedInputValue(element: Element, given: unknown): { value: string; valueSource: ValueSource } {
     const value = String(given ?? '');
@@ -61,10 +61,14 @@ export function createInputs({ state, report, locate, isSecret }: RecorderSessio
     if (!locator) return false;
     const annotation = takeAnnotation(element);
     lastReportedInputValues.set(element, signature);
-    if (typing?.element !== element) typing = { element, ui: uiSnapshot(element) };
+    if (typing?.element !== element) {
+      const { anchors, matchPolicy, matchIndex } = identify(element) ?? {};
+      typing = { element, ui: uiSnapshot(element), distinction: anchors ? { anchors } : matchPolicy ? { matchPolicy, matchIndex } : {} };
+    }
+    const distinction = annotation.nodeAction ? {} : typing.distinction;
     report({
       type: 'input',
-      element: withDecision(locator, annotation.iteration),
+      element: withDecision({ ...locator, ...distinction }, annotation.iteration),
       ...recorded,
       ui: typing.ui,
       loadingBaseline: baselineFor(element),
@@ -90,7 +94,7 @@ export function createInputs({ state, report, locate, isSecret }: RecorderSessio
   }
 
   function reportChoice(type: 'upload' | 'select', element: Element, fields: object, annotation: FormAnnotation) {
-    const locator = locate(element);
+    const locator = annotation.nodeAction ? locate(element) : identify(element);
     if (!locator) return;
     const target = withDecision(locator, annotation.iteration);
     report({ type, element: target, ...fields, ui: uiSnapshot(element), loadingBaseline: baselineFor(element), ...annotation });

@@ -91,7 +91,7 @@ export function createLayers() {
 
 const common = `
 * { box-sizing: border-box; }
-:host { font-family: "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif; font-size: 13px; line-height: 1.5;
+:host > * { font-family: "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif; font-size: 13px; line-height: 1.5;
   color: #1d2129; -webkit-font-smoothing: antialiased; }
 button { font: inherit; color: inherit; border: 0; background: none; padding: 0; margin: 0; cursor: pointer; }
 button:disabled { cursor: default; }

@@ -104,7 +104,7 @@ h1 { margin: 0; font-size: 15px; font-weight: 600; line-height: 22px; }
 .batch small { color: #86909c; font-size: 12px; }
 summary { height: 28px; line-height: 28px; color: #4e5969; cursor: pointer; border-radius: 8px; }
 summary:hover { color: #165dff; }
-.all { max-height: min(400px, calc(100vh - 126px)); overflow: auto; scrollbar-width: none; }
+.all { max-height: min(388px, calc(100vh - 138px)); overflow: auto; scrollbar-width: none; }
 .all::-webkit-scrollbar, .menu::-webkit-scrollbar { display: none; }
 h2 { grid-column: 1 / -1; margin: 6px 0 0; font-size: 12px; font-weight: 500; color: #86909c; }
 .page { display: flex; align-items: center; justify-content: space-between; padding-top: 8px; border-top: 1px solid #f2f3f5; color: #86909c; }

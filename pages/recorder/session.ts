@@ -1,6 +1,7 @@
 import type { ElementLocator } from '../../common/locator';
 import type { LoopBoundary, RecordEvent, RecorderPageApi, RecordingNode } from '../../common/recording';
 import { fingerprint, isSecretControl } from '../locator';
+import { distinctionOf } from './distinction';
 
 /** What one document knows of the recording. A navigation begins with a new one. */
 export interface RecorderState {
@@ -26,6 +27,8 @@ export interface RecorderSession {
   report(event: Omit<RecordEvent, 'ts' | 'url'> & { url?: string }): void;
   /** The locator of an element, without anything typed into a secret field. */
   locate(element: unknown): ElementLocator | null;
+  /** The locator of an element that nobody was asked about: with what tells it from its duplicates. */
+  identify(element: Element): ElementLocator | null;
   /** Whether a field is secret, also after the page has begun to show what it holds. */
   isSecret(element: Element): boolean;
 }
@@ -48,13 +51,18 @@ export function createSession(state: RecorderState, api: RecorderPageApi, onCoun
     if (isSecretControl(element)) secrets.add(element);
     return secrets.has(element);
   };
+  const locate = (element: unknown) => {
+    const locator = fingerprint(element);
+    return locator && isSecret(element as Element) ? { ...locator, text: '', domText: '' } : locator;
+  };
   return {
     state,
     api,
     isSecret,
-    locate(element) {
-      const locator = fingerprint(element);
-      return locator && isSecret(element as Element) ? { ...locator, text: '', domText: '' } : locator;
+    locate,
+    identify(element) {
+      const locator = locate(element);
+      return locator && { ...locator, ...distinctionOf(element, locator, locate) };
     },
     report(event) {
       api.event({ ts: Date.now(), url: location.href, ...event });

@@ -1,5 +1,6 @@
 import type { HideRegionSelection, NavViewOptions, Rectangle } from '../../common/bridge/browser';
 import { isWebAddress } from '../../common/browser/address';
+import { pageCall } from '../pageScript';
 import type { Log } from '../shell';
 import { createPageStyle, type RegionRules } from './hiddenRegions';
 import type { BrowsedPage, OpenPage, PageEvents } from './pages';
@@ -29,14 +30,6 @@ interface Options extends Required<Pick<PageEvents, 'onNavigate' | 'onNewWindow'
 
 const ownerOf = (navId: string) => `nav:${navId}`;
 const loadMs = 20_000;
-/** Runs in a page: whether it asks its visitor to sign in. */
-const looksSignedOut = `(() => {
-  const isVisible = element => element.checkVisibility?.() ?? element.getClientRects().length > 0;
-  if ([...document.querySelectorAll('input[type=password]')].some(isVisible)) return true;
-  const text = (document.body?.innerText ?? '').slice(0, 2000);
-  return ['请先登录', '登录已过期', '登录已失效', '重新登录', '扫码登录', '未登录'].some(phrase => text.includes(phrase));
-})()`;
-
 /** Hosted applications: each has a view that stays, with its sign-in and half-filled forms, while other sections are shown. */
 export function createNavigationViews(options: Options) {
   const { openPage, owner, setOwner, log } = options;
@@ -45,7 +38,8 @@ export function createNavigationViews(options: Options) {
   const restyle = ({ page, rules, style }: NavView) => style.apply(rules, options.isPicked(page), options.area());
   const isStale = ({ signedInWith }: NavView) => signedInWith !== options.deviceToken();
   /** Also true for a page that can't be asked. */
-  const isSignedOut = async ({ page }: NavView) => (await within(2000, page.contents.executeJavaScript(looksSignedOut))) !== false;
+  const isSignedOut = async ({ page }: NavView) =>
+    (await within(2000, page.contents.executeJavaScript(pageCall('asksForSignIn', null)))) !== false;
 
   function create(id: string, url: string): NavView {
     const view = {} as NavView;

@@ -1,10 +1,18 @@
 import { BrowserWindow, ipcMain, type WebContents } from 'electron';
 import { vi } from 'vitest';
-import { createIpc } from '../ipc';
+import { createIpc, type Ipc } from '../ipc';
 import { ownPages } from '../ownWindow';
-import type { Store } from '../shell';
+import type { Log, Store } from '../shell';
+import type { BrowserView } from './browserView';
 import { createBrowser } from './index';
 import type { RecorderHooks } from './recorderHooks';
+
+interface TestBrowserOptions {
+  serverBase?: string;
+  deviceToken?: string;
+  /** Takes the place of the recorder that only listens. */
+  createRecorder?(parts: { ipc: Ipc; log: Log; browser: BrowserView }): RecorderHooks;
+}
 
 interface Question<Answer> {
   channel: string;
@@ -12,7 +20,10 @@ interface Question<Answer> {
 }
 
 /** The browser in a real window, with `ask` to speak as the product UI and `pushed` to hear what it is told. */
-export async function startTestBrowser(pageAddress: string, { serverBase = '', deviceToken = 'token' } = {}) {
+export async function startTestBrowser(
+  pageAddress: string,
+  { serverBase = '', deviceToken = 'token', createRecorder }: TestBrowserOptions = {},
+) {
   const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
   const log = vi.fn();
   const ipc = createIpc({
@@ -51,6 +62,7 @@ export async function startTestBrowser(pageAddress: string, { serverBase = '', d
     stopDebugSession: vi.fn(),
   };
   const runSkill = vi.fn();
+  let realRecorder: RecorderHooks | undefined;
   const browser = createBrowser({
     ipc,
     log,
@@ -65,10 +77,11 @@ export async function startTestBrowser(pageAddress: string, { serverBase = '', d
       },
     },
     mainWindow: { get: () => window, show: () => window.show() },
-    recorder: () => recorder,
+    recorder: () => realRecorder ?? recorder,
     runSkill,
     controls,
   });
+  realRecorder = createRecorder?.({ ipc, log, browser: browser.browserView });
   const askFrom = async <Answer>({ webContents }: BrowserWindow, { channel }: Question<Answer>, ...sent: unknown[]) => {
     const url = webContents === window.webContents ? pageAddress : ownPages.product;
     return (await handlers.get(channel)!({ sender: webContents, senderFrame: { url, parent: null } }, ...sent)) as Answer;

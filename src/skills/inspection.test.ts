@@ -86,7 +86,7 @@ test('a past run is searched in the pages that it has kept', async () => {
   const records = {
     ...createPlainRecords(setup.folder),
     listLocalRuns: ({ localRunId }: Record<string, unknown> = {}) =>
-      localRunId === 'run' ? [{ runTrace: [{ stepId: 'a', children: [{ domSnapshots: [{ localPath }] }] }] }] : [],
+      localRunId === 'run' ? [{ runTrace: [{ stepId: 'a', children: [{ domSnapshots: [{ localPath }] }] }] } as never] : [],
   };
   const { probeWorkflow } = createInspection({ main: runner.main, browser: browser.facade, records, log() {} });
   const report = await probeWorkflow(flow(), { offlineRunId: 'run', executeSteps: true });

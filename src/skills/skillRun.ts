@@ -51,6 +51,7 @@ export interface DebugHooks {
   /** Whether the run is to pause now that a step has this result. */
   pausesAfter(result: TraceEntry, pauseOnFailure: boolean): boolean;
   onPause(state: DebugSessionState): void;
+  onResume(): void;
 }
 
 export interface Flow {

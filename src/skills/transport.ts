@@ -32,6 +32,9 @@ export function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | u
   }
 }
 
+/** Empty once the page has gone. */
+export const addressOf = (page: WebContents | null) => (page && !page.isDestroyed() ? page.getURL() : '');
+
 /** Asks something of a page, or does something to it. Fails only when the run is stopped. */
 export async function runOp<Kind extends PageOperationKind>(
   page: WebContents,

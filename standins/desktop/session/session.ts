@@ -168,7 +168,10 @@ export function startEarly() {
   void defaultSession().home();
   if (!app.commandLine.hasSwitch('remote-debugging-port')) return;
   // Its port must be known before anybody browses, but the application's own window comes first.
-  setTimeout(() => {
+  const start = () => {
     if (!app.isEnding) void fromPartition(sharedPartition).home();
-  }, 3_000).unref();
+  };
+  app.once('browser-window-created', (_event, { webContents }: { webContents: WebContents }) =>
+    webContents.once('did-finish-load', () => setTimeout(start, 1_000).unref()),
+  );
 }

@@ -11,6 +11,7 @@ export { finance } from './finance';
 export { health } from './health';
 export { legal } from './legal';
 export { notices } from './notices';
+export { recordings } from './recordings';
 export { scheduledTasks } from './scheduledTasks';
 export { team } from './team';
 export { tools } from './tools';

@@ -5,7 +5,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { UploadIcon } from '../icons';
 import { isOnScreen } from '../input/onScreen';
 import { useWindowPaste } from '../input/windowHooks';
-import { brandColor, cleanTokens, filesFromTransfer, radii, Spinner, uiColors } from '../layout';
+import { brandColor, cleanTokens, filesFromTransfer, radii, Spinner, toolbarButtonStyle, uiColors } from '../layout';
 import type { FileIntake } from './useFileIntake';
 
 const carriesFiles = (event: DragEvent) => !!event.dataTransfer?.types.includes('Files');
@@ -18,6 +18,7 @@ export function FileDrop<Stored>({
   over = 'box',
   paste = over,
   disabled = false,
+  chooseText,
   children,
   ...markers
 }: {
@@ -27,6 +28,8 @@ export function FileDrop<Stored>({
   over?: 'box' | 'page';
   paste?: 'box' | 'page';
   disabled?: boolean;
+  /** Looks like a button inside the area, which is one as a whole. */
+  chooseText?: string;
   children?: ReactNode;
 }) {
   const box = useRef<HTMLDivElement>(null);
@@ -71,6 +74,11 @@ export function FileDrop<Stored>({
           <Typography component="span" variant="caption" color="textSecondary" sx={{ whiteSpace: 'pre-line' }}>
             {hint}
           </Typography>
+        )}
+        {chooseText && (
+          <Box component="span" sx={{ ...toolbarButtonStyle, display: 'grid', placeItems: 'center', mt: 1, border: '1px solid' }}>
+            {chooseText}
+          </Box>
         )}
       </ButtonBase>
       {intake.error && (

@@ -1,0 +1,73 @@
+import type { ElementLocator } from '../../common/locator';
+import type { RecordedStep, Recording, RecordingMeta, RecordingOutcome } from '../../common/recording';
+
+/** The most characters of JSON that a recording may have. The server takes 400000. */
+export const RECORDING_BUDGET = 300_000;
+
+const optionalSurroundings = ['interactive', 'nearby', 'siblings', 'ancestors'] as const;
+const essentials = [
+  ...(['tag', 'id', 'text', 'ariaLabel', 'role', 'placeholder', 'labelText', 'href'] as const),
+  ...(['cssSelector', 'xpath', 'rect', 'viewport', 'checked'] as const),
+];
+
+/** A zoom that a run can restore. */
+export const isZoomFactor = (value: unknown): value is number => typeof value === 'number' && value >= 0.25 && value <= 3;
+
+export function sizeOf(recording: unknown): number {
+  try {
+    return JSON.stringify(recording).length;
+  } catch {
+    return 0;
+  }
+}
+
+interface Parts {
+  meta: RecordingMeta;
+  startTs: number;
+  now: number;
+  steps: RecordedStep[];
+  outcome: RecordingOutcome | null;
+  zoomFactor?: number;
+  log(message: string): void;
+}
+
+export function buildRecording({ meta, startTs, now, steps, outcome, zoomFactor, log }: Parts): Recording {
+  const { name, origin, startUrl, intent } = meta;
+  const viewport = steps.find(step => step.element?.viewport)?.element?.viewport ?? { w: 0, h: 0 };
+  const recording: Recording = {
+    version: 2,
+    site: { name, origin, startUrl },
+    intent,
+    recordedAt: new Date(now).toISOString(),
+    durationMs: now - startTs,
+    viewport: { ...viewport, ...(isZoomFactor(zoomFactor) && { zoomFactor }) },
+    steps,
+    outcome,
+  };
+  return shrinkToFit(recording, log);
+}
+
+/** Leaves out surroundings, the least important first, until the recording fits. No step is ever lost. */
+export function shrinkToFit(recording: Recording, log: (message: string) => void): Recording {
+  let size = sizeOf(recording);
+  for (const stage of [...optionalSurroundings, 'ui' as const]) {
+    if (size <= RECORDING_BUDGET) return recording;
+    const steps = recording.steps.filter(step => step.ui);
+    for (const step of steps) {
+      if (stage === 'ui') delete step.ui;
+      else if (step.ui) delete step.ui[stage as keyof typeof step.ui];
+    }
+    size = sizeOf(recording);
+    if (steps.length) log(`录制过大，已精简 ${stage}（当前 ${size} 字符）`);
+  }
+  if (size <= RECORDING_BUDGET) return recording;
+  for (const step of recording.steps) {
+    const { element } = step;
+    if (element)
+      step.element = Object.fromEntries(
+        essentials.filter(name => name in element).map(name => [name, element[name]]),
+      ) as unknown as ElementLocator;
+  }
+  log(`录制仍过大，已精简元素指纹（当前 ${sizeOf(recording)} 字符）`);
+  return recording;
+}

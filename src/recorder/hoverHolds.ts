@@ -1,0 +1,95 @@
+import type { WebContents } from 'electron';
+import type { HoverPreview } from '../../common/recording';
+
+interface Hold {
+  page: WebContents;
+  forcedNodeIds: number[];
+  /** The recorder attached the page's protocol client, and detaches it. */
+  attachedHere: boolean;
+}
+
+const replayMs = 80;
+
+/** Keeps popups that a hover has opened open, by the real pointer or by forcing the page's `:hover` rules. */
+export function createHoverHolds({ isRecording, log }: { isRecording(): boolean; log(message: string): void }) {
+  /** What holds for each page, or is being set up: the last request counts. */
+  const holds = new Map<number, { hold?: Hold }>();
+
+  async function forceRecordedHover(page: WebContents, selector: string): Promise<Hold | undefined> {
+    const client = page.debugger;
+    const attachedHere = !client.isAttached();
+    try {
+      if (attachedHere) client.attach('1.3');
+      await client.sendCommand('DOM.enable');
+      await client.sendCommand('CSS.enable');
+      const { root } = await client.sendCommand('DOM.getDocument', { depth: -1, pierce: true });
+      const { nodeId } = await client.sendCommand('DOM.querySelector', { nodeId: root.nodeId, selector });
+      if (!nodeId) throw new Error('悬停元素已离开页面');
+      await client.sendCommand('CSS.forcePseudoState', { nodeId, forcedPseudoClasses: ['hover'] });
+      return { page, forcedNodeIds: [nodeId], attachedHere };
+    } catch (error) {
+      if (attachedHere) detach(page);
+      log(`冻结录制悬停状态失败：${(error as Error).message}`);
+      return undefined;
+    }
+  }
+
+  async function release({ page, forcedNodeIds, attachedHere }: Hold) {
+    if (page.isDestroyed() || !page.debugger.isAttached()) return;
+    for (const nodeId of forcedNodeIds) {
+      const nothing = { nodeId, forcedPseudoClasses: [] };
+      await page.debugger.sendCommand('CSS.forcePseudoState', nothing).catch(() => {}); // the node has gone, and its state with it
+    }
+    if (attachedHere) detach(page);
+  }
+
+  async function clearHoverHold(pageId?: number) {
+    const entries = pageId === undefined ? Array.from(holds) : Array.from(holds).filter(([id]) => id === pageId);
+    for (const [id] of entries) holds.delete(id);
+    await Promise.all(entries.map(([, { hold }]) => hold && release(hold)));
+  }
+
+  function movePointer(page: WebContents, x: number, y: number) {
+    if (page.isDestroyed()) return void clearHoverHold(page.id);
+    try {
+      page.focus();
+      page.sendInputEvent({ type: 'mouseMove', x, y, movementX: 0, movementY: 0 });
+    } catch (error) {
+      log(`恢复录制悬停状态失败：${(error as Error).message}`);
+    }
+  }
+
+  return {
+    clearHoverHold,
+    async preview(page: WebContents, { x: givenX, y: givenY, hold, selector, inFrame }: Partial<HoverPreview>) {
+      const [x, y] = [Math.round(Number(givenX)), Math.round(Number(givenY))];
+      if (inFrame === true || !(x >= 0 && y >= 0 && Number.isFinite(x + y))) return;
+      const { id } = page;
+      // Taken at once: whatever is asked from now on is newer.
+      const request: { hold?: Hold } = {};
+      const cleared = clearHoverHold(id);
+      if (hold === true) holds.set(id, request);
+      await cleared;
+      if (hold === false) return;
+      if (hold !== true) {
+        movePointer(page, x, y);
+        setTimeout(() => isRecording() && movePointer(page, x, y), replayMs);
+        return;
+      }
+      const forced = holds.get(id) === request && selector ? await forceRecordedHover(page, String(selector)) : undefined;
+      if (holds.get(id) === request && forced && isRecording()) request.hold = forced;
+      else {
+        if (holds.get(id) === request) holds.delete(id);
+        if (forced) await release(forced);
+      }
+    },
+  };
+}
+
+function detach(page: WebContents) {
+  try {
+    page.debugger.detach();
+  } catch {
+    // it has ended by itself, with the page
+  }
+}

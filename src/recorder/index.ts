@@ -1,0 +1,1 @@
+export { type BrowserRecorder, createBrowserRecorder } from './browserRecorder';

@@ -1,0 +1,175 @@
+import type { LoadingBaseline } from '../../common/locator';
+import type {
+  RecordEvent,
+  RecordedAnnotation,
+  RecordedIteration,
+  RecordedStep,
+  SentAnnotation,
+  SentIteration,
+} from '../../common/recording';
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
+const count = (value: unknown) => Math.max(0, Number(value) || 0);
+const whole = (value: unknown) => Math.round(Number(value) || 0);
+
+/** The parts of an event that say what a step was meant to be, reduced to what is kept. */
+export function annotationOf(event: SentAnnotation): RecordedAnnotation {
+  const { selectionText, region, loadingBaseline, durationMs, iteration, nodeAction } = event;
+  const kept: RecordedAnnotation = {};
+  for (const name of ['nodeAction', 'nodeLabel', 'annotationSource', 'sourceMode'] as const) {
+    const text = event[name];
+    if (typeof text === 'string' && text) kept[name] = text;
+  }
+  if (typeof selectionText === 'string' && selectionText) kept.selectionText = selectionText.slice(0, 500);
+  if (isRecord(region)) kept.region = region;
+  if (isRecord(loadingBaseline)) kept.loadingBaseline = baselineOf(loadingBaseline);
+  if (nodeAction === 'hover') kept.durationMs = Math.min(60_000, Math.max(0, Number(durationMs) || 2000));
+  if (isRecord(iteration)) kept.iteration = iterationOf(iteration);
+  return kept;
+}
+
+function baselineOf({ readyState, loaders }: LoadingBaseline): RecordedAnnotation['loadingBaseline'] {
+  return {
+    readyState: String(readyState ?? '').slice(0, 20),
+    loaders: (Array.isArray(loaders) ? loaders : [])
+      .slice(0, 24)
+      .map(loader => {
+        const { x, y, width, height } = loader?.rect ?? {};
+        return {
+          signature: String(loader?.signature ?? '').slice(0, 300),
+          rect: { x: whole(x), y: whole(y), width: Math.max(0, whole(width)), height: Math.max(0, whole(height)) },
+        };
+      })
+      .filter(({ signature }) => signature),
+  };
+}
+
+function iterationOf({ requested, continuation, endBefore, over, count: found, matchedIndex }: SentIteration): RecordedIteration {
+  return {
+    ...(typeof requested === 'boolean' && { requested, decision: requested ? 'all' : 'single' }),
+    ...(continuation === true && { continuation }),
+    ...(endBefore === true && { endBefore }),
+    over: isRecord(over) ? { css: String(over.css ?? '').slice(0, 500) } : {},
+    count: count(found),
+    matchedIndex: count(matchedIndex),
+    source: 'recording-review',
+  };
+}
+
+/** Two fields of different documents are never the same, whatever their selectors say. */
+function concernsSame(step: RecordedStep | undefined, event: Pick<RecordEvent, 'element'>): step is RecordedStep {
+  const [one, other] = [step?.element, event.element];
+  return !!one && !!other && one.cssSelector === other.cssSelector && (one.frameUrl ?? '') === (other.frameUrl ?? '');
+}
+
+const sameJson = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
+
+/** Adds what a page reports to the steps, or merges it into one of them. False when nothing changed. */
+export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number): boolean {
+  const last = steps.at(-1);
+  const { type, element = null, ui = null } = event;
+  const step: RecordedStep = { type, ts, url: String(event.url ?? '') };
+  const append = (fields: Partial<RecordedStep>) => {
+    steps.push({ ...step, ...fields });
+    return true;
+  };
+  /** A node that was chosen before its value was there takes the value. */
+  const completes = (nodeAction: string) => last?.nodeAction === nodeAction && concernsSame(last, event);
+  const complete = (fields: Partial<RecordedStep>) => {
+    Object.assign(last as RecordedStep, { type, ts, element, ...fields }, ui && { ui });
+    return true;
+  };
+  const annotation = () => annotationOf(event);
+
+  switch (type) {
+    case 'click':
+      if (last?.type === 'click' && concernsSame(last, event) && ts - last.ts < 300) return false;
+      return append({ element, ui, ...(event.point && { point: event.point }), ...annotation() });
+    case 'input': {
+      const { value = '', valueSource } = event;
+      const typed = steps.findLast(one => one.type !== 'key');
+      const isRepeated =
+        typed?.type === 'input' &&
+        concernsSame(typed, event) &&
+        typed.url === step.url &&
+        String(typed.value ?? '') === String(value) &&
+        sameJson(typed.valueSource, valueSource);
+      if (isRepeated) return false;
+      if (completes('input')) return complete({ value, valueSource });
+      if (last?.type === 'input' && concernsSame(last, event)) {
+        Object.assign(last, { value, valueSource, ts });
+        return true;
+      }
+      return append({ element, value, valueSource, ui, ...annotation() });
+    }
+    case 'select': {
+      const { value = '', optionText = '' } = event;
+      if (completes('select')) return complete({ value, optionText });
+      if (last?.type === 'select' && concernsSame(last, event)) {
+        Object.assign(last, { value, optionText, ts });
+        return true;
+      }
+      return append({ element, value, optionText, ui, ...annotation() });
+    }
+    case 'upload': {
+      const files = Array.isArray(event.files) ? event.files.slice(0, 20) : [];
+      return completes('upload') ? complete({ files }) : append({ element, files, ui, ...annotation() });
+    }
+    case 'download':
+      return append({ element, ui, ...annotation() });
+    case 'scroll':
+      return append({ from: event.from ?? undefined, to: event.to ?? undefined, deltaY: event.deltaY, ...annotation() });
+    case 'drag':
+      return append({ from: event.from ?? undefined, to: event.to ?? undefined });
+    case 'key': {
+      const { key, metaKey, ctrlKey, altKey, shiftKey } = event;
+      return append({ key, metaKey: !!metaKey, ctrlKey: !!ctrlKey, altKey: !!altKey, shiftKey: !!shiftKey, element });
+    }
+    case 'visualClick':
+      return append({ element, ui, ...(event.point && { point: event.point }) });
+    default:
+      return false; // a page of another version
+  }
+}
+
+const actions = new Set<RecordedStep['type']>(['click', 'input', 'key', 'select', 'upload', 'download']);
+
+/** A page that an action has led to is that action's result, not an address to open. */
+export function addNavigation(steps: RecordedStep[], url: string, title: string, ts: number): boolean {
+  const last = steps.at(-1);
+  if (last?.type === 'navigate' && last.url === url) return false;
+  const since = last ? ts - last.ts : -1;
+  const isEffect = !!last && since >= 0 && since <= (last.navigationEffect ? 15_000 : actions.has(last.type) ? 5000 : -1);
+  steps.push({ type: 'navigate', ts, url, title, ...(isEffect && { navigationEffect: true }) });
+  return true;
+}
+
+export function addTab(steps: RecordedStep[], url: string, ts: number): void {
+  steps.push({ type: 'tab', ts, command: 'wait-new', url });
+}
+
+const transferMs = 3000;
+const startedBy = (steps: RecordedStep[], ts: number, type: 'download' | 'upload') => {
+  const last = steps.at(-1);
+  return last && (last.type === 'click' || last.type === type) && ts - last.ts <= transferMs ? last : undefined;
+};
+
+/** Binds a download that a script started to the click that led to it. */
+export function bindDownload(steps: RecordedStep[], url: string, ts: number): boolean {
+  const step = startedBy(steps, ts, 'download');
+  if (!step) return false;
+  Object.assign(step, { type: 'download', nodeAction: 'download', nodeLabel: '下载文件' }, url && { downloadUrl: url.slice(0, 1000) });
+  return true;
+}
+
+/** Binds a file dialog that was kept closed to the click that asked for it, or makes a step of its own. */
+export function bindUpload(steps: RecordedStep[], chooser: { url?: unknown; element?: unknown }, ts: number): boolean {
+  const node = { type: 'upload', nodeAction: 'upload', nodeLabel: '上传文件' } as const;
+  const step = startedBy(steps, ts, 'upload');
+  if (step) Object.assign(step, node);
+  else if (isRecord(chooser.element)) {
+    const element = chooser.element as unknown as RecordedStep['element'];
+    steps.push({ ...node, ts, url: String(chooser.url ?? ''), element, ui: null, annotationSource: 'blocked-system-dialog' });
+  } else return false;
+  return true;
+}
