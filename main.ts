@@ -35,6 +35,8 @@ import {
   createStore,
   createTray,
   enableApiCors,
+  registerFileHandlers,
+  registerSchemes,
   registerShellHandlers,
   reportConsoleErrors,
   startConfirmServer,
@@ -71,6 +73,7 @@ app.commandLine.appendSwitch('remote-debugging-port', '0');
 app.commandLine.appendSwitch('remote-debugging-address', '127.0.0.1');
 // Embedded pages would stay white until the window is moved.
 if (process.platform === 'darwin') app.commandLine.appendSwitch('disable-features', 'MacWebContentsOcclusion');
+registerSchemes();
 
 if (app.requestSingleInstanceLock()) {
   app.on('window-all-closed', () => {}); // the application stays, with its tray icon
@@ -126,6 +129,12 @@ async function start() {
       },
     }),
   };
+  /** What the user chooses; nothing when they cancel. */
+  async function pickPaths(options: OpenDialogOptions): Promise<string[]> {
+    const window = mainWindow.get();
+    const { canceled, filePaths } = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
+    return canceled ? [] : filePaths;
+  }
   const browserRecorder = createBrowserRecorder({ ipc, log, browser: browser.browserView });
   const tools = createTools({
     ...code,
@@ -135,7 +144,10 @@ async function start() {
     desktop: { desktopCapturer, screen, clipboard, ClipboardItem },
     apiBase,
     getDeviceToken: () => store.getState().deviceToken ?? '',
-    pickZip: () => pickFile(mainWindow.get(), { title: '选择技能包（.zip）', filters: [{ name: '技能包', extensions: ['zip'] }] }),
+    async pickZip() {
+      const filters = [{ name: '技能包', extensions: ['zip'] }];
+      return (await pickPaths({ title: '选择技能包（.zip）', filters, properties: ['openFile'] }))[0] ?? '';
+    },
     reportFailure,
   });
   const engine = createEngine({ store, log, ...tools });
@@ -240,6 +252,7 @@ async function start() {
       app.exit(0);
     },
   });
+  registerFileHandlers({ ipc, log, store, userDataDir, pickPaths });
   ipc.handleRest(qiwuBridge, unavailableAnswers.answers, unavailableAnswers.reason);
 
   stops.push(
@@ -282,13 +295,6 @@ function giveUp(error: Error) {
   stopEverything();
   dialog.showErrorBox('栖梧AI 无法启动', String(error?.message ?? error));
   app.exit(1);
-}
-
-/** The one file that the user chooses; empty when they cancel. */
-async function pickFile(window: BrowserWindow | undefined, options: OpenDialogOptions): Promise<string> {
-  const asked: OpenDialogOptions = { ...options, properties: ['openFile'] };
-  const { filePaths } = await (window ? dialog.showOpenDialog(window, asked) : dialog.showOpenDialog(asked));
-  return filePaths[0] ?? '';
 }
 
 /** Runs before every end of the application. Nothing is waited for. */

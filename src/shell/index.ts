@@ -1,6 +1,7 @@
 export { enableApiCors } from './apiCors';
 export { type BrowserExecution, browserExecutionDetails } from './browserExecutionDetails';
 export { startConfirmServer } from './confirmationServer';
+export { registerFileHandlers, registerSchemes } from './files/handlers';
 export { registerShellHandlers } from './handlers';
 export { createIssueTelemetry, reportConsoleErrors } from './issueTelemetry';
 export { createLog, type Log } from './log';
