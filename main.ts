@@ -34,7 +34,9 @@ import {
   createStopAnyBrowserTask,
   createStore,
   createTray,
+  createUpdates,
   enableApiCors,
+  guardLaunch,
   registerFileHandlers,
   registerSchemes,
   registerShellHandlers,
@@ -75,7 +77,7 @@ app.commandLine.appendSwitch('remote-debugging-address', '127.0.0.1');
 if (process.platform === 'darwin') app.commandLine.appendSwitch('disable-features', 'MacWebContentsOcclusion');
 registerSchemes();
 
-if (app.requestSingleInstanceLock()) {
+if (!guardLaunch() && app.requestSingleInstanceLock()) {
   app.on('window-all-closed', () => {}); // the application stays, with its tray icon
   app.on('before-quit', stopEverything);
   app.whenReady().then(start).catch(giveUp);
@@ -228,6 +230,7 @@ async function start() {
     onUsable() {
       log('info', '界面已就绪');
       tray?.popover.get(); // loaded while hidden, so that its first opening is immediate
+      updates.confirmLaunch();
     },
   });
   app.on('second-instance', mainWindow.show);
@@ -252,6 +255,7 @@ async function start() {
       app.exit(0);
     },
   });
+  const updates = createUpdates({ ipc, log, userDataDir, notifyUser });
   registerFileHandlers({ ipc, log, store, userDataDir, pickPaths });
   ipc.handleRest(qiwuBridge, unavailableAnswers.answers, unavailableAnswers.reason);
 
@@ -266,6 +270,7 @@ async function start() {
     ['确认服务', confirmation.close],
     ['定时执行', skills.browserSkillScheduler.dispose],
     ['设备连接', device.dispose],
+    ['更新检查', updates.dispose],
   );
 
   enableApiCors(session.defaultSession, httpBase());
@@ -273,6 +278,7 @@ async function start() {
   tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
   device.start();
   mainWindow.show();
+  updates.start();
   tellOfInterruptedRuns(runRecords.recoverInterruptedRuns());
   function tellOfInterruptedRuns(runs: { name: string }[]) {
     if (runs.length === 0) return;

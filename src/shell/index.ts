@@ -11,3 +11,4 @@ export { createNotifier } from './notifications';
 export { createStopAnyBrowserTask } from './stopAnyBrowserTask';
 export { createStore, type LocalState, type Store } from './store';
 export { type AppTray, createTray } from './tray';
+export { createUpdates, guardLaunch } from './updates/index';

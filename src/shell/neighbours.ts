@@ -132,8 +132,6 @@ const none = () => [];
 export const unavailableAnswers = {
   reason: sentence,
   answers: {
-    getUpdateInfo: () => null,
-    getForcedUpdate: () => null,
     code: {
       hasPublishedIntroduction: () => false,
       getTaskState: () => null,
