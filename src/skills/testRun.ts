@@ -10,7 +10,7 @@ import type { BrowserViewFacade, DownloadTaker } from '../browser';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
 import { createRunRecords } from './runRecords';
 import type { SkillRunOptions } from './skillRun';
-import { createStepServices } from './steps/services';
+import { createStepServices, type StepServices } from './steps/services';
 import type { WebAgent } from './webAgent';
 
 /** A browser of hidden windows: one for each tab. */
@@ -115,12 +115,14 @@ export function setUpRunner() {
 
   return {
     folder,
-    async open(url: string, deps: Partial<SkillRunnerDeps> = {}) {
+    async open(url: string, deps: Partial<SkillRunnerDeps> = {}, steps: Partial<StepServices> = {}) {
       const browser = await openTestBrowser(url);
       browsers.push(browser);
       const events: SkillProgressEvent[] = [];
+      const needed = testDeps(folder);
       const runner = createSkillRunner({
-        ...testDeps(folder),
+        ...needed,
+        steps: { ...needed.steps, ...steps },
         browser: browser.facade,
         broadcast: event => events.push(event),
         ...deps,
