@@ -127,7 +127,7 @@ export function MemberMenuPanel(props: MemberMenuPanelProps) {
                 <Box sx={{ flex: '1 1 240px', minWidth: 0 }}>
                   <Box sx={{ fontWeight: 600, overflowWrap: 'anywhere' }}>{nameOf(member)}</Box>
                   <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 0.5 }}>
-                    {member.menuKeys.length === 0 && <ToneChip label={texts.noMenus} tone="warning" />}
+                    {member.menuKeys.length === 0 && <ToneChip label={texts.noMenus} tone={mayBeEmpty ? 'accent' : 'warning'} />}
                     {member.menuKeys.map(key => (
                       <ToneChip key={key} label={labelOf(key)} />
                     ))}
