@@ -109,8 +109,9 @@ function Units({ ledger }: { ledger: ReturnType<typeof useLedger<AssetUnit, { as
   // The selection belongs to one page of one filter; units that are no longer idle drop out of it.
   const place = `${filters.status} ${page} ${pageSize}`;
   const [selection, setSelection] = useState<{ place: string; ids: string[] }>({ place, ids: [] });
+  if (selection.place !== place) setSelection({ place, ids: [] });
   const idle = rows.filter(isIdle);
-  const selected = idle.filter(unit => selection.place === place && selection.ids.includes(unit.id));
+  const selected = idle.filter(unit => selection.ids.includes(unit.id));
   const select = (units: AssetUnit[]) => setSelection({ place, ids: units.map(unit => unit.id) });
 
   const [editing, edit] = useState<AssetUnit>();

@@ -14,6 +14,7 @@ import {
   PersonnelPage,
   PersonnelPageHeader,
   panelRadius,
+  RowActions,
   SearchField,
   saveContentAsFile,
   ToneChip,
@@ -206,14 +207,18 @@ function AssetCard({ asset, toReturn, onView, onEdit, onDelete }: AssetActions &
           {code ? <Meta label="资产编码">{code}</Meta> : <Meta label="建档日期">{toBeijingValue(createdAt, 'date') || '—'}</Meta>}
         </Box>
       </ButtonBase>
-      <Box data-asset-ledger-card-actions="" sx={{ display: 'flex', gap: 0.5, px: 1, py: 0.5, borderTop: `1px solid ${uiColors.border}` }}>
-        <Button onClick={() => onView(asset)}>查看详情</Button>
-        <Button color="inherit" onClick={() => onEdit(asset)}>
-          编辑
-        </Button>
-        <Button color="error" onClick={() => onDelete(asset)} sx={{ ml: 'auto' }}>
-          删除
-        </Button>
+      <Box data-asset-ledger-card-actions="" sx={{ px: 0.5, py: 0.5, borderTop: `1px solid ${uiColors.border}` }}>
+        <RowActions>
+          <Button onClick={() => onView(asset)} sx={{ mr: 'auto' }}>
+            查看详情
+          </Button>
+          <Button color="inherit" onClick={() => onEdit(asset)}>
+            编辑
+          </Button>
+          <Button color="error" onClick={() => onDelete(asset)}>
+            删除
+          </Button>
+        </RowActions>
       </Box>
     </Box>
   );

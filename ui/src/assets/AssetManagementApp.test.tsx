@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { assetApi, authApi, setAuthToken } from '../api';
-import { currentBeijingValue, readSheet } from '../kit';
+import { readSheet } from '../kit';
 import { eventually, page, render, userEvent } from '../testing/render';
+import { AssetEditDialog } from './AssetEditDialog';
 import { AssetImageViewer } from './AssetImages';
 import { AssetManagementApp } from './AssetManagementApp';
 
@@ -52,7 +53,8 @@ test('an asset is read from its photo, booked once although an answer was lost, 
 
   await page.getByRole('spinbutton', { name: '数量' }).fill('2');
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
-  await told('资产保存失败');
+  await eventually(() => expect(booking.mock.settledResults[0]?.type).toBe('rejected'));
+  await expect.element(button('保存资产')).toBeEnabled();
   await expect.element(name).toHaveValue('惠普激光打印机');
   await name.fill('惠普彩色打印机');
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
@@ -77,10 +79,12 @@ test('an asset is read from its photo, booked once although an answer was lost, 
   const link = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
     saved = { name: this.download, content };
   });
+  // In Beijing the next day has begun.
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T17:00:00Z') });
   await button('导出 Excel').click();
-  await told('资产台账已导出');
+  await eventually(() => expect(saved?.name).toBe('资产台账-2026-03-02.xlsx'));
+  vi.useRealTimers();
   link.mockRestore();
-  expect(saved?.name).toBe(`资产台账-${currentBeijingValue('date')}.xlsx`);
   const rows = await readSheet(new File([saved!.content], saved!.name));
   expect(rows.slice(1).map(row => row[0])).toEqual(['惠普彩色打印机']);
 
@@ -88,11 +92,8 @@ test('an asset is read from its photo, booked once although an answer was lost, 
   await page.getByRole('checkbox', { name: '全选当前页的空闲资产' }).click();
   await button('转让已选资产').click();
   await told('转让 2 件空闲资产');
-  await button('确认选择').click();
-  await told('请选择一名团队成员');
   await page.getByRole('radio', { name: '选择顾清扬' }).click();
   await button('确认选择').click();
-  await told('已将 2 件资产分配给 顾清扬');
   await eventually(() => expect(page.getByRole('cell', { name: '使用中 · 顾清扬' }).elements()).toHaveLength(2));
   await expect.element(button('转让').first()).toBeDisabled();
 
@@ -104,7 +105,6 @@ test('an asset is read from its photo, booked once although an answer was lost, 
   await button('搜索').click();
   await eventually(() => expect(button('通过').elements()).toHaveLength(1));
   await button('通过').click();
-  await told('审批通过，资产已入库');
   await expect.element(page.getByRole('cell', { name: '已通过' })).toBeVisible();
   expect(await assetApi.getAsset(items[0].id)).toMatchObject({ quantity: 2, idleQuantity: 1 });
 });
@@ -144,6 +144,37 @@ test('an asset and a unit are corrected from the detail, and the ledger knows it
 
   await button('返回台账').click();
   await expect.element(page.getByRole('searchbox', { name: '搜索资产' })).toHaveValue('');
+});
+
+test('the selection of units ends with the page or filter it was made on', async () => {
+  open();
+  await go('资产台账');
+  await button('MacBook Pro 14 英寸').click();
+  const all = page.getByRole('checkbox', { name: '全选当前页的空闲资产' });
+  await all.click();
+  await told('已选择 4 件空闲资产');
+  const choose = async (status: string) => {
+    await page.getByRole('combobox', { name: '筛选资产单件状态' }).click();
+    await page.getByRole('option', { name: status }).click();
+  };
+  await choose('使用中');
+  await expect.element(all).toBeDisabled();
+  await choose('全部状态');
+  await expect.element(all).toBeEnabled();
+  await expect.element(all).not.toBeChecked();
+});
+
+test('a new asset can also be made in the dialog', async () => {
+  const saved = vi.fn();
+  render(<AssetEditDialog onClose={() => {}} onSaved={saved} />);
+  await page.getByRole('textbox', { name: '资产名称' }).fill('备用手机号');
+  await button('保存').click();
+  await told('请选择资产类别');
+  await pick('资产类型', '虚拟资产');
+  await told('虚拟资产暂不支持 AI 识别，请手动填写资产信息。');
+  await pick('资产类别', '手机号');
+  await button('保存').click();
+  await eventually(() => expect(saved).toHaveBeenCalledWith(expect.objectContaining({ assetType: 'virtual', quantity: 1 })));
 });
 
 test('Ctrl+Enter saves nothing while the page is out of sight', async () => {

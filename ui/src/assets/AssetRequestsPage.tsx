@@ -52,8 +52,19 @@ async function loadRequests({ keyword, assetType, status, page, pageSize }: Filt
   return { items: items ?? [], total: total ?? 0 };
 }
 
-const timeOf = (instant?: string) => (instant && toBeijingValue(instant, 'datetime').slice(0, 16)) || '—';
 const Small = ({ children }: { children: string }) => <Box sx={{ fontSize: fontSizes.caption, color: uiColors.subtle }}>{children}</Box>;
+
+/** Day and time below each other: the table has nine columns. */
+function timeOf(instant?: string) {
+  const text = instant && toBeijingValue(instant, 'datetime');
+  if (!text) return '—';
+  return (
+    <Box sx={{ whiteSpace: 'nowrap' }}>
+      {text.slice(0, 10)}
+      <Small>{text.slice(11, 16)}</Small>
+    </Box>
+  );
+}
 
 const columns: Column<AssetReturnRequest>[] = [
   {
@@ -62,7 +73,7 @@ const columns: Column<AssetReturnRequest>[] = [
     cell: ({ assetName, assetCode, assetType, assetImages }) => (
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.25 }}>
         <AssetCoverThumb asset={{ name: assetName, assetType, images: assetImages }} size={40} />
-        <Box sx={{ minWidth: 0, maxWidth: 240 }}>
+        <Box sx={{ minWidth: 0, maxWidth: 180 }}>
           <Box sx={{ fontWeight: 600 }}>{assetName}</Box>
           <Small>{assetCode ? `编码 ${assetCode}` : '未填编码'}</Small>
         </Box>
@@ -84,10 +95,10 @@ const columns: Column<AssetReturnRequest>[] = [
   {
     title: '审批人信息',
     cell: ({ reviewerName, reviewRemark }) => (
-      <>
+      <Box sx={{ maxWidth: 128 }}>
         {reviewerName || '—'}
         {reviewRemark && <Small>{reviewRemark}</Small>}
-      </>
+      </Box>
     ),
   },
   { title: '审批时间', cell: ({ reviewedAt }) => timeOf(reviewedAt) },

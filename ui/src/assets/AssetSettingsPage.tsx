@@ -188,6 +188,7 @@ export function AssetPermissionsPanel({ embedded = false }: { embedded?: boolean
         name="asset-members"
         embedded={embedded}
         mayBeEmpty
+        refusal="error"
         texts={permissionTexts}
         load={async () => ({ members: (await assetApi.listAssetMembers()) ?? [], menus: assetMenuOptions })}
         save={member => assetApi.saveAssetMember(member)}
