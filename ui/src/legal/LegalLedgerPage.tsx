@@ -84,7 +84,7 @@ export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<
       }
     >
       <LegalErrorAlert error={records.error} onClear={() => records.setError()} />
-      <Box className="lc-next-table" sx={{ '&& [data-content]': { maxWidth: 260 } }}>
+      <Box className="lc-next-table" sx={tableWidths}>
         <DataTable
           ledger={ledger}
           columns={[nameColumn, ...columns].map(column => ({ ...column, align: column.align ?? 'left' }))}
@@ -115,11 +115,17 @@ export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<
   );
 }
 
+/** Closer together in usual windows, so that the status of a row is in sight without scrolling. */
+const tableWidths = {
+  '&& [data-content]': { maxWidth: { xs: 144, xl: 260 } },
+  '&& th, && td': { px: { xs: 1.5, xl: 2 } },
+} as const;
+
 function Note({ children }: { children: ReactNode }) {
   return (
     <Box
       sx={{
-        maxWidth: 240,
+        maxWidth: '100%',
         overflow: 'hidden',
         textOverflow: 'ellipsis',
         whiteSpace: 'nowrap',
