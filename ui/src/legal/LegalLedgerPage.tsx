@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
-import { Box, Button, type Column, DataTable, fontSizes, Link, PersonnelTabs, SearchField, SparkIcon, Tab, uiColors } from '../kit';
+import { Box, Button, type Column, fontSizes, Link, PersonnelTabs, SearchField, SparkIcon, Tab, uiColors } from '../kit';
+import { LegalLedgerTable } from './LegalLedgerTable';
 import { LegalErrorAlert, LegalPage } from './LegalPage';
 import { LegalSubjectSelect } from './LegalSubjectSelect';
 import type { LegalSubjectContext } from './legalSubjects';
@@ -84,22 +85,17 @@ export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<
       }
     >
       <LegalErrorAlert error={records.error} onClear={() => records.setError()} />
-      <Box className="lc-next-table" sx={tableWidths}>
-        <DataTable
-          ledger={ledger}
-          columns={[nameColumn, ...columns].map(column => ({ ...column, align: column.align ?? 'left' }))}
-          commands={row => [
-            { label: '查看', onClick: () => setShown(row) },
-            { label: '编辑', onClick: () => setEditing(row) },
-            { label: '删除', danger: true, ask: { message: props.question(row), native: true }, onClick: () => records.remove(row) },
-          ]}
-          onRowClick={row => setShown(row)}
-          empty={empty}
-          pager="always"
-          whileLoading="replace"
-          loadingText="正在加载…"
-        />
-      </Box>
+      <LegalLedgerTable
+        ledger={ledger}
+        columns={[nameColumn, ...columns]}
+        commands={row => [
+          { label: '查看', onClick: () => setShown(row) },
+          { label: '编辑', onClick: () => setEditing(row) },
+          { label: '删除', danger: true, ask: { message: props.question(row), native: true }, onClick: () => records.remove(row) },
+        ]}
+        onRowClick={row => setShown(row)}
+        empty={empty}
+      />
       {shown !== undefined &&
         props.detail(
           shown,
@@ -114,12 +110,6 @@ export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<
     </LegalPage>
   );
 }
-
-/** Closer together in usual windows, so that the status of a row is in sight without scrolling. */
-const tableWidths = {
-  '&& [data-content]': { maxWidth: { xs: 144, xl: 260 } },
-  '&& th, && td': { px: { xs: 1.5, xl: 2 } },
-} as const;
 
 function Note({ children }: { children: ReactNode }) {
   return (
