@@ -29,11 +29,21 @@ async function connect() {
     closeInspection: () => told.push(['close']),
   };
   const { ipc, ask } = createTestIpc();
-  createSkills({ ...testDeps(setup.folder), userDataDir: setup.folder, onScheduleDue() {}, browser: browser.facade, ipc, windows });
+  const { browserSkillScheduler } = createSkills({
+    ...testDeps(setup.folder),
+    userDataDir: setup.folder,
+    onScheduleDue() {},
+    browser: browser.facade,
+    ipc,
+    windows,
+  });
   return {
     told,
     ask,
-    dispose: () => [browser, own].forEach(one => void one.dispose()),
+    dispose() {
+      browserSkillScheduler.dispose();
+      for (const one of [browser, own]) one.dispose();
+    },
   };
 }
 
