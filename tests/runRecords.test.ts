@@ -16,7 +16,7 @@ let app: RunningApp;
 beforeAll(async () => {
   site = await startSite({
     '/': '<title>主界面</title>',
-    '/list': '<title>名单</title><a id="get" href="/list.csv">导出</a>',
+    '/list': '<title>名单</title><a id="get" href="/list.csv">导出</a><ul><li>张三</li><li>李四</li></ul>',
     '/list.csv': { body: 'a,b\n', headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment; filename="list.csv"' } },
   });
 });
@@ -39,14 +39,17 @@ test('a run leaves its files, and the next start tells which run was cut off by 
   const steps: BrowserSkillStep[] = [
     open,
     { id: 'get', action: 'download', locator: { css: '#get' }, destination: { fileName: '名单' } },
+    { id: 'page', action: 'extract', sourceMode: 'page', fileName: '整页' },
     { id: 'path', action: 'script', script: { code }, input: 'word', into: 'word', timeoutMs: 60_000 },
   ];
   const spec = JSON.stringify({ meta: { name: '导出名单' }, params: { word: 'abc' }, steps });
   const answer = await before.evaluate(text => qiwu.browser.runSkillInWindow(text), spec);
   const result: SkillRunResult = JSON.parse(answer.result ?? '{}');
-  expect(result.runTrace.map(({ ok, error }) => ok || error)).toEqual([true, true, true]);
-  expect(result.runTrace[2].outputPreview).toBe('"ABC"');
-  expect(readFileSync(result.artifacts[0].path, 'utf8')).toBe('a,b\n');
+  expect(result.runTrace.map(({ ok, error }) => ok || error)).toEqual([true, true, true, true]);
+  expect(result.runTrace[3].outputPreview).toBe('"ABC"');
+  const [collected, downloaded] = result.artifacts.map(({ path }) => readFileSync(path, 'utf8'));
+  expect(downloaded).toBe('a,b\n');
+  expect(JSON.parse(collected)).toMatchObject([{ lists: [['张三', '李四']] }]);
 
   const long = JSON.stringify({ meta: { name: '长任务' }, steps: [open, { id: 'rest', action: 'wait', durationMs: 600_000 }] });
   await before.evaluate(text => void qiwu.browser.runSkillInWindow(text), long);
@@ -58,7 +61,7 @@ test('a run leaves its files, and the next start tells which run was cut off by 
   const after = await start();
   expect(await after.evaluate(() => qiwu.browser.localRunHistory())).toMatchObject([
     { name: '长任务', status: 'stopped', runTrace: [{ stepId: 'open', ok: true }] },
-    { name: '导出名单', status: 'success', artifacts: [{ name: '名单.csv' }] },
+    { name: '导出名单', status: 'success', artifacts: [{ name: '整页.json' }, { name: '名单.csv' }] },
   ]);
   await app.desktop.clickNotification('上次有自动化没有执行完');
 });
