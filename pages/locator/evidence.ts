@@ -113,8 +113,8 @@ function interactiveOverview(page: Document): ElementBrief[] {
   return list;
 }
 
-/** The page around a target; null when the page does not allow the reading. */
-export function uiSnapshot(target: unknown): UiSnapshot | null {
+/** The page around a target; null when the page does not allow the reading. `twins` are the target's duplicates where they are known. */
+export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | null {
   try {
     const page = isElement(target) ? target.ownerDocument : document;
     const head = {
@@ -129,7 +129,7 @@ export function uiSnapshot(target: unknown): UiSnapshot | null {
       ...head,
       inDialog: [target, ...ancestorsOf(target, 11)].some(isDialogLike),
       ancestors: ancestorsOf(target, 6).map(node => containerBrief(node) as ContainerBrief),
-      item: deriveItemSelector(target),
+      item: deriveItemSelector(target, twins),
       ...(parent && {
         siblings: Array.from(parent.children)
           .slice(0, 6)

@@ -1,5 +1,5 @@
 import type { ElementLocator } from '../../common/locator';
-import { isElement, recordedElement, tagOf, uiSnapshot } from '../locator';
+import { isElement, recordedElement, tagOf } from '../locator';
 import type { Annotations } from './annotations';
 import { clickContext, pointIn, selectionContext } from './context';
 import type { Duplicates } from './duplicates';
@@ -78,8 +78,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     const type = transfer || (tagOf(el) === 'canvas' ? 'visualClick' : 'click');
     report({
       type,
-      element: session.identify(el),
-      ui: uiSnapshot(el),
+      ...session.describe(el),
       loadingBaseline: inputs.baselineFor(el),
       ...(type === 'visualClick' && { point: pointIn(el, event.clientX, event.clientY) }),
       ...(transfer && { nodeAction: transfer, nodeLabel: transferLabels[transfer], annotationSource: 'automatic' }),
@@ -140,11 +139,11 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
 
   function onDragStart({ target }: Event) {
     const source = recordedElement(target);
-    if (state.active) dragSource = source && session.identify(source);
+    if (state.active) dragSource = source && session.describe(source).element;
   }
   function onDrop({ target }: Event) {
     const place = recordedElement(target);
-    const to = dragSource && place && session.identify(place);
+    const to = dragSource && place && session.describe(place).element;
     if (!state.active || !dragSource || !to) return;
     report({ type: 'drag', from: dragSource, to });
     dragSource = null;
