@@ -59,12 +59,11 @@ export async function measure() {
         await page.keyboard.press('x');
       }
     const spent = await page.evaluate('window.spent');
-    const middle = name => spent[name].sort((one, other) => one - other)[Math.floor(spent[name].length / 2)].toFixed(1);
-    const silent = ['pointerover', 'pointermove', 'pointerdown', 'keydown'].map(name => `${name} ${middle(name)} ms`);
-    return [
-      `an event that is not recorded: ${silent.join(', ')} (aim: below 2)`,
-      `a recorded click: ${middle('click')} ms (aim: about 10)`,
-    ];
+    // The fastest tenth is what the work takes; the middle also tells how busy the machine is.
+    const at = (name, part) => spent[name].sort((one, other) => one - other)[Math.floor(spent[name].length * part)].toFixed(1);
+    const told = name => `${at(name, 0.1)} ms (middle ${at(name, 0.5)})`;
+    const silent = ['pointerover', 'pointermove', 'pointerdown', 'keydown'].map(name => `${name} ${told(name)}`);
+    return [`an event that is not recorded: ${silent.join(', ')}; aim: below 2`, `a recorded click: ${told('click')}; aim: about 10`];
   } finally {
     await browser.close();
   }
