@@ -17,10 +17,11 @@ import {
 } from 'electron';
 import { qiwuBridge } from './common/bridge/index';
 import type { BrowserSkillSpec } from './common/skill/spec';
+import { createAgentRoom } from './src/agent';
 import { createBrowser } from './src/browser';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
-import { apiBase, ENV, httpBase } from './src/env';
+import { apiBase, ENV, httpBase, llmProxyBaseUrl } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
 import { createBrowserRecorder } from './src/recorder';
@@ -34,14 +35,18 @@ import {
   createStopAnyBrowserTask,
   createStore,
   createTray,
+  createUpdates,
   enableApiCors,
+  guardLaunch,
+  registerFileHandlers,
+  registerSchemes,
   registerShellHandlers,
   reportConsoleErrors,
   startConfirmServer,
   unavailable,
   unavailableAnswers,
 } from './src/shell';
-import { createPlainRecords, createSkills, type Skills } from './src/skills';
+import { createRunRecords, createSkills, createStepServices, type Skills } from './src/skills';
 import { createTools } from './src/tools';
 
 const iconPath = join(appRoot, 'assets/icon-128.png');
@@ -57,6 +62,8 @@ app.on('child-process-gone', (_event, { type, reason, exitCode }) => {
   if (reason !== 'clean-exit') telemetry.report(`Electron ${type} process ${reason}; exitCode=${exitCode}`, 'child_process');
 });
 reportConsoleErrors(console, failure => telemetry.report(failure));
+// The terminal that started the application may have been closed. Each failure to write there would be a line to write.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 process.on('uncaughtException', error => log('error', `主进程未捕获异常：${error?.stack ?? error}`));
 process.on('unhandledRejection', reason => log('error', `主进程未处理的 Promise 拒绝：${(reason as Error)?.stack ?? reason}`));
 
@@ -69,11 +76,12 @@ app.commandLine.appendSwitch('remote-debugging-port', '0');
 app.commandLine.appendSwitch('remote-debugging-address', '127.0.0.1');
 // Embedded pages would stay white until the window is moved.
 if (process.platform === 'darwin') app.commandLine.appendSwitch('disable-features', 'MacWebContentsOcclusion');
+registerSchemes();
 
-if (app.requestSingleInstanceLock()) {
+if (!guardLaunch() && app.requestSingleInstanceLock()) {
   app.on('window-all-closed', () => {}); // the application stays, with its tray icon
   app.on('before-quit', stopEverything);
-  void app.whenReady().then(start);
+  app.whenReady().then(start).catch(giveUp);
 } else {
   app.quit(); // the running instance shows its window instead
 }
@@ -98,7 +106,7 @@ async function start() {
   });
 
   // The rooms that are still to come. Each takes the place of its stand-in here.
-  const { recorder, agent, code } = unavailable;
+  const { recorder, code } = unavailable;
   const browser = {
     ...unavailable.browser,
     ...createBrowser({
@@ -124,6 +132,12 @@ async function start() {
       },
     }),
   };
+  /** What the user chooses; nothing when they cancel. */
+  async function pickPaths(options: OpenDialogOptions): Promise<string[]> {
+    const window = mainWindow.get();
+    const { canceled, filePaths } = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
+    return canceled ? [] : filePaths;
+  }
   const browserRecorder = createBrowserRecorder({ ipc, log, browser: browser.browserView });
   const tools = createTools({
     ...code,
@@ -133,10 +147,27 @@ async function start() {
     desktop: { desktopCapturer, screen, clipboard, ClipboardItem },
     apiBase,
     getDeviceToken: () => store.getState().deviceToken ?? '',
-    pickZip: () => pickFile(mainWindow.get(), { title: '选择技能包（.zip）', filters: [{ name: '技能包', extensions: ['zip'] }] }),
+    async pickZip() {
+      const filters = [{ name: '技能包', extensions: ['zip'] }];
+      return (await pickPaths({ title: '选择技能包（.zip）', filters, properties: ['openFile'] }))[0] ?? '';
+    },
     reportFailure,
   });
   const engine = createEngine({ store, log, ...tools });
+  const runRecords = createRunRecords({
+    userDataDir,
+    workspaceRoot: () => engine.workspaceRoot(userDataDir),
+    log: message => log('info', `[skill-runner] ${message}`),
+  });
+  const agent = createAgentRoom({
+    ipc,
+    log,
+    browser: browser.browserView,
+    userDataDir,
+    llmProxyBaseUrl,
+    getDeviceToken: () => store.getState().deviceToken ?? '',
+    reportFailure,
+  });
   const skills = {
     ...unavailable.skills,
     ...createSkills({
@@ -146,11 +177,17 @@ async function start() {
       browser: browser.browserView,
       observeRequests: browser.browserSession.observeRequests,
       windows: browser.browserExecutionWindow,
-      createAgent: () => ({ ...agent.browserAgent, migrateToWebContents() {} }),
-      records: createPlainRecords(join(engine.workspaceRoot(userDataDir), 'browser-tasks')),
-      llmProxyBaseUrl: () => `${apiBase()}/llm-proxy/v1`,
+      createAgent: agent.createAgent,
+      userDataDir,
+      records: runRecords,
+      onScheduleDue: due => ipc.push('main', qiwuBridge.browser.onScheduleDue, due),
+      llmProxyBaseUrl,
       broadcast: event => ipc.push('main', qiwuBridge.browser.onSkillProgress, event),
-      steps: {},
+      steps: createStepServices({
+        mainWindow: () => mainWindow.get(),
+        takeDownloads: browser.browserSession.takeDownloads,
+        scrape: (payload, options) => agent.scrapeRunner.run(payload, { ...options, userDataDir }),
+      }),
     }),
   };
   const runner = (): Skills['browserSkillRunner'] => skills.browserSkillRunner;
@@ -203,6 +240,7 @@ async function start() {
     onUsable() {
       log('info', '界面已就绪');
       tray?.popover.get(); // loaded while hidden, so that its first opening is immediate
+      updates.confirmLaunch();
     },
   });
   app.on('second-instance', mainWindow.show);
@@ -227,6 +265,8 @@ async function start() {
       app.exit(0);
     },
   });
+  const updates = createUpdates({ ipc, log, userDataDir, notifyUser });
+  registerFileHandlers({ ipc, log, store, userDataDir, pickPaths });
   ipc.handleRest(qiwuBridge, unavailableAnswers.answers, unavailableAnswers.reason);
 
   stops.push(
@@ -240,6 +280,7 @@ async function start() {
     ['确认服务', confirmation.close],
     ['定时执行', skills.browserSkillScheduler.dispose],
     ['设备连接', device.dispose],
+    ['更新检查', updates.dispose],
   );
 
   enableApiCors(session.defaultSession, httpBase());
@@ -247,6 +288,13 @@ async function start() {
   tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
   device.start();
   mainWindow.show();
+  updates.start();
+  tellOfInterruptedRuns(runRecords.recoverInterruptedRuns());
+  function tellOfInterruptedRuns(runs: { name: string }[]) {
+    if (runs.length === 0) return;
+    const names = runs.map(({ name }) => `「${name || '网页任务'}」`).join('、');
+    notifyUser({ title: '上次有自动化没有执行完', body: `${names}因应用退出而中断，已完成的部分保存在执行记录里` });
+  }
   app.on('activate', () => {
     if (BrowserWindow.getAllWindows().length === 0) mainWindow.create();
   });
@@ -257,11 +305,12 @@ async function startListener(what: string, startIt: () => Promise<unknown>) {
   await startIt().catch(error => log('error', `${what}无法启动：${error.message}`));
 }
 
-/** The one file that the user chooses; empty when they cancel. */
-async function pickFile(window: BrowserWindow | undefined, options: OpenDialogOptions): Promise<string> {
-  const asked: OpenDialogOptions = { ...options, properties: ['openFile'] };
-  const { filePaths } = await (window ? dialog.showOpenDialog(window, asked) : dialog.showOpenDialog(asked));
-  return filePaths[0] ?? '';
+/** A start that fails half-way would leave a process without a window. */
+function giveUp(error: Error) {
+  log('error', `启动失败：${error?.stack ?? error}`);
+  stopEverything();
+  dialog.showErrorBox('栖梧AI 无法启动', String(error?.message ?? error));
+  app.exit(1);
 }
 
 /** Runs before every end of the application. Nothing is waited for. */

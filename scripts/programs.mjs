@@ -7,10 +7,13 @@ import { root } from './setup.mjs';
 
 const patienceMs = 10_000;
 
-/** Runs a program. `untilLine` waits for a line of its output; it rejects with the last output when the program ends before. */
+/**
+ * Runs a program. Its standard input and line 3 close when this process ends. `untilLine` waits for a line of its output;
+ * it rejects with the last output when the program ends before.
+ */
 export function startProgram(command, args, { env = process.env, cwd = root } = {}) {
   const ownGroup = process.platform !== 'win32';
-  const child = spawn(command, args, { cwd, env, detached: ownGroup, stdio: ['ignore', 'pipe', 'pipe'] });
+  const child = spawn(command, args, { cwd, env, detached: ownGroup, stdio: ['pipe', 'pipe', 'pipe', 'pipe'] });
   const waiting = new Set();
   let output = '';
   const hear = data => {
@@ -69,7 +72,7 @@ export function startProgram(command, args, { env = process.env, cwd = root } = 
  */
 export async function startDevelopmentServer({ data, env }) {
   const start = async port => {
-    const program = startProgram(process.execPath, ['build/standins/server.js', '--data', data, '--port', port], { env });
+    const program = startProgram(process.execPath, ['build/standins/server.js', '--while-stdin', '--data', data, '--port', port], { env });
     const [, origin] = await program.untilLine(/^(http:\/\/\S+)$/m);
     const [, account, password] = await program.untilLine(/^登录：(\S+)，密码 ([^；\s]+)/m);
     return { ...program, origin, signIn: `${account} / ${password}` };
@@ -87,7 +90,7 @@ export async function startDevelopmentServer({ data, env }) {
 export function startApplication({ data, env, main }) {
   mkdirSync(join(data, 'home'), { recursive: true });
   const { command, args, env: own, viewer } = desktopCommand({ data, env, main });
-  const program = startProgram(command, args, { env: own });
+  const program = startProgram(command, args, { env: { ...own, QIWU_DESKTOP_LIFELINE: '1' } });
   const usable = program
     .untilLine(/\[info\] 界面已就绪/)
     .then(() => (viewer && existsSync(viewer) ? linkTo(JSON.parse(readFileSync(viewer, 'utf8')).address) : undefined));

@@ -11,6 +11,15 @@ function electronBinary() {
   return path && existsSync(path) ? path : undefined;
 }
 
+/** Stand-ins for the sidecars, where the real ones were not prepared. */
+const sidecars = () =>
+  existsSync(join(root, 'bin'))
+    ? {}
+    : {
+        QIWU_WORKFLOW_PYTHON_BIN: join(root, 'standins/sidecars/workflow-python/workflow-python-runner'),
+        QIWU_SCRAPLING_BIN: join(root, 'standins/scrape/bin/scrapling-sidecar'),
+      };
+
 /**
  * The command that runs the built application, or another script, with everything it keeps below the folder `data`.
  * On the stand-in, `viewer` is the file that tells where the desktop is shown, once it is.
@@ -21,7 +30,7 @@ export function desktopCommand({ data, env = process.env, main = join(root, 'bui
   const home = join(data, 'home');
   // The stand-in engine comes last: one that is installed is preferred.
   const path = [env.PATH, join(root, 'standins/engine/bin')].filter(Boolean).join(delimiter);
-  const own = { ...env, PATH: path, HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: data };
+  const own = { ...sidecars(), ...env, PATH: path, HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: data };
   const binary = electronBinary();
   if (binary) return { command: binary, args: [main], env: own };
   return {

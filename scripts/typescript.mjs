@@ -8,6 +8,8 @@ export async function load(path) {
   const { build } = await import('esbuild');
   const outfile = join(root, '.cache/scripts', path.replace(/\W+/g, '-') + '.mjs');
   const settings = { bundle: true, platform: 'node', format: 'esm', target: 'node20', packages: 'external', charset: 'utf8' };
-  await build({ ...settings, absWorkingDir: root, entryPoints: [path], outfile, logLevel: 'warning' });
+  // The application finds its root from src/paths.ts.
+  const define = { __dirname: JSON.stringify(join(root, 'src')) };
+  await build({ ...settings, define, absWorkingDir: root, entryPoints: [path], outfile, logLevel: 'warning' });
   return import(pathToFileURL(outfile).href);
 }

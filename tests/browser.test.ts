@@ -48,12 +48,17 @@ test('a sign-in outlasts the application; many tabs cost nothing; a dialog lies 
     await using _app = app;
     await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/sign-in`);
     await expect.poll(() => titles(app)).toContain('已登录');
+    await app.desktop.quit().catch(() => {}); // it may be gone before it answers
+    expect(await app.exited).toBe(0);
   }
   const { app, page } = await start();
   await using _app = app;
   for (let place = 1; place <= 20; place++) await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/${place}`);
   await expect.poll(async () => (await titles(app)).filter(title => title.startsWith('李四的订单'))).toHaveLength(20);
 
+  await page.evaluate(
+    () => new Promise(done => document.body.append(Object.assign(document.createElement('iframe'), { src: '/framed', onload: done }))),
+  );
   await page.evaluate(() => qiwu.browser.setOverlayFrozen(true, 'shell'));
   expect(await page.evaluate(() => pictures.map(({ frozen, owner, image }) => [frozen, owner, image?.slice(0, 15)]))).toEqual([
     [true, 'browser', 'data:image/jpeg'],

@@ -1,9 +1,11 @@
+import { readFileSync } from 'node:fs';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 
 // The server origin is empty: the server that delivers the page also answers it. Packages set their own.
 const serverOrigin = process.env.QIWU_API_PROD ?? '';
 const here = import.meta.dirname;
+const { version } = JSON.parse(readFileSync(`${here}/../package.json`, 'utf8'));
 
 export default defineConfig({
   root: here,
@@ -12,7 +14,10 @@ export default defineConfig({
   cacheDir: `${here}/../.cache/vite-dev`,
   plugins: [react()],
   optimizeDeps: { entries: ['src/**/*.{ts,tsx}', '!src/**/*.test.*', '!src/testing/**'] },
-  define: { 'import.meta.env.VITE_SERVER_ORIGIN': JSON.stringify(serverOrigin) },
+  define: {
+    'import.meta.env.VITE_SERVER_ORIGIN': JSON.stringify(serverOrigin),
+    'import.meta.env.VITE_BUILD_ID': JSON.stringify(version),
+  },
   server: {
     host: '127.0.0.1',
     port: 5560,

@@ -15,6 +15,8 @@ interface LegalRecord {
   ownerName: string;
   attachments: LegalAttachment[];
   description: string;
+  /** Counts the changes; it goes back with an update, so that nobody's newer change is overwritten unseen. */
+  version?: number;
 }
 
 export interface LegalContract extends LegalRecord {
@@ -137,6 +139,15 @@ export const legalPropertyTypes: Record<string, { label: string; nameLabel: stri
   WORK: { label: '作品', nameLabel: '作品名称' },
 };
 
+/** The classes of goods and services for which a trademark can be registered. */
+export const trademarkClasses = [
+  ...['化学原料', '颜料油漆', '日化用品', '燃料油脂', '医药', '金属材料', '机械设备', '手工器械', '科学仪器'],
+  ...['医疗器械', '灯具空调', '运输工具', '军火烟火', '珠宝钟表', '乐器', '办公用品', '橡胶制品', '皮革皮具'],
+  ...['建筑材料', '家具', '厨房洁具', '绳网袋篷', '纱线丝', '布料床单', '服装鞋帽', '纽扣拉链', '地毯席垫'],
+  ...['健身器材', '食品', '咖啡茶糖', '饲料种籽', '啤酒饮料', '酒', '烟草烟具', '广告销售', '金融物管'],
+  ...['建筑修理', '通讯服务', '运输贮藏', '材料加工', '教育娱乐', '网站服务', '餐饮住宿', '医疗园艺', '社会服务'],
+].map((name, index) => `第${index + 1}类 ${name}`);
+
 export const legalPropertyStatuses = ['有效', '申请中', '审查中', '已驳回', '已失效', '已转让'];
 
 export const legalLitigationStatuses = ['处理中', '待开庭', '审理中', '已判决', '执行中', '已结案', '已撤诉'];
@@ -162,6 +173,7 @@ export const legalTable = {
     .returns<{ record: LegalContract }>(),
   updateLegalContract: operation('PUT /api/enterprise/legal-compliance/contracts/:id')
     .takes<Partial<LegalContract>>()
+    .keyed()
     .returns<{ record: LegalContract }>(),
   deleteLegalContract: operation('DELETE /api/enterprise/legal-compliance/contracts/:id').takes<undefined>().returns<object>(),
   identifyLegalContractParties: operation('POST /api/enterprise/legal-compliance/contract-reviews/parties')
@@ -181,6 +193,7 @@ export const legalTable = {
     .returns<{ record: LegalIntellectualProperty }>(),
   updateLegalIntellectualProperty: operation('PUT /api/enterprise/legal-compliance/intellectual-properties/:id')
     .takes<Partial<LegalIntellectualProperty>>()
+    .keyed()
     .returns<{ record: LegalIntellectualProperty }>(),
   deleteLegalIntellectualProperty: operation('DELETE /api/enterprise/legal-compliance/intellectual-properties/:id')
     .takes<undefined>()
@@ -198,6 +211,7 @@ export const legalTable = {
     .returns<{ record: LegalLitigation }>(),
   updateLegalLitigation: operation('PUT /api/enterprise/legal-compliance/litigations/:id')
     .takes<Partial<LegalLitigation>>()
+    .keyed()
     .returns<{ record: LegalLitigation }>(),
   deleteLegalLitigation: operation('DELETE /api/enterprise/legal-compliance/litigations/:id').takes<undefined>().returns<object>(),
 

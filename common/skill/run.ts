@@ -74,10 +74,26 @@ export interface DomSnapshotReference {
   createdAt: string;
 }
 
+/** The structure of a page, as a run keeps it on disk. */
+export interface DomSnapshotFile {
+  version: 1;
+  runId: string;
+  stepId: string;
+  action: string;
+  phase: CapturePhase;
+  createdAt: string;
+  /** The main frame first. */
+  frames: { url: string; html?: string; error?: string }[];
+}
+
 /** A file that a run produced. */
 export interface RunArtifact {
+  kind: 'collected-content' | 'downloaded-file';
+  name: string;
   path: string;
-  [field: string]: unknown;
+  /** Of the values in the file. */
+  count: number;
+  format: string;
 }
 
 export type SkillRunStatus = 'success' | 'partial' | 'failed' | 'needs_confirmation' | 'stopped';
@@ -139,6 +155,23 @@ export interface SkillRunResult {
   runTrace: TraceEntry[];
   technicalEvidence: TechnicalEvent[];
 }
+
+/** A run in the history of this computer. */
+export type LocalRunRecord = {
+  localRunId: string;
+  skillId: string;
+  name: string;
+  status: string;
+  startedAt: string;
+  finishedAt: string;
+  summary: SkillRunSummary | null;
+  artifacts: RunArtifact[];
+  outputDirectory: string;
+  batch: SkillBatchOutcome | null;
+  runTrace: TraceEntry[];
+  technicalEvidence: TechnicalEvent[];
+  error: string;
+};
 
 /** A held debug session, before or after a step. */
 export interface DebugSessionState {

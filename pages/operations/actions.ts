@@ -176,7 +176,9 @@ export function hover({ locator }: PageOperations['hover'][0]): PageOperations['
 
 export function hoverState({ locator }: PageOperations['hoverState'][0]): PageOperations['hoverState'][1] {
   const target = pick(locator, document);
-  return target.status === 'hit' ? { status: 'ok', hovered: target.element.matches(':hover') } : { ...notPicked(target), hovered: false };
+  // On pages without a doctype a bare `:hover` fits links only.
+  const hovered = target.status === 'hit' && target.element.matches(':is(:hover)');
+  return target.status === 'hit' ? { status: 'ok', hovered } : { ...notPicked(target), hovered };
 }
 
 /** Opens the menus that a hidden entry hangs under, by their recorded texts. */

@@ -12,7 +12,8 @@ const rounds = 3;
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-start-'));
   const server = await startDevelopmentServer({ data: join(folder, 'server'), env: process.env });
-  const env = { ...process.env, QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` };
+  // The product UI comes from files, as users have it; with a development address the developer tools would open too.
+  const env = { ...process.env, QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: '' };
   const results = { empty: [], application: [] };
   try {
     for (let round = 0; round < rounds; round++) {

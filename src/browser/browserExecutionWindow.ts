@@ -129,7 +129,13 @@ export function createBrowserExecutionWindow(options: Options) {
         if (session.isRouted && state.running) browserView.routeTo(page.contents);
         if (!isFirst) reportSwitch(session, page, reason);
       },
-      onEmpty: () => tabs.open(homeAddress).contents.loadURL(homeAddress),
+      onEmpty() {
+        if (!isDisposed && !window.isDestroyed())
+          tabs
+            .open(homeAddress)
+            .contents.loadURL(homeAddress)
+            .catch(() => {});
+      },
     });
     const zoom = createZoom({
       pages: () => tabs.all().map(({ contents }) => contents),

@@ -41,6 +41,7 @@ const sizeBeforeShown = { x: 0, y: 0, width: 1280, height: 800 };
 export function createBrowserView({ ipc, log, store, session, openPage, mainWindow, recorder }: BrowserViewDeps) {
   let owner: string | null = null;
   let area: Rectangle | undefined;
+  let isDisposed = false;
   let attached: { window: BrowserWindow; page: BrowsedPage } | undefined;
   let routed: { page: WebContents; isOver: boolean } | undefined;
   let userZoom = toZoomFactor(store.getState().browserZoomFactor) ?? 1;
@@ -72,14 +73,15 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     onNavigate,
     onOpened: wire,
     onChange: () => tellTabs(),
-    onActivated(page) {
+    onActivated() {
       if (owner !== tabsOwner) return;
       arrange();
       freeze.pageChanged();
       activePageChanged();
-      if (!freeze.isDetached()) page.contents.focus();
     },
-    onEmpty: () => void openTab(),
+    onEmpty() {
+      if (!isDisposed) openTab();
+    },
   });
   const views = createNavigationViews({
     openPage,
@@ -117,6 +119,8 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     if (attached && area) {
       attached.page.view.setBounds(area);
       if (before?.window !== window || before?.page !== page) attached.window.contentView.addChildView(attached.page.view);
+      // The keyboard stays with the browser when it was there, and with whoever else has it.
+      if (before && before.page !== page && isFocused(before.page)) attached.page.contents.focus();
     }
     if (before && before.page !== attached?.page && !before.window.isDestroyed())
       before.window.contentView.removeChildView(before.page.view);
@@ -197,12 +201,8 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     return takeAiDownload(request) === true;
   });
   const permissions = guardPermissions({
-    placeOf(page) {
-      const view = views.find(page);
-      if (view) return { kind: 'application', navId: view.id };
-      return { kind: isOwnPage(page) ? 'tab' : 'task' };
-    },
-    window: mainWindow,
+    applicationOf: views.applicationOf,
+    mainWindow,
     onDeviceWithheld: (navId, mediaType) => ipc.push('main', browserBridge.onMediaPermissionRequired, { navId, mediaType }),
   });
 
@@ -376,12 +376,15 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     /** Whether a page is one of the tabs or hosted applications of the main window. */
     isOwnPage,
     dispose() {
+      isDisposed = true; // the pages end with the application, and none takes their place
       tellTabs.cancel();
       freeze.reset();
     },
   };
 }
 export type BrowserView = ReturnType<typeof createBrowserView>;
+
+const isFocused = ({ contents }: BrowsedPage) => !contents.isDestroyed() && contents.isFocused();
 
 /** The home page comes with what it needs to search. */
 const addressToLoad = (input: unknown) => {

@@ -25,6 +25,7 @@ export function createFileChooserGuard({ ipc, log, activePage, isOwnPage, isRout
   let isBlocked = false;
   let wasBlocked = false;
   const guarded = new Set<WebContents>();
+  const watched = new WeakSet<WebContents>();
 
   async function guard(page: WebContents) {
     if (page.isDestroyed()) return;
@@ -49,6 +50,8 @@ export function createFileChooserGuard({ ipc, log, activePage, isOwnPage, isRout
   return {
     /** For every page that automation may come to act on. */
     watch(page: WebContents) {
+      if (watched.has(page)) return;
+      watched.add(page);
       page.on('did-frame-finish-load', () => {
         if (isBlocked) void guard(page);
       });

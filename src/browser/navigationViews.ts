@@ -1,5 +1,6 @@
 import type { HideRegionSelection, NavViewOptions, Rectangle } from '../../common/bridge/browser';
 import { isWebAddress } from '../../common/browser/address';
+import { pageCall } from '../pageScript';
 import type { Log } from '../shell';
 import { createPageStyle, type RegionRules } from './hiddenRegions';
 import type { BrowsedPage, OpenPage, PageEvents } from './pages';
@@ -29,14 +30,6 @@ interface Options extends Required<Pick<PageEvents, 'onNavigate' | 'onNewWindow'
 
 const ownerOf = (navId: string) => `nav:${navId}`;
 const loadMs = 20_000;
-/** Runs in a page: whether it asks its visitor to sign in. */
-const looksSignedOut = `(() => {
-  const isVisible = element => element.checkVisibility?.() ?? element.getClientRects().length > 0;
-  if ([...document.querySelectorAll('input[type=password]')].some(isVisible)) return true;
-  const text = (document.body?.innerText ?? '').slice(0, 2000);
-  return ['请先登录', '登录已过期', '登录已失效', '重新登录', '扫码登录', '未登录'].some(phrase => text.includes(phrase));
-})()`;
-
 /** Hosted applications: each has a view that stays, with its sign-in and half-filled forms, while other sections are shown. */
 export function createNavigationViews(options: Options) {
   const { openPage, owner, setOwner, log } = options;
@@ -45,7 +38,8 @@ export function createNavigationViews(options: Options) {
   const restyle = ({ page, rules, style }: NavView) => style.apply(rules, options.isPicked(page), options.area());
   const isStale = ({ signedInWith }: NavView) => signedInWith !== options.deviceToken();
   /** Also true for a page that can't be asked. */
-  const isSignedOut = async ({ page }: NavView) => (await within(2000, page.contents.executeJavaScript(looksSignedOut))) !== false;
+  const isSignedOut = async ({ page }: NavView) =>
+    (await within(2000, page.contents.executeJavaScript(pageCall('asksForSignIn', null)))) !== false;
 
   function create(id: string, url: string): NavView {
     const view = {} as NavView;
@@ -72,7 +66,11 @@ export function createNavigationViews(options: Options) {
 
   return {
     pageOf: (owner: string | null) => views.get(owner?.replace(/^nav:/, '') ?? '')?.page,
-    find: (page: { id: number }) => [...views.values()].find(view => view.page.id === page.id),
+    /** The id of the view, as long as the page in it is the application's own. */
+    applicationOf(page: { id: number }, origin: string) {
+      const view = [...views.values()].find(view => view.page.id === page.id);
+      return view && [view.rules.origin, originOf(view.sourceUrl)].includes(origin) ? view.id : undefined;
+    },
     all: () => Array.from(views.values(), ({ page }) => page),
     restyle(page: BrowsedPage) {
       const view = [...views.values()].find(view => view.page === page);
@@ -91,7 +89,7 @@ export function createNavigationViews(options: Options) {
       view.rules = {
         hideSiteNav: hideSiteNav === true,
         hideRules: Array.isArray(hideRules) ? (hideRules as HideRegionSelection[]) : [],
-        origin: URL.canParse(url) ? new URL(url).origin : '',
+        origin: originOf(url),
       };
       const radius = Number(borderRadius);
       page.view.setBorderRadius(Number.isFinite(radius) ? Math.max(0, radius) : 0);
@@ -145,6 +143,8 @@ export function createNavigationViews(options: Options) {
   };
 }
 export type NavigationViews = ReturnType<typeof createNavigationViews>;
+
+const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : '');
 
 /** Rejects when the page doesn't come; one that never stops loading counts as there. */
 async function load({ contents }: BrowsedPage, url: string) {

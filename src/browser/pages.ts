@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { type WebContents, WebContentsView } from 'electron';
 import { isWebAddress } from '../../common/browser/address';
 import type { Ipc } from '../ipc';
+import { pageCall } from '../pageScript';
 import { appRoot } from '../paths';
 import type { Log } from '../shell';
 import { isBrowserHomeUrl } from './home';
@@ -57,6 +58,7 @@ export function createPageOpener({ ipc, log }: { ipc: Ipc; log: Log }): OpenPage
   };
 }
 
+const overtaken = -3; // by a newer navigation
 /** What holds for every browsed page, in whatever window it lies. */
 export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc; log: Log }) {
   ipc.admit(contents, 'page');
@@ -65,6 +67,16 @@ export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc
     if (!/^(https?|about|blob|data):/i.test(event.url)) event.preventDefault();
   });
   contents.on('will-prevent-unload', event => event.preventDefault()); // a page can't hold its visitors
+  contents.on('before-input-event', (event, { type, key, control, meta, shift, alt }) => {
+    if (type !== 'keyDown' || !(control || meta) || shift || alt || key.toLowerCase() !== 'r') return;
+    event.preventDefault();
+    contents.reload();
+  });
+  contents.on('did-fail-load', (_event, code, reason, url, isMainFrame) => {
+    if (!isMainFrame || code === overtaken) return;
+    // The runtime leaves the page blank when it can't be had.
+    contents.executeJavaScript(pageCall('showLoadFailure', { url, reason })).catch(() => {}); // the user has gone elsewhere
+  });
   contents.on('render-process-gone', (_event, { reason }) => log('error', `[browser] 网页进程异常退出：${reason}`));
 }
 

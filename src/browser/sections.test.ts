@@ -82,6 +82,15 @@ test('a link to a new window becomes a tab, of which the recorder hears', async 
   await ask(browserBridge.closeTab, id);
 });
 
+test('a page that can’t be had says why', async () => {
+  const { browserView } = browser;
+  await browserView.navigateActiveOrNew('http://127.0.0.1:1/nothing');
+  const text = () => browserView.getActiveWebContents()!.executeJavaScript('document.body.innerText');
+  await expect.poll(text).toMatch(/^无法打开网页\s/);
+  await browserView.navigateActiveOrNew(address('/a'));
+  expect(browserView.listAutomationTabs().find(({ active }) => active)).toMatchObject({ title: '甲', url: address('/a') });
+});
+
 test('no file chooser opens while the AI works, and it is noted', async () => {
   const { browserView, recorder } = browser;
   await browserView.navigateActiveOrNew(address('/a'));

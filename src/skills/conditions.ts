@@ -1,5 +1,6 @@
 import type { StepLocator } from '../../common/skill/pageOperations';
 import type { SkillRun } from './skillRun';
+import { addressOf } from './transport';
 import { subst } from './variables';
 
 /** A question about the run or its page. The keys that are present tell what is asked. */
@@ -69,6 +70,6 @@ export async function matchesCondition(step: { condition?: unknown } & StepCondi
     const answer = await run.operate(page, { kind: 'pageText' });
     return compare(answer.status === 'ok' ? answer.text : '', condition.text, 'contains');
   }
-  if (type === 'url' || 'url' in condition) return compare(page.getURL(), condition.url ?? condition.value, 'contains');
+  if (type === 'url' || 'url' in condition) return compare(addressOf(page), condition.url ?? condition.value, 'contains');
   return false;
 }

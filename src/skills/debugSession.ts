@@ -93,6 +93,10 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
               opened.status = 'paused';
               opened.onPause?.(state);
             },
+            // Whoever lets it go on: the session, or the button of a window.
+            onResume() {
+              opened.status = 'running';
+            },
           },
         },
         run => {

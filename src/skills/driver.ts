@@ -21,6 +21,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   const name = String(run.meta.name ?? '');
   run.total = topLevel.length * Math.max(1, rows.length);
 
+  records.begin(run);
   run.diagnostics.ensureTechnicalDiagnostics(run.browser.getActiveWebContents());
   run.progress({ stage: 'start', name, total: run.total, ...(rows.length > 0 && { batchCount: rows.length }) });
   const unlock = lockWidth(run);
@@ -35,7 +36,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   } finally {
     unlock();
   }
-  records.persistLocalRun(result, spec);
+  records.persistLocalRun(run, result);
   return result;
 
   async function executeTopLevelStep(step: BrowserSkillStep, index: number, batchIndex = -1): Promise<TraceEntry> {

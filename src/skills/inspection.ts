@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { gunzipSync } from 'node:zlib';
 import type { WebContents } from 'electron';
 import type { OfflineMatch, OfflineProbe, ProbeMatch, StepLocator } from '../../common/skill/pageOperations';
-import type { DomSnapshotReference, SkillRunResult, TraceEntry } from '../../common/skill/run';
+import type { DomSnapshotFile, DomSnapshotReference, SkillRunResult, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
 import { pageCall } from '../pageScript';
@@ -48,10 +48,6 @@ export interface ProbeOptions extends Pick<SkillRunOptions, 'onProgress'> {
   navigatePages?: boolean;
   /** Looks at the pages that a past run has kept; goes before the other two. */
   offlineRunId?: string;
-}
-interface DomSnapshotFile {
-  stepId?: string;
-  frames: OfflineProbe['frames'];
 }
 
 const needsNoLocator = '该节点不依赖网页定位器';

@@ -7,8 +7,9 @@ import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common
 import type { BrowserViewFacade } from '../browser';
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
 import { createProgress } from './progress';
+import type { CollectionState } from './records/collections';
 import { createRunControl, type RunControl } from './runControl';
-import type { CollectionState, RunRecords } from './runRecords';
+import type { RunRecords } from './runRecords';
 import type { StepServices } from './steps/services';
 import { runOp } from './transport';
 import { type Concealer, createConcealer, secretParameterNames } from './variables';
@@ -50,6 +51,7 @@ export interface DebugHooks {
   /** Whether the run is to pause now that a step has this result. */
   pausesAfter(result: TraceEntry, pauseOnFailure: boolean): boolean;
   onPause(state: DebugSessionState): void;
+  onResume(): void;
 }
 
 export interface Flow {
@@ -138,6 +140,8 @@ interface Setup {
 export function createSkillRun({ id, spec, vars, options, browser, services }: Setup): SkillRun {
   const meta = spec.meta ?? {};
   const secretNames = secretParameterNames(spec);
+  const outputDirectory = services.records.createRunOutputDirectory(id, meta);
+  const tabs = browser.listAutomationTabs();
   const { progress, lastProgress } = createProgress({
     runId: id,
     conceal: event => run.conceal(event),
@@ -145,8 +149,6 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     broadcast: options.broadcastProgressToMainWindow === false ? undefined : services.broadcast,
   });
   const control = createRunControl({ tell: progress, signal: options.signal });
-  const outputDirectory = services.records.createRunOutputDirectory(id, meta);
-  const tabs = browser.listAutomationTabs();
 
   const run: SkillRun = {
     id,
@@ -184,6 +186,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     appendTrace(entries, result) {
       const entry = run.conceal(result);
       entries.push(entry);
+      services.records.note(run, { entry });
       progress({ stage: 'trace-entry', stepId: entry.stepId, action: entry.action, intent: entry.intent, result: entry });
       return entry;
     },

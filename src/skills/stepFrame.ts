@@ -3,6 +3,7 @@ import type { BrowserSkillStep } from '../../common/skill/spec';
 import { matchesCondition } from './conditions';
 import { progressIntent } from './progress';
 import type { SkillRun } from './skillRun';
+import { addressOf } from './transport';
 
 const containers = new Set(['forEach', 'if', 'while', 'subflow']);
 const between = (low: number, value: unknown, high: number) => Math.min(high, Math.max(low, Number(value) || 0));
@@ -92,11 +93,12 @@ async function holdForDebugging(
     intent: progressIntent(step),
     snapshot,
     domSnapshot,
-    url: run.browser.getActiveWebContents()?.getURL() ?? '',
+    url: addressOf(run.browser.getActiveWebContents()),
   });
   run.options.debug?.onPause(state);
   run.progress({ stage: 'breakpoint', ...state });
   await run.gate();
+  run.options.debug?.onResume();
 }
 
 /** Holds the run before the step with the breakpoint: once, on the wanted arrival. */

@@ -1,15 +1,16 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { BrowserWindow } from 'electron';
-import { afterAll, afterEach } from 'vitest';
+import { BrowserWindow, type DownloadItem, session, type WebContents } from 'electron';
+import { afterAll } from 'vitest';
 import type { SkillProgressEvent } from '../../common/bridge/browser';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
-import type { BrowserViewFacade } from '../browser';
+import type { BrowserViewFacade, DownloadTaker } from '../browser';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
-import { createPlainRecords } from './runRecords';
+import { createRunRecords } from './runRecords';
 import type { SkillRunOptions } from './skillRun';
+import { createStepServices, type StepServices } from './steps/services';
 import type { WebAgent } from './webAgent';
 
 /** A browser of hidden windows: one for each tab. */
@@ -81,29 +82,48 @@ const idleAgent: WebAgent = {
   migrateToWebContents: () => false,
 };
 
+/** Asks about the downloads of the test browsers, as the application's session does. */
+function takeDownloads(take: DownloadTaker) {
+  const { defaultSession } = session;
+  const listener = (_event: unknown, item: DownloadItem, page: WebContents) => void take(item, page);
+  defaultSession.on('will-download', listener);
+  return () => void defaultSession.off('will-download', listener);
+}
+
+/** What a runner needs besides a browser, as little as possible. */
+export const testDeps = (folder: string): Omit<SkillRunnerDeps, 'browser'> => ({
+  createAgent: () => idleAgent,
+  records: createRunRecords({ userDataDir: folder, workspaceRoot: () => join(folder, 'workspace'), log() {} }),
+  store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
+  llmProxyBaseUrl: () => '',
+  log() {},
+  steps: createStepServices({
+    mainWindow: () => undefined,
+    takeDownloads,
+    scrape: async () => '',
+  }),
+});
+
 /** A runner for tests, with a browser of its own. Everything is put away after the test file. */
 export function setUpRunner() {
   const folder = mkdtempSync(join(tmpdir(), 'skill-run-'));
   const browsers: TestBrowser[] = [];
-  afterEach(() => {
-    for (const browser of browsers.splice(0)) browser.dispose();
+  afterAll(() => {
+    for (const browser of browsers) browser.dispose();
+    rmSync(folder, { recursive: true, force: true });
   });
-  afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
   return {
     folder,
-    async open(url: string, deps: Partial<SkillRunnerDeps> = {}) {
+    async open(url: string, deps: Partial<SkillRunnerDeps> = {}, steps: Partial<StepServices> = {}) {
       const browser = await openTestBrowser(url);
       browsers.push(browser);
       const events: SkillProgressEvent[] = [];
+      const needed = testDeps(folder);
       const runner = createSkillRunner({
+        ...needed,
+        steps: { ...needed.steps, ...steps },
         browser: browser.facade,
-        createAgent: () => idleAgent,
-        records: createPlainRecords(folder),
-        store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
-        llmProxyBaseUrl: () => '',
-        log() {},
-        steps: {},
         broadcast: event => events.push(event),
         ...deps,
       });

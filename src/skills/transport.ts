@@ -32,6 +32,9 @@ export function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | u
   }
 }
 
+/** Empty once the page has gone. */
+export const addressOf = (page: WebContents | null) => (page && !page.isDestroyed() ? page.getURL() : '');
+
 /** Asks something of a page, or does something to it. Fails only when the run is stopped. */
 export async function runOp<Kind extends PageOperationKind>(
   page: WebContents,
@@ -40,8 +43,10 @@ export async function runOp<Kind extends PageOperationKind>(
 ): Promise<PageAnswer<Kind>> {
   const { locator } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null };
   try {
-    const target = (locator?.inFrame && frameFor(page, locator.frameUrl)) || page;
-    const work = withTimeout<PageAnswer<Kind>>(target.executeJavaScript(pageCall('pageOperation', operation), true), operationMs);
+    // Asked of the page itself, a script waits for the end of a load, and a click could come long after its step has failed.
+    const target = (locator?.inFrame && frameFor(page, locator.frameUrl)) || page.mainFrame;
+    const answer = target.executeJavaScript(pageCall('pageOperation', operation), true) as Promise<PageAnswer<Kind>>;
+    const work = withTimeout(answer, operationMs);
     return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };
   } catch (error) {
     const { message } = error as Error;

@@ -9,6 +9,7 @@ import type {
 } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import type { PageState, SkillRun } from './skillRun';
+import { addressOf } from './transport';
 
 // A replayed step acts when the page is ready and is done when the page has answered. What is waited for is always something
 // to be seen on the page: many sites never stop talking to their server.
@@ -33,8 +34,8 @@ async function settle<Found>(run: SkillRun, { limitMs, everyMs, stableMs = 0, lo
   let since: number | undefined;
   for (let isFirst = true; ; isFirst = false) {
     await run.gate();
-    const seen = await look();
     const now = Date.now();
+    const seen = await look();
     if (!seen) since = undefined;
     else {
       if (since === undefined || seen.sign !== sign) since = now;
@@ -43,7 +44,8 @@ async function settle<Found>(run: SkillRun, { limitMs, everyMs, stableMs = 0, lo
     }
     if (now >= deadline) return undefined;
     onWait?.(isFirst);
-    await run.waitDuration(everyMs);
+    // Looks begin at even intervals. The millisecond more is what timers may come too early.
+    await run.waitDuration(Math.max(20, now + everyMs - Date.now()) + 1);
   }
 }
 
@@ -75,7 +77,7 @@ export async function waitForTarget(
         ? run.operate(page, { kind: 'itemTargetState', ...operation, ...item })
         : run.operate(page, { kind: 'targetState', ...operation }));
       if (answer.status !== 'ok' || answer.count === 0 || answer.busy || answer.readyState === 'loading') return undefined;
-      return { found: true, sign: `${page.getURL()}|${answer.targetSignature}` };
+      return { found: true, sign: `${addressOf(page)}|${answer.targetSignature}` };
     },
     onWait: isFirst =>
       isFirst && run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs }),
@@ -105,6 +107,7 @@ export async function waitForDialogClosed(run: SkillRun, page: WebContents, step
     limitMs,
     everyMs: 250,
     async look() {
+      if (page.isDestroyed()) return { found: true }; // it went with its page
       const answer = await run.operate(page, { kind: 'waitDialog', loadingBaseline: run.pendingLoadingBaseline });
       return answer.status === 'ok' && !answer.present && !answer.busy ? { found: true } : undefined;
     },
@@ -154,7 +157,7 @@ export async function waitForNavigationEffect(run: SkillRun, page: WebContents, 
     stableMs: 300,
     async look() {
       if (page.isDestroyed()) return undefined;
-      hasChanged ||= before !== '' && page.getURL() !== before;
+      hasChanged ||= before !== '' && addressOf(page) !== before;
       return hasChanged && !page.isLoading() ? { found: true } : undefined;
     },
     onWait: () => run.progress({ stage: 'waiting-for-navigation', stepId: step.id, timeoutMs: limitMs }),

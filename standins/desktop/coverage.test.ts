@@ -6,11 +6,11 @@ import { expect, test } from 'vitest';
 const root = join(__dirname, '../..');
 /** Electron's classes that the stand-in has under another name than its module. */
 const own = {
-  WebContents: 'webContents',
-  WebFrameMain: 'frames',
-  Session: 'session',
-  NativeImage: 'nativeImage',
-  DownloadItem: 'downloads',
+  WebContents: 'page/webContents',
+  WebFrameMain: 'page/frames',
+  Session: 'session/session',
+  NativeImage: 'system/nativeImage',
+  DownloadItem: 'session/downloads',
 };
 
 /** The application's types are checked with `electron` meaning the stand-in; Electron's records stay as they are. */

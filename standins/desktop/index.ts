@@ -1,23 +1,23 @@
 // What `require('electron')` answers where Electron's own binary can't be had: the part of its API that the
 // application uses, on Chromium. `import 'electron'` in tests leads here too.
-import { app } from './app';
-import { BrowserWindow, closeWindows } from './browserWindow';
-import { decidePopups } from './popups';
-import { registerSchemesAsPrivileged } from './protocolHandlers';
-import { defaultSession, fromPartition } from './session';
+import { app } from './app/app';
+import { decidePopups } from './page/popups';
+import { registerSchemesAsPrivileged } from './session/protocolHandlers';
+import { defaultSession, fromPartition } from './session/session';
+import { BrowserWindow, closeWindows } from './window/browserWindow';
 
-export { ClipboardItem, clipboard } from './clipboardItems';
-export { dialog } from './dialogs';
-export { screen } from './display';
-export { ipcMain } from './ipcMain';
-export { nativeImage } from './nativeImage';
-export { desktopCapturer } from './pictures';
-export { safeStorage } from './safeStorage';
-export { shell } from './shell';
-export { Menu, nativeTheme, powerMonitor, systemPreferences } from './system';
-export { Notification, Tray } from './tray';
-export { View, WebContentsView } from './views';
-export { WebContents as webContents } from './webContents';
+export { ipcMain } from './page/ipcMain';
+export { WebContents as webContents } from './page/webContents';
+export { ClipboardItem, clipboard } from './system/clipboardItems';
+export { dialog } from './system/dialogs';
+export { nativeImage } from './system/nativeImage';
+export { safeStorage } from './system/safeStorage';
+export { shell } from './system/shell';
+export { Menu, nativeTheme, powerMonitor, systemPreferences } from './system/system';
+export { Notification, Tray } from './system/tray';
+export { screen } from './window/display';
+export { desktopCapturer } from './window/pictures';
+export { View, WebContentsView } from './window/views';
 export { app, BrowserWindow };
 
 app.closeWindows = closeWindows;

@@ -1,9 +1,11 @@
 // Loaded before the application's own script (`node --require`): answers its `require('electron')`.
 import Module from 'node:module';
-import { showDesk } from './deskServer';
+import { Socket } from 'node:net';
+import { app } from './app/app';
+import { versions } from './app/versions';
+import { showDesk } from './desk/deskServer';
 import * as electron from './index';
-import { startEarly } from './session';
-import { versions } from './versions';
+import { startEarly } from './session/session';
 
 const loader = Module as unknown as { _load(request: string, ...rest: unknown[]): unknown };
 const load = loader._load;
@@ -11,9 +13,14 @@ loader._load = (request, ...rest) => (request === 'electron' ? electron : load.c
 
 Object.defineProperty(process, 'versions', { value: versions, enumerable: true, configurable: true });
 Object.assign(process, { type: 'browser' });
-electron.app.ownProcess();
+app.ownProcess();
+// Whoever read the output may be gone; complaining about that on the same streams would never end.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
+// Whoever started the application may be killed; the line to it closes then.
+if (app.takeSetting('QIWU_DESKTOP_LIFELINE')) new Socket({ fd: 3 }).on('close', () => process.exit(1)).resume();
+
 setImmediate(() => {
-  if (electron.app.isEnding) return; // another instance runs, with the same profiles
+  if (app.isEnding) return; // another instance runs, with the same profiles
   startEarly();
   showDesk().catch(error => console.error(`The desktop cannot be shown: ${error.message}`));
 });

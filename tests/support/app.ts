@@ -6,7 +6,7 @@ import { type Browser, chromium, type Page } from 'playwright';
 import { expect } from 'vitest';
 import { WebSocket } from 'ws';
 import { desktopCommand } from '../../scripts/runtime.mjs';
-import type { Control } from '../../standins/desktop/control';
+import type { Control } from '../../standins/desktop/desk/control';
 
 type Remote<Api> = {
   [Name in keyof Api]: Api[Name] extends (...values: infer Values) => infer Answer
@@ -53,11 +53,11 @@ export interface RunningApp extends AsyncDisposable {
 export async function launchApp({ env = {}, data: given, main }: AppOptions = {}): Promise<RunningApp> {
   const data = given ?? mkdtempSync(join(tmpdir(), 'app-'));
   mkdirSync(data, { recursive: true });
-  const runtime = desktopCommand({ data, main, env: { ...process.env, QIWU_DESKTOP_DEVTOOLS: '1', ...env } });
+  const runtime = desktopCommand({ data, main, env: { ...process.env, QIWU_DESKTOP_DEVTOOLS: '1', QIWU_DESKTOP_LIFELINE: '1', ...env } });
   if (!runtime.viewer) throw new Error('Tests run on the stand-in desktop, not on Electron');
-  const child = spawn(runtime.command, runtime.args, { env: runtime.env, stdio: ['ignore', 'pipe', 'pipe'] });
+  const child = spawn(runtime.command, runtime.args, { env: runtime.env, stdio: ['ignore', 'pipe', 'pipe', 'pipe'] });
   let output = '';
-  for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', text => (output += text));
+  for (const stream of [child.stdout!, child.stderr!]) stream.setEncoding('utf8').on('data', text => (output += text));
   const exited = new Promise<number | null>(done => child.once('exit', done));
   const ended = () => child.exitCode !== null || child.signalCode !== null;
 

@@ -5,7 +5,10 @@ import { resolveStepInputs } from '../variables';
 import { assign } from './assign';
 import { browser } from './browser';
 import { check } from './check';
+import { download } from './download';
 import { entryOf } from './entry';
+import { extract } from './extract';
+import { extractRecord } from './extractRecord';
 import type { ListItem, PageStepHandler, StepHandler } from './handler';
 import { hover } from './hover';
 import { interact } from './interact';
@@ -13,17 +16,30 @@ import { key } from './key';
 import { leaveLoop } from './leaveLoop';
 import { navigate } from './navigate';
 import { drag, visualClick } from './pointer';
+import { script } from './script';
 import { scroll } from './scroll';
 import { tab } from './tab';
+import { upload } from './upload';
 import { verify } from './verify';
 import { wait } from './wait';
 import { waitFor } from './waitFor';
 
 /** These see to their page themselves, where they need one. */
-const actions: Partial<Record<StepAction, StepHandler>> = { assign, wait, waitFor, break: leaveLoop, continue: leaveLoop };
+const actions: Partial<Record<StepAction, StepHandler>> = {
+  assign,
+  wait,
+  waitFor,
+  break: leaveLoop,
+  continue: leaveLoop,
+  extract,
+  extractRecord,
+  script,
+};
 
 const pageActions: Partial<Record<StepAction, PageStepHandler>> = {
   verify,
+  upload,
+  download,
   drag,
   visualClick,
   hover,

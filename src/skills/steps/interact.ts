@@ -5,6 +5,7 @@ import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { escalate, isLocatorFailure, shouldUseTendril, type Takeover, toRecovery } from '../escalation';
 import { progressIntent } from '../progress';
 import type { SkillRun } from '../skillRun';
+import { addressOf } from '../transport';
 import { subst } from '../variables';
 import {
   locatorFailureEvidence,
@@ -61,7 +62,7 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
   const before = await stateBefore(run, page, step, locator);
   const submitsDialog = isClick && locator.scope === 'dialog' && !run.nextLocator;
   const dialogBefore = submitsDialog ? await run.operate(page, { kind: 'waitDialog', loadingBaseline: before }) : undefined;
-  const urlBefore = page.getURL();
+  const urlBefore = addressOf(page);
   const act = async (): Promise<Answer> =>
     run.fastStep(page, { kind: 'act', action: operationOf(step.action), locator, value, optionText: step.optionText ?? '' });
 

@@ -1,10 +1,11 @@
+import { addressOf } from '../transport';
 import { waitForNavigationEffect } from '../waits';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
 /** Presses a key, on the located element or where the focus is. */
 export const key: PageStepHandler = async (step, run, page) => {
-  const before = page.getURL();
+  const before = addressOf(page);
   const { key: name, code, metaKey, ctrlKey, altKey, shiftKey, locator = null } = step;
   const answer = await run.operate(page, { kind: 'key', key: name, code, metaKey, ctrlKey, altKey, shiftKey, locator });
   run.lastInteractionUrl = before;

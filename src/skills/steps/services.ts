@@ -1,3 +1,42 @@
-/** What single step actions need from outside the run. Each action adds what it uses. */
-// biome-ignore lint/suspicious/noEmptyInterface: filled by the actions
-export interface StepServices {}
+import { type BrowserWindow, dialog, type OpenDialogOptions } from 'electron';
+import type { BrowserSession, BrowserViewFacade } from '../../browser';
+import { createWorkflowPythonRunner, type WorkflowPythonRunner } from '../workflowPythonRunner';
+import { createDownloads, type Downloads } from './downloads';
+
+/** Reads the page that is open in the run's browser; answers a JSON text. */
+export type Scrape = (
+  payload: Record<string, unknown>,
+  options: {
+    browserView: BrowserViewFacade;
+    signal: AbortSignal;
+    timeoutMs: number;
+    onProgress(event: unknown): void;
+    onDiagnostic(diagnostic: Record<string, unknown>): void;
+  },
+) => Promise<unknown>;
+
+/** What single step actions need from outside the run. */
+export interface StepServices {
+  /** Asks the user in the window of this browser; none when they cancel. */
+  choosePaths(browser: BrowserViewFacade, options: OpenDialogOptions): Promise<string[]>;
+  downloads: Downloads;
+  workflowPythonRunner: WorkflowPythonRunner;
+  scrape: Scrape;
+}
+
+export interface StepServicesDeps {
+  mainWindow(): BrowserWindow | undefined;
+  takeDownloads: BrowserSession['takeDownloads'];
+  scrape: Scrape;
+}
+
+export const createStepServices = ({ mainWindow, takeDownloads, scrape }: StepServicesDeps): StepServices => ({
+  async choosePaths(browser, options) {
+    const owner = browser.getOwnerWindow?.() ?? mainWindow();
+    const { canceled, filePaths } = await (owner ? dialog.showOpenDialog(owner, options) : dialog.showOpenDialog(options));
+    return canceled ? [] : filePaths;
+  },
+  downloads: createDownloads({ takeDownloads }),
+  workflowPythonRunner: createWorkflowPythonRunner(),
+  scrape,
+});

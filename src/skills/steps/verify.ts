@@ -3,6 +3,7 @@ import type { WebContents } from 'electron';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { progressIntent } from '../progress';
 import type { SkillRun } from '../skillRun';
+import { addressOf } from '../transport';
 import { hiddenValue, subst } from '../variables';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
@@ -39,7 +40,7 @@ const assertions: Record<string, Assertion> = {
   elementExists: element,
   elementNotExists: not(element),
   async urlContains({ expectUrl }, _run, page) {
-    const url = page.getURL();
+    const url = addressOf(page);
     return { matched: url.includes(String(expectUrl ?? '')), evidence: [url] };
   },
   async variableEquals({ variable, expectedValue }, { vars, secretNames }) {
@@ -82,7 +83,7 @@ export const verify: PageStepHandler = async (step, run, page) => {
     needsConfirmation: !matched && severity === 'confirm',
     severity,
     evidence,
-    finalUrl: finalUrl || page.getURL(),
+    finalUrl: finalUrl || addressOf(page),
     finalTitle,
     error: ok ? '' : '成果验证未通过',
   });

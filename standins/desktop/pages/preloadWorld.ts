@@ -1,5 +1,5 @@
 // Runs in an isolated world of every frame that gets the preload script: gives it Electron's page modules.
-import { decode, encode } from '../wire';
+import { decode, encode } from '../page/wire';
 import { joinWorlds } from './joinWorlds';
 
 /** Filled in by the main process around this script's text. */

@@ -60,6 +60,11 @@ export const desktop: Area = kit => {
     },
   });
 
+  // What the shell asks at every start. The areas of these two answer in their place once they are here.
+  kit.on('GET /api/enterprise/ambassador/me', () => ({}));
+  kit.on('GET /api/enterprise/code/projects', () => ({ projects: [] }));
+  kit.on('GET /api/agreement-config', () => ({ config: {} }));
+
   const mine = ({ user }: Caller, id: string) => {
     const task = tasks.find(entry => entry.userId === user.id && entry.id === id);
     if (!task) throw new Refusal(404, '引导任务不存在', 'NOT_FOUND');

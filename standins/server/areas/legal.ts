@@ -60,6 +60,23 @@ export const legal: Area = kit => {
     if (typeof value !== 'string' || !value.trim()) throw new Refusal(400, sentence, 'FIELD_REQUIRED');
   }
 
+  /**
+   * Changes a record. A state that somebody else has changed since it was read is refused; the own last change is not one,
+   * because its answer may have been lost on the way.
+   */
+  function change<Row extends LegalContract | LegalIntellectualProperty | LegalLitigation>(
+    records: { change(team: Team, id: string, fields: Partial<Row>): Row },
+    { team, user }: Caller,
+    stored: Row & { changedBy?: string },
+    { version, ...fields }: Partial<Row>,
+  ): Row {
+    const current = stored.version ?? 1;
+    if (version !== undefined && version !== current && stored.changedBy !== user.id)
+      throw new Refusal(409, '该记录已被其他人修改，请刷新后重试', 'VERSION_CONFLICT', { currentVersion: current });
+    const changed = records.change(team, stored.id, fields as Partial<Row>);
+    return Object.assign(changed, { version: current + 1, changedBy: user.id });
+  }
+
   const ofSubject = (asked: string | undefined) => (row: { archiveSubjectId: string }) =>
     !asked || asked === 'all' || row.archiveSubjectId === asked;
 
@@ -95,7 +112,13 @@ export const legal: Area = kit => {
       const { label, next } = legalContractStatuses[stored.status] ?? { label: stored.status, next: Object.keys(legalContractStatuses) };
       if (status !== stored.status && !next.includes(status))
         throw new Refusal(409, `合同不能从“${label}”变为“${legalContractStatuses[status]?.label ?? status}”`, 'INVALID_STATUS');
-      return { record: toContract(caller.team, contracts.change(caller.team, stored.id, fields)) };
+      const settled = stored.status === 'ARCHIVED' && status === stored.status;
+      if (
+        settled &&
+        ((fields.amount ?? stored.amount) !== stored.amount || (fields.counterparty ?? stored.counterparty) !== stored.counterparty)
+      )
+        throw new Refusal(409, '合同已归档，相对方和金额不能再修改', 'CONTRACT_ARCHIVED');
+      return { record: toContract(caller.team, change(contracts, caller, stored, fields)) };
     },
     deleteLegalContract(call) {
       contracts.remove(access.enter(call, 'contracts').team, call.params.id);
@@ -131,7 +154,7 @@ export const legal: Area = kit => {
       const stored = properties.find(caller.team, call.params.id);
       const fields = check(caller, call.body ?? {}, stored);
       if (fields.name !== undefined) need(fields.name, '请填写产权名称');
-      return { record: properties.change(caller.team, stored.id, fields) };
+      return { record: change(properties, caller, stored, fields) };
     },
     deleteLegalIntellectualProperty(call) {
       properties.remove(access.enter(call, 'intellectual-properties').team, call.params.id);
@@ -166,7 +189,7 @@ export const legal: Area = kit => {
       const caller = access.enter(call, 'litigations');
       const stored = litigations.find(caller.team, call.params.id);
       const { followups: _sent, followupCount: _count, ...fields } = check(caller, call.body ?? {}, stored);
-      return { record: toCase(caller.team, litigations.change(caller.team, stored.id, fields)) };
+      return { record: toCase(caller.team, change(litigations, caller, stored, fields)) };
     },
     deleteLegalLitigation(call) {
       litigations.remove(access.enter(call, 'litigations').team, call.params.id);
@@ -205,7 +228,7 @@ export const legal: Area = kit => {
   });
 };
 
-const blank = { archiveSubjectId: '', ownerUserId: '', ownerName: '', attachments: [], description: '' };
+const blank = { version: 1, archiveSubjectId: '', ownerUserId: '', ownerName: '', attachments: [], description: '' };
 
 const blankContract: Omit<LegalContract, 'id'> = {
   ...blank,

@@ -12,3 +12,4 @@ export * from './layout';
 export * from './overlay';
 export * from './people';
 export * from './table';
+export * from './thread';

@@ -12,7 +12,7 @@ import {
   fontSizes,
   OverlayFrame,
   outsideLink,
-  PersonnelPageHeader,
+  PageHeader,
   SectionCard,
   sentenceOf,
   toast,
@@ -40,7 +40,7 @@ export function AboutSection({ autoCheckUpdateRequest = 0 }: { autoCheckUpdateRe
   const version = info ? `版本 ${info.version}${info.buildEnv === 'dev' ? ' · dev' : ''}` : '版本 —';
   return (
     <Box sx={{ display: 'grid', gap: 2, maxWidth: 720 }}>
-      <PersonnelPageHeader title="关于栖梧AI" />
+      <PageHeader title="关于栖梧AI" />
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 2 }}>
         <Box component="img" src={logo} alt="" sx={{ width: 64, height: 64 }} />
         <Box sx={{ minWidth: 0 }}>

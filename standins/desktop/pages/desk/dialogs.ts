@@ -1,4 +1,4 @@
-import type { DrawnDialog, FolderListing } from '../../deskMessages';
+import type { DrawnDialog, FolderListing } from '../../desk/deskMessages';
 import { make } from './dom';
 import type { Link } from './link';
 

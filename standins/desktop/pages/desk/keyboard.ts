@@ -1,4 +1,4 @@
-import type { KeyMessage } from '../../deskMessages';
+import type { KeyMessage } from '../../desk/deskMessages';
 import { make, px } from './dom';
 import type { Link } from './link';
 

@@ -1,4 +1,4 @@
-import type { FromViewer, ToViewer } from '../../deskMessages';
+import type { FromViewer, ToViewer } from '../../desk/deskMessages';
 
 /** The line to the main process. */
 export interface Link {

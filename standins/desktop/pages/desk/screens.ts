@@ -1,4 +1,4 @@
-import type { MouseMessage } from '../../deskMessages';
+import type { MouseMessage } from '../../desk/deskMessages';
 import { make } from './dom';
 import type { Link } from './link';
 

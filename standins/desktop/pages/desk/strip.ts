@@ -1,4 +1,4 @@
-import type { Desk } from '../../deskMessages';
+import type { Desk } from '../../desk/deskMessages';
 import { make, px } from './dom';
 import type { Link } from './link';
 

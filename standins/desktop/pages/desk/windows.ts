@@ -1,4 +1,4 @@
-import type { Desk, DrawnWindow } from '../../deskMessages';
+import type { Desk, DrawnWindow } from '../../desk/deskMessages';
 import { make, px } from './dom';
 import type { Link } from './link';
 import type { Screens } from './screens';

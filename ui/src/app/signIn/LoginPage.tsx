@@ -16,7 +16,7 @@ interface LoginPageProps {
 /** Shown while nobody is signed in: a mini-program code or phone number and password. */
 export function LoginPage({ onAuthenticated, onRetry }: LoginPageProps) {
   const [tab, setTab] = useState<'scan' | 'password'>('scan');
-  const scan = useScanSignIn(tab === 'scan' && !onRetry, onAuthenticated);
+  const scan = useScanSignIn(tab === 'scan', onAuthenticated);
   return (
     <Box
       component="main"

@@ -23,6 +23,12 @@ type Props<Draft extends object> = OverlayProps & {
   startText?: string;
   fields?: FieldDefinition<Draft>[];
   nameOf?(draft: Draft, index: number): string;
+  /** A second line for each draft in the list. */
+  captionOf?(draft: Draft, index: number): string;
+  /** With it drafts can be added by hand, and the list of drafts is always there. */
+  newDraft?(): Draft;
+  /** A button inside the area for files. */
+  chooseText?: string;
   children?(form: FormStore<Draft>, index: number): ReactNode;
 };
 
@@ -35,6 +41,9 @@ export function AiIntakeDialog<Draft extends object>({
   startText = '开始识别',
   fields,
   nameOf = () => '',
+  captionOf,
+  newDraft,
+  chooseText,
   children,
   ...frame
 }: Props<Draft>) {
@@ -43,6 +52,7 @@ export function AiIntakeDialog<Draft extends object>({
   // biome-ignore lint/correctness/useExhaustiveDependencies: the definitions are constants of a screen
   useEffect(() => setFields(fields), []);
 
+  const listed = drafts.length > 1 || newDraft !== undefined;
   const reviewing = step === 'review' || step === 'storing';
   const open = drafts.filter(draft => !draft.stored).length;
   const canStart = !busy && (reading.files.files.length > 0 || (notePlaceholder !== undefined && !!reading.note.trim()));
@@ -57,7 +67,7 @@ export function AiIntakeDialog<Draft extends object>({
 
   return (
     <OverlayFrame
-      width={reviewing && drafts.length > 1 ? 'large' : 'medium'}
+      width={reviewing && listed ? 'large' : 'medium'}
       subtitle={reviewing ? `共识别出 ${drafts.length} 条，请核对后保存` : undefined}
       {...frame}
       busy={busy}
@@ -83,18 +93,18 @@ export function AiIntakeDialog<Draft extends object>({
             onClick={reviewing ? storeAll : reading.start}
           >
             {waiting && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
-            {waiting ?? (reviewing ? (open > 1 ? `确认保存 ${open} 条` : '确认保存') : startText)}
+            {waiting ?? (reviewing ? (open > 1 || newDraft ? `确认保存 ${open} 条` : '确认保存') : startText)}
           </Button>
         </>
       )}
     >
       {reviewing ? (
-        <Review reading={reading} fields={fields} nameOf={nameOf}>
+        <Review reading={reading} fields={fields} nameOf={nameOf} captionOf={captionOf} newDraft={newDraft}>
           {children}
         </Review>
       ) : (
         <Box sx={{ display: 'flex', flexDirection: 'column', gap: 2 }}>
-          <FileDrop intake={reading.files} title={dropTitle} hint={dropHint} over="page" disabled={busy} />
+          <FileDrop intake={reading.files} title={dropTitle} hint={dropHint} over="page" disabled={busy} chooseText={chooseText} />
           <FileTiles
             files={reading.files.files.map(file => ({
               name: file.name,
@@ -123,14 +133,19 @@ export function AiIntakeDialog<Draft extends object>({
   );
 }
 
+const oneLine = { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
+
 function Review<Draft extends object>({
   reading,
   fields = [],
   nameOf,
+  captionOf,
+  newDraft,
   children,
-}: Pick<Props<Draft>, 'reading' | 'fields' | 'children'> & { nameOf(draft: Draft, index: number): string }) {
+}: Pick<Props<Draft>, 'reading' | 'fields' | 'captionOf' | 'newDraft' | 'children'> & { nameOf(draft: Draft, index: number): string }) {
   const { drafts, current, warnings, busy, form } = reading;
   const several = drafts.length > 1;
+  const listed = several || newDraft !== undefined;
   return (
     <Box inert={busy}>
       {warnings.length > 0 && (
@@ -146,66 +161,81 @@ function Review<Draft extends object>({
       <Box
         sx={{
           display: 'grid',
-          gridTemplateColumns: { xs: 'minmax(0, 1fr)', sm: several ? '220px minmax(0, 1fr)' : 'minmax(0, 1fr)' },
+          gridTemplateColumns: { xs: 'minmax(0, 1fr)', sm: listed ? '240px minmax(0, 1fr)' : 'minmax(0, 1fr)' },
           gap: 2.5,
         }}
       >
-        {several && (
-          <Box
-            component="ul"
-            aria-label="识别结果"
-            sx={{ m: 0, p: 0, listStyle: 'none', maxHeight: { xs: 180, sm: 'none' }, overflowY: 'auto' }}
-          >
-            {drafts.map((draft, index) => {
-              const name = nameOf(draft.value, index).trim() || `第 ${index + 1} 条`;
-              return (
-                <Box
-                  component="li"
-                  key={index}
-                  sx={{
-                    display: 'flex',
-                    alignItems: 'center',
-                    gap: 0.5,
-                    pr: 0.5,
-                    borderRadius: `${radii.control}px`,
-                    backgroundColor: index === current ? cleanTokens.color.brandSoft : undefined,
-                    '&:hover': { backgroundColor: index === current ? undefined : uiColors.canvas },
-                  }}
-                >
-                  <ButtonBase
-                    aria-current={index === current}
-                    onClick={() => reading.select(index)}
-                    title={name}
+        {listed && (
+          <Box sx={{ minWidth: 0 }}>
+            {newDraft && (
+              <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', pl: 1.5, mb: 0.5 }}>
+                <Typography component="h3" variant="caption" sx={{ fontWeight: 600 }}>
+                  识别数据
+                </Typography>
+                <Button variant="text" onClick={() => reading.add(newDraft())}>
+                  新增一条
+                </Button>
+              </Box>
+            )}
+            <Box
+              component="ul"
+              aria-label="识别结果"
+              sx={{ m: 0, p: 0, listStyle: 'none', maxHeight: { xs: 180, sm: 'none' }, overflowY: 'auto' }}
+            >
+              {drafts.map((draft, index) => {
+                const name = nameOf(draft.value, index).trim() || `第 ${index + 1} 条`;
+                return (
+                  <Box
+                    component="li"
+                    key={index}
                     sx={{
-                      display: 'block',
-                      flex: 1,
-                      minWidth: 0,
-                      px: 1.5,
-                      py: 1,
-                      textAlign: 'left',
-                      font: 'inherit',
-                      fontWeight: index === current ? 600 : 400,
-                      overflow: 'hidden',
-                      textOverflow: 'ellipsis',
-                      whiteSpace: 'nowrap',
+                      display: 'flex',
+                      alignItems: 'center',
+                      gap: 0.5,
+                      pr: 0.5,
+                      borderRadius: `${radii.control}px`,
+                      backgroundColor: index === current ? cleanTokens.color.brandSoft : undefined,
+                      '&:hover': { backgroundColor: index === current ? undefined : uiColors.canvas },
                     }}
                   >
-                    {name}
-                  </ButtonBase>
-                  {draft.stored ? (
-                    <StatusChip label="已保存" />
-                  ) : (
-                    <IconButton size="small" aria-label={`删除${name}`} onClick={() => reading.drop(index)}>
-                      <DeleteIcon sx={{ fontSize: 18 }} />
-                    </IconButton>
-                  )}
-                </Box>
-              );
-            })}
+                    <ButtonBase
+                      aria-current={index === current}
+                      onClick={() => reading.select(index)}
+                      title={name}
+                      sx={{
+                        display: 'block',
+                        flex: 1,
+                        minWidth: 0,
+                        px: 1.5,
+                        py: 1,
+                        textAlign: 'left',
+                        font: 'inherit',
+                        fontWeight: index === current ? 600 : 400,
+                        ...oneLine,
+                      }}
+                    >
+                      {name}
+                      {captionOf && (
+                        <Typography component="span" variant="caption" color="textSecondary" sx={{ display: 'block', ...oneLine }}>
+                          {captionOf(draft.value, index)}
+                        </Typography>
+                      )}
+                    </ButtonBase>
+                    {draft.stored ? (
+                      <StatusChip label="已保存" />
+                    ) : (
+                      <IconButton size="small" aria-label={`删除${name}`} disabled={!several} onClick={() => reading.drop(index)}>
+                        <DeleteIcon sx={{ fontSize: 18 }} />
+                      </IconButton>
+                    )}
+                  </Box>
+                );
+              })}
+            </Box>
           </Box>
         )}
         <Box inert={drafts[current]?.stored} sx={{ minWidth: 0, opacity: drafts[current]?.stored ? 0.6 : 1 }}>
-          {several && (
+          {several && !children && (
             <Typography component="h3" variant="caption" color="textSecondary" sx={{ display: 'block', mb: 2 }}>
               第 {current + 1} 条，共 {drafts.length} 条。AI 填写的内容保存前请核对原件
             </Typography>

@@ -5,11 +5,8 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { UploadIcon } from '../icons';
 import { isOnScreen } from '../input/onScreen';
 import { useWindowPaste } from '../input/windowHooks';
-import { brandColor, cleanTokens, filesFromTransfer, radii, Spinner, uiColors } from '../layout';
+import { brandColor, cleanTokens, filesFromTransfer, radii, Spinner, toolbarButtonStyle, uiColors } from '../layout';
 import type { FileIntake } from './useFileIntake';
-
-/** Drags that some area takes: areas below it, such as a page under its dialog, then leave the pointer alone. */
-const taken = new WeakSet<DragEvent>();
 
 const carriesFiles = (event: DragEvent) => !!event.dataTransfer?.types.includes('Files');
 
@@ -21,6 +18,7 @@ export function FileDrop<Stored>({
   over = 'box',
   paste = over,
   disabled = false,
+  chooseText,
   children,
   ...markers
 }: {
@@ -30,6 +28,8 @@ export function FileDrop<Stored>({
   over?: 'box' | 'page';
   paste?: 'box' | 'page';
   disabled?: boolean;
+  /** Looks like a button inside the area, which is one as a whole. */
+  chooseText?: string;
   children?: ReactNode;
 }) {
   const box = useRef<HTMLDivElement>(null);
@@ -40,6 +40,7 @@ export function FileDrop<Stored>({
   return (
     <Box
       ref={box}
+      aria-busy={intake.busy}
       {...markers}
       onPaste={event => {
         const files = filesFromTransfer(event.clipboardData);
@@ -74,6 +75,20 @@ export function FileDrop<Stored>({
             {hint}
           </Typography>
         )}
+        {chooseText && (
+          <Box
+            component="span"
+            sx={{
+              ...toolbarButtonStyle,
+              display: 'grid',
+              placeItems: 'center',
+              mt: 1,
+              border: `1px solid ${cleanTokens.color.borderStrong}`,
+            }}
+          >
+            {chooseText}
+          </Box>
+        )}
       </ButtonBase>
       {intake.error && (
         <Typography role="alert" color="error" sx={{ mt: 1, overflowWrap: 'anywhere' }}>
@@ -97,19 +112,18 @@ function useFileDrag(
 
   const onDrag = useEffectEvent((event: DragEvent) => {
     if (!carriesFiles(event)) return;
-    const leaving = event.type === 'dragleave';
     if (event.type === 'dragenter') depth.current++;
-    if (leaving) depth.current = Math.max(0, depth.current - 1);
+    if (event.type === 'dragleave') depth.current = Math.max(0, depth.current - 1);
     if (event.type === 'drop') depth.current = 0;
-    const usable = open && isOnScreen(box.current) && !taken.has(event);
-    setDragged(usable && depth.current > 0);
-    if (leaving) return;
+    if (event.type === 'dragleave') return depth.current || setDragged(false);
+    // A hidden tab and the page below a dialog leave the drag alone, and so does this area when another one took it.
+    const own = isOnScreen(box.current) && !event.defaultPrevented;
+    setDragged(own && open && depth.current > 0);
+    if (!own) return;
     // Also while nothing is taken: a dropped file would otherwise replace the page.
     event.preventDefault();
-    if (!taken.has(event) && event.dataTransfer) event.dataTransfer.dropEffect = usable ? 'copy' : 'none';
-    if (!usable) return;
-    taken.add(event);
-    if (event.type === 'drop') onFiles(filesFromTransfer(event.dataTransfer));
+    if (event.dataTransfer) event.dataTransfer.dropEffect = open ? 'copy' : 'none';
+    if (open && event.type === 'drop') onFiles(filesFromTransfer(event.dataTransfer));
   });
 
   useEffect(() => {

@@ -20,12 +20,15 @@ export function FileTiles({
   look = 'tiles',
   most = Infinity,
   onRemove,
+  removeText = '删除',
   ...markers
 }: {
   files: ShownFile[];
   look?: 'tiles' | 'rows' | 'chips';
   most?: number;
   onRemove?(index: number): void;
+  /** Stands in front of the file's name on the buttons that remove it. */
+  removeText?: string;
 }) {
   const { openImagePreview } = useImagePreview();
   const images = files.filter(file => file.isImage && file.url);
@@ -47,7 +50,12 @@ export function FileTiles({
     >
       {files.slice(0, most).map((file, index) => (
         <Box component="li" key={`${index}:${file.name}`} sx={{ minWidth: 0, maxWidth: '100%' }}>
-          <Tile file={file} onOpen={file.url ? () => open(file) : undefined} onRemove={onRemove && (() => onRemove(index))} />
+          <Tile
+            file={file}
+            removeText={removeText}
+            onOpen={file.url ? () => open(file) : undefined}
+            onRemove={onRemove && (() => onRemove(index))}
+          />
         </Box>
       ))}
       {rest > 0 && (
@@ -68,6 +76,7 @@ export function FileTiles({
 
 interface TileProps {
   file: ShownFile;
+  removeText: string;
   onOpen?(): void;
   onRemove?(): void;
 }
@@ -75,7 +84,7 @@ interface TileProps {
 const frame = (file: ShownFile) => `1px solid ${file.error ? 'var(--mui-palette-error-main, #B91C1C)' : cleanTokens.color.border}`;
 const oneLine = { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
 
-function RemoveButton({ file, onRemove, corner }: TileProps & { corner?: boolean }) {
+function RemoveButton({ file, removeText, onRemove, corner }: TileProps & { corner?: boolean }) {
   if (!onRemove) return null;
   const place = corner && {
     position: 'absolute',
@@ -88,7 +97,7 @@ function RemoveButton({ file, onRemove, corner }: TileProps & { corner?: boolean
   return (
     <IconButton
       size="small"
-      aria-label={`删除${file.name}`}
+      aria-label={`${removeText}${file.name}`}
       onClick={onRemove}
       sx={{ width: 24, height: 24, p: 0, flexShrink: 0, ...place, '&:hover': { backgroundColor: uiColors.canvas } }}
     >
@@ -97,7 +106,7 @@ function RemoveButton({ file, onRemove, corner }: TileProps & { corner?: boolean
   );
 }
 
-function SquareTile({ file, onOpen, onRemove }: TileProps) {
+function SquareTile({ file, removeText, onOpen, onRemove }: TileProps) {
   return (
     <Box sx={{ position: 'relative', width: 88 }}>
       <ButtonBase
@@ -131,12 +140,12 @@ function SquareTile({ file, onOpen, onRemove }: TileProps) {
       >
         {file.error ?? file.name}
       </Typography>
-      <RemoveButton file={file} onRemove={onRemove} corner />
+      <RemoveButton file={file} removeText={removeText} onRemove={onRemove} corner />
     </Box>
   );
 }
 
-function RowTile({ file, onOpen, onRemove }: TileProps) {
+function RowTile({ file, removeText, onOpen, onRemove }: TileProps) {
   return (
     <Box
       sx={{
@@ -167,12 +176,12 @@ function RowTile({ file, onOpen, onRemove }: TileProps) {
           {file.error}
         </Typography>
       )}
-      <RemoveButton file={file} onRemove={onRemove} />
+      <RemoveButton file={file} removeText={removeText} onRemove={onRemove} />
     </Box>
   );
 }
 
-function ChipTile({ file, onOpen, onRemove }: TileProps) {
+function ChipTile({ file, removeText, onOpen, onRemove }: TileProps) {
   return (
     <Chip
       variant="outlined"
@@ -182,7 +191,7 @@ function ChipTile({ file, onOpen, onRemove }: TileProps) {
       title={file.error ? `${file.name}：${file.error}` : file.name}
       onClick={onOpen}
       onDelete={onRemove}
-      deleteIcon={<CloseIcon aria-label={`删除${file.name}`} />}
+      deleteIcon={<CloseIcon aria-label={`${removeText}${file.name}`} />}
       sx={{ maxWidth: 260, '& .MuiChip-icon, & .MuiChip-deleteIcon': { fontSize: 16 } }}
     />
   );

@@ -62,7 +62,7 @@ export function ImageUploadField({
   const closed = disabled || intake.busy;
 
   return (
-    <Box role="group" aria-label={label}>
+    <Box role="group" aria-label={label} aria-busy={intake.busy}>
       <Typography component="div" sx={{ fontWeight: 600 }}>
         {label}
         {required && (

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { sentenceOf } from '../data/outcome';
 import { chooseFiles, toast } from '../layout';
 
 export interface IntakeFile<Stored> {
@@ -127,8 +128,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
       const stored = await options.upload(file!, { signal: call.signal, onProgress });
       if (!call.signal.aborted) patch(key, { state: 'stored', percent: 100, stored });
     } catch (failure) {
-      if (!call.signal.aborted)
-        patch(key, { state: 'failed', error: (failure instanceof Error && failure.message) || texts.failed || '上传失败' });
+      if (!call.signal.aborted) patch(key, { state: 'failed', error: sentenceOf(failure, texts.failed || '上传失败') });
     } finally {
       calls.current.delete(key);
     }

@@ -49,6 +49,11 @@ export function DefinedFields<Form>({
           {field.section && field.section !== shown[index - 1]?.section && (
             <Typography component="h3" variant="body1" sx={{ gridColumn: '1 / -1', fontWeight: 600, mt: index ? 1 : 0, mb: -0.5 }}>
               {field.section}
+              {field.sectionHint && (
+                <Typography component="span" variant="caption" color="textSecondary" sx={{ ml: 1 }}>
+                  {field.sectionHint}
+                </Typography>
+              )}
             </Typography>
           )}
           <Box sx={{ minWidth: 0, gridColumn: (field.wide ?? wideTypes.includes(field.type)) ? '1 / -1' : undefined }}>
@@ -61,9 +66,9 @@ export function DefinedFields<Form>({
 }
 
 /** The form may have been made without these definitions; what they say of a field holds all the same. */
-function fieldOf<Form>(form: FormStore<Form>, { key, label, placeholder, required, hint }: FieldDefinition<Form>) {
+function fieldOf<Form>(form: FormStore<Form>, { key, label, placeholder, required, hint, disabled }: FieldDefinition<Form>) {
   const field = form.field(key);
-  return { ...field, label, placeholder, required: !!required, helperText: field.helperText ?? hint };
+  return { ...field, label, placeholder, disabled, required: !!required, helperText: field.helperText ?? hint };
 }
 
 function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormStore<Form>['field']>, ariaLabel?: string): ReactNode {

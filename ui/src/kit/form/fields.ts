@@ -42,8 +42,12 @@ export type FieldDefinition<Form> = {
     placeholder?: string;
     /** Heading above the first field of each section. */
     section?: string;
+    /** A few words beside that heading. */
+    sectionHint?: string;
     /** Takes the whole row of a form in two columns. */
     wide?: boolean;
+    /** Shown, but not to be changed. */
+    disabled?: boolean;
     type?: FieldType;
     options?: Choice[];
     /** For images: where they are stored, and how many there may be. */

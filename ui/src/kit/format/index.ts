@@ -19,3 +19,4 @@ export { type RowError, RowErrorTable } from './RowErrorTable';
 export { saveContentAsFile } from './saveContentAsFile';
 export { exportSheet, readSheet, toSheetName } from './sheets';
 export * from './ToneChip';
+export { useCopyMark } from './useCopyMark';

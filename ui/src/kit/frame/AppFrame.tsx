@@ -25,6 +25,10 @@ export interface AppModule {
 
 export interface AppFrameProps {
   name: string;
+  /** Accessible name of the navigation. */
+  navigationLabel?: string;
+  /** Below this width the navigation gives way to the page; without it the modules then stand in a row above. */
+  hideNavigationBelow?: number;
   modules: readonly AppModule[];
   access(): Promise<AppAccess>;
   /** In force until the answer comes, for members whose rights are known. */
@@ -36,6 +40,8 @@ export interface AppFrameProps {
   onSelect?(key: string): void;
   /** Page storage key under which the choice outlives the visit. */
   rememberAs?: string;
+  /** Names what is waited for until the access is known. */
+  loadingText?: string;
   /** What a member without any module sees. */
   refusal?: ReactNode;
   headerActions?: ReactNode;
@@ -77,7 +83,7 @@ export function AppFrame(props: AppFrameProps) {
         }
       />
     );
-  if (!access) return <RegionalLoading minHeight={420} />;
+  if (!access) return <RegionalLoading minHeight={420} label={props.loadingText} />;
 
   const open = modules.filter(module => opens(module, access));
   if (open.length === 0)
@@ -103,13 +109,18 @@ export function AppFrame(props: AppFrameProps) {
 
 function WorkspaceShell({
   name,
+  navigationLabel = `${name}导航`,
+  hideNavigationBelow,
   modules,
   shown,
   onSelect,
   headerActions,
   underNavigation,
   children,
-}: Pick<AppFrameProps, 'name' | 'modules' | 'headerActions' | 'underNavigation' | 'children'> & {
+}: Pick<
+  AppFrameProps,
+  'name' | 'navigationLabel' | 'hideNavigationBelow' | 'modules' | 'headerActions' | 'underNavigation' | 'children'
+> & {
   shown: AppModule;
   onSelect(key: string): void;
 }) {
@@ -130,7 +141,7 @@ function WorkspaceShell({
         <Box
           component="nav"
           data-workspace-subnav=""
-          aria-label={`${name}导航`}
+          aria-label={navigationLabel}
           sx={{
             display: 'flex',
             flexDirection: { xs: 'row', md: 'column' },
@@ -144,6 +155,7 @@ function WorkspaceShell({
             border: `1px solid ${workspaceTokens.shellBorder}`,
             borderRadius: workspaceTokens.shellRadius,
             backgroundColor: workspaceTokens.navBg,
+            ...(hideNavigationBelow && { [`@media (max-width: ${hideNavigationBelow - 0.02}px)`]: { display: 'none' } }),
           }}
         >
           {groups.map(group => [

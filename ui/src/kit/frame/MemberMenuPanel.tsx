@@ -35,6 +35,7 @@ const usualTexts = {
   noMenus: '未配置任何菜单',
   editTitle: '设置菜单权限',
   addTitle: '添加使用成员',
+  dialogNote: '',
   menusNote: '',
   submit: '确定',
   pickMember: '请先选择成员',
@@ -202,6 +203,7 @@ function MenuDialog({
   return (
     <FormDialog
       title={member ? texts.editTitle : texts.addTitle}
+      subtitle={texts.dialogNote}
       width="small"
       submitText={texts.submit}
       start={start}

@@ -45,6 +45,8 @@ export function GlobalToastHost() {
         right: { xs: 16, sm: 24 },
         bottom: { xs: 16, sm: 24 },
         maxWidth: 'calc(100vw - 32px)',
+        // Dialogs and drawers have their buttons in that corner: the way to try again stays free.
+        'body:has([data-overlay-footer], [data-side-drawer-footer]) &': { bottom: 84 },
       }}
     >
       <NoticeAlert

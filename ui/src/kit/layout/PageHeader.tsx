@@ -17,11 +17,13 @@ export interface PageHeaderProps {
   eyebrow?: ReactNode;
   tabs?: ReactNode;
   level?: keyof typeof levels;
+  /** For pages inside a page that has its own first heading. */
+  heading?: 'h1' | 'h2';
   sx?: BoxProps['sx'];
 }
 
-export function PageHeader({ title, description, actions, eyebrow, tabs, level = 'page', sx }: PageHeaderProps) {
-  const { heading, fontSize, minHeight } = levels[level];
+export function PageHeader({ title, description, actions, eyebrow, tabs, level = 'page', heading, sx }: PageHeaderProps) {
+  const { heading: usual, fontSize, minHeight } = levels[level];
   return (
     <Box component="header" data-clean-header="" sx={sx}>
       <Box
@@ -42,7 +44,7 @@ export function PageHeader({ title, description, actions, eyebrow, tabs, level =
             <Box sx={{ fontSize: fontSizes.caption, fontWeight: 600, letterSpacing: '0.04em', color: 'text.secondary' }}>{eyebrow}</Box>
           )}
           <Box
-            component={heading}
+            component={heading ?? usual}
             sx={{
               m: 0,
               fontSize,

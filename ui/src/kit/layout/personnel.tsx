@@ -33,7 +33,7 @@ export function PersonnelPage({ children, style, ...rest }: Block) {
   );
 }
 
-export function PersonnelPageHeader({ title, description, actions, tabs, eyebrow }: Omit<PageHeaderProps, 'level' | 'sx'>) {
+export function PersonnelPageHeader({ title, description, actions, tabs, eyebrow, heading }: Omit<PageHeaderProps, 'level' | 'sx'>) {
   return (
     <PageHeader
       level="page"
@@ -42,6 +42,7 @@ export function PersonnelPageHeader({ title, description, actions, tabs, eyebrow
       actions={actions}
       tabs={tabs}
       eyebrow={eyebrow}
+      heading={heading}
       sx={{ px: { xs: 1.5, sm: 2 } }}
     />
   );

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { later, page, render, until, userEvent } from '../../testing/render';
 import { type Outcome, useSave } from '../data';
+import { ImageUploadField } from '../files';
 import { type FieldDefinition, NumberField } from '../form';
 import { FormDialog, type FormDialogProps } from './FormDialog';
 
@@ -110,4 +111,35 @@ test('changes are lost only after a question, and only when there are any', asyn
   await page.getByRole('button', { name: '关闭' }).click();
   await page.getByRole('button', { name: '放弃修改' }).click();
   expect(onClose).toHaveBeenCalledTimes(2);
+});
+
+test('nothing is saved while an image is still being uploaded', async () => {
+  const stored = later<string>();
+  const onSubmit = vi.fn(async () => saved);
+  render(
+    <FormDialog
+      title="新增"
+      start={{ logo: [] as string[] }}
+      fields={[
+        { key: 'logo', label: 'Logo', control: field => <ImageUploadField {...field} category="logos" upload={() => stored.promise} /> },
+      ]}
+      onSubmit={onSubmit}
+      onClose={() => {}}
+    />,
+  );
+  const chosen = new DataTransfer();
+  chosen.items.add(new File(['x'], 'logo.png', { type: 'image/png' }));
+  vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementationOnce(function (this: HTMLInputElement) {
+    this.files = chosen.files;
+    this.dispatchEvent(new Event('change'));
+  });
+  await page.getByRole('button', { name: '上传图片' }).click();
+  await expect.element(page.getByRole('button', { name: '上传中' })).toBeVisible();
+  await save.click();
+  await expect.element(page.getByText('文件正在上传，请稍候')).toBeVisible();
+  expect(onSubmit).not.toHaveBeenCalled();
+  stored.resolve('data:image/gif;base64,R0lGODlhAQABAAAAACw=');
+  await expect.element(page.getByRole('button', { name: '删除Logo 1' })).toBeVisible();
+  await save.click();
+  expect(onSubmit.mock.calls).toEqual([[{ logo: ['data:image/gif;base64,R0lGODlhAQABAAAAACw='] }]]);
 });

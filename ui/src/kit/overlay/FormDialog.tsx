@@ -26,8 +26,10 @@ export type FormDialogProps<Form extends object> = OverlayProps & {
   problemsAs?: 'toast' | 'line' | 'field';
   /** Saving can be pressed only while this holds. */
   ready?(form: Form): boolean;
-  /** Saving has to wait, for example for an upload. */
+  /** Saving has to wait, for example for a choice. */
   blocked?: boolean;
+  /** Something is on its way, such as an upload: until it ends there is no saving and no way out. */
+  waiting?: boolean;
   submitText?: string;
   busyText?: string;
   leftCommands?: Command[];
@@ -53,6 +55,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     problemsAs = 'toast',
     ready,
     blocked = false,
+    waiting = false,
     submitText = '保存',
     busyText = '保存中…',
     leftCommands = [],
@@ -76,7 +79,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     element.current = form;
     if (form) focusFirstText(form);
   }, []);
-  const cannotSave = blocked || !(ready?.(form.values) ?? true);
+  const cannotSave = blocked || waiting || !(ready?.(form.values) ?? true);
 
   function findProblem(): boolean {
     const [problem] = problemsIn(rules, form.values);
@@ -94,6 +97,8 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     // Forms in dialogs above this one send their event here as well.
     if (event.target !== element.current || sending.current || cannotSave) return;
     setError('');
+    // A file that is still on its way would be missing from what is saved.
+    if (element.current.querySelector('[aria-busy="true"]')) return toast.warning('文件正在上传，请稍候');
     if (findProblem()) return;
     focused.current = document.activeElement;
     sending.current = true;
@@ -108,7 +113,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   return (
     <OverlayFrame
       {...frame}
-      busy={busy}
+      busy={busy || waiting}
       unsaved={form.changed && askBeforeDiscard}
       footer={close => (
         <>
@@ -121,7 +126,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
             <CommandButton key={command.label} command={command} disabled={busy} />
           ))}
           <Box sx={{ flex: 1 }} />
-          <Button variant="text" color="inherit" disabled={busy} onClick={close}>
+          <Button variant="text" color="inherit" disabled={busy || waiting} onClick={close}>
             取消
           </Button>
           <Button type="submit" form={formId} variant="contained" disabled={busy || cannotSave}>

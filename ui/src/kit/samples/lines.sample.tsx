@@ -13,6 +13,7 @@ import {
   Table,
   TableBody,
   TableCell,
+  TableContainer,
   TableHead,
   TableRow,
   useFormOver,
@@ -48,24 +49,25 @@ export default function Lines() {
             添加一行
           </Button>
         }
-        sx={{ overflowX: 'auto' }}
       >
-        <Table size="small" sx={{ minWidth: 760 }}>
-          <TableHead>
-            <TableRow>
-              {fields.map(({ key, label }) => (
-                <TableCell key={key}>{label}</TableCell>
+        <TableContainer>
+          <Table size="small" sx={{ minWidth: 760 }}>
+            <TableHead>
+              <TableRow>
+                {fields.map(({ key, label }) => (
+                  <TableCell key={key}>{label}</TableCell>
+                ))}
+                <TableCell align="right">金额</TableCell>
+                <TableCell />
+              </TableRow>
+            </TableHead>
+            <TableBody>
+              {lines.map(({ localId, ...line }) => (
+                <LineRow key={localId} line={line as Line} onChange={part => change(localId, part)} onRemove={() => remove(localId)} />
               ))}
-              <TableCell align="right">金额</TableCell>
-              <TableCell />
-            </TableRow>
-          </TableHead>
-          <TableBody>
-            {lines.map(({ localId, ...line }) => (
-              <LineRow key={localId} line={line as Line} onChange={part => change(localId, part)} onRemove={() => remove(localId)} />
-            ))}
-          </TableBody>
-        </Table>
+            </TableBody>
+          </Table>
+        </TableContainer>
         合计 {formatMoney(total)}
         <FormCompletionHint issues={lines.some(line => !line.item) ? ['商品'] : []} />
       </SectionCard>

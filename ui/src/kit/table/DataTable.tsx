@@ -94,7 +94,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
         ) : (
           <Grid table={props} lines={isEmpty ? [] : lines} loading={loading} tree={treeData ? { collapsed, toggle } : undefined}>
             {'ledger' in props ? (
-              <NoRows ledger={props.ledger} empty={props.empty} />
+              <NoRows ledger={props.ledger} empty={props.empty} loadingText={props.loadingText} />
             ) : loading ? (
               <LoadingArea />
             ) : (

@@ -2,7 +2,7 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { Ledger } from '../data';
-import { EmptyState, NoticeAlert, PagerBar, Spinner } from '../layout';
+import { EmptyState, fontSizes, NoticeAlert, PagerBar, Spinner, uiColors } from '../layout';
 
 export interface EmptyTexts {
   title: string;
@@ -20,19 +20,21 @@ export interface BodyProps<Row> {
   pager?: 'always' | 'rows' | 'pages';
   /** While another page loads, the old rows stay under a veil or give way to the indicator. */
   whileLoading?: 'overlay' | 'replace';
+  /** Words under the indicator that stands in the place of the rows. */
+  loadingText?: string;
 }
 
 export const pageSizes = [10, 20, 50, 100] as const;
 
 /** Loading, failure, emptiness and pager around the rows of a ledger, however they are drawn. */
 export function LedgerBody<Row>({ children, ...props }: BodyProps<Row> & { children(rows: Row[]): ReactNode }) {
-  const { ledger, empty, whileLoading } = props;
+  const { ledger, whileLoading } = props;
   const replaced = whileLoading === 'replace' && ledger.loading;
   return (
     <Box sx={{ position: 'relative' }}>
       <ListTop ledger={ledger} />
       <FailureNotice ledger={ledger} />
-      {ledger.rows.length > 0 && !replaced ? children(ledger.rows) : <NoRows ledger={ledger} empty={empty} />}
+      {ledger.rows.length > 0 && !replaced ? children(ledger.rows) : <NoRows {...props} />}
       {ledger.rows.length > 0 && !replaced && ledger.loading && <LoadingVeil />}
       <LedgerPager {...props} />
     </Box>
@@ -52,8 +54,8 @@ export function ListTop<Row>({ ledger: { page, loading } }: { ledger: Ledger<Row
 }
 
 /** What stands in the place of the rows: never an empty text while something is loading or has failed. */
-export function NoRows<Row>({ ledger, empty }: Pick<BodyProps<Row>, 'ledger' | 'empty'>) {
-  if (ledger.loading) return <LoadingArea />;
+export function NoRows<Row>({ ledger, empty, loadingText }: Pick<BodyProps<Row>, 'ledger' | 'empty' | 'loadingText'>) {
+  if (ledger.loading) return <LoadingArea text={loadingText} />;
   if (ledger.error !== undefined)
     return (
       <EmptyState
@@ -87,10 +89,11 @@ export function Empty({ texts: { title, description, icon, actionLabel, onAction
   );
 }
 
-export function LoadingArea() {
+export function LoadingArea({ text }: { text?: string }) {
   return (
-    <Box role="status" aria-label="加载中" sx={{ display: 'grid', placeItems: 'center', minHeight: 220 }}>
+    <Box role="status" aria-label="加载中" sx={{ display: 'grid', placeContent: 'center', justifyItems: 'center', gap: 1, minHeight: 220 }}>
       <Spinner placement="region" />
+      {text && <Box sx={{ fontSize: fontSizes.caption, color: uiColors.muted }}>{text}</Box>}
     </Box>
   );
 }

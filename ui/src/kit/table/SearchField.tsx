@@ -19,10 +19,19 @@ export interface SearchFieldProps {
   placeholder?: string;
   /** Adds a button after the field. */
   buttonText?: string;
+  width?: number;
 }
 
 /** A search text. What is being typed stays here until it is searched for, so nothing else on the page sends it. */
-export function SearchField({ value, onSearch, apply = 'submit', waitMs = 0, placeholder = '搜索', buttonText }: SearchFieldProps) {
+export function SearchField({
+  value,
+  onSearch,
+  apply = 'submit',
+  waitMs = 0,
+  placeholder = '搜索',
+  buttonText,
+  width = workspaceTokens.filterFieldWidth.search,
+}: SearchFieldProps) {
   const [typed, setTyped] = useState(value);
   const [known, setKnown] = useState(value);
   const [sent, setSent] = useState(value);
@@ -74,7 +83,7 @@ export function SearchField({ value, onSearch, apply = 'submit', waitMs = 0, pla
           composing.current = false;
           type((event.target as HTMLInputElement).value);
         }}
-        sx={{ '&&.MuiFormControl-root': { width: workspaceTokens.filterFieldWidth.search, maxWidth: '100%' } }}
+        sx={{ '&&.MuiFormControl-root': { width, maxWidth: '100%' } }}
         slotProps={{
           htmlInput: { 'aria-label': placeholder, role: 'searchbox' },
           input: {

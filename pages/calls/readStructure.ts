@@ -1,0 +1,15 @@
+const mostCharacters = 2_000_000;
+
+/** The markup of the page as it is now, without scripts, looks and anything that was typed. */
+export default function readStructure(): string {
+  const copy = document.documentElement.cloneNode(true) as HTMLElement;
+  for (const element of copy.querySelectorAll('script, style, noscript')) element.remove();
+  for (const field of copy.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')) {
+    field.value = '';
+    field.removeAttribute('value');
+    field.textContent = ''; // a text area keeps its first value there
+  }
+  for (const name of ['data-token', 'data-secret', 'data-password'])
+    for (const element of [copy, ...copy.querySelectorAll(`[${name}]`)]) element.removeAttribute(name);
+  return `<!doctype html>${copy.outerHTML.slice(0, mostCharacters)}`;
+}

@@ -1,0 +1,78 @@
+import { tmpdir } from 'node:os';
+import type { WebContents } from 'electron';
+import type { Page } from 'playwright';
+import type { SkillRunResult } from '../../common/skill/run';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import type { BrowserViewFacade } from '../browser';
+import { createSkillRunner } from './runner';
+import { createPlainRecords } from './runRecords';
+import type { StepServices } from './steps/services';
+
+/** A target must keep its place for so long before it is used. */
+const prescribedMs = 500;
+const rounds = 8;
+const form = `<!doctype html><title>0</title><input placeholder="姓名"><button onclick="document.title++">保存</button>
+  <table>${'<tr><td>合同<td>甲方<td><a href="#">查看</a>'.repeat(300)}</table>`;
+
+/** What a click and a typed text take in a replay beyond the waits that they need, and with Playwright. */
+export async function measureSteps(page: Page) {
+  await page.setContent(form);
+  // As a desktop runtime evaluates; Playwright's own way examines the text first.
+  const session = await page.context().newCDPSession(page);
+  const executeJavaScript = async (expression: string) =>
+    (await session.send('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true, returnByValue: true })).result.value;
+  const contents = {
+    id: 1,
+    isDestroyed: () => false,
+    isLoading: () => false,
+    getURL: () => page.url(),
+    mainFrame: { executeJavaScript },
+    on() {},
+    off() {},
+  } as unknown as WebContents;
+  const browser = {
+    getActiveWebContents: () => contents,
+    listAutomationTabs: () => [],
+    lockFitWidth: () => true,
+  } as unknown as BrowserViewFacade;
+  const began = new Map<string, number>();
+  const times = new Map<string, number[]>();
+  const runner = createSkillRunner({
+    browser,
+    createAgent: () => ({ runTask: async () => {}, stopTask() {}, isBusy: () => false, migrateToWebContents() {} }),
+    records: createPlainRecords(tmpdir()),
+    store: { getState: () => ({}) },
+    llmProxyBaseUrl: () => '',
+    log() {},
+    steps: {} as StepServices, // the measured steps need none
+    broadcast({ stage, stepId, action }) {
+      const id = String(stepId);
+      if (stage === 'step' && !began.has(id)) began.set(id, performance.now());
+      if (stage === 'trace-entry') times.set(String(action), [...(times.get(String(action)) ?? []), performance.now() - began.get(id)!]);
+    },
+  });
+  const steps = Array.from({ length: rounds }, (_, round): BrowserSkillStep[] => [
+    { id: `input-${round}`, action: 'input', locator: { placeholder: '姓名' }, value: `张三${round}` },
+    { id: `click-${round}`, action: 'click', locator: { text: '保存', tag: 'button' } },
+  ]).flat();
+  const result: SkillRunResult = JSON.parse(await runner.run({ steps }));
+  if (!result.ok) throw new Error(result.error);
+
+  const playwright = { input: [] as number[], click: [] as number[] };
+  const timed = async (into: number[], work: () => Promise<unknown>) => {
+    const started = performance.now();
+    await work();
+    into.push(performance.now() - started);
+  };
+  for (let round = 0; round < rounds; round++) {
+    await timed(playwright.input, () => page.getByPlaceholder('姓名').fill(`张三${round}`));
+    await timed(playwright.click, () => page.getByRole('button', { name: '保存' }).click());
+  }
+  return (['input', 'click'] as const).map(action => ({
+    action,
+    beyondMs: median(times.get(action)!) - prescribedMs,
+    playwrightMs: median(playwright[action]),
+  }));
+}
+
+const median = (values: number[]) => values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)];

@@ -1,0 +1,204 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { BrowserSkillSchedule } from '../../common/bridge/browser';
+import { openStateFile } from '../stateFile';
+import { isTime, nextRunDate } from './nextRunDate';
+
+const tickMs = 30_000;
+/** A run that comes later than this is not made up for. */
+const graceMs = 90_000;
+const clockJumpMs = tickMs + 2 * 60_000;
+const mostActiveRuns = 20;
+
+/** A schedule as it is stored, with its account. */
+type Schedule = BrowserSkillSchedule & {
+  id: string;
+  enterpriseId: string;
+  userId: string;
+  createdAt: string;
+  lastRunAt: string;
+  lastStatus: string;
+  lastRunId: string;
+  /** Runs that were begun and have not been reported yet. */
+  activeRunIds?: string[];
+};
+export type DueSchedule = Schedule & { runId: string };
+type Input = Partial<Schedule>;
+type Account = Pick<Schedule, 'enterpriseId' | 'userId'>;
+
+interface Options {
+  userDataDir: string;
+  /** Runs the skill, or has it run. */
+  onDue(due: DueSchedule): void;
+  log(message: string): void;
+  now?(): Date;
+}
+
+/** Knows when each skill of an account is to run on this computer, and tells when one is due. It runs none itself. */
+export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () => new Date() }: Options) {
+  const file = openStateFile(join(userDataDir, 'browser-skill-schedules.json'), message => log(`定时任务文件：${message}`));
+  const stored = file.read(value => Array.isArray((value as { schedules?: unknown } | null)?.schedules)) as
+    | { schedules: Schedule[] }
+    | undefined;
+  let schedules = (stored?.schedules ?? []).filter(schedule => schedule && typeof schedule === 'object');
+  let account: Account = { enterpriseId: '', userId: '' };
+  const clockOf = (at: Date) => ({ time: at.getTime(), offset: at.getTimezoneOffset() });
+  let lastTick = clockOf(now());
+
+  const save = () => file.write({ version: 1, schedules });
+  const isSignedIn = () => account.enterpriseId !== '' && account.userId !== '';
+  const isOwn = ({ enterpriseId, userId }: Schedule) => isSignedIn() && enterpriseId === account.enterpriseId && userId === account.userId;
+  const own = () => schedules.filter(isOwn);
+  const find = (skillId: unknown) => own().find(schedule => schedule.skillId === String(skillId));
+  const copyOf = <Value>(value: Value): Value => structuredClone(value);
+
+  function plan(schedule: Schedule, at: Date) {
+    schedule.nextRunAt = schedule.enabled ? nextRunDate(schedule, at).toISOString() : '';
+    schedule.updatedAt = at.toISOString();
+  }
+  /** Stored schedules whose time has gone by; those without a time count as such. */
+  const isMissed = ({ nextRunAt }: Schedule, at: Date) => !(Date.parse(nextRunAt ?? '') >= at.getTime() - graceMs);
+
+  function rescheduleMissed() {
+    const at = now();
+    const missed = schedules.filter(schedule => schedule.enabled && isMissed(schedule, at));
+    for (const schedule of missed) plan(schedule, at);
+    if (missed.length > 0) save();
+  }
+
+  function tick(): DueSchedule[] {
+    const at = now();
+    const clock = clockOf(at);
+    const passedMs = clock.time - lastTick.time;
+    const hasJumped = passedMs < 0 || passedMs > clockJumpMs || clock.offset !== lastTick.offset;
+    lastTick = clock;
+    if (hasJumped) {
+      const enabled = schedules.filter(schedule => schedule.enabled);
+      for (const schedule of enabled) plan(schedule, at);
+      if (enabled.length > 0) save();
+      return [];
+    }
+    const reached = own().filter(({ enabled, nextRunAt }) => enabled && (!nextRunAt || Date.parse(nextRunAt) <= at.getTime()));
+    const due = reached.flatMap(schedule => {
+      const isLate = isMissed(schedule, at);
+      plan(schedule, at);
+      return isLate ? [] : [dispatch(schedule, at)];
+    });
+    if (reached.length > 0) save();
+    for (const schedule of due) {
+      try {
+        onDue(schedule);
+      } catch (error) {
+        log(`定时任务无法开始：${(error as Error).message}`);
+      }
+    }
+    return due;
+  }
+
+  function dispatch(schedule: Schedule, at: Date): DueSchedule {
+    const runId = randomUUID();
+    Object.assign(schedule, {
+      lastRunAt: at.toISOString(),
+      lastStatus: 'dispatched',
+      lastRunId: runId,
+      activeRunIds: [...(schedule.activeRunIds ?? []), runId].slice(-mostActiveRuns),
+    });
+    return copyOf({ ...schedule, runId });
+  }
+
+  function change(skillId: unknown, edit: (schedule: Schedule) => void) {
+    const schedule = find(skillId);
+    if (!schedule) return null;
+    edit(schedule);
+    save();
+    return copyOf(schedule);
+  }
+  function keepOnly(isKept: (schedule: Schedule) => boolean): number {
+    const kept = schedules.filter(schedule => !isOwn(schedule) || isKept(schedule));
+    const removed = schedules.length - kept.length;
+    schedules = kept;
+    if (removed > 0) save();
+    return removed;
+  }
+
+  rescheduleMissed();
+  const timer = setInterval(tick, tickMs);
+  timer.unref();
+
+  return {
+    tick,
+    dispose: () => clearInterval(timer),
+    setContext({ enterpriseId, userId }: Partial<Record<keyof Account, unknown>> = {}) {
+      account = { enterpriseId: String(enterpriseId ?? ''), userId: String(userId ?? '') };
+      rescheduleMissed();
+      return copyOf(own());
+    },
+    list: () => copyOf(own()),
+    get: (skillId: string) => copyOf(find(skillId) ?? null),
+    /** Throws the sentence for the user when nobody has signed in or no skill is named. */
+    upsert(input: Input) {
+      if (!isSignedIn()) throw new Error('请先登录后再设置定时执行');
+      const skillId = String(input?.skillId ?? '').trim();
+      if (!skillId) throw new Error('缺少自动化技能');
+      const before = find(skillId);
+      const schedule = normalize({ ...input, skillId, ...account }, before, now());
+      plan(schedule, now());
+      schedules = before ? schedules.map(one => (one === before ? schedule : one)) : [...schedules, schedule];
+      save();
+      return copyOf(schedule);
+    },
+    setEnabled: (skillId: string, enabled: unknown) =>
+      change(skillId, schedule => {
+        schedule.enabled = Boolean(enabled);
+        plan(schedule, now());
+      }),
+    remove: (skillId: string) => ({ removed: keepOnly(schedule => schedule.skillId !== String(skillId)) > 0 }),
+    /** Drops the schedules of skills that the user can no longer use. */
+    reconcile(skillIds: unknown[]) {
+      const known = new Set((Array.isArray(skillIds) ? skillIds : []).map(String));
+      return { removed: keepOnly(({ skillId }) => known.has(skillId)), schedules: copyOf(own()) };
+    },
+    /** An older run that ends late says nothing about the newest one. */
+    complete: (skillId: string, status?: string, runId?: string) =>
+      change(skillId, schedule => {
+        if (runId) schedule.activeRunIds = (schedule.activeRunIds ?? []).filter(id => id !== runId);
+        if (!runId || runId === schedule.lastRunId) schedule.lastStatus = status || 'completed';
+        schedule.updatedAt = now().toISOString();
+      }),
+  };
+}
+
+function normalize(input: Input, before: Schedule | undefined, at: Date): Schedule {
+  const clamp = (low: number, value: unknown, high: number) => Math.min(high, Math.max(low, Math.floor(Number(value)) || 1));
+  const timeOf = (field: 'time' | 'windowStart' | 'windowEnd', usual: string) => {
+    const value = input[field] || before?.[field];
+    return isTime(value) ? value : usual;
+  };
+  const days = Array.isArray(input.daysOfWeek) ? input.daysOfWeek : (before?.daysOfWeek ?? [1]);
+  const cadence = (['weekly', 'monthly', 'interval'] as const).find(name => name === input.cadence) ?? 'daily';
+  return {
+    ...before,
+    id: before?.id || randomUUID(),
+    enterpriseId: input.enterpriseId!,
+    userId: input.userId!,
+    skillId: input.skillId!,
+    skillName: input.skillName || before?.skillName || '自动化',
+    enabled: input.enabled !== false,
+    cadence,
+    time: timeOf('time', '09:00'),
+    daysOfWeek: [...new Set(days.map(Number))].filter(day => Number.isInteger(day) && day >= 0 && day <= 6),
+    dayOfMonth: clamp(1, input.dayOfMonth ?? before?.dayOfMonth, 31),
+    intervalHours: clamp(1, input.intervalHours ?? before?.intervalHours, 720),
+    limitToTimeRange: input.limitToTimeRange === true,
+    windowStart: timeOf('windowStart', '09:00'),
+    windowEnd: timeOf('windowEnd', '18:00'),
+    createdAt: before?.createdAt || at.toISOString(),
+    nextRunAt: '',
+    lastRunAt: before?.lastRunAt ?? '',
+    lastStatus: before?.lastStatus ?? '',
+    lastRunId: before?.lastRunId ?? '',
+    activeRunIds: (before?.activeRunIds ?? []).map(String).slice(-mostActiveRuns),
+    concurrencyMode: input.concurrencyMode === 'parallel' ? 'parallel' : 'queue-site',
+    siteOrigin: input.siteOrigin || before?.siteOrigin || '',
+  };
+}

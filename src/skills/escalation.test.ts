@@ -1,0 +1,94 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import { type Site, startSite } from '../../tests/support/site';
+import { setUpRunner } from './testRun';
+import type { AgentEvent, WebAgent } from './webAgent';
+
+let site: Site;
+beforeAll(async () => {
+  site = await startSite({
+    '/': `<button onclick="document.title += 1">新保存</button><input type="checkbox" id="agree"><input id="box"><script>document.title = ''</script>`,
+  });
+});
+afterAll(() => site.close());
+const setup = setUpRunner();
+
+const tool = (name: string): AgentEvent => ({ stage: 'tool', text: `已${name}`, detail: { name, arguments: { index: 1 } } });
+/** An agent that answers each task with the next of these: a sentence it fails with, or nothing. */
+function scripted(...failures: (string | undefined)[]) {
+  const tasks: { text: string; maxActions?: number }[] = [];
+  const agent: WebAgent = {
+    async runTask(text, { onProgress, maxActions }) {
+      tasks.push({ text, maxActions });
+      onProgress?.({ stage: 'execute', task: text });
+      onProgress?.(tool('click'));
+      const failure = failures[tasks.length - 1];
+      if (failure) throw new Error(failure);
+    },
+    stopTask: () => true,
+    isBusy: () => false,
+    migrateToWebContents() {},
+  };
+  return { agent, tasks };
+}
+const lost: BrowserSkillStep = {
+  id: 'save',
+  action: 'input',
+  locator: { text: '存档', css: '#old', rect: { x: 100, y: 40.4, w: 10, h: 10, vw: 400 } },
+  value: '{{pin}}',
+  failurePolicy: 'ai',
+  waitForMs: 1000,
+};
+const secret = { params: { pin: 'geheim' }, meta: { paramDefinitions: { pin: { secret: true } } }, notes: '先登录' };
+
+test.concurrent('a step that finds nothing is done by the agent, which gets the value that nobody else sees', async () => {
+  const { agent, tasks } = scripted();
+  const { run, events } = await setup.open(site.origin, { createAgent: () => agent });
+  const result = await run([lost], {}, secret);
+  expect(result.runTrace).toMatchObject([
+    {
+      path: 'escalated',
+      ok: true,
+      reason: 'miss',
+      escalate: '已由AI接管完成',
+      recovery: { intervention: true, audit: { actionCount: 1, actions: [{ tool: 'click', target: { index: 1 }, evidence: '已click' }] } },
+    },
+  ]);
+  expect(tasks).toMatchObject([{ maxActions: 3 }]);
+  for (const line of [
+    '需要填写的值：geheim',
+    '线索：\n- 按钮/元素当时的文字是「存档」\n- CSS 选择器（可能已失效，仅作参考）：#old',
+    '距页面左边约 100px、距顶部约 40px（当时窗口宽约 400px，即水平方向约 25% 处）',
+    '背景说明：先登录\n自动定位没有找到唯一目标，说明页面和示范时不一样。\n常见定位变化和对策：',
+  ])
+    expect(tasks[0].text).toContain(line);
+  expect(JSON.stringify([events, result])).not.toContain('geheim');
+});
+
+test.concurrent.each<[string, (string | undefined)[], number, object]>([
+  ['an agent that gives up fails the step and the run', ['没有找到保存按钮'], 1, { ok: false, error: '没有找到保存按钮' }],
+  ['broken arguments get a second, shorter task', ['validation failed: index', undefined], 2, { ok: true, recovery: { retried: true } }],
+  ['a stopped task is not tried again', ['任务已停止'], 1, { ok: false, error: '任务已停止' }],
+])('%s', async (_behaviour, failures, count, entry) => {
+  const { agent, tasks } = scripted(...failures);
+  const { run } = await setup.open(site.origin, { createAgent: () => agent });
+  const result = await run([lost], {}, secret);
+  expect(result.runTrace).toMatchObject([{ path: 'escalated', ...entry }]);
+  expect([tasks.length, result.ok]).toEqual([count, 'ok' in entry && entry.ok]);
+});
+
+test.concurrent('of a box that the agent has found but not ticked the page decides, and it is set right once', async () => {
+  const { agent } = scripted();
+  const { run, browser } = await setup.open(site.origin, {
+    createAgent: ({ getActiveWebContents }) => ({
+      ...agent,
+      runTask: async () => getActiveWebContents()?.executeJavaScript('agree.hidden = false'),
+    }),
+  });
+  await browser.see('agree.hidden = true');
+  const result = await run([
+    { id: 'agree', action: 'click', locator: { css: '#agree', toggle: true, wantChecked: true }, failurePolicy: 'ai', waitForMs: 1000 },
+  ]);
+  expect(result.runTrace).toMatchObject([{ path: 'escalated', ok: true, escalate: 'AI接管后已自动纠正状态' }]);
+  expect(await browser.see('agree.checked')).toBe(true);
+});

@@ -1,0 +1,175 @@
+import { appendFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join, parse, resolve } from 'node:path';
+import type { RunArtifact } from '../../../common/skill/run';
+import type { BrowserSkillStep } from '../../../common/skill/spec';
+import type { SkillRun } from '../skillRun';
+import { subst } from '../variables';
+import { safeArtifactName } from './fileNames';
+
+export interface CollectionDestination {
+  mode?: string;
+  directory?: string;
+  parameter?: string;
+  value?: string;
+  collision?: string;
+}
+
+/** One file that collecting steps fill, value by value. */
+export interface ExtractCollection {
+  values: unknown[];
+  format: 'csv' | 'json' | 'txt';
+  fileName: string;
+  destination: CollectionDestination;
+  headers: string[];
+  /** Its values are records with these headers. */
+  record: boolean;
+  filePath?: string;
+  /** Its name was taken, and the step wants nothing replaced. */
+  skipped?: boolean;
+}
+
+export interface CollectedDataset {
+  stepId: string;
+  intent: string;
+  format: string;
+  values: unknown[];
+}
+
+/** What the collecting steps of one run gather; only they and `RunRecords` look into it. */
+export interface CollectionState {
+  extractCollections: Map<string, ExtractCollection>;
+  collectedData: Map<string, CollectedDataset>;
+  extractionDiagnostics: Record<string, unknown>[];
+}
+export const startCollections = (): CollectionState => ({
+  extractCollections: new Map(),
+  collectedData: new Map(),
+  extractionDiagnostics: [],
+});
+
+const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
+const textOf = (value: unknown) => (isObject(value) ? JSON.stringify(value) : String(value ?? ''));
+export const csvArtifactCell = (value: unknown) => `"${textOf(value).replaceAll('"', '""')}"`;
+const csvLine = (cells: unknown[]) => `${cells.map(csvArtifactCell).join(',')}\n`;
+
+/** A step without a mode writes the file that the editor promises: for whole pages. */
+export const extractWritesFile = ({ outputMode, sourceMode }: BrowserSkillStep) =>
+  outputMode === 'file' || (outputMode !== 'variable' && sourceMode === 'page');
+
+/** Keeps a value for the preview of what the run has collected. */
+export function rememberCollectedValue(step: BrowserSkillStep, { collections }: SkillRun, value: unknown) {
+  const key = String(step.outputKey || step.id || 'collected-data');
+  let dataset = collections.collectedData.get(key);
+  if (!dataset) {
+    const format = step.sourceMode === 'page' || step.outputFormat === 'json' ? 'json' : String(step.outputFormat || 'txt');
+    dataset = { stepId: String(step.id ?? ''), intent: String(step.intent || '数据采集'), format, values: [] };
+    collections.collectedData.set(key, dataset);
+  }
+  dataset.values.push(value);
+}
+
+type NewCollection = Pick<ExtractCollection, 'format'> & Partial<Pick<ExtractCollection, 'headers' | 'record'>>;
+
+/** Puts a value into the step's file; the first value makes the file. Fails when the user gives no folder and when writing fails. */
+export async function collectIntoFile(step: BrowserSkillStep, run: SkillRun, key: string, value: unknown, kind: NewCollection) {
+  const { extractCollections } = run.collections;
+  let collection = extractCollections.get(key);
+  if (!collection) {
+    const destination: CollectionDestination = isObject(step.destination) ? { ...step.destination } : {};
+    collection = { values: [], headers: [], record: false, fileName: String(step.fileName ?? ''), destination, ...kind };
+    extractCollections.set(key, collection);
+  }
+  await appendExtractArtifact(step, run, collection, value);
+}
+
+async function appendExtractArtifact(step: BrowserSkillStep, run: SkillRun, collection: ExtractCollection, value: unknown) {
+  const filePath = await ensureExtractArtifact(run, collection);
+  if (!filePath) return;
+  const stored = isObject(value) ? JSON.parse(JSON.stringify(value)) : textOf(value);
+  if (collection.format === 'json') replaceFile(filePath, `${JSON.stringify([...collection.values, stored], null, 2)}\n`);
+  else if (collection.format === 'txt') appendFileSync(filePath, `${textOf(value)}\n`);
+  else appendFileSync(filePath, csvLine(collection.record ? collection.headers.map(header => stored[header]) : [value]));
+  collection.values.push(stored);
+  const artifact = toArtifact(collection, filePath);
+  run.services.records.note(run, { artifact });
+  run.progress({ stage: 'artifact-updated', stepId: step.id, artifact });
+}
+
+/** The path to write to; nothing when the collection is skipped. */
+async function ensureExtractArtifact(run: SkillRun, collection: ExtractCollection): Promise<string | undefined> {
+  if (collection.filePath || collection.skipped) return collection.filePath;
+  const chosen = await resolveExtractDirectory(collection.destination, run);
+  if (!chosen) throw new Error('数据采集结果没有配置保存文件夹');
+  const directory = resolve(chosen);
+  mkdirSync(directory, { recursive: true });
+
+  const day = new Date().toISOString().slice(0, 10);
+  const name = safeArtifactName(collection.fileName || `${run.meta.name || '网页采集结果'}_${day}`);
+  const ending = `.${collection.format}`;
+  const fileName = name.toLowerCase().endsWith(ending) ? name : name + ending;
+  // What this run has written is never replaced: two steps with the same name would take each other's data.
+  const written = new Set(Array.from(run.collections.extractCollections.values(), ({ filePath }) => filePath));
+  const filePath = availableArtifactPath(directory, fileName, collection.destination.collision, path => written.has(path));
+  if (!filePath) {
+    collection.skipped = true;
+    return undefined;
+  }
+  const { format, record, headers } = collection;
+  writeFileSync(filePath, format === 'csv' ? csvLine(record ? headers : ['内容']) : format === 'json' ? '[]\n' : '');
+  collection.filePath = filePath;
+  return filePath;
+}
+
+/** Empty when the name is taken and nothing is to be replaced. */
+function availableArtifactPath(directory: string, fileName: string, collision: unknown, isWritten: (path: string) => boolean): string {
+  const wanted = join(directory, fileName);
+  if (!isWritten(wanted) && (collision === 'overwrite' || !existsSync(wanted))) return wanted;
+  if (collision === 'skip') return '';
+  const { name, ext } = parse(fileName);
+  for (let number = 2; ; number++) {
+    const path = join(directory, `${name}_${number}${ext}`);
+    if (!existsSync(path)) return path;
+  }
+}
+
+async function resolveExtractDirectory({ mode, directory, value, parameter }: CollectionDestination, run: SkillRun): Promise<string> {
+  const filled = (text: unknown) => String(subst(text, run.vars) ?? '').trim();
+  if (mode === 'fixed') return filled(directory);
+  const given = mode === 'parameter' ? filled(value || `{{${parameter || 'collectionDirectory'}}}`) : '';
+  if (given || (mode !== 'parameter' && mode !== 'prompt')) return given || run.outputDirectory;
+  const [chosen] = await run.withRunAbort(
+    run.services.steps.choosePaths(run.browser, {
+      title: '选择数据采集结果保存位置',
+      properties: ['openDirectory', 'createDirectory'],
+    }),
+  );
+  if (!chosen) throw new Error('已取消选择数据采集结果保存位置');
+  return chosen;
+}
+
+/** Whoever opens the file while it is replaced sees the old or the new one, never half of one. */
+export function replaceFile(path: string, text: string) {
+  const beside = join(dirname(path), `.${basename(path)}.new`);
+  writeFileSync(beside, text);
+  try {
+    renameSync(beside, path);
+  } catch {
+    // Windows doesn't replace a file that another program shows.
+    rmSync(beside, { force: true });
+    writeFileSync(path, text);
+  }
+}
+
+const toArtifact = ({ values, format }: ExtractCollection, path: string): RunArtifact => ({
+  kind: 'collected-content',
+  name: basename(path),
+  path,
+  count: values.length,
+  format,
+});
+
+/** The collection files of a run, in the order in which they were begun. */
+export const collectionArtifacts = ({ collections }: SkillRun): RunArtifact[] =>
+  Array.from(collections.extractCollections.values()).flatMap(collection =>
+    collection.filePath ? [toArtifact(collection, collection.filePath)] : [],
+  );

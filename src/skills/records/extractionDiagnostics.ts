@@ -1,0 +1,44 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { SkillRun } from '../skillRun';
+import { collectionArtifacts, replaceFile } from './collections';
+
+const note = '本文件仅用于本地采集排障，不属于采集结果，也不会作为采集内容发送给 AI。';
+
+const nameKey = (key: string) =>
+  key
+    .replace(/scrapling/gi, 'sc')
+    .replaceAll('browserDom', 'do')
+    .replace(/\bdom\b/gi, 'do');
+const nameText = (text: string) =>
+  text
+    .replace(/browser[\s_-]*dom/gi, 'DO')
+    .replace(/scrapling/gi, 'SC')
+    .replace(/\bdom\b/gi, 'DO');
+
+/** The engines go by short names in a file that users may pass on. */
+function withShortNames(value: unknown): unknown {
+  if (typeof value === 'string') return nameText(value);
+  if (Array.isArray(value)) return value.map(withShortNames);
+  if (!value || typeof value !== 'object') return value;
+  return Object.fromEntries(Object.entries(value).map(([key, field]) => [nameKey(key), withShortNames(field)]));
+}
+
+/** Notes beside the collection files which engine read each page. Never fails. */
+export function writeExtractionDiagnostics(run: SkillRun) {
+  const { extractionDiagnostics } = run.collections;
+  if (extractionDiagnostics.length === 0) return;
+  const folders = new Set(collectionArtifacts(run).map(({ path }) => dirname(path)));
+  const attempts = withShortNames(extractionDiagnostics);
+  for (const folder of folders.size > 0 ? folders : [run.outputDirectory]) {
+    try {
+      mkdirSync(folder, { recursive: true });
+      const file = join(folder, '.采集诊断.json');
+      replaceFile(file, `${JSON.stringify({ note, generatedAt: new Date().toISOString(), attempts }, null, 2)}\n`);
+      if (process.platform === 'win32') execFileSync('attrib.exe', ['+H', file], { windowsHide: true, stdio: 'ignore' });
+    } catch (error) {
+      run.log(`写入采集诊断失败：${(error as Error).message}`);
+    }
+  }
+}

@@ -1,0 +1,118 @@
+import {
+  appendFileSync,
+  chmodSync,
+  closeSync,
+  existsSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import type { LocalRunRecord } from '../../../common/skill/run';
+
+const mostRecords = 200;
+const onlyOwner = { mode: 0o600 };
+const isRecord = (value: unknown): value is LocalRunRecord => typeof value === 'object' && value !== null && !Array.isArray(value);
+
+interface Options {
+  userDataDir: string;
+  /** Holds the captures of each run in a folder with the run's id. */
+  snapshotRoot: string;
+  isRunning(runId: string): boolean;
+  log(message: string): void;
+}
+
+/** The last runs of this computer, one line each in a file. */
+export function createRunHistory({ userDataDir, snapshotRoot, isRunning, log }: Options) {
+  const file = join(userDataDir, 'browser-skill-runs-v1.jsonl');
+
+  /** Oldest first. A line that was half written when the application was killed costs only itself. */
+  function readLocalRunHistory(): LocalRunRecord[] {
+    try {
+      if (!existsSync(file)) return [];
+      const { values, damaged } = readJsonLines(readFileSync(file, 'utf8'));
+      if (damaged > 0) log(`读取本地技能执行历史失败：${damaged} 行内容不完整，已跳过`);
+      return values.filter(isRecord);
+    } catch (error) {
+      log(`读取本地技能执行历史失败：${(error as Error).message}`);
+      return [];
+    }
+  }
+
+  function trim() {
+    const records = readLocalRunHistory();
+    if (records.length <= mostRecords) return;
+    const kept = records.slice(-mostRecords);
+    writeFileSync(`${file}.tmp`, kept.map(record => `${JSON.stringify(record)}\n`).join(''), onlyOwner);
+    renameSync(`${file}.tmp`, file);
+    const runIds = new Set(kept.map(({ localRunId }) => localRunId));
+    for (const name of existsSync(snapshotRoot) ? readdirSync(snapshotRoot) : []) {
+      const isLeft = /^browser-run-[A-Za-z0-9_.-]+$/.test(name) && !runIds.has(name) && !isRunning(name);
+      if (isLeft) rmSync(join(snapshotRoot, name), { recursive: true, force: true });
+    }
+  }
+
+  return {
+    readLocalRunHistory,
+    /** Never fails. */
+    add(record: LocalRunRecord) {
+      try {
+        mkdirSync(userDataDir, { recursive: true });
+        appendFileSync(file, `${endsInLine(file) ? '\n' : ''}${JSON.stringify(record)}\n`, onlyOwner);
+        try {
+          chmodSync(file, onlyOwner.mode);
+        } catch {
+          // a file system without such rights
+        }
+        trim();
+      } catch (error) {
+        log(`保存本地技能执行历史失败：${(error as Error).message}`);
+      }
+    },
+    /** Newest first. */
+    listLocalRuns(query: Record<string, unknown> = {}): LocalRunRecord[] {
+      const limit = Math.min(50, Math.max(1, Math.floor(Number(query.limit) || 10)));
+      const offset = Math.max(0, Math.floor(Number(query.offset) || 0));
+      const wanted = (['localRunId', 'skillId', 'name'] as const)
+        .map(field => [field, String(query[field] ?? '').trim()] as const)
+        .filter(([, text]) => text);
+      return readLocalRunHistory()
+        .filter(record => wanted.every(([field, text]) => record[field] === text))
+        .reverse()
+        .slice(offset, offset + limit);
+    },
+  };
+}
+
+export function readJsonLines(text: string): { values: unknown[]; damaged: number } {
+  const values: unknown[] = [];
+  let damaged = 0;
+  for (const line of text.split('\n')) {
+    if (!line.trim()) continue;
+    try {
+      values.push(JSON.parse(line));
+    } catch {
+      damaged++;
+    }
+  }
+  return { values, damaged };
+}
+
+/** Whether the file ends within a line, as it does after a write that was cut off. */
+function endsInLine(file: string): boolean {
+  if (!existsSync(file)) return false;
+  const opened = openSync(file, 'r');
+  try {
+    const { size } = fstatSync(opened);
+    const last = Buffer.alloc(1);
+    return size > 0 && readSync(opened, last, 0, 1, size - 1) === 1 && last.toString() !== '\n';
+  } finally {
+    closeSync(opened);
+  }
+}

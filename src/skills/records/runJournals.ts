@@ -1,0 +1,97 @@
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { LocalRunRecord, RunArtifact, TraceEntry } from '../../../common/skill/run';
+import { summarize } from '../summary';
+import { mergeRunArtifacts } from './artifacts';
+import { readJsonLines } from './runHistory';
+
+export type RunBeginning = Pick<LocalRunRecord, 'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory'>;
+/** Something that a run has come to, worth knowing when the application doesn't live to the end of the run. */
+export type RunNote = { entry: TraceEntry } | { artifact: RunArtifact };
+
+/**
+ * What runs that are going on have done so far, a file for each. It goes when the run ends; one that is found at the next start
+ * tells of a run that the end of the application has cut off.
+ */
+export function createRunJournals({ folder, log }: { folder: string; log(message: string): void }) {
+  const pathOf = (runId: string) => join(folder, `${runId}.jsonl`);
+  const running = new Set<string>();
+
+  function write(runId: string, line: unknown) {
+    if (!running.has(runId)) return;
+    try {
+      appendFileSync(pathOf(runId), `${JSON.stringify(line)}\n`, { mode: 0o600 });
+    } catch (error) {
+      running.delete(runId); // one complaint is enough
+      log(`记录技能执行进度失败：${(error as Error).message}`);
+    }
+  }
+
+  return {
+    isRunning: (runId: string) => running.has(runId),
+    begin(beginning: RunBeginning) {
+      running.add(beginning.localRunId);
+      try {
+        mkdirSync(folder, { recursive: true, mode: 0o700 });
+      } catch {
+        // the first write tells
+      }
+      write(beginning.localRunId, beginning);
+    },
+    /** The children of an entry were noted before it: it only says how many they are. */
+    note(runId: string, note: RunNote) {
+      write(runId, 'entry' in note ? { entry: { ...note.entry, children: note.entry.children?.length } } : note);
+    },
+    end(runId: string) {
+      running.delete(runId);
+      rmSync(pathOf(runId), { force: true });
+    },
+    /** The runs that an earlier end of the application has cut off, oldest first. Each is told once. */
+    takeInterrupted(): LocalRunRecord[] {
+      const found: LocalRunRecord[] = [];
+      for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+        const runId = name.replace(/\.jsonl$/, '');
+        if (runId === name || running.has(runId)) continue;
+        try {
+          const record = toRecord(readJsonLines(readFileSync(pathOf(runId), 'utf8')).values);
+          if (record) found.push(record);
+          rmSync(pathOf(runId), { force: true });
+        } catch (error) {
+          log(`读取被中断的技能执行失败：${(error as Error).message}`);
+        }
+      }
+      return found.sort((one, other) => one.startedAt.localeCompare(other.startedAt));
+    },
+  };
+}
+
+interface Line {
+  entry?: Omit<TraceEntry, 'children'> & { children?: number };
+  artifact?: RunArtifact;
+}
+
+function toRecord([beginning, ...lines]: unknown[]): LocalRunRecord | undefined {
+  if (!(beginning as RunBeginning | undefined)?.localRunId) return undefined;
+  const runTrace: TraceEntry[] = [];
+  const files = new Map<string, RunArtifact>();
+  for (const { entry, artifact } of lines as Line[]) {
+    if (artifact) files.set(artifact.path, artifact);
+    if (!entry) continue;
+    const { children, ...own } = entry;
+    const parts = children === undefined ? {} : { children: runTrace.splice(Math.max(0, runTrace.length - children), children) };
+    runTrace.push({ ...own, ...parts } as TraceEntry);
+  }
+  const artifacts = mergeRunArtifacts([...files.values()], runTrace);
+  const error = `应用在技能执行中退出，执行被中断（已完成 ${runTrace.filter(({ ok }) => ok).length} 步）`;
+  return {
+    ...(beginning as RunBeginning),
+    status: 'stopped',
+    finishedAt: new Date().toISOString(),
+    summary: { ...summarize(runTrace), status: 'stopped', artifacts },
+    artifacts,
+    batch: null,
+    runTrace,
+    technicalEvidence: [],
+    error,
+  };
+}

@@ -1,0 +1,60 @@
+import type { WebContents } from 'electron';
+
+interface DocumentNode {
+  nodeId: number;
+  nodeType: number;
+  children?: DocumentNode[];
+  shadowRoots?: DocumentNode[];
+  contentDocument?: DocumentNode;
+}
+type Send = (method: string, params?: object) => Promise<unknown>;
+
+/** Lets work speak with a page over the debugger's protocol, and leaves the debugger as it was. */
+export async function withDebugger<Result>({ debugger: port }: WebContents, work: () => Promise<Result>): Promise<Result> {
+  const isOurs = !port.isAttached();
+  if (isOurs) port.attach('1.3');
+  try {
+    return await work();
+  } finally {
+    if (isOurs && port.isAttached()) port.detach();
+  }
+}
+
+/** Finds an element wherever it lies: in the page, in its frames, and in frames that run in a process of their own. */
+export async function findInEveryDocument(page: WebContents, selector: string): Promise<{ nodeId: number; send: Send } | undefined> {
+  const { debugger: port } = page;
+  const sessions: (string | undefined)[] = [undefined];
+  const onMessage = (_event: unknown, method: string, { sessionId }: { sessionId?: string }) => {
+    if (method === 'Target.attachedToTarget' && sessionId) sessions.push(sessionId);
+  };
+  const autoAttach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'iframe' }] };
+  port.on('message', onMessage);
+  try {
+    // The list grows while it is walked: each process tells of the frames below it.
+    for (const session of sessions) {
+      const send: Send = (method, params = {}) => port.sendCommand(method, params, session);
+      const nodeId = await findIn(send, selector);
+      if (nodeId) return { nodeId, send };
+      await send('Target.setAutoAttach', autoAttach);
+    }
+    return undefined;
+  } finally {
+    port.off('message', onMessage);
+  }
+}
+
+async function findIn(send: Send, selector: string): Promise<number | undefined> {
+  const { root } = (await send('DOM.getDocument', { depth: -1, pierce: true })) as { root: DocumentNode };
+  for (const { nodeId } of documentsOf(root)) {
+    const found = (await send('DOM.querySelector', { nodeId, selector })) as { nodeId: number };
+    if (found.nodeId) return found.nodeId;
+  }
+  return undefined;
+}
+
+const documentType = 9;
+function documentsOf(node: DocumentNode): DocumentNode[] {
+  const { nodeType, children = [], shadowRoots = [], contentDocument } = node;
+  const below = [...children, ...(contentDocument ? [contentDocument] : [])].flatMap(documentsOf);
+  return [...(nodeType === documentType ? [node] : []), ...shadowRoots, ...shadowRoots.flatMap(documentsOf), ...below];
+}

@@ -1,0 +1,183 @@
+import type { PageAnswer, PageOperation, StepLocator } from '../../../common/skill/pageOperations';
+import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { aiAnalyze } from '../aiAnalyze';
+import { collectIntoFile, extractWritesFile, rememberCollectedValue } from '../records/collections';
+import { writeExtractionDiagnostics } from '../records/extractionDiagnostics';
+import { stoppedSentence } from '../runControl';
+import type { SkillRun } from '../skillRun';
+import { usualWaitMs } from '../waits';
+import { entryOf } from './entry';
+import type { ListItem, StepHandler } from './handler';
+
+const between = (low: number, value: unknown, high: number, usual: number) =>
+  Math.min(high, Math.max(low, Math.floor(Number(value)) || usual));
+const messageOf = (error: unknown) => String((error as Error)?.message ?? error);
+const unsaved = (error: unknown) => `已读取采集内容，但写入结果文件失败：${messageOf(error)}`;
+
+/** Reads one value: of an element, of a part of one, of the whole page, or what the model finds in a text. */
+export const extract: StepHandler = async (step, run, item) => {
+  // A later step must not take the value of an earlier execution for this one's.
+  const into = String(step.into ?? '').trim();
+  if (into) delete run.vars[into];
+  if (step.sourceMode === 'page') return extractPage(step, run);
+  return step.locator ? extractElement(step, run, item) : extractByModel(step, run, item);
+};
+
+const namesOf = ({ into = '', collectInto = '' }: BrowserSkillStep) => ({ into, collectInto });
+
+async function extractElement(step: BrowserSkillStep, run: SkillRun, item?: ListItem) {
+  const entry = entryOf(step);
+  const fail = (error: string, reason: string) => entry({ ok: false, reason, ...namesOf(step), value: '', collected: 0, error });
+  const answer = await waitForExtractValue(step, run, readingOf(step, item), step.waitForMs ?? step.timeoutMs);
+  if (answer.status !== 'ok') {
+    const told = answer.status === 'error' ? answer.error : '';
+    return fail(told || '未找到要采集的字段，请重新选择元素或确认页面已打开到正确位置', answer.status);
+  }
+  const value = String(answer.value ?? '');
+  try {
+    await saveExtractValue(step, run, value);
+  } catch (error) {
+    if (run.signal.aborted) throw error;
+    return { ...fail(unsaved(error), 'ok'), value };
+  }
+  return entry({ ok: true, reason: 'ok', ...namesOf(step), value, collected: 1, error: '' });
+}
+
+async function extractByModel(step: BrowserSkillStep, run: SkillRun, item?: ListItem) {
+  const entry = entryOf(step);
+  const page = run.page();
+  const source = item ? await run.operate(page, { kind: 'itemText', ...item }) : await run.operate(page, { kind: 'pageText' });
+  run.progress({ stage: 'analyze', stepId: step.id, intent: step.intent });
+  const text = 'text' in source ? source.text : '';
+  const value = await run.withRunAbort(aiAnalyze(text, step.intent || '提取信息', run)).catch(() => '');
+  if (run.signal.aborted) throw new Error(stoppedSentence);
+  let error = '';
+  try {
+    if (value) await saveExtractValue(step, run, value);
+  } catch (failure) {
+    if (run.signal.aborted) throw failure;
+    error = unsaved(failure);
+  }
+  const ok = value !== '' && !error;
+  return entry({ path: 'ai', ok, ...namesOf(step), value, collected: ok ? 1 : 0, error });
+}
+
+// ---- whole pages
+
+async function extractPage(step: BrowserSkillStep, run: SkillRun) {
+  const entry = entryOf(step);
+  const intent = step.intent || '自动采集整页数据';
+  const base = { stepId: step.id, index: run.index, total: run.total, action: 'extract', intent };
+  run.progress({ stage: 'scrape-page', ...base });
+  const timeoutMs = between(1000, step.waitForMs ?? step.timeoutMs, 240_000, usualWaitMs);
+  try {
+    const answer = await run.services.steps.scrape(
+      { action: 'extract', paginate: step.paginate === true, maxPages: between(1, step.maxPages, 50, 20), timeoutMs },
+      {
+        browserView: run.browser,
+        signal: run.signal,
+        timeoutMs,
+        onProgress: event => run.progress({ stage: 'scrape-progress', ...base, event }),
+        onDiagnostic: diagnostic =>
+          run.collections.extractionDiagnostics.push({ stepId: String(step.id), stepName: intent, ...diagnostic }),
+      },
+    );
+    const value = parsePage(answer);
+    const collected = collectedPageDataCount(value);
+    const { engine = 'scrapling', pages = 1 } = (value ?? {}) as { engine?: string; pages?: number };
+    if (collected === 0) {
+      return entry({ path: engine, ok: false, value, collected, pages, error: '采集器已执行完成，但没有读取到可保存的数据' });
+    }
+    await saveExtractValue({ ...step, outputFormat: 'json' }, run, value);
+    run.progress({ stage: 'collection-complete', ...base, engine, collected, pages });
+    return entry({ path: engine, ok: true, value, collected, pages, ...namesOf(step), error: '' });
+  } catch (error) {
+    return entry({ path: 'scrapling', ok: false, error: messageOf(error) });
+  } finally {
+    writeExtractionDiagnostics(run);
+  }
+}
+
+function parsePage(answer: unknown): unknown {
+  if (typeof answer !== 'string') return answer;
+  try {
+    return JSON.parse(answer);
+  } catch {
+    return { content: answer };
+  }
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
+const lengthOf = (value: unknown) => (Array.isArray(value) ? value.length : 0);
+const sum = (values: unknown, countOf: (value: unknown) => number) =>
+  (Array.isArray(values) ? values : []).reduce<number>((total, value) => total + countOf(value), 0);
+
+/** How many rows, entries or texts a whole page has given. */
+export function collectedPageDataCount(value: unknown): number {
+  if (typeof value !== 'object' || value === null) return String(value ?? '').trim() ? 1 : 0;
+  if (!isRecord(value)) return 0;
+  const { rows, tables, lists, pageData, content, text } = value;
+  if (lengthOf(rows) > 0) return lengthOf(rows);
+  const parts = sum(tables, table => lengthOf(isRecord(table) ? table.rows : table)) + sum(lists, lengthOf);
+  if (parts > 0) return parts;
+  if (Array.isArray(pageData)) return sum(pageData, collectedPageDataCount);
+  return String(content || text || '').trim() ? 1 : 0;
+}
+
+// ---- elements
+
+type Reading = PageOperation<'extractDom' | 'extractRegion' | 'extractItem'>;
+type Value = PageAnswer<'extractDom'>;
+
+/** What reads a field: within the item of a list, or anywhere on the page. */
+export function readingOf(field: BrowserSkillStep, item?: ListItem, takesRegion = true): Reading {
+  const { attribute = '', regex = '', regexFlags = '', group = 0 } = field;
+  const locator = dynamicExtractLocator(field.locator);
+  const { region } = locator;
+  const rules = { locator, regex, regexFlags, group };
+  if (item) return { kind: 'extractItem', ...item, ...rules, attribute, region };
+  return region && takesRegion ? { kind: 'extractRegion', ...rules, region } : { kind: 'extractDom', ...rules, attribute };
+}
+
+/** A field is found by its place: the text that stood there when it was chosen will be another one. */
+export function dynamicExtractLocator(locator?: StepLocator | null): StepLocator {
+  const { text, textStable, domText, ...place } = { ...locator };
+  if (!(place.css || place.xpath || place.placeholder || place.labelText)) return { ...locator };
+  const sample = place.sampleText || text;
+  if (sample && place.ariaLabel === sample) delete place.ariaLabel;
+  return place;
+}
+
+/** Older locators don't say that they lie in a frame: there both places are looked at. */
+async function runExtractAttempt(run: SkillRun, reading: Reading): Promise<Value> {
+  const page = run.page();
+  const answer = await run.operate(page, reading);
+  const { locator } = reading;
+  if (answer.status === 'ok' || !locator?.frameUrl || locator.inFrame) return answer;
+  return run.operate(page, { ...reading, locator: { ...locator, inFrame: true } });
+}
+
+/** Looks until the field is there. What can't heal by waiting is told at once. */
+export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun, reading: Reading, limit: unknown): Promise<Value> {
+  const timeoutMs = Math.max(1000, Number(limit) || usualWaitMs);
+  const deadline = Date.now() + timeoutMs;
+  for (let isFirst = true; ; isFirst = false) {
+    await run.gate();
+    const answer = await runExtractAttempt(run, reading);
+    if (answer.status === 'ok' || answer.status === 'error' || Date.now() >= deadline) return answer;
+    if (isFirst) run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs });
+    await run.waitDuration(250);
+  }
+}
+
+/** Keeps a value in the variables, in the run's preview and in the step's file. Fails when the file can't be written. */
+async function saveExtractValue(step: BrowserSkillStep, run: SkillRun, value: unknown) {
+  const { into, collectInto } = step;
+  if (into) run.vars[into] = value;
+  if (collectInto) run.vars[collectInto] = [...listOf(run.vars[collectInto]), value];
+  rememberCollectedValue(step, run, value);
+  if (!extractWritesFile(step)) return;
+  const format = step.outputFormat === 'csv' || step.outputFormat === 'json' ? step.outputFormat : 'txt';
+  await collectIntoFile(step, run, String(step.outputKey || step.id || 'extracted-content'), value, { format });
+}
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

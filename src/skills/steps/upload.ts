@@ -1,0 +1,135 @@
+import { readdirSync, statSync } from 'node:fs';
+import { basename, extname, join, resolve } from 'node:path';
+import type { WebContents } from 'electron';
+import type { PageAnswer } from '../../../common/skill/pageOperations';
+import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { progressIntent } from '../progress';
+import { globRegExp } from '../records/fileNames';
+import type { SkillRun } from '../skillRun';
+import { subst } from '../variables';
+import { waitForTarget } from '../waits';
+import { findInEveryDocument, withDebugger } from './debuggerSearch';
+import { entryOf } from './entry';
+import type { PageStepHandler } from './handler';
+
+/** Gives files to a page's file field, as the user's choice in its dialog would. */
+export const upload: PageStepHandler = async (step, run, page) => {
+  const entry = entryOf(step);
+  run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step) });
+  const chosen = await run.withRunAbort(resolveUploadFiles(step, run));
+  if ('error' in chosen) return entry({ ok: false, error: chosen.error });
+  const { files } = chosen;
+  const answer = await run.withRunAbort(uploadFiles(step, run, page, files));
+  const ok = answer.status === 'ok';
+  if (ok && step.into) run.vars[step.into] = files;
+  return entry({
+    ok,
+    reason: answer.status,
+    uploadedFiles: ok ? files.length : 0,
+    files: files.map(file => basename(file)),
+    error: 'error' in answer ? answer.error : '',
+  });
+};
+
+async function uploadFiles(
+  step: BrowserSkillStep,
+  run: SkillRun,
+  page: WebContents,
+  files: string[],
+): Promise<PageAnswer<'markFileInput'> | { status: 'miss' }> {
+  const mark = () => run.operate(page, { kind: 'markFileInput', locator: step.locator });
+  let marked = await mark();
+  // The field may still be on its way.
+  if (marked.status === 'miss' && (await waitForTarget(run, page, step, step.locator))) marked = await mark();
+  if (marked.status !== 'ok') return marked;
+  try {
+    return await withDebugger(page, async () => {
+      const found = await findInEveryDocument(page, marked.selector);
+      if (!found) return { status: 'miss' };
+      await found.send('DOM.setFileInputFiles', { nodeId: found.nodeId, files });
+      return marked;
+    });
+  } catch (error) {
+    return { status: 'error', error: (error as Error).message };
+  }
+}
+
+interface UploadSource {
+  mode?: string;
+  title?: string;
+  multiple?: boolean;
+  directory?: string;
+  pattern?: string;
+  extensions?: string[];
+  sortBy?: string;
+  direction?: string;
+  limit?: number;
+  files?: unknown;
+  file?: unknown;
+  value?: unknown;
+  parameter?: string;
+}
+type Files = { files: string[] } | { error: string };
+
+/** The files that the step names, all of which exist. */
+export async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promise<Files> {
+  const source: UploadSource = step.source && typeof step.source === 'object' ? step.source : {};
+  const mode = source.mode || (step.value === undefined ? 'fixed' : 'parameter');
+  const chosen = await choose();
+  if ('error' in chosen) return chosen;
+
+  const files = chosen.files.map(file => resolve(file)).slice(0, source.multiple === false ? 1 : undefined);
+  const missing = files.filter(file => !statOf(file)?.isFile());
+  if (missing.length > 0) return { error: `上传文件不存在：${missing.slice(0, 3).join('、')}` };
+  return files.length > 0 ? { files } : { error: '没有匹配到可上传的文件' };
+
+  async function choose(): Promise<Files> {
+    if (mode === 'prompt') return ask(source.title || usualTitle, source.multiple !== false);
+    if (mode === 'folder') return filesOfFolder(source, String(subst(source.directory, run.vars) ?? '').trim());
+    const parameter = `{{${source.parameter || 'filePath'}}}`;
+    const files = listOf(mode === 'fixed' ? (source.files ?? source.file ?? step.value) : (source.value ?? step.value ?? parameter));
+    return files.length === 0 && mode === 'parameter' ? ask(usualTitle, source.multiple === true) : { files };
+  }
+  function listOf(raw: unknown): string[] {
+    const value = subst(raw, run.vars);
+    const texts = Array.isArray(value)
+      ? value.map(item => subst(item, run.vars))
+      : source.multiple === true
+        ? String(value ?? '').split(/\r?\n/)
+        : [value];
+    return texts.map(text => String(text ?? '').trim()).filter(Boolean);
+  }
+  async function ask(title: string, several: boolean): Promise<Files> {
+    const files = await run.services.steps.choosePaths(run.browser, {
+      title,
+      properties: several ? ['openFile', 'multiSelections'] : ['openFile'],
+    });
+    return files.length > 0 ? { files } : { error: '已取消选择上传文件' };
+  }
+}
+const usualTitle = '选择本次要上传的文件';
+
+const statOf = (path: string) => statSync(path, { throwIfNoEntry: false });
+const inNaturalOrder = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' }).compare;
+
+function filesOfFolder({ pattern, extensions, sortBy, direction, limit }: UploadSource, directory: string): Files {
+  // Without a folder this would be wherever the application was started.
+  if (!directory) return { error: '上传目录不存在：' };
+  const folder = resolve(directory);
+  if (!statOf(folder)?.isDirectory()) return { error: `上传目录不存在：${folder}` };
+
+  const matches = globRegExp(pattern || '*');
+  const endings = (Array.isArray(extensions) ? extensions : []).map(ending => String(ending).toLowerCase().replace(/^\./, ''));
+  const found = readdirSync(folder)
+    .filter(name => matches.test(name) && (endings.length === 0 || endings.includes(extname(name).slice(1).toLowerCase())))
+    .map(name => ({ name, path: join(folder, name), stat: statOf(join(folder, name)) }))
+    .filter(({ stat }) => stat?.isFile())
+    .sort((one, other) => {
+      if (sortBy === 'modifiedTime') return one.stat!.mtimeMs - other.stat!.mtimeMs;
+      if (sortBy === 'createdTime') return one.stat!.birthtimeMs - other.stat!.birthtimeMs;
+      return inNaturalOrder(one.name, other.name);
+    });
+  if (direction === 'desc') found.reverse();
+  const most = Math.floor(Number(limit) || 0);
+  return { files: (most > 0 ? found.slice(0, most) : found).map(({ path }) => path) };
+}

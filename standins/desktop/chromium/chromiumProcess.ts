@@ -1,0 +1,185 @@
+import { spawn } from 'node:child_process';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { findChromium } from '../../chromium';
+import { DevtoolsConnection, type DevtoolsSession } from './devtools';
+import type { Protocol } from './protocol';
+
+export interface PageTarget {
+  id: string;
+  session: DevtoolsSession;
+  /** The page that opened this one, where it did. */
+  openerId?: string;
+  contextId?: string;
+}
+
+const switches = [
+  '--headless',
+  '--in-process-gpu',
+  '--remote-debugging-pipe',
+  '--no-startup-window',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-service-autorun',
+  '--disable-background-networking',
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--disable-back-forward-cache',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-dev-shm-usage',
+  '--disable-extensions',
+  '--disable-hang-monitor',
+  '--disable-popup-blocking',
+  '--disable-prompt-on-repost',
+  '--disable-sync',
+  // every frame stays in its page's process, so that one session sees them all
+  '--disable-site-isolation-trials',
+  // the product UI may be loaded from files
+  '--allow-file-access-from-files',
+  '--autoplay-policy=no-user-gesture-required',
+  '--force-color-profile=srgb',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  '--lang=zh-CN',
+  '--accept-lang=zh-CN,zh,en',
+];
+const disabledFeatures = ['IsolateOrigins', 'site-per-process', 'Translate', 'MediaRouter', 'PaintHolding', 'HttpsUpgrades'];
+
+export interface ChromiumOptions {
+  /** Folder of the profile; it is made when missing. */
+  profile: string;
+  /** More switches by name, as the application set them. */
+  switches?: ReadonlyMap<string, string>;
+  /** A page that a page opened; it waits until `Runtime.runIfWaitingForDebugger`. */
+  onPopup(target: PageTarget): void;
+  onExit(code: number): void;
+}
+
+/**
+ * One Chromium with a profile of its own. It is driven over pipes, and ends by itself when they close:
+ * a main process that is killed leaves none behind.
+ */
+export class ChromiumProcess {
+  readonly browser: DevtoolsSession;
+  readonly version: Promise<Protocol.Browser.getVersionReturnValue>;
+  readonly exited: Promise<void>;
+  readonly #connection: DevtoolsConnection;
+  readonly #unclaimed = new Map<string, PageTarget>();
+  readonly #onPopup: (target: PageTarget) => void;
+  readonly #profile: string;
+  #creating = 0;
+
+  constructor({ profile, switches: more = new Map(), onPopup, onExit }: ChromiumOptions) {
+    mkdirSync(profile, { recursive: true });
+    this.#profile = profile;
+    this.#onPopup = onPopup;
+    const features = [...disabledFeatures, ...(more.get('disable-features')?.split(',') ?? [])];
+    const child = spawn(
+      findChromium(),
+      [
+        ...switches,
+        `--user-data-dir=${profile}`,
+        `--disable-features=${features.join(',')}`,
+        ...(process.getuid?.() === 0 || process.env.QIWU_CHROMIUM_SANDBOX === 'off' ? ['--no-sandbox'] : []),
+        ...Array.from(more, ([name, value]) => (value === '' ? `--${name}` : `--${name}=${value}`)).filter(
+          text => !text.startsWith('--disable-features='),
+        ),
+      ],
+      { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: { ...process.env, LANGUAGE: 'zh_CN', XDG_CONFIG_HOME: profile } },
+    );
+    const kill = () => child.kill('SIGKILL');
+    process.once('exit', kill);
+    child.once('exit', () => process.off('exit', kill));
+    let lastWords = '';
+    child.stderr!.setEncoding('utf8').on('data', (text: string) => (lastWords = (lastWords + text).slice(-2000)));
+    this.#connection = new DevtoolsConnection(child.stdio[4] as Readable, child.stdio[3] as Writable);
+    this.browser = this.#connection.browser;
+    this.exited = new Promise(done => {
+      child.once('error', error => {
+        lastWords = error.message;
+        this.#connection.close();
+        done();
+      });
+      child.once('exit', code => {
+        this.#connection.close();
+        done();
+        onExit(code ?? 1);
+      });
+    });
+    this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      if (!waitingForDebugger) return; // asked for by `attach`
+      if (targetInfo.type !== 'page') return this.#connection.session(sessionId).tell('Runtime.runIfWaitingForDebugger');
+      this.#unclaimed.set(targetInfo.targetId, {
+        id: targetInfo.targetId,
+        session: this.#connection.session(sessionId),
+        openerId: targetInfo.openerId,
+        contextId: targetInfo.browserContextId,
+      });
+      this.#offerPopups();
+    });
+    this.version = this.browser.send('Browser.getVersion').catch(() => {
+      throw new Error(`Chromium did not start: ${lastWords.trim() || 'no message'}`);
+    });
+    this.version.catch(() => {});
+    this.browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
+    this.browser.tell('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    });
+  }
+
+  /** A new blank page; it waits until `Runtime.runIfWaitingForDebugger`. */
+  async createPage(contextId?: string): Promise<PageTarget> {
+    await this.version;
+    this.#creating++;
+    try {
+      const { targetId } = await this.browser.send('Target.createTarget', {
+        url: 'about:blank',
+        browserContextId: contextId,
+        newWindow: true,
+      });
+      const target = this.#unclaimed.get(targetId);
+      this.#unclaimed.delete(targetId);
+      if (!target) throw new Error('The new page was closed at once');
+      return target;
+    } finally {
+      this.#creating--;
+      this.#offerPopups();
+    }
+  }
+
+  /** A further session on a page, beside the one it came with. */
+  async attach(targetId: string): Promise<DevtoolsSession> {
+    const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true });
+    return this.#connection.session(sessionId);
+  }
+
+  /** Where other programs reach the DevTools protocol, if the application or a test opened that door. */
+  port(): number | undefined {
+    try {
+      return Number.parseInt(readFileSync(join(this.#profile, 'DevToolsActivePort'), 'utf8'), 10);
+    } catch {
+      return undefined;
+    }
+  }
+
+  async dispose() {
+    this.browser.tell('Browser.close');
+    await this.exited;
+  }
+
+  // A page without opener may be one of ours whose creation has not been answered yet.
+  #offerPopups() {
+    for (const target of this.#unclaimed.values()) {
+      if (this.#creating > 0 && !target.openerId) continue;
+      this.#unclaimed.delete(target.id);
+      this.#onPopup(target);
+    }
+  }
+}

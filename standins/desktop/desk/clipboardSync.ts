@@ -1,0 +1,49 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { ChromiumProcess } from '../chromium/chromiumProcess';
+import type { DevtoolsSession } from '../chromium/devtools';
+import type { WebContents } from '../page/webContents';
+import { root } from '../root';
+import { clipboard } from '../system/clipboard';
+
+// Each Chromium has a clipboard of its own. A page that may use it, because it is a file, connects it to the common one.
+const bridges = new WeakMap<ChromiumProcess, Promise<DevtoolsSession>>();
+
+function bridge(chromium: ChromiumProcess): Promise<DevtoolsSession> {
+  let opened = bridges.get(chromium);
+  if (!opened) bridges.set(chromium, (opened = open(chromium)));
+  return opened;
+}
+
+async function open(chromium: ChromiumProcess): Promise<DevtoolsSession> {
+  const { session } = await chromium.createPage();
+  session.tell('Page.enable');
+  session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
+  await session.send('Runtime.runIfWaitingForDebugger');
+  session.tell('Runtime.enable');
+  session.tell('Runtime.addBinding', { name: 'copied' });
+  session.on('Runtime.bindingCalled', ({ payload: text }) => {
+    if (text && text !== clipboard.readText()) clipboard.writeText(text);
+  });
+  const loaded = new Promise(done => session.once('Page.loadEventFired', done));
+  await session.send('Page.navigate', { url: pathToFileURL(join(root, 'package.json')).href });
+  await loaded;
+  await run(session, `navigator.clipboard.addEventListener('clipboardchange', async () => copied(await navigator.clipboard.readText()))`);
+  return session;
+}
+
+const run = (session: DevtoolsSession, expression: string) =>
+  session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
+
+/** From now on, what pages of this session copy lies on the common clipboard. */
+export async function shareClipboard(page: WebContents) {
+  await bridge((await page.session.home()).chromium);
+}
+
+/** Before a paste: the page's Chromium gets what lies on the common clipboard, or a picture. */
+export async function offerToPaste(page: WebContents, pngInBase64?: string) {
+  const session = await bridge((await page.session.home()).chromium);
+  const picture = `fetch('data:image/png;base64,${pngInBase64}').then(answer => answer.blob())
+    .then(blob => navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })]))`;
+  await run(session, pngInBase64 ? picture : `navigator.clipboard.writeText(${JSON.stringify(clipboard.readText())})`);
+}

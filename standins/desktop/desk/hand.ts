@@ -1,0 +1,109 @@
+import { namedKey, pressKey } from '../page/input';
+import type { WebContents } from '../page/webContents';
+import { clipboard } from '../system/clipboard';
+import type { BrowserWindow } from '../window/browserWindow';
+import { movePointer } from '../window/display';
+import { focusedPage, focusPage } from '../window/focus';
+import { offerToPaste, shareClipboard } from './clipboardSync';
+import type { KeyMessage, MouseMessage, ToViewer } from './deskMessages';
+import { Pointer } from './pointer';
+
+type Mouse = Omit<MouseMessage, 'do' | 'window' | 'page'>;
+
+/** What a press met that the desktop has to handle, since the page cannot. */
+export interface Pressed {
+  drag?: boolean;
+  select?: Pick<Extract<ToViewer, { do: 'choose' }>, 'at' | 'options' | 'selected'>;
+}
+
+const pointers = new WeakMap<WebContents, Pointer>();
+function pointerOver(page: WebContents): Pointer {
+  let pointer = pointers.get(page);
+  if (!pointer) pointers.set(page, (pointer = new Pointer(page)));
+  return pointer;
+}
+
+/** What a person does comes to the pages in its order, though some of it needs a question first. */
+let turn: Promise<unknown> = Promise.resolve();
+function inTurn<Result>(act: () => Promise<Result>): Promise<Result> {
+  const done = turn.then(act);
+  turn = done.catch(() => {});
+  return done;
+}
+
+const placeOf = (page: WebContents, { x, y }: Mouse) => `${x / page.getZoomFactor()}, ${y / page.getZoomFactor()}`;
+
+/** A person's mouse over a page of a window. */
+export const moveMouse = (window: BrowserWindow, page: WebContents, mouse: Mouse): Promise<Pressed> =>
+  inTurn(async () => {
+    let found: Pressed = {};
+    if (mouse.kind === 'press') {
+      window.focus();
+      focusPage(page);
+      found = (mouse.button === 'left' && (await page.look<Pressed>(`pressed(${placeOf(page, mouse)})`))) || {};
+      if (found.drag && window.isMovable()) return found;
+    }
+    if (mouse.kind === 'move') {
+      const { x, y } = window.getContentBounds();
+      movePointer({ x: Math.round(x + mouse.x), y: Math.round(y + mouse.y) });
+    }
+    pointerOver(page).push(mouse);
+    return found;
+  });
+
+let lastLook = 0;
+/** The shape of the mouse over a page; asked now and then only. */
+export async function cursorOver(page: WebContents, mouse: Mouse): Promise<string | undefined> {
+  if (Date.now() - lastLook < 80) return undefined;
+  lastLook = Date.now();
+  return page.look<string>(`cursorAt(${placeOf(page, mouse)})`);
+}
+
+/** A key for the page that has the focus. A paste takes what lies on the common clipboard, or this picture. */
+export const typeKey = (key: Omit<KeyMessage, 'do'>, picture?: string): Promise<void> =>
+  inTurn(async () => {
+    const page = focusedPage();
+    if (!page) return;
+    await pointerOver(page).idle;
+    const command = key.type === 'keyDown' && (key.modifiers.includes('control') || key.modifiers.includes('meta'));
+    if (command && /^[cx]$/i.test(key.key)) await shareClipboard(page);
+    if (command && key.key.toLowerCase() === 'v') await offerToPaste(page, picture);
+    pressKey(page, key);
+  });
+
+/** Chooses in the page's own list, which is open though no picture shows it. */
+export const chooseOption = (page: WebContents, steps?: number): Promise<void> =>
+  inTurn(async () => {
+    await pointerOver(page).idle;
+    const press = (name: string) => {
+      for (const type of ['keyDown', 'keyUp'] as const) pressKey(page, { ...namedKey(name), type, modifiers: [] });
+    };
+    for (let step = 0; step < Math.abs(steps ?? 0); step++) press(steps! > 0 ? 'Down' : 'Up');
+    press(steps ? 'Enter' : 'Escape');
+  });
+
+/** Text from an input method: while it is being composed, and when it is decided. */
+export const writeText = (text: string, composing: boolean): Promise<void> =>
+  inTurn(async () => {
+    const page = focusedPage();
+    if (!page) return;
+    await pointerOver(page).idle;
+    if (composing) page.tell('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    else page.tell('Input.insertText', { text });
+  });
+
+/** Pastes what a person has copied outside the desktop. */
+export async function paste(text: string, picture?: string) {
+  if (!picture && text !== clipboard.readText()) clipboard.writeText(text);
+  const key = { key: 'v', code: 'KeyV', keyCode: 86, location: 0, repeat: false, modifiers: ['control' as const] };
+  await typeKey({ ...key, type: 'keyDown' }, picture);
+  await typeKey({ ...key, type: 'keyUp' });
+}
+
+/** Drops files onto a place of a page. */
+export async function dropFiles(page: WebContents, at: Pick<Mouse, 'x' | 'y'>, files: string[]) {
+  const x = at.x / page.getZoomFactor();
+  const y = at.y / page.getZoomFactor();
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await page.command('Input.dispatchDragEvent', { type, x, y, data });
+}

@@ -1,0 +1,106 @@
+import { mkdir } from 'node:fs/promises';
+import type { WebSocket } from 'ws';
+import { WebContents } from '../page/webContents';
+import { answerDialog } from '../system/dialogs';
+import { allTrays, shownNotifications } from '../system/tray';
+import { BrowserWindow } from '../window/browserWindow';
+import { setScreenSize } from '../window/display';
+import type { Watcher } from './casting';
+import type { FromViewer, MouseMessage, ToViewer } from './deskMessages';
+import { listFolder } from './folders';
+import { chooseOption, cursorOver, dropFiles, moveMouse, paste, typeKey, writeText } from './hand';
+
+/** One browser in which a person sees and uses the desktop. */
+export class Viewer implements Watcher {
+  /** Pages whose last picture is still on its way, with the newest that came meanwhile. */
+  readonly #drawing = new Map<number, Buffer | undefined>();
+
+  constructor(private readonly socket: WebSocket) {
+    socket.on('message', data => {
+      this.#hear(JSON.parse(String(data))).catch(error => console.error(error));
+    });
+  }
+
+  tell(message: ToViewer) {
+    this.socket.send(JSON.stringify(message));
+  }
+
+  /** Only the newest picture of a page waits for a viewer that is still drawing. */
+  picture(page: number, jpeg: Buffer) {
+    if (this.#drawing.has(page)) return void this.#drawing.set(page, jpeg);
+    this.#drawing.set(page, undefined);
+    const head = Buffer.alloc(4);
+    head.writeUInt32LE(page);
+    this.socket.send(Buffer.concat([head, jpeg]));
+  }
+
+  async #hear(message: FromViewer) {
+    switch (message.do) {
+      case 'drawn': {
+        const next = this.#drawing.get(message.page);
+        this.#drawing.delete(message.page);
+        if (next) this.picture(message.page, next);
+        return;
+      }
+      case 'room':
+        return setScreenSize(message);
+      case 'mouse':
+        return this.#mouse(message);
+      case 'key':
+        return typeKey(message);
+      case 'compose':
+        return writeText(message.text, true);
+      case 'write':
+        return writeText(message.text, false);
+      case 'paste':
+        return paste(message.text, message.picture);
+      case 'drop': {
+        const page = WebContents.fromId(message.page);
+        return page && dropFiles(page, message, message.files);
+      }
+      case 'window': {
+        const window = BrowserWindow.fromId(message.window);
+        if (message.action === 'focus') return window?.isMinimized() ? window.restore() : window?.show();
+        if (message.action === 'minimize') return window?.minimize();
+        if (message.action === 'close') return window?.close();
+        return window?.isMaximized() ? window.unmaximize() : window?.maximize();
+      }
+      case 'place':
+        return BrowserWindow.fromId(message.window)?.setBounds(message.bounds);
+      case 'tray':
+        return allTrays()[message.tray]?.press(message.kind);
+      case 'balloon':
+        return allTrays()[message.tray]?.removeBalloon();
+      case 'notification': {
+        const notification = shownNotifications()[message.at];
+        return message.open ? notification?.press() : notification?.close();
+      }
+      case 'answer':
+        return answerDialog(message.dialog, message);
+      case 'choice': {
+        const page = WebContents.fromId(message.page);
+        return page && chooseOption(page, message.steps);
+      }
+      case 'list':
+        return this.tell({ do: 'folder', listing: await listFolder(message.path) });
+      case 'makeFolder':
+        await mkdir(message.path);
+        return this.tell({ do: 'folder', listing: await listFolder(message.path) });
+    }
+  }
+
+  async #mouse(mouse: MouseMessage) {
+    const page = WebContents.fromId(mouse.page);
+    const window = BrowserWindow.fromId(mouse.window);
+    if (!page || !window) return;
+    const { drag, select } = await moveMouse(window, page, mouse);
+    if (drag) this.tell({ do: 'drag', window: window.id });
+    if (select) {
+      const zoom = page.getZoomFactor();
+      const { x, y, width, height } = select.at;
+      this.tell({ do: 'choose', page: page.id, ...select, at: { x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom } });
+    }
+    const cursor = mouse.kind === 'move' && (await cursorOver(page, mouse));
+    if (cursor) this.tell({ do: 'cursor', page: page.id, cursor });
+  }
+}

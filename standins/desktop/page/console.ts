@@ -1,0 +1,33 @@
+import { createEvent } from '../app/event';
+import type { DevtoolsSession } from '../chromium/devtools';
+import type { WebContents } from './webContents';
+
+const levels = ['debug', 'info', 'warning', 'error'] as const;
+type Level = (typeof levels)[number];
+const levelOf: Record<string, Level> = { error: 'error', assert: 'error', warning: 'warning', debug: 'debug', verbose: 'debug' };
+
+/** What a page writes to its console, with its uncaught errors and the browser's complaints, as `console-message`. */
+export function reportConsole(page: WebContents, session: DevtoolsSession) {
+  const say = (level: Level, message: string, lineNumber: number, sourceId: string) =>
+    page.emit(
+      'console-message',
+      createEvent({ level, message, lineNumber, sourceId, frame: page.mainFrame }),
+      levels.indexOf(level),
+      message,
+      lineNumber,
+      sourceId,
+    );
+  session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+    const text = args.map(({ value, description, unserializableValue }) =>
+      typeof value === 'object' || value === undefined ? (description ?? unserializableValue ?? String(value)) : String(value),
+    );
+    const { lineNumber = -1, url = '' } = stackTrace?.callFrames[0] ?? {};
+    say(levelOf[type] ?? 'info', text.join(' '), lineNumber + 1, url);
+  });
+  session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url = '', lineNumber } }) =>
+    say('error', `${text} ${exception?.description ?? exception?.value ?? ''}`.trim(), lineNumber + 1, url),
+  );
+  session.on('Log.entryAdded', ({ entry: { level, text, lineNumber = 0, url = '' } }) =>
+    say(levelOf[level] ?? 'info', text, lineNumber, url),
+  );
+}

@@ -1,0 +1,49 @@
+import { EventEmitter } from 'node:events';
+import type { Debugger } from 'electron';
+import { createEvent } from '../app/event';
+import type { DevtoolsSession } from '../chromium/devtools';
+import type { Protocol } from '../chromium/protocol';
+import type { WebContents } from './webContents';
+
+/** `webContents.debugger`: a protocol session of its own, so that what it sets ends with it and the layer's stays. */
+export class PageDebugger extends EventEmitter {
+  #session?: Promise<DevtoolsSession>;
+
+  constructor(private readonly page: WebContents) {
+    super();
+    page.once('destroyed', () => this.#ended('target closed'));
+  }
+
+  isAttached = () => this.#session !== undefined;
+  attach(_protocolVersion?: string) {
+    if (this.#session) throw new Error('Debugger is already attached to the target');
+    const session = this.page.openSession();
+    this.#session = session;
+    session.then(
+      opened => {
+        opened.onAny = (method, params) => this.emit('message', createEvent(), method, params, '');
+      },
+      () => this.#ended('target closed'),
+    );
+  }
+  detach() {
+    const session = this.#session;
+    this.#ended('canceled by user');
+    session?.then(({ id }) => this.page.closeSession(id!)).catch(() => {});
+  }
+  async sendCommand(method: string, params: object = {}, _sessionId?: string): ReturnType<Debugger['sendCommand']> {
+    if (!this.#session) throw new Error('No target available');
+    const session = await this.#session;
+    try {
+      return await session.send(method as keyof Protocol.CommandParameters, params as never);
+    } catch (error) {
+      throw new Error((error as Error).message.replace(`${method}: `, ''));
+    }
+  }
+
+  #ended(reason: string) {
+    if (!this.#session) return;
+    this.#session = undefined;
+    this.emit('detach', createEvent(), reason);
+  }
+}

@@ -1,0 +1,68 @@
+import type { DevtoolsSession } from '../chromium/devtools';
+import type { WebContents } from './webContents';
+
+interface Entry {
+  id: number;
+  url: string;
+  title: string;
+}
+
+/** The pages behind and before the present one. Asked without waiting, so it is kept here and corrected by the page's own list. */
+export class NavigationHistory {
+  #entries: Entry[] = [];
+  #index = -1;
+
+  constructor(private readonly page: WebContents) {}
+
+  attach(session: DevtoolsSession) {
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) this.#arrived(frame.url);
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === this.page.frames.main.id) this.#arrived(url);
+    });
+    // the browser may still have the old list when the page tells of its new document
+    session.on('Page.loadEventFired', () => void this.#read().catch(() => {}));
+  }
+
+  canGoBack = () => this.#index > 0;
+  canGoForward = () => this.#index < this.#entries.length - 1;
+  canGoToOffset = (offset: number) => this.#entries[this.#index + offset] !== undefined;
+  goBack = () => this.goToOffset(-1);
+  goForward = () => this.goToOffset(1);
+  goToOffset = (offset: number) => this.goToIndex(this.#index + offset);
+  goToIndex(index: number) {
+    if (!this.#entries[index]) return;
+    // an entry's number changes when its address is loaded again, so it is looked up now
+    const going = this.#read().then(() => this.page.command('Page.navigateToHistoryEntry', { entryId: this.#entries[index].id }));
+    going.catch(() => {}); // the page closes, or the entry has just gone
+  }
+  getActiveIndex = () => this.#index;
+  length = () => this.#entries.length;
+  getEntryAtIndex = (index: number) => this.#entries[index] ?? null;
+  getAllEntries = () => this.#entries.map(({ url, title }) => ({ url, title }));
+  clear() {
+    this.page.tell('Page.resetNavigationHistory');
+    this.#entries = this.#entries.slice(this.#index, this.#index + 1);
+    this.#index = this.#entries.length - 1;
+  }
+
+  #arrived(url: string) {
+    // The likely new state at once, for listeners of the navigation; then what is true.
+    const known = [-1, 1, 0].find(offset => this.#entries[this.#index + offset]?.url === url);
+    if (known !== undefined) this.#index += known;
+    else {
+      this.#entries = [...this.#entries.slice(0, this.#index + 1), { id: -1, url, title: '' }];
+      this.#index = this.#entries.length - 1;
+    }
+    this.#read().catch(() => {});
+  }
+
+  async #read() {
+    const { entries, currentIndex } = await this.page.command('Page.getNavigationHistory');
+    // the blank page that every target starts with is none of the application's
+    const blank = entries[0]?.url === 'about:blank' && entries[0].transitionType === 'auto_toplevel' ? 1 : 0;
+    this.#entries = entries.slice(blank).map(({ id, url, title }) => ({ id, url, title }));
+    this.#index = currentIndex - blank;
+  }
+}

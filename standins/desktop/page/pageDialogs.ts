@@ -1,0 +1,51 @@
+import type { OpenDialogOptions } from 'electron';
+import type { DevtoolsSession } from '../chromium/devtools';
+import { dialog } from '../system/dialogs';
+import { BrowserWindow } from '../window/browserWindow';
+import type { WebContents } from './webContents';
+
+/** The dialogs that pages open themselves: `alert`, `confirm`, and the choice of files for a field. */
+export function handlePageDialogs(page: WebContents, session: DevtoolsSession) {
+  session.on('Page.javascriptDialogOpening', async ({ type, message }) => {
+    // Electron lets a page be left without a question, and knows no `prompt`
+    if (type === 'beforeunload') return session.tell('Page.handleJavaScriptDialog', { accept: true });
+    if (type === 'prompt') return session.tell('Page.handleJavaScriptDialog', { accept: false });
+    const buttons = type === 'confirm' ? ['确定', '取消'] : ['确定'];
+    const { response } = await dialog.showMessageBox(BrowserWindow.fromWebContents(page), {
+      message,
+      buttons,
+      cancelId: buttons.length - 1,
+    });
+    session.tell('Page.handleJavaScriptDialog', { accept: response === 0 });
+  });
+
+  session.tell('Page.setInterceptFileChooserDialog', { enabled: true });
+  session.on('Page.fileChooserOpened', async ({ mode, backendNodeId }) => {
+    if (backendNodeId === undefined) return;
+    const { node } = await session.send('DOM.describeNode', { backendNodeId });
+    const attributes = node.attributes ?? [];
+    const folder = attributes.includes('webkitdirectory');
+    const accept = attributes[attributes.indexOf('accept') + 1 || attributes.length] ?? '';
+    const extensions = accept.split(',').flatMap(kind => endings(kind.trim()));
+    const options: OpenDialogOptions = {
+      properties: [folder ? 'openDirectory' : 'openFile', ...(mode === 'selectMultiple' ? (['multiSelections'] as const) : [])],
+      filters: extensions.length ? [{ name: accept, extensions }] : [],
+    };
+    const { filePaths } = await dialog.showOpenDialog(BrowserWindow.fromWebContents(page), options);
+    if (filePaths.length) session.tell('DOM.setFileInputFiles', { files: filePaths, backendNodeId });
+  });
+}
+
+const kinds: Record<string, string[]> = {
+  'image/*': ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'bmp', 'heic'],
+  'video/*': ['mp4', 'webm', 'mov', 'avi', 'mkv'],
+  'audio/*': ['mp3', 'wav', 'm4a', 'ogg', 'flac'],
+  'image/jpeg': ['jpg', 'jpeg'],
+  'text/plain': ['txt'],
+  'application/pdf': ['pdf'],
+  'application/json': ['json'],
+  'text/csv': ['csv'],
+};
+/** The file endings of one entry of a field's `accept`. */
+const endings = (kind: string) =>
+  kind.startsWith('.') ? [kind.slice(1)] : (kinds[kind] ?? (kind.includes('/') ? [kind.split('/')[1]] : []));

@@ -1,0 +1,57 @@
+import type { BrowserWindowConstructorOptions, HandlerDetails, WindowOpenHandlerResponse } from 'electron';
+import type { PageTarget } from '../chromium/chromiumProcess';
+import type { Protocol } from '../chromium/protocol';
+import { onPopup } from '../session/session';
+import { WebContents } from './webContents';
+
+type Handler = (details: HandlerDetails) => WindowOpenHandlerResponse;
+type Adopt = (options: BrowserWindowConstructorOptions, page: WebContents) => unknown;
+
+const handlers = new WeakMap<WebContents, Handler>();
+const asked = new WeakMap<WebContents, Protocol.Page.windowOpenPayload[]>();
+
+export function setWindowOpenHandler(page: WebContents, handler: Handler) {
+  handlers.set(page, handler);
+}
+
+/** The page is about to open another; its target arrives a moment later. */
+export function noteWindowOpen(page: WebContents, opening: Protocol.Page.windowOpenPayload) {
+  asked.set(page, [...(asked.get(page) ?? []), opening]);
+}
+
+/**
+ * Chromium makes the new page before anybody can refuse it. A refused one wakes up without a network and is
+ * closed, so no request leaves; closing it while it still waits would freeze its opener for good.
+ */
+function refuse({ id, session }: PageTarget, close: (targetId: string) => void) {
+  session.tell('Network.enable');
+  session.tell('Network.emulateNetworkConditions', { offline: true, latency: 0, downloadThroughput: 0, uploadThroughput: 0 });
+  session
+    .send('Runtime.runIfWaitingForDebugger')
+    .finally(() => close(id))
+    .catch(() => {});
+}
+
+/** Decides about every page that a page opens: refused, or given to a new window. */
+export function decidePopups(adopt: Adopt) {
+  onPopup((target, close) => {
+    const opener = target.openerId ? WebContents.ofTarget(target.openerId) : undefined;
+    const opening = opener && asked.get(opener)?.shift();
+    if (!opener || !opening) return refuse(target, close);
+    const features = opening.windowFeatures.join(',');
+    const details = {
+      url: opening.url,
+      frameName: opening.windowName === '_blank' ? '' : opening.windowName,
+      features,
+      disposition: /width|height/.test(features) ? 'new-window' : 'foreground-tab',
+      referrer: { url: opener.getURL(), policy: 'strict-origin-when-cross-origin' },
+    } as HandlerDetails;
+    const answer = handlers.get(opener)?.(details) ?? { action: 'allow' };
+    if (answer.action === 'deny') return refuse(target, close);
+    const options = answer.overrideBrowserWindowOptions ?? {};
+    const webPreferences = { ...opener.preferences, ...options.webPreferences };
+    const page = new WebContents(webPreferences, target);
+    const window = adopt({ ...options, webPreferences }, page);
+    opener.emit('did-create-window', window, details);
+  });
+}

@@ -1,0 +1,81 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { WebPreferences } from 'electron';
+import { versions } from '../app/versions';
+import type { DevtoolsSession } from '../chromium/devtools';
+import { root } from '../root';
+import { guardPermissions } from '../session/permissions';
+import { schemeDoor } from '../session/protocolHandlers';
+import { ipcMain } from './ipcMain';
+import type { WebContents } from './webContents';
+
+/** The isolated world in which preload scripts run, and what only that world sees. */
+export const preloadWorld = { name: 'desktop-preload', binding: 'tellMainProcess', receive: 'hearMainProcess' } as const;
+
+const texts = new Map<string, string>();
+/** The world of the script that tells and answers what no protocol event or command does. */
+export const watcher = { worldName: 'desktop-watcher', binding: 'tellDesktop' } as const;
+
+/** A script of the stand-in's own that runs in pages; the build makes one text of it. */
+export function ownPageScript(name: string): string {
+  let text = texts.get(name);
+  if (text === undefined) {
+    text = readFileSync(join(root, 'build/standins/desktop', `${name}.js`), 'utf8');
+    texts.set(name, text);
+  }
+  return text;
+}
+
+/** The same with the values that it finds as `settings`. */
+export const withSettings = (name: string, settings: unknown) => `(settings => {${ownPageScript(name)}\n})(${JSON.stringify(settings)});`;
+
+interface DocumentScript {
+  source: string;
+  worldName?: string;
+}
+
+/** What runs in each new document of a page with this preload script. The page's own world comes first: it waits for the other. */
+function preloadScripts({ preload, additionalArguments = [], nodeIntegrationInSubFrames = false }: WebPreferences): DocumentScript[] {
+  if (!preload) return [];
+  const settings = {
+    binding: preloadWorld.binding,
+    receive: preloadWorld.receive,
+    subFrames: nodeIntegrationInSubFrames,
+    process: {
+      type: 'renderer',
+      platform: process.platform,
+      arch: process.arch,
+      versions,
+      argv: [process.execPath, '--type=renderer', ...additionalArguments],
+      env: {},
+      sandboxed: true,
+      contextIsolated: true,
+    },
+  };
+  const text = readFileSync(preload, 'utf8');
+  return [
+    { source: nodeIntegrationInSubFrames ? ownPageScript('mainWorld') : `if (window === window.top) {${ownPageScript('mainWorld')}\n}` },
+    {
+      worldName: preloadWorld.name,
+      source: `((settings, runPreload) => {${ownPageScript('preloadWorld')}\n})(${JSON.stringify(settings)}, (require, module, exports, process) => {${text}\n});`,
+    },
+  ];
+}
+
+/** Puts into every new document what belongs there, and hears what it says. */
+export function addScripts(page: WebContents, session: DevtoolsSession) {
+  const { protocol, permissionHandler, permissionCheck } = page.session;
+  const schemes = protocol.schemes();
+  const add = (script: DocumentScript) => session.tell('Page.addScriptToEvaluateOnNewDocument', script);
+  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+    if (name === watcher.binding) return page.navigation.noticed(JSON.parse(payload));
+    const frame = name === preloadWorld.binding && page.frames.ofContext(executionContextId);
+    if (frame) ipcMain.receive(payload, page, frame);
+  });
+  session.tell('Runtime.addBinding', { name: watcher.binding, executionContextName: watcher.worldName });
+  add({ source: ownPageScript('watcher'), worldName: watcher.worldName });
+  if (schemes.length) add({ source: withSettings('schemes', { schemes, door: schemeDoor }) });
+  if (permissionHandler || permissionCheck) guardPermissions(page, session);
+  session.tell('Runtime.addBinding', { name: preloadWorld.binding, executionContextName: preloadWorld.name });
+  for (const script of preloadScripts(page.preferences)) add(script);
+}

@@ -1,0 +1,255 @@
+import { EventEmitter } from 'node:events';
+import type { LoadURLOptions, OpenDevToolsOptions, PrintToPDFOptions, Rectangle, Size, WebPreferences } from 'electron';
+import { createEvent } from '../app/event';
+import type { PageTarget } from '../chromium/chromiumProcess';
+import type { DevtoolsSession } from '../chromium/devtools';
+import type { Protocol } from '../chromium/protocol';
+import { defaultSession, fromPartition, type Session } from '../session/session';
+import { NativeImage } from '../system/nativeImage';
+import { focusedPage, focusPage } from '../window/focus';
+import { reportConsole } from './console';
+import { PageDebugger } from './debugger';
+import { closeDevTools, isDevToolsOpened, openDevTools } from './devToolsWindow';
+import { FrameTree } from './frames';
+import { NavigationHistory } from './history';
+import { sendInputEvent } from './input';
+import { PageLayout } from './layout';
+import { Navigation } from './navigation';
+import { handlePageDialogs } from './pageDialogs';
+import { noteWindowOpen, setWindowOpenHandler } from './popups';
+import { Requests } from './requests';
+import { addScripts, watcher } from './scripts';
+
+const all = new Map<number, WebContents>();
+const byTarget = new Map<string, WebContents>();
+let lastId = 0;
+
+/** One page: a DevTools target of its session's Chromium. What is asked before the target exists waits for it. */
+export class WebContents extends EventEmitter {
+  static fromId = (id: number) => all.get(id);
+  static getAllWebContents = () => [...all.values()];
+  static ofFrame = (frameId: string) => [...all.values()].find(page => page.frames.get(frameId));
+  static ofTarget = (targetId: string) => byTarget.get(targetId);
+
+  readonly id = ++lastId;
+  readonly session: Session;
+  readonly frames = new FrameTree(this);
+  readonly navigation: Navigation;
+  readonly requests = new Requests(this);
+  targetId = '';
+  readonly #ready: Promise<DevtoolsSession>;
+  #destroyed = false;
+  #userAgent = '';
+  readonly layout = new PageLayout();
+  readonly navigationHistory = new NavigationHistory(this);
+  readonly debugger = new PageDebugger(this);
+
+  constructor(
+    readonly preferences: WebPreferences = {},
+    popup?: PageTarget,
+  ) {
+    super();
+    this.setMaxListeners(0);
+    this.session =
+      (preferences.session as unknown as Session) ?? (preferences.partition ? fromPartition(preferences.partition) : defaultSession());
+    all.set(this.id, this);
+    this.session.pages.add(this);
+    this.#ready = this.#open(popup);
+    this.#ready.catch(error => {
+      if (!this.#destroyed) console.error(error);
+    });
+    this.navigation = new Navigation(this);
+  }
+
+  async #open(popup?: PageTarget): Promise<DevtoolsSession> {
+    const { chromium, contextId } = await this.session.home();
+    const { id, session } = popup ?? (await chromium.createPage(contextId));
+    if (this.#destroyed) {
+      chromium.browser.tell('Target.closeTarget', { targetId: id });
+      throw new Error('The page was closed before it opened');
+    }
+    this.targetId = id;
+    byTarget.set(id, this);
+    this.frames.attach(session, id);
+    this.navigationHistory.attach(session); // before the events that make listeners ask it
+    this.navigation.attach(session);
+    this.requests.attach(session);
+    session.on('Page.windowOpen', opening => noteWindowOpen(this, opening));
+    session.on('Inspector.targetCrashed', () => this.emit('render-process-gone', createEvent(), { reason: 'crashed', exitCode: 1 }));
+    session.on('detached', () => this.#gone());
+    reportConsole(this, session);
+    handlePageDialogs(this, session);
+
+    session.tell('Page.enable');
+    session.tell('Runtime.enable');
+    session.tell('Network.enable');
+    session.tell('Log.enable');
+    session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
+    this.layout.attach(session);
+    const { userAgent } = await chromium.version;
+    this.#userAgent ||= this.session.getUserAgent() || userAgent.replace('HeadlessChrome', 'Chrome');
+    session.tell('Emulation.setUserAgentOverride', { userAgent: this.#userAgent, userAgentMetadata: browserOf(userAgent) });
+    // the blank page that every target starts with is none of the application's, so its scripts wait for the next
+    if (!popup) await session.send('Runtime.runIfWaitingForDebugger');
+    addScripts(this, session);
+    if (popup) {
+      session.once('Page.domContentEventFired', () => this.look('watchDocument()'));
+      session.tell('Runtime.runIfWaitingForDebugger');
+    } else await session.send('Runtime.enable'); // a new process starts without what the page's old one has not confirmed
+    return session;
+  }
+
+  /** Sends a command once the page exists, in the order of the calls. */
+  async command<M extends keyof Protocol.CommandParameters>(
+    method: M,
+    params?: Protocol.CommandParameters[M],
+  ): Promise<Protocol.CommandReturnValues[M]> {
+    return (await this.#ready).send(method, params);
+  }
+  /** As `command`, where a page that closes meanwhile is no failure. */
+  tell<M extends keyof Protocol.CommandParameters>(method: M, params?: Protocol.CommandParameters[M]): void {
+    this.command(method, params).catch(() => {});
+  }
+
+  get mainFrame() {
+    return this.frames.main;
+  }
+  isDestroyed = () => this.#destroyed;
+  getURL = () => this.navigation.url;
+  getTitle = () => this.navigation.title || this.navigation.url.replace(/^https?:\/\//, '');
+  isLoading = () => this.navigation.loading;
+  isLoadingMainFrame = () => this.navigation.loadingMain;
+  loadURL = (url: string, options?: LoadURLOptions) => this.navigation.load(url, options);
+
+  send(channel: string, ...values: unknown[]) {
+    if (typeof channel !== 'string') throw new TypeError('Missing required channel argument');
+    this.frames.main.send(channel, ...values);
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    if (!this.getURL() || this.isLoadingMainFrame()) await this.#loadingStopped();
+    return this.frames.evaluate(this.frames.main, code, userGesture);
+  }
+
+  reload = () => this.navigation.reload();
+  /** Always in a window of their own. */
+  openDevTools = (_options?: OpenDevToolsOptions) => openDevTools(this);
+  closeDevTools = () => closeDevTools(this);
+  toggleDevTools = () => (this.isDevToolsOpened() ? this.closeDevTools() : this.openDevTools());
+  isDevToolsOpened = () => isDevToolsOpened(this);
+  reloadIgnoringCache = () => this.navigation.reload(true);
+  stop = () => this.tell('Page.stopLoading');
+
+  setWindowOpenHandler = (handler: Parameters<typeof setWindowOpenHandler>[1]) => setWindowOpenHandler(this, handler);
+
+  #loadingStopped(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const end = () => {
+        this.off('did-stop-loading', end).off('destroyed', end);
+        if (this.#destroyed) reject(new Error('The page has been closed'));
+        else resolve();
+      };
+      this.on('did-stop-loading', end).on('destroyed', end);
+    });
+  }
+
+  get size() {
+    return this.layout.size;
+  }
+  setSize = (size: Size) => this.layout.setSize(size);
+  getZoomFactor = () => this.layout.zoom;
+  setZoomFactor = (factor: number) => this.layout.setZoom(factor);
+  get zoomFactor() {
+    return this.layout.zoom;
+  }
+  set zoomFactor(factor: number) {
+    this.layout.setZoom(factor);
+  }
+
+  getUserAgent = () => this.#userAgent;
+  setUserAgent(userAgent: string) {
+    this.#userAgent = userAgent;
+    this.tell('Emulation.setUserAgentOverride', { userAgent });
+  }
+  setBackgroundThrottling() {}
+  setAudioMuted() {}
+  getProcessId = () => this.id;
+  getOSProcessId = () => 0;
+
+  async capturePage(area?: Rectangle): Promise<NativeImage> {
+    const { data } = await this.command('Page.captureScreenshot', {
+      format: 'png',
+      optimizeForSpeed: true,
+      ...(area && { clip: { ...area, scale: 1 } }),
+    });
+    return new NativeImage(Buffer.from(data, 'base64'));
+  }
+  async printToPDF({ pageSize, landscape, printBackground, scale, margins }: PrintToPDFOptions = {}): Promise<Buffer> {
+    const { data } = await this.command('Page.printToPDF', {
+      landscape,
+      printBackground,
+      scale,
+      ...(typeof pageSize === 'object' && { paperWidth: pageSize.width, paperHeight: pageSize.height }),
+      ...(pageSize === 'A4' && { paperWidth: 8.27, paperHeight: 11.7 }),
+      ...(margins && { marginTop: margins.top, marginBottom: margins.bottom, marginLeft: margins.left, marginRight: margins.right }),
+    });
+    return Buffer.from(data, 'base64');
+  }
+
+  async insertCSS(css: string): Promise<string> {
+    return (await this.frames.evaluate(this.mainFrame, `insertStyle(${JSON.stringify(css)})`, false, watcher.worldName)) as string;
+  }
+  async removeInsertedCSS(key: string): Promise<void> {
+    await this.frames.evaluate(this.mainFrame, `removeStyle(${JSON.stringify(key)})`, false, watcher.worldName);
+  }
+
+  sendInputEvent = (event: Parameters<typeof sendInputEvent>[1]) => sendInputEvent(this, event);
+  insertText = async (text: string) => void (await this.command('Input.insertText', { text }));
+  focus = () => focusPage(this);
+  isFocused = () => focusedPage() === this;
+
+  /** Asks the stand-in's own script in the page; nothing where that has gone. */
+  look = <Answer>(question: string) =>
+    this.frames.evaluate(this.mainFrame, question, false, watcher.worldName).catch(() => undefined) as Promise<Answer | undefined>;
+  opened = () => this.#ready;
+
+  /** A protocol session beside the layer's own. */
+  async openSession(): Promise<DevtoolsSession> {
+    await this.#ready;
+    return (await this.session.home()).chromium.attach(this.targetId);
+  }
+  closeSession(sessionId: string) {
+    void this.session.home().then(({ chromium }) => chromium.browser.tell('Target.detachFromTarget', { sessionId }));
+    this.layout.apply(); // a size that the session had set took the layer's along
+  }
+
+  close() {
+    this.destroy();
+  }
+  destroy() {
+    if (this.#destroyed) return;
+    void this.session.home().then(({ chromium }) => {
+      if (this.targetId) chromium.browser.tell('Target.closeTarget', { targetId: this.targetId });
+    });
+    this.#gone();
+  }
+
+  #gone() {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    all.delete(this.id);
+    this.session.pages.delete(this);
+    byTarget.delete(this.targetId);
+    this.emit('destroyed', createEvent());
+  }
+}
+
+/** What pages can ask about the browser beside its name. */
+function browserOf(userAgent: string): Protocol.Emulation.UserAgentMetadata {
+  const version = /Chrome\/(\d+)/.exec(userAgent)?.[1] ?? '';
+  const brands = [
+    { brand: 'Chromium', version },
+    { brand: 'Not.A/Brand', version: '24' },
+  ];
+  return { brands, platform: 'Linux', platformVersion: '', architecture: 'x86', model: '', mobile: false };
+}

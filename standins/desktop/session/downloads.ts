@@ -1,0 +1,162 @@
+import { EventEmitter } from 'node:events';
+import { copyFileSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { SaveDialogOptions } from 'electron';
+import { app } from '../app/app';
+import { createEvent } from '../app/event';
+import type { DevtoolsSession } from '../chromium/devtools';
+import type { Protocol } from '../chromium/protocol';
+import { WebContents } from '../page/webContents';
+import { dialog } from '../system/dialogs';
+
+type State = 'progressing' | 'completed' | 'cancelled' | 'interrupted';
+
+/**
+ * One download. Chromium writes it under a name of its own; it moves to where the application wants it at the
+ * end. Chromium cannot be asked to pause, so a paused download keeps its end back instead.
+ */
+export class DownloadItem extends EventEmitter {
+  readonly #started = Date.now() / 1000;
+  #state: State = 'progressing';
+  #savePath = '';
+  #received = 0;
+  #total: number;
+  #paused = false;
+  #finished = false;
+  dialogOptions: SaveDialogOptions = {};
+
+  constructor(
+    private readonly begun: Protocol.Browser.downloadWillBeginPayload,
+    private readonly file: string,
+    private readonly response: { mimeType?: string; disposition?: string },
+    total: number,
+    private readonly stop: () => void,
+  ) {
+    super();
+    this.#total = total;
+  }
+
+  getURL = () => this.begun.url;
+  getURLChain = () => [this.begun.url];
+  getFilename = () => this.begun.suggestedFilename;
+  getMimeType = () => this.response.mimeType ?? '';
+  getContentDisposition = () => this.response.disposition ?? '';
+  getTotalBytes = () => this.#total;
+  getReceivedBytes = () => this.#received;
+  getPercentComplete = () => (this.#total ? Math.round((100 * this.#received) / this.#total) : 0);
+  getStartTime = () => this.#started;
+  getState = () => this.#state;
+  getSavePath = () => this.#savePath;
+  setSavePath(path: string) {
+    this.#savePath = path;
+  }
+  get savePath() {
+    return this.#savePath;
+  }
+  set savePath(path: string) {
+    this.#savePath = path;
+  }
+  setSaveDialogOptions(options: SaveDialogOptions) {
+    this.dialogOptions = options;
+  }
+  hasUserGesture = () => false;
+  isPaused = () => this.#paused;
+  canResume = () => this.#paused;
+  pause() {
+    this.#paused = true;
+    this.emit('updated', createEvent(), 'progressing');
+  }
+  resume() {
+    this.#paused = false;
+    if (this.#finished) this.#complete();
+  }
+  cancel() {
+    if (this.#state !== 'progressing') return;
+    this.stop();
+    this.#end('cancelled');
+  }
+
+  progress({ totalBytes, receivedBytes, state }: Protocol.Browser.downloadProgressPayload) {
+    if (this.#state !== 'progressing') return;
+    this.#total = totalBytes || this.#total;
+    this.#received = receivedBytes;
+    if (state === 'canceled') return this.#end('interrupted');
+    if (!this.#paused) this.emit('updated', createEvent(), 'progressing');
+    if (state !== 'completed') return;
+    this.#finished = true;
+    this.#complete();
+  }
+
+  /** Moves the whole file to its place, once both are known. */
+  #complete() {
+    if (this.#paused || !this.#savePath || this.#state !== 'progressing') return;
+    try {
+      mkdirSync(dirname(this.#savePath), { recursive: true });
+      move(this.file, this.#savePath);
+      this.#end('completed');
+    } catch (error) {
+      console.error(error);
+      this.#end('interrupted');
+    }
+  }
+  chosen(path: string | undefined) {
+    if (!path) return this.cancel();
+    this.#savePath = path;
+    if (this.#finished) this.#complete();
+  }
+  #end(state: State) {
+    this.#state = state;
+    if (state !== 'completed') rmSync(this.file, { force: true });
+    // whoever cancels it at once may listen only afterwards
+    setImmediate(() => this.emit('done', createEvent(), state));
+  }
+}
+
+/** Follows the downloads of one session and asks its `will-download` listeners about each. */
+export function followDownloads(
+  session: EventEmitter,
+  { browser, browserContextId, folder }: { browser: DevtoolsSession; browserContextId?: string; folder: string },
+) {
+  mkdirSync(folder, { recursive: true });
+  browser.tell('Browser.setDownloadBehavior', { behavior: 'allowAndName', browserContextId, downloadPath: folder, eventsEnabled: true });
+  const begun = new Map<string, Protocol.Browser.downloadWillBeginPayload>();
+  const items = new Map<string, DownloadItem>();
+
+  browser.on('Browser.downloadWillBegin', event => {
+    const page = WebContents.ofFrame(event.frameId);
+    if (page && (page.session as unknown) !== session) return; // another session of the same Chromium
+    begun.set(event.guid, event);
+  });
+  // the first progress brings the size, which listeners ask for
+  browser.on('Browser.downloadProgress', progress => {
+    const { guid } = progress;
+    const start = begun.get(guid);
+    begun.delete(guid);
+    if (start) items.set(guid, offer(start, progress));
+    items.get(guid)?.progress(progress);
+    if (progress.state !== 'inProgress') items.delete(guid);
+  });
+
+  function offer(start: Protocol.Browser.downloadWillBeginPayload, { totalBytes }: Protocol.Browser.downloadProgressPayload) {
+    const page = WebContents.ofFrame(start.frameId);
+    const cancel = () => browser.tell('Browser.cancelDownload', { guid: start.guid, browserContextId });
+    const item = new DownloadItem(start, join(folder, start.guid), page?.requests.documentResponse(start.url) ?? {}, totalBytes, cancel);
+    const event = createEvent();
+    session.emit('will-download', event, item, page);
+    if (event.defaultPrevented) item.cancel();
+    else if (!item.getSavePath() && item.getState() === 'progressing') {
+      const defaultPath = join(app.getPath('downloads'), item.getFilename());
+      void dialog.showSaveDialog({ defaultPath, ...item.dialogOptions }).then(({ filePath }) => item.chosen(filePath));
+    }
+    return item;
+  }
+}
+
+function move(from: string, to: string) {
+  try {
+    renameSync(from, to);
+  } catch {
+    copyFileSync(from, to); // another disk
+    rmSync(from);
+  }
+}

@@ -1,0 +1,52 @@
+import type { CustomScheme } from 'electron';
+import type { Protocol } from '../chromium/protocol';
+
+/** Where scripts in pages ask for the application's schemes; see `pages/schemes.ts`. */
+export const schemeDoor = 'https://desktop-schemes.invalid/';
+
+type Handler = (request: Request) => Response | Promise<Response>;
+
+/** A session's own address schemes. Chromium knows none of them, so their requests are answered by interception. */
+export class ProtocolHandlers {
+  readonly #handlers = new Map<string, Handler>();
+
+  constructor(private readonly onChange: () => void) {}
+
+  handle(scheme: string, handler: Handler) {
+    if (this.#handlers.has(scheme)) throw new Error(`The scheme ${scheme} has been registered already`);
+    this.#handlers.set(scheme, handler);
+    this.onChange();
+  }
+  unhandle(scheme: string) {
+    this.#handlers.delete(scheme);
+    this.onChange();
+  }
+  isProtocolHandled = (scheme: string) => this.#handlers.has(scheme);
+
+  schemes = () => [...this.#handlers.keys()];
+  patterns = (): Protocol.Fetch.RequestPattern[] =>
+    this.#handlers.size ? [...this.schemes().map(scheme => ({ urlPattern: `${scheme}:*` })), { urlPattern: `${schemeDoor}*` }] : [];
+
+  /** The answer to a request for one of the schemes, in the protocol's form. */
+  async answer({ url, method, headers, postData }: Pick<Protocol.Network.Request, 'url' | 'method' | 'headers' | 'postData'>) {
+    const asked = url.startsWith(schemeDoor) ? url.slice(schemeDoor.length).replace('/', '://') : url;
+    const handler = this.#handlers.get(asked.slice(0, asked.indexOf(':')));
+    if (!handler) return undefined;
+    const response = await handler(new Request(asked, { method, headers, body: postData }));
+    return {
+      responseCode: response.status,
+      responseHeaders: [
+        ...Array.from(response.headers, ([name, value]) => ({ name, value })).filter(({ name }) => name !== 'access-control-allow-origin'),
+        { name: 'access-control-allow-origin', value: '*' },
+      ],
+      body: Buffer.from(await response.arrayBuffer()).toString('base64'),
+    };
+  }
+}
+
+const privileged: CustomScheme[] = [];
+/** Said once, before the application is ready. */
+export function registerSchemesAsPrivileged(schemes: CustomScheme[]) {
+  if (privileged.length > 0) throw new Error('protocol.registerSchemesAsPrivileged can be called once only');
+  privileged.push(...schemes);
+}

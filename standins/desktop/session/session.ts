@@ -1,0 +1,177 @@
+import { EventEmitter } from 'node:events';
+import { copyFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { app } from '../app/app';
+import { versions } from '../app/versions';
+import { ChromiumProcess, type PageTarget } from '../chromium/chromiumProcess';
+import type { Protocol } from '../chromium/protocol';
+import type { WebContents } from '../page/webContents';
+import { Cookies } from './cookies';
+import { followDownloads } from './downloads';
+import { fetchIn } from './net';
+import type { PermissionCheck, PermissionHandler } from './permissions';
+import { ProtocolHandlers } from './protocolHandlers';
+import { WebRequest } from './webRequest';
+import { openWebSocketGate } from './webSocketGate';
+
+/** Where a session's pages live: a Chromium and, for a session that forgets, a context in it. */
+interface Home {
+  chromium: ChromiumProcess;
+  contextId?: string;
+}
+
+/** The persistent partition whose DevTools port other programs find in the user-data folder. */
+const sharedPartition = 'persist:qiwu-browser';
+
+/** A page that asks gets it, as in Electron, where the application has no rule. */
+const grantedByDefault: Protocol.Browser.PermissionType[] = [
+  'audioCapture',
+  'videoCapture',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'displayCapture',
+  'durableStorage',
+  'geolocation',
+  'idleDetection',
+  'midi',
+  'notifications',
+];
+
+type PopupTaker = (target: PageTarget, close: (targetId: string) => void) => void;
+let takePopup: PopupTaker = (target, close) => close(target.id);
+/** Hears of every page that a page opened. */
+export const onPopup = (take: PopupTaker) => void (takePopup = take);
+
+/** Cookies, storage, cache and network rules that pages share. */
+export class Session extends EventEmitter {
+  readonly persistent: boolean;
+  readonly pages = new Set<WebContents>();
+  readonly webRequest = new WebRequest(() => this.#rulesChanged());
+  readonly protocol = new ProtocolHandlers(() => this.#rulesChanged());
+  readonly cookies = new Cookies(() => this.#storage());
+  #home?: Promise<Home>;
+  #userAgent = '';
+  /** Decides about the pages that open after it was set. */
+  permissionHandler?: PermissionHandler;
+  permissionCheck?: PermissionCheck;
+
+  constructor(readonly partition: string) {
+    super();
+    this.persistent = partition === '' || partition.startsWith('persist:');
+  }
+
+  /** The Chromium behind the session, started when it is first needed. */
+  home(): Promise<Home> {
+    // a test keeps nothing, so one Chromium serves all its sessions
+    const keeps = this.partition === '' || (this.persistent && app.ownsProcess);
+    this.#home ??= keeps ? this.#start() : this.#share();
+    return this.#home;
+  }
+
+  get storagePath(): string | null {
+    return this.persistent ? join(app.getPath('userData'), 'profiles', this.partition.replace('persist:', '') || 'default') : null;
+  }
+  getStoragePath = () => this.storagePath;
+
+  getUserAgent = () => this.#userAgent;
+  setUserAgent(userAgent: string) {
+    this.#userAgent = userAgent;
+    for (const page of this.pages) page.setUserAgent(userAgent);
+  }
+  setPermissionRequestHandler(handler: PermissionHandler | null) {
+    this.permissionHandler = handler ?? undefined;
+  }
+  setPermissionCheckHandler(handler: PermissionCheck | null) {
+    this.permissionCheck = handler ?? undefined;
+  }
+  fetch = (input: string | Request, init?: RequestInit) => fetchIn(this, input, init);
+
+  async clearCache() {
+    await Promise.all(Array.from(this.pages, page => page.command('Network.clearBrowserCache')));
+  }
+  async clearStorageData({ origin, storages }: { origin?: string; storages?: string[] } = {}) {
+    const { browser, browserContextId } = await this.#storage();
+    if (!storages || storages.includes('cookies')) await browser.send('Storage.clearCookies', { browserContextId });
+    const origins = origin ? [origin] : new Set(Array.from(this.pages, page => page.frames.main.origin).filter(name => name !== 'null'));
+    for (const name of origins)
+      await browser.send('Storage.clearDataForOrigin', { origin: name, storageTypes: storages?.join(',') ?? 'all' }).catch(() => {});
+  }
+  flushStorageData() {}
+
+  async #storage() {
+    const { chromium, contextId } = await this.home();
+    return { browser: chromium.browser, browserContextId: contextId };
+  }
+
+  readonly #openerOf = (url: string) => [...this.pages].find(page => page.requests.opensSocket(url));
+
+  #rulesChanged() {
+    for (const page of this.pages) page.requests.update();
+  }
+
+  async #start(): Promise<Home> {
+    const profile = this.storagePath!;
+    const shared = this.partition === sharedPartition || !app.ownsProcess;
+    const switches = new Map(app.commandLine.switches);
+    if (!shared && !process.env.QIWU_DESKTOP_DEVTOOLS) for (const name of ['port', 'address']) switches.delete(`remote-debugging-${name}`);
+    if (process.env.QIWU_DESKTOP_DEVTOOLS) switches.set('remote-debugging-port', '0');
+    const portFile = join(profile, 'DevToolsActivePort');
+    rmSync(portFile, { force: true });
+    const chromium = new ChromiumProcess({
+      profile,
+      switches,
+      onPopup: target => takePopup(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
+      onExit: code => {
+        this.#home = undefined;
+        app.emit('child-process-gone', {}, { type: 'Browser', reason: code === 0 ? 'clean-exit' : 'crashed', exitCode: code });
+      },
+    });
+    app.ends.add(() => chromium.dispose());
+    const { product } = await chromium.version;
+    versions.chrome = product.split('/')[1];
+    if (shared && switches.has('remote-debugging-port')) copyFileSync(portFile, join(app.getPath('userData'), 'DevToolsActivePort'));
+    return this.#furnished({ chromium });
+  }
+
+  async #share(): Promise<Home> {
+    const { chromium } = await defaultSession().home();
+    const gate =
+      this.webRequest.has('onBeforeRequest') && (await openWebSocketGate({ webRequest: this.webRequest, opener: this.#openerOf }));
+    const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', {
+      disposeOnDetach: true,
+      // what has no entry of its own, which is WebSockets, takes the last
+      ...(gate && { proxyServer: `http=direct://;https=direct://;socks=socks5://${gate}`, proxyBypassList: '<-loopback>' }),
+    });
+    return this.#furnished({ chromium, contextId: browserContextId });
+  }
+
+  #furnished(home: Home): Home {
+    const { browser } = home.chromium;
+    const browserContextId = home.contextId;
+    browser.tell('Browser.grantPermissions', { permissions: grantedByDefault, browserContextId });
+    followDownloads(this, { browser, browserContextId, folder: join(app.getPath('userData'), 'profiles', 'downloads') });
+    return home;
+  }
+}
+
+const sessions = new Map<string, Session>();
+
+export function fromPartition(partition: string): Session {
+  let session = sessions.get(partition);
+  if (!session) sessions.set(partition, (session = new Session(partition)));
+  return session;
+}
+export const defaultSession = () => fromPartition('');
+
+/** Starts what every run of the application needs while its own modules are still being set up. */
+export function startEarly() {
+  void defaultSession().home();
+  if (!app.commandLine.hasSwitch('remote-debugging-port')) return;
+  // Its port must be known before anybody browses, but the application's own window comes first.
+  const start = () => {
+    if (!app.isEnding) void fromPartition(sharedPartition).home();
+  };
+  app.once('browser-window-created', (_event, { webContents }: { webContents: WebContents }) =>
+    webContents.once('did-finish-load', () => setTimeout(start, 1_000).unref()),
+  );
+}

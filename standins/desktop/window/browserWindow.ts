@@ -1,0 +1,345 @@
+import { EventEmitter } from 'node:events';
+import { pathToFileURL } from 'node:url';
+import type { BrowserWindowConstructorOptions, LoadFileOptions, LoadURLOptions, Rectangle, Size } from 'electron';
+import { app } from '../app/app';
+import { createEvent } from '../app/event';
+import { WebContents } from '../page/webContents';
+import { deskChanged } from './changes';
+import { onScreenChange, workArea } from './display';
+import { View, type WebContentsView } from './views';
+
+/** Height of the title bar that the drawn desktop puts on framed windows. */
+export const titleBarHeight = 32;
+
+/** The type of windows that are the desktop's and not the application's. */
+export const toolWindow = 'devtools';
+
+type Placement = 'normal' | 'maximized' | 'fullscreen';
+
+let lastId = 0;
+/** All windows, the topmost last. */
+const stack: BrowserWindow[] = [];
+let focused: BrowserWindow | undefined;
+
+export const stackedWindows = (): readonly BrowserWindow[] =>
+  stack.toSorted((one, other) => Number(one.isAlwaysOnTop()) - Number(other.isAlwaysOnTop()));
+
+/** A native window as the drawn desktop keeps it: its state is fact here, the page in it is real. */
+export class BrowserWindow extends EventEmitter {
+  static getAllWindows = () => stack.filter(({ options }) => options.type !== toolWindow).toSorted((one, other) => one.id - other.id);
+  static getFocusedWindow = () => focused ?? null;
+  static fromId = (id: number) => stack.find(window => window.id === id) ?? null;
+  static fromWebContents = (webContents: unknown) =>
+    stack.find(window => window.webContents === webContents || pagesIn(window.contentView).includes(webContents as WebContents)) ?? null;
+
+  readonly id = ++lastId;
+  readonly webContents: WebContents;
+  readonly contentView = new View();
+  readonly options: BrowserWindowConstructorOptions;
+  #title: string;
+  #normal: Rectangle;
+  /** Its place before the desktop became smaller. */
+  #wanted?: { bounds: Rectangle; screen: Size };
+  #placement: Placement = 'normal';
+  #minimized = false;
+  #visible = false;
+  #destroyed = false;
+  #alwaysOnTop: boolean;
+  #minimum: [number, number];
+  #maximum: [number, number];
+  #parent: BrowserWindow | null;
+
+  constructor(options: BrowserWindowConstructorOptions = {}, webContents?: WebContents) {
+    super();
+    this.setMaxListeners(0);
+    this.options = options;
+    this.#title = options.title ?? app.getName();
+    this.#alwaysOnTop = options.alwaysOnTop ?? false;
+    this.#minimum = [options.minWidth ?? 0, options.minHeight ?? 0];
+    this.#maximum = [options.maxWidth ?? 0, options.maxHeight ?? 0];
+    this.#parent = (options.parent as unknown as BrowserWindow) ?? null;
+    const area = workArea();
+    const width = options.width ?? 800;
+    const height = (options.height ?? 600) + (options.useContentSize ? this.#bar : 0);
+    this.#normal = {
+      x: options.x ?? Math.round(area.x + (area.width - width) / 2),
+      y: options.y ?? Math.round(area.y + Math.max(0, area.height - height) / 2),
+      width,
+      height,
+    };
+    this.webContents = webContents ?? new WebContents(options.webPreferences);
+    this.webContents.once('destroyed', () => this.destroy());
+    this.webContents.once('dom-ready', () => this.emit('ready-to-show'));
+    this.webContents.on('page-title-updated', (_event: unknown, title: string, explicitSet: boolean) => {
+      const ask = createEvent();
+      this.emit('page-title-updated', ask, title, explicitSet);
+      if (!ask.defaultPrevented && !this.#destroyed) this.setTitle(title);
+    });
+    this.#resized();
+    stack.push(this);
+    app.emit('browser-window-created', createEvent(), this);
+    if (options.fullscreen) this.#placement = 'fullscreen';
+    if (options.show !== false) this.show();
+  }
+
+  loadURL = (url: string, options?: LoadURLOptions) => this.webContents.loadURL(url, options);
+  loadFile(path: string, { hash, search, query }: LoadFileOptions = {}) {
+    const url = pathToFileURL(path);
+    if (query) for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
+    if (search) url.search = search;
+    if (hash) url.hash = hash;
+    return this.loadURL(url.href);
+  }
+  reload = () => this.webContents.reload();
+
+  // ---- life
+
+  isDestroyed = () => this.#destroyed;
+  /** Listeners may refuse; `destroy` asks nobody. */
+  close() {
+    if (this.#destroyed) return;
+    const event = createEvent();
+    this.emit('close', event);
+    if (!event.defaultPrevented) this.destroy();
+  }
+  destroy() {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.#visible = false;
+    stack.splice(stack.indexOf(this), 1);
+    for (const child of stack.filter(window => window.#parent === this)) child.destroy();
+    if (focused === this) this.#giveFocusAway();
+    this.webContents.destroy();
+    this.emit('closed');
+    deskChanged();
+    if (BrowserWindow.getAllWindows().length === 0) app.windowsClosed();
+  }
+
+  // ---- shown, focused, stacked
+
+  isVisible = () => this.#visible && !this.#minimized;
+  show() {
+    this.#reveal();
+    this.focus();
+  }
+  showInactive() {
+    this.#reveal();
+  }
+  hide() {
+    if (!this.#visible) return;
+    this.#visible = false;
+    if (focused === this) this.#giveFocusAway();
+    this.emit('hide');
+    deskChanged();
+  }
+  focus() {
+    if (this.#destroyed || !this.#visible || this.#minimized || this.options.focusable === false) return;
+    this.moveTop();
+    if (!pagesIn(this.contentView).some(page => page.isFocused())) this.webContents.focus();
+    if (focused === this) return;
+    const before = focused;
+    focused = this;
+    before?.emit('blur');
+    if (before) app.emit('browser-window-blur', createEvent(), before);
+    this.emit('focus');
+    app.emit('browser-window-focus', createEvent(), this);
+  }
+  blur() {
+    if (focused === this) this.#giveFocusAway();
+  }
+  isFocused = () => focused === this;
+  moveTop() {
+    stack.push(...stack.splice(stack.indexOf(this), 1));
+    deskChanged();
+  }
+  setAlwaysOnTop(flag: boolean) {
+    this.#alwaysOnTop = flag;
+    deskChanged();
+  }
+  isAlwaysOnTop = () => this.#alwaysOnTop;
+
+  // ---- placement
+
+  minimize() {
+    if (this.#minimized) return;
+    this.#minimized = true;
+    if (focused === this) this.#giveFocusAway();
+    this.emit('minimize');
+    deskChanged();
+  }
+  restore() {
+    if (!this.#minimized) return this.unmaximize();
+    this.#reveal();
+    this.emit('restore');
+    this.focus();
+  }
+  isMinimized = () => this.#minimized;
+  maximize() {
+    if (!this.#visible) this.show();
+    this.#place('maximized');
+  }
+  unmaximize() {
+    if (this.#placement === 'maximized') this.#place('normal');
+  }
+  isMaximized = () => this.#placement === 'maximized';
+  setFullScreen(flag: boolean) {
+    if (flag !== this.isFullScreen()) this.#place(flag ? 'fullscreen' : 'normal');
+  }
+  isFullScreen = () => this.#placement === 'fullscreen';
+  isNormal = () => this.#placement === 'normal' && !this.#minimized;
+
+  getBounds(): Rectangle {
+    if (this.#placement === 'fullscreen') return workArea(true);
+    return this.#placement === 'maximized' ? workArea() : { ...this.#normal };
+  }
+  getNormalBounds = (): Rectangle => ({ ...this.#normal });
+  setBounds(bounds: Partial<Rectangle>) {
+    this.#wanted = undefined;
+    this.#move(bounds);
+  }
+  #move(bounds: Partial<Rectangle>) {
+    const next = { ...this.getBounds(), ...bounds };
+    const limit = (value: number, least: number, most: number) => Math.round(Math.max(least, most > 0 ? Math.min(value, most) : value));
+    const width = limit(next.width, this.#minimum[0], this.#maximum[0]);
+    const height = limit(next.height, this.#minimum[1], this.#maximum[1]);
+    const before = this.#normal;
+    this.#normal = { x: Math.round(next.x), y: Math.round(next.y), width, height };
+    if (this.#placement !== 'normal') return this.#place('normal');
+    if (width !== before.width || height !== before.height) this.#resized(true);
+    if (this.#normal.x !== before.x || this.#normal.y !== before.y) this.emit('move');
+    deskChanged();
+  }
+  /** Stays in sight on a desktop of another size, and gets back what it had when there is room again. */
+  fitScreen(before: Size) {
+    if (this.#placement !== 'normal') return this.#resized(true);
+    this.#wanted ??= { bounds: this.#normal, screen: before };
+    const { bounds, screen } = this.#wanted;
+    const area = workArea();
+    const width = Math.min(bounds.width, area.width);
+    const height = Math.min(bounds.height, area.height);
+    const within = (place: number, length: number, room: number) => Math.max(0, Math.min(place, room - length));
+    const whole = workArea(true);
+    this.#move({
+      x: within(bounds.x + (whole.width - screen.width) / 2, width, area.width),
+      y: within(bounds.y + (whole.height - screen.height) / 2, height, area.height),
+      width,
+      height,
+    });
+  }
+  getSize = () => sizeOf(this.getBounds());
+  setSize = (width: number, height: number) => this.setBounds({ width, height });
+  getPosition = () => [this.getBounds().x, this.getBounds().y];
+  setPosition = (x: number, y: number) => this.setBounds({ x, y });
+  center() {
+    const { x, y, width, height } = workArea();
+    const [own, ownHeight] = this.getSize();
+    this.setPosition(Math.round(x + (width - own) / 2), Math.round(y + (height - ownHeight) / 2));
+  }
+  getContentBounds(): Rectangle {
+    const { x, y, width, height } = this.getBounds();
+    return { x, y: y + this.#bar, width, height: height - this.#bar };
+  }
+  setContentBounds = ({ x, y, width, height }: Rectangle) => this.setBounds({ x, y: y - this.#bar, width, height: height + this.#bar });
+  getContentSize = () => sizeOf(this.getContentBounds());
+  setContentSize = (width: number, height: number) => this.setBounds({ width, height: height + this.#bar });
+  getMinimumSize = () => [...this.#minimum];
+  setMinimumSize(width: number, height: number) {
+    this.#minimum = [width, height];
+  }
+  getMaximumSize = () => [...this.#maximum];
+  setMaximumSize(width: number, height: number) {
+    this.#maximum = [width, height];
+  }
+
+  // ---- looks
+
+  getTitle = () => this.#title;
+  setTitle(title: string) {
+    this.#title = title;
+    deskChanged();
+  }
+  getParentWindow = () => this.#parent;
+  getChildWindows = () => stack.filter(window => window.#parent === this);
+  setParentWindow(parent: BrowserWindow | null) {
+    this.#parent = parent;
+  }
+  setResizable = (flag: boolean) => this.#option('resizable', flag);
+  isResizable = () => this.options.resizable !== false;
+  setMovable = (flag: boolean) => this.#option('movable', flag);
+  isMovable = () => this.options.movable !== false;
+  setMinimizable = (flag: boolean) => this.#option('minimizable', flag);
+  isMinimizable = () => this.options.minimizable !== false;
+  setMaximizable = (flag: boolean) => this.#option('maximizable', flag);
+  isMaximizable = () => this.options.maximizable !== false;
+  setClosable = (flag: boolean) => this.#option('closable', flag);
+  isClosable = () => this.options.closable !== false;
+  setSkipTaskbar = (flag: boolean) => this.#option('skipTaskbar', flag);
+  setBackgroundColor = (color: string) => this.#option('backgroundColor', color);
+  /** The drawn desktop has one workspace. */
+  setVisibleOnAllWorkspaces() {}
+  setMenuBarVisibility() {}
+  setAutoHideMenuBar() {}
+  setMenu() {}
+  removeMenu() {}
+  setIcon = (icon: BrowserWindowConstructorOptions['icon']) => this.#option('icon', icon);
+
+  get #bar() {
+    return this.options.frame === false || this.options.titleBarStyle === 'hidden' ? 0 : titleBarHeight;
+  }
+  #option<Name extends keyof BrowserWindowConstructorOptions>(name: Name, value: BrowserWindowConstructorOptions[Name]) {
+    this.options[name] = value;
+    deskChanged();
+  }
+  #reveal() {
+    if (this.#destroyed) return;
+    const shown = this.#visible;
+    this.#visible = true;
+    this.#minimized = false;
+    this.moveTop();
+    if (!shown) this.emit('show');
+  }
+  #giveFocusAway() {
+    focused = undefined;
+    if (!this.#destroyed) {
+      this.emit('blur');
+      app.emit('browser-window-blur', createEvent(), this);
+    }
+    stack.findLast(window => window !== this && window.isVisible())?.focus();
+  }
+  #place(placement: Placement) {
+    const before = this.#placement;
+    if (before === placement) return;
+    this.#placement = placement;
+    this.#resized(true);
+    if (before === 'fullscreen') this.emit('leave-full-screen');
+    if (before === 'maximized' && placement === 'normal') this.emit('unmaximize');
+    if (placement === 'maximized') this.emit('maximize');
+    if (placement === 'fullscreen') this.emit('enter-full-screen');
+    deskChanged();
+  }
+  #resized(tell = false) {
+    const { width, height } = this.getContentBounds();
+    this.contentView.setBounds({ x: 0, y: 0, width, height });
+    this.webContents.setSize({ width, height });
+    if (!tell) return;
+    this.emit('resize');
+    this.emit('resized');
+  }
+}
+
+const sizeOf = ({ width, height }: Rectangle) => [width, height];
+
+function pagesIn(view: View): WebContents[] {
+  return view.children.flatMap(child => [...('webContents' in child ? [(child as WebContentsView).webContents] : []), ...pagesIn(child)]);
+}
+
+/** Asks every window to close; false when one stays. */
+export function closeWindows(): boolean {
+  for (const window of BrowserWindow.getAllWindows()) window.close();
+  return BrowserWindow.getAllWindows().length === 0;
+}
+
+onScreenChange(before => {
+  for (const window of stack) window.fitScreen(before);
+  deskChanged();
+});

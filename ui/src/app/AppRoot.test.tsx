@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { authApi, clearAuthToken, enterpriseApi, setAuthToken } from '../api';
+import { jsonStorage } from '../kit';
+import { eventually, page, render } from '../testing/render';
+import { AppRoot } from './AppRoot';
+
+// The development server answers, and knows this sign-in as the owner of its company.
+const address = location.href;
+beforeEach(() => setAuthToken('development-sign-in'));
+afterEach(() => {
+  vi.restoreAllMocks();
+  clearAuthToken();
+  localStorage.clear();
+  history.replaceState(null, '', address);
+});
+
+const currentEntry = () => page.getByRole('navigation', { name: '主导航' }).element().querySelector('[aria-current=page]')?.textContent;
+const kept = () =>
+  [...document.querySelectorAll<HTMLElement>('[data-kept-alive-workspace]')].map(
+    ({ dataset, ariaHidden }) => `${dataset.keptAliveWorkspace}${ariaHidden ? ' hidden' : ''}`,
+  );
+
+test('a section that the member may not enter shows the assistant, and stays remembered', async () => {
+  const me = await authApi.getMe();
+  vi.spyOn(authApi, 'getMe').mockResolvedValue({ ...me, member: { role: 'member' } });
+  jsonStorage.set('qiwu-active-section', 'members');
+  render(<AppRoot />);
+  await eventually(() => expect(currentEntry()).toBe('梧宝'));
+  expect([jsonStorage.get('qiwu-active-section', ''), document.querySelector('[data-developer-center-nav]')]).toEqual(['members', null]);
+});
+
+test('the place that was wanted before the team switch opens once, and only in its team', async () => {
+  const { enterpriseId } = await authApi.getMe();
+  const target = { section: 'tasks', enterpriseId: 'another' };
+  jsonStorage.set('qiwu-pending-notification-target', target);
+  const { unmount } = render(<AppRoot />);
+  await eventually(() => expect(currentEntry()).toBe('梧宝'));
+  expect(jsonStorage.get('qiwu-pending-notification-target', undefined)).toEqual(target);
+  unmount();
+  jsonStorage.set('qiwu-pending-notification-target', { ...target, enterpriseId });
+  render(<AppRoot />);
+  await eventually(() => expect(currentEntry()).toBe('定时任务'));
+  expect(jsonStorage.get('qiwu-pending-notification-target', undefined)).toBeUndefined();
+});
+
+test('pages of some sections stay alive, an entry of the team opens outside the page, and a removed one gives way', async () => {
+  const shop = { id: 'shop', name: '商城', iconKey: 'storefront', iconUrl: '', url: 'https://shop.example', enabled: true };
+  const menu = await enterpriseApi.getDesktopNav();
+  const getDesktopNav = vi.spyOn(enterpriseApi, 'getDesktopNav').mockResolvedValue({ ...menu, items: [shop as never] });
+  render(<AppRoot />);
+  const open = (name: string) => page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name }).click();
+  await open('AI浏览器');
+  await expect.element(page.getByText('AI浏览器需要桌面端')).toBeVisible();
+  await open('商城');
+  await expect.element(page.getByRole('button', { name: '用浏览器打开' })).toBeVisible();
+  expect(kept()).toEqual(['wubao hidden', 'browser hidden']);
+  getDesktopNav.mockResolvedValue({ ...menu, items: [] });
+  window.dispatchEvent(new Event('qiwu:desktop-nav-updated'));
+  await eventually(() => expect(currentEntry()).toBe('梧宝'));
+  expect(kept()).toEqual(['wubao', 'browser hidden']);
+});

@@ -1,0 +1,1 @@
+export { LegalComplianceApp as default } from './LegalComplianceApp';
