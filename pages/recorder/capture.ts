@@ -7,7 +7,7 @@ import type { Hovers } from './hovers';
 import { type Inputs, isTextInputElement } from './inputs';
 import type { Layers } from './layers';
 import type { RecorderSession } from './session';
-import { floatingSurfaceOf, transferActionOf } from './surfaces';
+import { type FloatingSurface, floatingSurfaceOf, transferActionOf } from './surfaces';
 
 const recordedKeys = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight']);
 const modifierKeys = new Set(['Control', 'Alt', 'AltGraph', 'Meta', 'Shift']);
@@ -75,6 +75,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     }
     const transfer = transferActionOf(el);
     if (transfer) swallow(event);
+    else recordOpener(el);
     const type = transfer || (tagOf(el) === 'canvas' ? 'visualClick' : 'click');
     report({
       type,
@@ -83,17 +84,23 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
       ...(type === 'visualClick' && { point: pointIn(el, event.clientX, event.clientY) }),
       ...(transfer && { nodeAction: transfer, nodeLabel: transferLabels[transfer], annotationSource: 'automatic' }),
     });
+    // What opens from now on was opened by this click.
+    hovers.forget();
+    if (!transfer) hovers.pageClicked(el);
+  }
+
+  /** The hover that opened the surface which an element lies on comes before the click on it. */
+  function recordOpener(el: Element): FloatingSurface | null {
+    const surface = floatingSurfaceOf(el);
+    const opener = hovers.automaticHoverPrecondition(el, surface);
+    if (opener) hovers.recordAutomaticHover(opener);
+    return surface;
   }
 
   function askAbout(el: Element, event: MouseEvent) {
+    const surface = transferActionOf(el) ? null : recordOpener(el);
     const context = clickContext(el, event);
-    const surface = transferActionOf(el) ? null : floatingSurfaceOf(el);
-    if (surface) {
-      const opener = hovers.automaticHoverPrecondition(el, surface);
-      if (opener) hovers.recordAutomaticHover(opener);
-      Object.assign(context, { url: location.href, hoverSurface: surface.element });
-    }
-    annotations.openNodeMenu(context);
+    annotations.openNodeMenu(surface ? { ...context, url: location.href, hoverSurface: surface.element } : context);
   }
 
   function onPointerDown(event: Event) {
