@@ -154,8 +154,13 @@ test('long downloads report how far they are', async () => {
   const { download, served, states } = setUp('linux');
   let now = 0;
   vi.spyOn(Date, 'now').mockImplementation(() => (now += 300));
-  const body = ReadableStream.from([1, 2, 3, 4].map(() => new Uint8Array(100)));
-  served['new.AppImage'] = () => new Response(body as never, { headers: { 'content-length': '400' } });
+  const body = new ReadableStream({
+    start(controller) {
+      for (let chunk = 0; chunk < 4; chunk++) controller.enqueue(new Uint8Array(100));
+      controller.close();
+    },
+  });
+  served['new.AppImage'] = () => new Response(body, { headers: { 'content-length': '400' } });
   await download();
   const running = states.filter(({ status, transferred }) => status === 'downloading' && transferred > 0);
   expect(running.map(({ percent }) => percent)).toEqual([25, 50, 75, 99]);
