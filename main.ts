@@ -17,10 +17,11 @@ import {
 } from 'electron';
 import { qiwuBridge } from './common/bridge/index';
 import type { BrowserSkillSpec } from './common/skill/spec';
+import { createAgentRoom } from './src/agent';
 import { createBrowser } from './src/browser';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
-import { apiBase, ENV, httpBase } from './src/env';
+import { apiBase, ENV, httpBase, llmProxyBaseUrl } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
 import { createBrowserRecorder } from './src/recorder';
@@ -105,7 +106,7 @@ async function start() {
   });
 
   // The rooms that are still to come. Each takes the place of its stand-in here.
-  const { recorder, agent, code } = unavailable;
+  const { recorder, code } = unavailable;
   const browser = {
     ...unavailable.browser,
     ...createBrowser({
@@ -158,6 +159,15 @@ async function start() {
     workspaceRoot: () => engine.workspaceRoot(userDataDir),
     log: message => log('info', `[skill-runner] ${message}`),
   });
+  const agent = createAgentRoom({
+    ipc,
+    log,
+    browser: browser.browserView,
+    userDataDir,
+    llmProxyBaseUrl,
+    getDeviceToken: () => store.getState().deviceToken ?? '',
+    reportFailure,
+  });
   const skills = {
     ...unavailable.skills,
     ...createSkills({
@@ -167,11 +177,11 @@ async function start() {
       browser: browser.browserView,
       observeRequests: browser.browserSession.observeRequests,
       windows: browser.browserExecutionWindow,
-      createAgent: () => ({ ...agent.browserAgent, migrateToWebContents() {} }),
+      createAgent: agent.createAgent,
       userDataDir,
       records: runRecords,
       onScheduleDue: due => ipc.push('main', qiwuBridge.browser.onScheduleDue, due),
-      llmProxyBaseUrl: () => `${apiBase()}/llm-proxy/v1`,
+      llmProxyBaseUrl,
       broadcast: event => ipc.push('main', qiwuBridge.browser.onSkillProgress, event),
       steps: createStepServices({
         mainWindow: () => mainWindow.get(),

@@ -8,12 +8,12 @@ import { root } from './setup.mjs';
 const patienceMs = 10_000;
 
 /**
- * Runs a program. Its standard input ends with this process, by which it knows. `untilLine` waits for a line of its
- * output; it rejects with the last output when the program ends before.
+ * Runs a program. Its standard input and line 3 close when this process ends. `untilLine` waits for a line of its output;
+ * it rejects with the last output when the program ends before.
  */
 export function startProgram(command, args, { env = process.env, cwd = root } = {}) {
   const ownGroup = process.platform !== 'win32';
-  const child = spawn(command, args, { cwd, env, detached: ownGroup, stdio: ['pipe', 'pipe', 'pipe'] });
+  const child = spawn(command, args, { cwd, env, detached: ownGroup, stdio: ['pipe', 'pipe', 'pipe', 'pipe'] });
   const waiting = new Set();
   let output = '';
   const hear = data => {

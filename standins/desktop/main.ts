@@ -1,5 +1,7 @@
 // Loaded before the application's own script (`node --require`): answers its `require('electron')`.
 import Module from 'node:module';
+import { Socket } from 'node:net';
+import { app } from './app/app';
 import { versions } from './app/versions';
 import { showDesk } from './desk/deskServer';
 import * as electron from './index';
@@ -11,14 +13,14 @@ loader._load = (request, ...rest) => (request === 'electron' ? electron : load.c
 
 Object.defineProperty(process, 'versions', { value: versions, enumerable: true, configurable: true });
 Object.assign(process, { type: 'browser' });
-electron.app.ownProcess();
+app.ownProcess();
 // Whoever read the output may be gone; complaining about that on the same streams would never end.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
-// A test that is killed takes its application along: the pipe to it closes.
-if (process.env.QIWU_DESKTOP_LIFELINE) process.stdin.on('end', () => process.exit(1)).resume();
+// Whoever started the application may be killed; the line to it closes then.
+if (app.takeSetting('QIWU_DESKTOP_LIFELINE')) new Socket({ fd: 3 }).on('close', () => process.exit(1)).resume();
 
 setImmediate(() => {
-  if (electron.app.isEnding) return; // another instance runs, with the same profiles
+  if (app.isEnding) return; // another instance runs, with the same profiles
   startEarly();
   showDesk().catch(error => console.error(`The desktop cannot be shown: ${error.message}`));
 });

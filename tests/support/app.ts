@@ -55,9 +55,9 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
   mkdirSync(data, { recursive: true });
   const runtime = desktopCommand({ data, main, env: { ...process.env, QIWU_DESKTOP_DEVTOOLS: '1', QIWU_DESKTOP_LIFELINE: '1', ...env } });
   if (!runtime.viewer) throw new Error('Tests run on the stand-in desktop, not on Electron');
-  const child = spawn(runtime.command, runtime.args, { env: runtime.env, stdio: ['pipe', 'pipe', 'pipe'] });
+  const child = spawn(runtime.command, runtime.args, { env: runtime.env, stdio: ['ignore', 'pipe', 'pipe', 'pipe'] });
   let output = '';
-  for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', text => (output += text));
+  for (const stream of [child.stdout!, child.stderr!]) stream.setEncoding('utf8').on('data', text => (output += text));
   const exited = new Promise<number | null>(done => child.once('exit', done));
   const ended = () => child.exitCode !== null || child.signalCode !== null;
 

@@ -37,6 +37,8 @@ class App extends EventEmitter {
   readonly #paths = new Map<string, string>();
   #appData?: string;
   ownsProcess = false;
+  /** Settings of the stand-in's own that a restarted application needs and no other child may see. */
+  readonly #inheritance: Record<string, string> = {};
   #ready = false;
   #quitting = false;
   #releaseLock?: () => void;
@@ -72,6 +74,16 @@ class App extends EventEmitter {
     this.ownsProcess = true;
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
     this.#appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+  }
+  /** Reads a setting of the stand-in's own and keeps it from the processes that the application starts. */
+  takeSetting(name: string): string | undefined {
+    const value = process.env[name];
+    delete process.env[name];
+    if (value) this.bequeath({ [name]: value });
+    return value;
+  }
+  bequeath(settings: Record<string, string>) {
+    Object.assign(this.#inheritance, settings);
   }
   getPath(name: string): string {
     const set = this.#paths.get(name);
@@ -142,7 +154,11 @@ class App extends EventEmitter {
     });
   }
   relaunch({ args = process.argv.slice(1), execPath = process.execPath }: RelaunchOptions = {}) {
-    process.once('exit', () => spawn(execPath, [...process.execArgv, ...args], { stdio: 'inherit' }).unref());
+    const env = { ...process.env, ...this.#inheritance };
+    const lifeline = env.QIWU_DESKTOP_LIFELINE ? 3 : 'ignore';
+    process.once('exit', () =>
+      spawn(execPath, [...process.execArgv, ...args], { env, stdio: ['inherit', 'inherit', 'inherit', lifeline] }).unref(),
+    );
   }
   /** Called when the last window has gone. */
   windowsClosed() {

@@ -107,6 +107,8 @@ export interface KeyMessage {
 export type FromViewer =
   | MouseMessage
   | KeyMessage
+  /** How much room the desktop has. */
+  | { do: 'room'; width: number; height: number }
   /** The picture of this page has been drawn. */
   | { do: 'drawn'; page: number }
   | { do: 'compose'; text: string }
@@ -121,6 +123,7 @@ export type FromViewer =
   | { do: 'balloon'; tray: number }
   | { do: 'notification'; at: number; open: boolean }
   | { do: 'answer'; dialog: number; paths?: string[]; button?: number; checked?: boolean }
-  | { do: 'choice'; page: number; option: number }
+  /** How far the choice lies from the present one; nothing closes the list. */
+  | { do: 'choice'; page: number; steps?: number }
   | { do: 'list'; path: string }
   | { do: 'makeFolder'; path: string };

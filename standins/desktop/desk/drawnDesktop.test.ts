@@ -51,6 +51,19 @@ test('clicks reach the view under them, keys and Chinese input the field that ha
   window.destroy();
 });
 
+test('a choice in a drop-down list is one change, made by a person', async () => {
+  const { window, ask } = await open(`<select style="position:absolute;left:0;top:0;width:200px;height:40px">
+    <option>甲</option><option disabled>乙</option><option>丙</option><option>丁</option></select>
+    <script>heard = []; addEventListener('change', event => heard.push([event.isTrusted, event.target.value]))</script>`);
+  for (const name of ['丁', '丙']) {
+    await person.mouse.click(150, 70);
+    await person.getByRole('button', { name, exact: true }).click();
+    await expect.poll(() => ask('heard.at(-1)')).toEqual([true, name]);
+  }
+  expect(await ask('heard.length')).toBe(2);
+  window.destroy();
+});
+
 test('a window moves by its drag region, and what is draggable in it stays in it', async () => {
   const { window, ask } = await open(`
     <header style="-webkit-app-region:drag;height:40px">标题 <button style="-webkit-app-region:no-drag">钮</button></header>
@@ -133,5 +146,14 @@ test('the last picture shows the last state, also when the main process was busy
     await expect.poll(() => Math.abs(count(last) - goal), { timeout: 5000 }).toBeLessThan(3);
   }
   casting.show(new Set());
+  window.destroy();
+});
+
+test('the desktop follows the size of the tab, and its windows stay in sight', async () => {
+  const { window } = await open('', { x: 20, y: 20, width: 1400, height: 800 });
+  await person.setViewportSize({ width: 1300, height: 750 });
+  await expect.poll(() => window.getBounds()).toEqual({ x: 0, y: 0, width: 1300, height: 710 });
+  await person.setViewportSize({ width: 1440, height: 900 });
+  await expect.poll(() => window.getBounds()).toEqual({ x: 20, y: 20, width: 1400, height: 800 });
   window.destroy();
 });

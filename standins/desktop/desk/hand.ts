@@ -1,4 +1,4 @@
-import { pressKey } from '../page/input';
+import { namedKey, pressKey } from '../page/input';
 import type { WebContents } from '../page/webContents';
 import { clipboard } from '../system/clipboard';
 import type { BrowserWindow } from '../window/browserWindow';
@@ -36,18 +36,19 @@ const placeOf = (page: WebContents, { x, y }: Mouse) => `${x / page.getZoomFacto
 /** A person's mouse over a page of a window. */
 export const moveMouse = (window: BrowserWindow, page: WebContents, mouse: Mouse): Promise<Pressed> =>
   inTurn(async () => {
+    let found: Pressed = {};
     if (mouse.kind === 'press') {
       window.focus();
       focusPage(page);
-      const found = mouse.button === 'left' ? await page.look<Pressed>(`pressed(${placeOf(page, mouse)})`) : undefined;
-      if (found?.select || (found?.drag && window.isMovable())) return found;
+      found = (mouse.button === 'left' && (await page.look<Pressed>(`pressed(${placeOf(page, mouse)})`))) || {};
+      if (found.drag && window.isMovable()) return found;
     }
     if (mouse.kind === 'move') {
       const { x, y } = window.getContentBounds();
       movePointer({ x: Math.round(x + mouse.x), y: Math.round(y + mouse.y) });
     }
     pointerOver(page).push(mouse);
-    return {};
+    return found;
   });
 
 let lastLook = 0;
@@ -68,6 +69,17 @@ export const typeKey = (key: Omit<KeyMessage, 'do'>, picture?: string): Promise<
     if (command && /^[cx]$/i.test(key.key)) await shareClipboard(page);
     if (command && key.key.toLowerCase() === 'v') await offerToPaste(page, picture);
     pressKey(page, key);
+  });
+
+/** Chooses in the page's own list, which is open though no picture shows it. */
+export const chooseOption = (page: WebContents, steps?: number): Promise<void> =>
+  inTurn(async () => {
+    await pointerOver(page).idle;
+    const press = (name: string) => {
+      for (const type of ['keyDown', 'keyUp'] as const) pressKey(page, { ...namedKey(name), type, modifiers: [] });
+    };
+    for (let step = 0; step < Math.abs(steps ?? 0); step++) press(steps! > 0 ? 'Down' : 'Up');
+    press(steps ? 'Enter' : 'Escape');
   });
 
 /** Text from an input method: while it is being composed, and when it is decided. */

@@ -4,10 +4,11 @@ import { WebContents } from '../page/webContents';
 import { answerDialog } from '../system/dialogs';
 import { allTrays, shownNotifications } from '../system/tray';
 import { BrowserWindow } from '../window/browserWindow';
+import { setScreenSize } from '../window/display';
 import type { Watcher } from './casting';
 import type { FromViewer, MouseMessage, ToViewer } from './deskMessages';
 import { listFolder } from './folders';
-import { cursorOver, dropFiles, moveMouse, paste, typeKey, writeText } from './hand';
+import { chooseOption, cursorOver, dropFiles, moveMouse, paste, typeKey, writeText } from './hand';
 
 /** One browser in which a person sees and uses the desktop. */
 export class Viewer implements Watcher {
@@ -41,6 +42,8 @@ export class Viewer implements Watcher {
         if (next) this.picture(message.page, next);
         return;
       }
+      case 'room':
+        return setScreenSize(message);
       case 'mouse':
         return this.#mouse(message);
       case 'key':
@@ -74,8 +77,10 @@ export class Viewer implements Watcher {
       }
       case 'answer':
         return answerDialog(message.dialog, message);
-      case 'choice':
-        return void (await WebContents.fromId(message.page)?.look(`chooseOption(${message.option})`));
+      case 'choice': {
+        const page = WebContents.fromId(message.page);
+        return page && chooseOption(page, message.steps);
+      }
       case 'list':
         return this.tell({ do: 'folder', listing: await listFolder(message.path) });
       case 'makeFolder':
@@ -90,7 +95,11 @@ export class Viewer implements Watcher {
     if (!page || !window) return;
     const { drag, select } = await moveMouse(window, page, mouse);
     if (drag) this.tell({ do: 'drag', window: window.id });
-    if (select) this.tell({ do: 'choose', page: page.id, ...select });
+    if (select) {
+      const zoom = page.getZoomFactor();
+      const { x, y, width, height } = select.at;
+      this.tell({ do: 'choose', page: page.id, ...select, at: { x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom } });
+    }
     const cursor = mouse.kind === 'move' && (await cursorOver(page, mouse));
     if (cursor) this.tell({ do: 'cursor', page: page.id, cursor });
   }

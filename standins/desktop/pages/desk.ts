@@ -29,7 +29,6 @@ function fitTab() {
     transform: `scale(${scale()})`,
   });
 }
-addEventListener('resize', fitTab);
 fitTab();
 
 let pointer = { x: 0, y: 0 };
@@ -38,13 +37,24 @@ addEventListener('pointermove', event => (pointer = { x: event.clientX, y: event
 const link = connect({
   message: hear,
   picture: (page, jpeg) => void screens.draw(page, jpeg),
-  state: open => (ended.hidden = open),
+  state(open) {
+    ended.hidden = open;
+    tellRoom();
+  },
+});
+const tellRoom = () => link.tell({ do: 'room', width: innerWidth, height: innerHeight });
+let resized: ReturnType<typeof setTimeout>;
+addEventListener('resize', () => {
+  fitTab();
+  clearTimeout(resized);
+  resized = setTimeout(tellRoom, 200);
 });
 const keyboard = createKeyboard(link, desktop);
 const screens = createScreens(link, keyboard.focusAt);
 const windows = createWindows(link, screens, desktop, scale);
 const strip = createStrip(link, desktop);
 const dialogs = createDialogs(link);
+keyboard.focusAt(0, 0);
 
 function show(desk: Desk) {
   if (desk.size.width !== size.width || desk.size.height !== size.height) {

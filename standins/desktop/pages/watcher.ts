@@ -62,16 +62,13 @@ function elementAt(x: number, y: number): Element | null {
   return element;
 }
 
-let choosing: HTMLSelectElement | undefined;
 /** What Electron or the system would handle at this place: a drag region, a list of choices. */
 function pressed(x: number, y: number) {
   const target = elementAt(x, y);
   const select = target?.closest('select');
   if (select && !select.multiple && select.size <= 1 && !select.disabled) {
-    choosing = select;
-    select.focus();
     const { left, top, width, height } = select.getBoundingClientRect();
-    const options = Array.from(select.options, ({ text, disabled }) => ({ text, disabled }));
+    const options = Array.from(select.options, option => ({ text: option.text, disabled: option.hidden || option.matches(':disabled') }));
     return { select: { at: { x: left, y: top, width, height }, options, selected: select.selectedIndex } };
   }
   for (let element = target; element; element = element.parentElement) {
@@ -80,13 +77,6 @@ function pressed(x: number, y: number) {
   }
   return {};
 }
-function chooseOption(index: number) {
-  if (!choosing || choosing.selectedIndex === index) return;
-  choosing.selectedIndex = index;
-  choosing.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
-  choosing.dispatchEvent(new Event('change', { bubbles: true }));
-}
-
 function cursorAt(x: number, y: number): string {
   const element = elementAt(x, y);
   if (!element) return 'default';
@@ -100,7 +90,7 @@ function cursorAt(x: number, y: number): string {
 }
 
 // A new window's first document is replaced without this script running again; the main process starts it then.
-Object.assign(globalThis, { watchDocument: start, insertStyle, removeStyle, pressed, chooseOption, cursorAt });
+Object.assign(globalThis, { watchDocument: start, insertStyle, removeStyle, pressed, cursorAt });
 if (window === window.top && location.protocol !== 'chrome-error:') start();
 
 export {};

@@ -1,11 +1,11 @@
 import { EventEmitter } from 'node:events';
 import { pathToFileURL } from 'node:url';
-import type { BrowserWindowConstructorOptions, LoadFileOptions, LoadURLOptions, Rectangle } from 'electron';
+import type { BrowserWindowConstructorOptions, LoadFileOptions, LoadURLOptions, Rectangle, Size } from 'electron';
 import { app } from '../app/app';
 import { createEvent } from '../app/event';
 import { WebContents } from '../page/webContents';
 import { deskChanged } from './changes';
-import { workArea } from './display';
+import { onScreenChange, workArea } from './display';
 import { View, type WebContentsView } from './views';
 
 /** Height of the title bar that the drawn desktop puts on framed windows. */
@@ -38,6 +38,8 @@ export class BrowserWindow extends EventEmitter {
   readonly options: BrowserWindowConstructorOptions;
   #title: string;
   #normal: Rectangle;
+  /** Its place before the desktop became smaller. */
+  #wanted?: { bounds: Rectangle; screen: Size };
   #placement: Placement = 'normal';
   #minimized = false;
   #visible = false;
@@ -192,6 +194,10 @@ export class BrowserWindow extends EventEmitter {
   }
   getNormalBounds = (): Rectangle => ({ ...this.#normal });
   setBounds(bounds: Partial<Rectangle>) {
+    this.#wanted = undefined;
+    this.#move(bounds);
+  }
+  #move(bounds: Partial<Rectangle>) {
     const next = { ...this.getBounds(), ...bounds };
     const limit = (value: number, least: number, most: number) => Math.round(Math.max(least, most > 0 ? Math.min(value, most) : value));
     const width = limit(next.width, this.#minimum[0], this.#maximum[0]);
@@ -202,6 +208,23 @@ export class BrowserWindow extends EventEmitter {
     if (width !== before.width || height !== before.height) this.#resized(true);
     if (this.#normal.x !== before.x || this.#normal.y !== before.y) this.emit('move');
     deskChanged();
+  }
+  /** Stays in sight on a desktop of another size, and gets back what it had when there is room again. */
+  fitScreen(before: Size) {
+    if (this.#placement !== 'normal') return this.#resized(true);
+    this.#wanted ??= { bounds: this.#normal, screen: before };
+    const { bounds, screen } = this.#wanted;
+    const area = workArea();
+    const width = Math.min(bounds.width, area.width);
+    const height = Math.min(bounds.height, area.height);
+    const within = (place: number, length: number, room: number) => Math.max(0, Math.min(place, room - length));
+    const whole = workArea(true);
+    this.#move({
+      x: within(bounds.x + (whole.width - screen.width) / 2, width, area.width),
+      y: within(bounds.y + (whole.height - screen.height) / 2, height, area.height),
+      width,
+      height,
+    });
   }
   getSize = () => sizeOf(this.getBounds());
   setSize = (width: number, height: number) => this.setBounds({ width, height });
@@ -315,3 +338,8 @@ export function closeWindows(): boolean {
   for (const window of BrowserWindow.getAllWindows()) window.close();
   return BrowserWindow.getAllWindows().length === 0;
 }
+
+onScreenChange(before => {
+  for (const window of stack) window.fitScreen(before);
+  deskChanged();
+});

@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events';
 import { readFileSync } from 'node:fs';
 import type { Display, Point, Rectangle, Size } from 'electron';
 
@@ -25,7 +26,22 @@ export const realDisplay: ScreenLibrary | undefined = (() => {
 export const trayHeight = 40;
 const iconWidth = 36;
 
-export const screenSize = (): Size => realDisplay?.getScreenSize() ?? { width: 1440, height: 900 };
+const least = { width: 1280, height: 720 };
+let drawn: Size = { width: 1440, height: 900 };
+export const screenSize = (): Size => realDisplay?.getScreenSize() ?? drawn;
+
+const listeners = new Set<(before: Size) => void>();
+/** Hears when the drawn desktop has got another size. */
+export const onScreenChange = (listener: (before: Size) => void) => void listeners.add(listener);
+/** The drawn desktop is as large as the place where a person sees it, within reason. */
+export function setScreenSize({ width, height }: Size) {
+  const size = { width: Math.max(least.width, Math.round(width)), height: Math.max(least.height, Math.round(height)) };
+  if (realDisplay || (size.width === drawn.width && size.height === drawn.height)) return;
+  const before = drawn;
+  drawn = size;
+  screen.emit('display-metrics-changed', {}, display(), ['bounds', 'workArea']);
+  for (const listener of listeners) listener(before);
+}
 
 /** The screen without the tray's strip, or all of it. */
 export function workArea(whole = false): Rectangle {
@@ -61,13 +77,10 @@ let pointer: Point = { x: 0, y: 0 };
 export const movePointer = (to: Point) => void (pointer = to);
 
 /** One display: the real one, or the drawn desktop. */
-export const screen = {
+export const screen = Object.assign(new EventEmitter(), {
   getPrimaryDisplay: display,
   getAllDisplays: () => [display()],
   getDisplayNearestPoint: display,
   getDisplayMatching: display,
   getCursorScreenPoint: () => pointer,
-  on: () => screen,
-  off: () => screen,
-  removeListener: () => screen,
-};
+});

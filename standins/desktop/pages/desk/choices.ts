@@ -7,12 +7,18 @@ export function showChoices({ page, at, options, selected }: Extract<ToViewer, {
   document.querySelector('.choices')?.remove();
   const { left, top, width } = canvas.getBoundingClientRect();
   const scale = width / (canvas.offsetWidth || 1);
-  const close = () => {
+  const choose = (steps?: number) => {
     list.remove();
     removeEventListener('pointerdown', outside, true);
+    link.tell({ do: 'choice', page, steps });
   };
   const outside = (event: Event) => {
-    if (!list.contains(event.target as Node)) close();
+    if (!list.contains(event.target as Node)) choose();
+  };
+  /** The page's list moves over what can be chosen only. */
+  const stepsTo = (option: number) => {
+    const between = options.slice(Math.min(option, selected) + 1, Math.max(option, selected));
+    return Math.sign(option - selected) * (between.filter(({ disabled }) => !disabled).length + 1);
   };
   const list = make(
     'menu',
@@ -26,10 +32,7 @@ export function showChoices({ page, at, options, selected }: Extract<ToViewer, {
         {
           disabled,
           className: option === selected ? 'selected' : '',
-          onclick: () => {
-            link.tell({ do: 'choice', page, option });
-            close();
-          },
+          onclick: () => choose(stepsTo(option)),
         },
         text || ' ',
       ),
