@@ -32,7 +32,8 @@ function writeAppImage(path: string, version: string) {
   writeFileSync(
     path,
     `#!/bin/sh
-if [ -n "$ELECTRON_RUN_AS_NODE" ]; then exec '${process.execPath}' "$@"; fi
+case "$*" in *--no-sandbox*) first= ;; *) first=--no-sandbox ;; esac
+if [ -n "$ELECTRON_RUN_AS_NODE" ]; then exec '${process.execPath}' $first "$@"; fi
 unset QIWU_DESKTOP_LIFELINE
 echo $$ > '${file('pid')}'
 exec '${process.execPath}' --require '${desktop}' '${writeMain(version)}'
