@@ -76,7 +76,11 @@ function checkSignatures(output: string, bundle: string, arch: string, environme
     run(`系统不允许运行 ${app}`, 'spctl', ['--assess', '--type', 'execute', app]);
     run(`没有公证票据 ${app}`, 'xcrun', ['stapler', 'validate', app]);
   } finally {
-    spawnSync('hdiutil', ['detach', mountPoint, '-force']);
+    try {
+      run('', 'hdiutil', ['detach', mountPoint, '-force']);
+    } catch {
+      // it was never mounted, or goes with the next restart
+    }
     rmSync(mountPoint, { recursive: true, force: true });
   }
 }

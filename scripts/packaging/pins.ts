@@ -36,15 +36,13 @@ export const engineManifest = (root: string): { version: string; revision: strin
 export const pythonLock = (root: string): { pythonVersion: string; release: string; targets: Record<string, PythonTarget> } =>
   read(root, pinFiles.python);
 
-/** What a pin lacks, as sentences that name the setting and its file. */
-export function missingOf(what: string, { url, sha256 }: { url: string; sha256: string }, file: string): string[] {
-  const problems = [];
-  if (!/^https?:\/\//.test(url)) problems.push(`${file} 中没有设置 ${what} 的下载地址`);
-  if (!/^[0-9a-f]{64}$/.test(sha256)) problems.push(`${file} 中没有设置 ${what} 的 SHA-256`);
-  return problems;
+/** A sentence that names what a pin lacks and the file where it is set; undefined when it is whole. */
+export function missingOf(what: string, { url, sha256 }: { url: string; sha256: string }, file: string): string | undefined {
+  const unset = [!/^https?:\/\//.test(url) && '下载地址', !/^[0-9a-f]{64}$/.test(sha256) && 'SHA-256'].filter(Boolean);
+  return unset.length > 0 ? `${file} 中没有设置 ${what} 的${unset.join('和 ')}` : undefined;
 }
 export function requirePin(what: string, pin: { url: string; sha256: string }, file: string) {
-  const [problem] = missingOf(what, pin, file);
+  const problem = missingOf(what, pin, file);
   if (problem) throw new Error(problem);
 }
 

@@ -24,19 +24,20 @@ export function missingFor(root: string, platform: string, arch: string, environ
   const bin = join(root, 'bin', target);
   const suffix = platform === 'win32' ? '.exe' : '';
   const problems: string[] = [];
+  const add = (problem?: string) => problem && problems.push(problem);
 
   const engine = engineManifest(root).artifacts[target];
   if (!engine) problems.push(`${pinFiles.engine} 中没有 ${target} 的 Zaru`);
-  else if (!existsSync(join(bin, engine.file))) problems.push(...missingOf(`${target} 的 Zaru`, engine, pinFiles.engine));
+  else if (!existsSync(join(bin, engine.file))) add(missingOf(`${target} 的 Zaru`, engine, pinFiles.engine));
 
   for (const [what, { url, checksum }] of [
     ['Node.js', archiveSpec(root, platform, arch)],
     ['Git', gitArchive(root, platform, arch)],
   ] as const)
-    problems.push(...missingOf(`${target} 的 ${what}`, { url, sha256: checksum }, pinFiles.runtimes));
+    add(missingOf(`${target} 的 ${what}`, { url, sha256: checksum }, pinFiles.runtimes));
 
   const python = pythonLock(root).targets[target];
-  const unset = python && [python.python, ...python.wheels].filter(item => missingOf(item.name, item, pinFiles.python).length > 0);
+  const unset = python && [python.python, ...python.wheels].filter(item => missingOf(item.name, item, pinFiles.python));
   if (unset?.length)
     problems.push(
       `${pinFiles.python} 中没有设置 ${target} 的 ${unset.length} 个 Python 组件的下载地址或 SHA-256：${unset.map(({ name }) => name).join('、')}`,
@@ -49,6 +50,8 @@ export function missingFor(root: string, platform: string, arch: string, environ
     : ['workflow-python-runner', 'scrapling-sidecar-runtime/scrapling-sidecar'].map(name => `bin/${target}/${name}${suffix}`);
   for (const file of [...sources, ...frozen]) if (!existsSync(join(root, file))) problems.push(`缺少 ${file}`);
 
+  const terminal = `node_modules/@lydell/node-pty-${target}`;
+  if (!existsSync(join(root, terminal))) add(`缺少 ${terminal}；请在目标平台安装依赖`);
   try {
     assertInputLibrary(root, platform, arch);
   } catch (error) {
