@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { delimiter } from 'node:path';
 import type { Log } from '../engine';
 import { bundledNodeEnvironment, gitEnvironment } from '../engine';
 
@@ -38,11 +39,17 @@ export function createLoginShellEnvironment({ log, platform = process.platform }
         const at = piece.indexOf('=');
         return at > 0 ? [[piece.slice(0, at), piece.slice(at + 1)]] : [];
       });
-    return { ...inherited, ...Object.fromEntries(pairs) };
+    return withInheritedPath({ ...inherited, ...Object.fromEntries(pairs) }, inherited);
   }
 
   return () => {
     if (platform !== 'win32') known ??= askShell();
     return gitEnvironment(bundledNodeEnvironment(known ?? stringEnvironment()));
   };
+}
+
+/** What the application itself finds stays reachable, after the shell's own folders: login files often set the path anew. */
+function withInheritedPath(environment: Environment, { PATH = '' }: Environment): Environment {
+  const folders = [...(environment.PATH ?? '').split(delimiter), ...PATH.split(delimiter)].filter(Boolean);
+  return { ...environment, PATH: [...new Set(folders)].join(delimiter) };
 }
