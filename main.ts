@@ -24,7 +24,7 @@ import { createEngine } from './src/engine';
 import { apiBase, ENV, httpBase, llmProxyBaseUrl } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
-import { createBrowserRecorder } from './src/recorder';
+import { createBrowserElementPicker, createBrowserRecorder } from './src/recorder';
 import {
   type AppTray,
   browserExecutionDetails,
@@ -106,7 +106,7 @@ async function start() {
   });
 
   // The rooms that are still to come. Each takes the place of its stand-in here.
-  const { recorder, code } = unavailable;
+  const { code } = unavailable;
   const browser = {
     ...unavailable.browser,
     ...createBrowser({
@@ -139,6 +139,13 @@ async function start() {
     return canceled ? [] : filePaths;
   }
   const browserRecorder = createBrowserRecorder({ ipc, log, browser: browser.browserView });
+  const browserElementPicker = createBrowserElementPicker({
+    ipc,
+    log,
+    iconPath,
+    browser: browser.browserView,
+    mainWindow: () => mainWindow.get(),
+  });
   const tools = createTools({
     ...code,
     ipc,
@@ -204,7 +211,7 @@ async function start() {
     store,
     zaruRunner: engine,
     ...browser,
-    ...recorder,
+    browserElementPicker,
     ...skills,
     ...agent,
     input: tools.input,

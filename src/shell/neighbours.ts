@@ -42,8 +42,6 @@ export interface ExecutionWindowOptions {
   returnFocusToConversation?: boolean;
 }
 
-export type Recorder = Pick<BridgeContext, 'browserElementPicker'>;
-
 export interface SkillRunner {
   browserSkillRunner: BridgeContext['browserSkillRunner'] & {
     pause(taskId: string): boolean;
@@ -112,7 +110,6 @@ const skills: SkillRunner = {
   },
 };
 
-const recorder: Recorder = executors;
 const agent: WebAgent = executors;
 const code: CodeRunner = {
   getTaskState: () => null,
@@ -123,7 +120,7 @@ const code: CodeRunner = {
   captureTargetForProject: nothing,
 };
 
-export const unavailable = { browser, recorder, skills, agent, code };
+export const unavailable = { browser, skills, agent, code };
 
 const failed = () => ({ ok: false, error: sentence });
 const none = () => [];
@@ -156,7 +153,6 @@ export const unavailableAnswers = {
       closeNavView: failed,
       pickStart: failed,
       pickStop: () => ({ ...failed(), selections: [] }),
-      pickElement: failed,
       openWorkflowEditor: failed,
       closeWorkflowEditor: failed,
       notifyWorkflowEditorSaved: failed,
