@@ -39,7 +39,7 @@ export function createPickBoxes(layers: Layers, id: string) {
 }
 
 const css = `
-div { position: absolute; border: 3px solid; border-radius: 4px; }
+div { position: absolute; box-sizing: content-box; margin: -3px; border: 3px solid; border-radius: 4px; }
 div[hidden] { display: none; }
 .target { border-color: #ff7d00; background: rgb(255 125 0 / .08); }
 .auxiliary { border-color: #2563eb; background: rgb(37 99 235 / .08); }

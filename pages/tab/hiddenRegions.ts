@@ -50,7 +50,7 @@ export function startRegionPicking(api: Api): void {
     const hud = createLayer({
       id: '__qiwu_pick_hud',
       css: hudCss,
-      place: { left: '50%', bottom: '20px', transform: 'translateX(-50%)' },
+      place: { inset: 'auto 0 20px', width: 'max-content', margin: '0 auto' },
     });
     const count = draw('b', {}, String(selections.length));
     hud.root.append(
