@@ -171,10 +171,6 @@ export class WebContents extends EventEmitter {
     this.#userAgent = userAgent;
     this.tell('Emulation.setUserAgentOverride', { userAgent });
   }
-  setBackgroundThrottling() {}
-  setAudioMuted() {}
-  getProcessId = () => this.id;
-  getOSProcessId = () => 0;
 
   async capturePage(area?: Rectangle): Promise<NativeImage> {
     const { data } = await this.command('Page.captureScreenshot', {

@@ -16,7 +16,6 @@ type State = 'progressing' | 'completed' | 'cancelled' | 'interrupted';
  * end. Chromium cannot be asked to pause, so a paused download keeps its end back instead.
  */
 export class DownloadItem extends EventEmitter {
-  readonly #started = Date.now() / 1000;
   #state: State = 'progressing';
   #savePath = '';
   #received = 0;
@@ -43,8 +42,6 @@ export class DownloadItem extends EventEmitter {
   getContentDisposition = () => this.response.disposition ?? '';
   getTotalBytes = () => this.#total;
   getReceivedBytes = () => this.#received;
-  getPercentComplete = () => (this.#total ? Math.round((100 * this.#received) / this.#total) : 0);
-  getStartTime = () => this.#started;
   getState = () => this.#state;
   getSavePath = () => this.#savePath;
   setSavePath(path: string) {
@@ -59,7 +56,6 @@ export class DownloadItem extends EventEmitter {
   setSaveDialogOptions(options: SaveDialogOptions) {
     this.dialogOptions = options;
   }
-  hasUserGesture = () => false;
   isPaused = () => this.#paused;
   canResume = () => this.#paused;
   pause() {
