@@ -17,10 +17,11 @@ import {
 } from 'electron';
 import { qiwuBridge } from './common/bridge/index';
 import type { BrowserSkillSpec } from './common/skill/spec';
+import { createAgentRoom } from './src/agent';
 import { createBrowser } from './src/browser';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
-import { apiBase, ENV, httpBase } from './src/env';
+import { apiBase, ENV, httpBase, llmProxyBaseUrl } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
 import { createBrowserRecorder } from './src/recorder';
@@ -34,7 +35,11 @@ import {
   createStopAnyBrowserTask,
   createStore,
   createTray,
+  createUpdates,
   enableApiCors,
+  guardLaunch,
+  registerFileHandlers,
+  registerSchemes,
   registerShellHandlers,
   reportConsoleErrors,
   startConfirmServer,
@@ -71,8 +76,9 @@ app.commandLine.appendSwitch('remote-debugging-port', '0');
 app.commandLine.appendSwitch('remote-debugging-address', '127.0.0.1');
 // Embedded pages would stay white until the window is moved.
 if (process.platform === 'darwin') app.commandLine.appendSwitch('disable-features', 'MacWebContentsOcclusion');
+registerSchemes();
 
-if (app.requestSingleInstanceLock()) {
+if (!guardLaunch() && app.requestSingleInstanceLock()) {
   app.on('window-all-closed', () => {}); // the application stays, with its tray icon
   app.on('before-quit', stopEverything);
   app.whenReady().then(start).catch(giveUp);
@@ -100,7 +106,7 @@ async function start() {
   });
 
   // The rooms that are still to come. Each takes the place of its stand-in here.
-  const { recorder, agent, code } = unavailable;
+  const { recorder, code } = unavailable;
   const browser = {
     ...unavailable.browser,
     ...createBrowser({
@@ -126,6 +132,12 @@ async function start() {
       },
     }),
   };
+  /** What the user chooses; nothing when they cancel. */
+  async function pickPaths(options: OpenDialogOptions): Promise<string[]> {
+    const window = mainWindow.get();
+    const { canceled, filePaths } = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
+    return canceled ? [] : filePaths;
+  }
   const browserRecorder = createBrowserRecorder({ ipc, log, browser: browser.browserView });
   const tools = createTools({
     ...code,
@@ -135,7 +147,10 @@ async function start() {
     desktop: { desktopCapturer, screen, clipboard, ClipboardItem },
     apiBase,
     getDeviceToken: () => store.getState().deviceToken ?? '',
-    pickZip: () => pickFile(mainWindow.get(), { title: '选择技能包（.zip）', filters: [{ name: '技能包', extensions: ['zip'] }] }),
+    async pickZip() {
+      const filters = [{ name: '技能包', extensions: ['zip'] }];
+      return (await pickPaths({ title: '选择技能包（.zip）', filters, properties: ['openFile'] }))[0] ?? '';
+    },
     reportFailure,
   });
   const engine = createEngine({ store, log, ...tools });
@@ -143,6 +158,15 @@ async function start() {
     userDataDir,
     workspaceRoot: () => engine.workspaceRoot(userDataDir),
     log: message => log('info', `[skill-runner] ${message}`),
+  });
+  const agent = createAgentRoom({
+    ipc,
+    log,
+    browser: browser.browserView,
+    userDataDir,
+    llmProxyBaseUrl,
+    getDeviceToken: () => store.getState().deviceToken ?? '',
+    reportFailure,
   });
   const skills = {
     ...unavailable.skills,
@@ -153,11 +177,11 @@ async function start() {
       browser: browser.browserView,
       observeRequests: browser.browserSession.observeRequests,
       windows: browser.browserExecutionWindow,
-      createAgent: () => ({ ...agent.browserAgent, migrateToWebContents() {} }),
+      createAgent: agent.createAgent,
       userDataDir,
       records: runRecords,
       onScheduleDue: due => ipc.push('main', qiwuBridge.browser.onScheduleDue, due),
-      llmProxyBaseUrl: () => `${apiBase()}/llm-proxy/v1`,
+      llmProxyBaseUrl,
       broadcast: event => ipc.push('main', qiwuBridge.browser.onSkillProgress, event),
       steps: createStepServices({
         mainWindow: () => mainWindow.get(),
@@ -216,6 +240,7 @@ async function start() {
     onUsable() {
       log('info', '界面已就绪');
       tray?.popover.get(); // loaded while hidden, so that its first opening is immediate
+      updates.confirmLaunch();
     },
   });
   app.on('second-instance', mainWindow.show);
@@ -240,6 +265,8 @@ async function start() {
       app.exit(0);
     },
   });
+  const updates = createUpdates({ ipc, log, userDataDir, notifyUser });
+  registerFileHandlers({ ipc, log, store, userDataDir, pickPaths });
   ipc.handleRest(qiwuBridge, unavailableAnswers.answers, unavailableAnswers.reason);
 
   stops.push(
@@ -253,6 +280,7 @@ async function start() {
     ['确认服务', confirmation.close],
     ['定时执行', skills.browserSkillScheduler.dispose],
     ['设备连接', device.dispose],
+    ['更新检查', updates.dispose],
   );
 
   enableApiCors(session.defaultSession, httpBase());
@@ -260,6 +288,7 @@ async function start() {
   tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
   device.start();
   mainWindow.show();
+  updates.start();
   tellOfInterruptedRuns(runRecords.recoverInterruptedRuns());
   function tellOfInterruptedRuns(runs: { name: string }[]) {
     if (runs.length === 0) return;
@@ -282,13 +311,6 @@ function giveUp(error: Error) {
   stopEverything();
   dialog.showErrorBox('栖梧AI 无法启动', String(error?.message ?? error));
   app.exit(1);
-}
-
-/** The one file that the user chooses; empty when they cancel. */
-async function pickFile(window: BrowserWindow | undefined, options: OpenDialogOptions): Promise<string> {
-  const asked: OpenDialogOptions = { ...options, properties: ['openFile'] };
-  const { filePaths } = await (window ? dialog.showOpenDialog(window, asked) : dialog.showOpenDialog(asked));
-  return filePaths[0] ?? '';
 }
 
 /** Runs before every end of the application. Nothing is waited for. */

@@ -73,7 +73,11 @@ export async function build({ ui = true, minify = false } = {}) {
         minify,
         logLevel: 'warning',
         loader: { '.svg': 'dataurl', '.png': 'dataurl', '.md': 'text', '.html': 'text', '.css': 'text' },
-        define: { 'process.env.NODE_ENV': '"production"', PRODUCTION_ORIGIN: JSON.stringify(process.env.QIWU_API_PROD ?? '') },
+        define: {
+          'process.env.NODE_ENV': '"production"',
+          PRODUCTION_ORIGIN: JSON.stringify(process.env.QIWU_API_PROD ?? ''),
+          UPDATE_PUBLIC_KEY: JSON.stringify(process.env.QIWU_UPDATE_PUBLIC_KEY ?? ''),
+        },
         ...settings,
       }),
     ),

@@ -11,9 +11,14 @@ function electronBinary() {
   return path && existsSync(path) ? path : undefined;
 }
 
-/** The stand-in for the Python of workflow scripts, where the real one was not prepared. */
-const pythonRunner = () =>
-  existsSync(join(root, 'bin')) ? undefined : join(root, 'standins/sidecars/workflow-python/workflow-python-runner');
+/** Stand-ins for the sidecars, where the real ones were not prepared. */
+const sidecars = () =>
+  existsSync(join(root, 'bin'))
+    ? {}
+    : {
+        QIWU_WORKFLOW_PYTHON_BIN: join(root, 'standins/sidecars/workflow-python/workflow-python-runner'),
+        QIWU_SCRAPLING_BIN: join(root, 'standins/scrape/bin/scrapling-sidecar'),
+      };
 
 /**
  * The command that runs the built application, or another script, with everything it keeps below the folder `data`.
@@ -25,7 +30,7 @@ export function desktopCommand({ data, env = process.env, main = join(root, 'bui
   const home = join(data, 'home');
   // The stand-in engine comes last: one that is installed is preferred.
   const path = [env.PATH, join(root, 'standins/engine/bin')].filter(Boolean).join(delimiter);
-  const own = { QIWU_WORKFLOW_PYTHON_BIN: pythonRunner(), ...env, PATH: path, HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: data };
+  const own = { ...sidecars(), ...env, PATH: path, HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: data };
   const binary = electronBinary();
   if (binary) return { command: binary, args: [main], env: own };
   return {

@@ -1,4 +1,9 @@
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
-/** The application's root folder, from the bundle as from the sources. */
-export const appRoot = join(__dirname, '..');
+/** The application's root folder, from a bundle as from the sources. */
+export const appRoot = findRoot(__dirname);
+
+function findRoot(folder: string): string {
+  return existsSync(join(folder, 'package.json')) || folder === dirname(folder) ? folder : findRoot(dirname(folder));
+}

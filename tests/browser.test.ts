@@ -56,6 +56,9 @@ test('a sign-in outlasts the application; many tabs cost nothing; a dialog lies 
   for (let place = 1; place <= 20; place++) await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/${place}`);
   await expect.poll(async () => (await titles(app)).filter(title => title.startsWith('李四的订单'))).toHaveLength(20);
 
+  await page.evaluate(
+    () => new Promise(done => document.body.append(Object.assign(document.createElement('iframe'), { src: '/framed', onload: done }))),
+  );
   await page.evaluate(() => qiwu.browser.setOverlayFrozen(true, 'shell'));
   expect(await page.evaluate(() => pictures.map(({ frozen, owner, image }) => [frozen, owner, image?.slice(0, 15)]))).toEqual([
     [true, 'browser', 'data:image/jpeg'],

@@ -1,11 +1,21 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
+import type { Recording } from '../common/recording';
 import type { SkillRunResult } from '../common/skill/run';
 import type { BrowserSkillStep } from '../common/skill/spec';
+import { compileRecording } from '../standins/server/recordings/compileRecording';
 import { launchApp, type RunningApp } from './support/app';
 import { type Site, startSite } from './support/site';
 
 declare const qiwu: Qiwu;
+
+/** A contract is saved after a question; `look` changes what a new release of the page changes. */
+const contract = (look: { before: string; css: string }) => `<title>合同</title><style>${look.css}</style>${look.before}
+  <form onsubmit="return false"><label>合同名称 <input name="title" placeholder="请输入合同名称"></label>
+  <label><input type="checkbox" name="urgent"> 加急</label><button type="button" onclick="setTimeout(() => ask.hidden = false, 200)">保存</button></form>
+  <div id="ask" role="dialog" hidden style="position:fixed;left:100px;top:100px;width:300px;height:120px;background:#eee">确定保存？
+  <button onclick="fetch('/save?' + new URLSearchParams(new FormData(document.forms[0]))).then(() => { ask.hidden = true; told.textContent = '保存成功'; })">确定</button></div>
+  <p id="told"></p>`;
 
 let site: Site;
 let app: RunningApp;
@@ -13,6 +23,12 @@ beforeAll(async () => {
   site = await startSite({
     '/': '<title>主界面</title>',
     '/shop': '<title>商店</title><a href="/done" target="_blank">下单</a><p>共 3 件</p>',
+    '/contract': contract({ before: '', css: '' }),
+    '/later': contract({
+      before: '<nav><button>首页</button><input placeholder="搜索"></nav>',
+      css: 'form { margin: 60px; display: grid } button { padding: 9px }',
+    }),
+    '/save': 'ok',
     '/done': '<title>订单</title><p>下单成功</p>',
   });
   app = await launchApp({ env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: site.origin } });
@@ -50,4 +66,33 @@ test('a skill runs in a window of its own, is debugged in one, and is inspected 
   expect(await page.evaluate(() => qiwu.browser.debugStop())).toMatchObject({ result: { stopped: true } });
   const wrong = await page.evaluate(() => qiwu.browser.runSkillInWindow('no JSON'));
   expect(wrong.ok).toBe(false);
+});
+
+test('what was shown once is done again, also when the page has changed its look', async () => {
+  const { page } = await app.page('主界面');
+  await page.evaluate(() => qiwu.browser.setBounds({ x: 0, y: 0, width: 1200, height: 800 }));
+  await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/contract`);
+  const { page: shown } = await app.page('合同');
+  await page.evaluate(url => qiwu.browser.recordStart({ url, title: '合同', intent: '登记合同' }), `${site.origin}/contract`);
+  const bar = shown.locator('#__qiwu_rec_hud');
+  await bar.getByText('节点标注').click();
+  await bar.getByText('节点标注：关').waitFor();
+  await shown.getByPlaceholder('请输入合同名称').click();
+  await shown.keyboard.type('采购合同');
+  await shown.getByText('加急').click();
+  await shown.getByRole('button', { name: '保存' }).click();
+  await shown.getByRole('button', { name: '确定' }).click();
+  await shown.getByText('保存成功').waitFor();
+  const { recording } = (await page.evaluate(() => qiwu.browser.recordStop())) as { recording: Recording };
+
+  const text = JSON.stringify(compileRecording(recording));
+  for (const spec of [text, text.replaceAll('/contract', '/later')]) {
+    const answer = await page.evaluate(skill => qiwu.browser.runSkillInWindow(skill), spec);
+    const result: SkillRunResult = JSON.parse(answer.result ?? '{}');
+    expect(result.runTrace?.filter(({ ok }) => !ok)).toEqual([]);
+    expect(result.ok).toBe(true);
+  }
+  const saved = site.requests.filter(request => request.includes('/save?'));
+  expect(saved).toHaveLength(3);
+  expect(new Set(saved).size).toBe(1);
 });

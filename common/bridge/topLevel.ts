@@ -190,12 +190,15 @@ export const topLevelBridge = {
   getForcedUpdate: invoke('getForcedUpdate').returns<UpdateInfo | null>(),
   getUpdateState: invoke('getUpdateState').returns<UpdateState>(),
   downloadUpdate: invoke('downloadUpdate', passOptional<UpdateInfo>()).returns<UpdateState>(),
-  installUpdate: invoke('installUpdate').returns<unknown>(),
+  installUpdate: invoke('installUpdate').returns<UpdateState>(),
   manualInstallUpdate: invoke('manualInstallUpdate').returns<{ opened: boolean }>(),
-  cacheResolveMany: invoke('cacheResolveMany', pass<string[]>()).returns<unknown>(),
-  conversationCacheRead: invoke('conversationCacheRead', pass<Record<string, unknown>>()).returns<unknown>(),
-  conversationCacheWrite: invoke('conversationCacheWrite', pass<Record<string, unknown>>()).returns<unknown>(),
-  conversationCacheRemove: invoke('conversationCacheRemove', pass<Record<string, unknown>>()).returns<unknown>(),
+  cacheResolveMany: invoke('cacheResolveMany', pass<string[]>()).returns<Record<string, string>>(),
+  conversationCacheRead: invoke('conversationCacheRead', pass<Record<string, unknown>>()).returns<{
+    messages: unknown[];
+    updatedAt: number;
+  } | null>(),
+  conversationCacheWrite: invoke('conversationCacheWrite', pass<Record<string, unknown>>()).returns<{ written: boolean }>(),
+  conversationCacheRemove: invoke('conversationCacheRemove', pass<Record<string, unknown>>()).returns<{ removed: boolean }>(),
   cacheSize: invoke('cacheSize').returns<CacheTotals>(),
   cacheClear: invoke('cacheClear').returns<CacheTotals>(),
   trayAction: invoke('trayAction', pass<TrayAction>()).returns<void>(),

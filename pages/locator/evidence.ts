@@ -22,6 +22,19 @@ function roundedBox(element: Element) {
   return { x: Math.round(left), y: Math.round(top), w: Math.round(width), h: Math.round(height) };
 }
 
+/** How an element's rendered text begins. The whole text of a large container takes long to put together. */
+function leadingText(element: Element, max: number): string {
+  if (!element.childElementCount || (element.textContent ?? '').length < 400) return clip(renderedTextOf(element), max);
+  let text = '';
+  for (const node of element.childNodes) {
+    if (node.nodeType === Node.TEXT_NODE) text += node.textContent?.trim() ?? '';
+    else if (isElement(node) && node.getClientRects().length) text += `\n${leadingText(node, max)}`;
+    text = text.trimStart();
+    if (text.length >= max) break;
+  }
+  return clip(text, max);
+}
+
 export function elBrief(element: unknown, max = 40): ElementBrief | null {
   if (!isElement(element)) return null;
   const attribute = (name: string) => element.getAttribute(name) ?? '';
@@ -29,7 +42,7 @@ export function elBrief(element: unknown, max = 40): ElementBrief | null {
   return {
     tag,
     role: attribute('role'),
-    text: clip(renderedTextOf(element), max) || clip(attribute('aria-label') || attribute('placeholder') || attribute('title'), max),
+    text: leadingText(element, max) || clip(attribute('aria-label') || attribute('placeholder') || attribute('title'), max),
     href: tag === 'a' ? clip(attribute('href'), 120) : '',
     ...roundedBox(element),
   };

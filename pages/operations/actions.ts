@@ -75,6 +75,18 @@ function toggleInputOf(element: Element): HTMLInputElement | null {
 
 type ActOptions = PageOperations['act'][0];
 
+/** A click as a person makes it: many lists open when the button goes down. */
+function press(element: HTMLElement) {
+  const { x, y } = centreOf(element);
+  const at = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1, clientX: x, clientY: y };
+  const pointer = { ...at, pointerId: 1, pointerType: 'mouse', isPrimary: true };
+  element.dispatchEvent(new PointerEvent('pointerdown', { ...pointer, buttons: 1 }));
+  element.dispatchEvent(new MouseEvent('mousedown', { ...at, buttons: 1 }));
+  element.dispatchEvent(new PointerEvent('pointerup', pointer));
+  element.dispatchEvent(new MouseEvent('mouseup', at));
+  element.click();
+}
+
 /** Acts on an element that was picked. */
 function act(element: Element, { action, value, optionText, locator }: ActOptions): ActionAnswer {
   element.scrollIntoView({ block: 'center', inline: 'center' });
@@ -84,7 +96,7 @@ function act(element: Element, { action, value, optionText, locator }: ActOption
   else if (action === 'select') result = chooseOption(element, value, optionText);
   else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && toggleInputOf(element)?.checked === locator.wantChecked)
     result = { skipped: 'already-in-target-state' };
-  else (element as HTMLElement).click();
+  else press(element as HTMLElement);
   return { status: result.error ? 'action-mismatch' : 'ok', matchedText, ...result };
 }
 

@@ -1,27 +1,24 @@
 import type { ElementLocator, LocatorAnchor } from '../../common/locator';
-import {
-  anchorFor,
-  applyAnchors,
-  attributeSelector,
-  isHitTestVisible,
-  queryAll,
-  recorderDialect,
-  roleOf,
-  semanticCandidates,
-} from '../locator';
+import { anchorFor, applyAnchors, isHitTestVisible, queryAll, recorderDialect, roleOf, semanticCandidates } from '../locator';
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
 const mostTries = 6;
+/** A label that was cut is no whole label. */
+const labelLimit = recorderDialect.labelLimit;
+const tableRow = 'tr, [role="row"]';
 const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, div';
 
-/** The elements that a locator can't tell apart by what they are. */
+const fields = 'textarea, select, input:not([type="button" i], [type="submit" i], [type="reset" i], [type="image" i]), [contenteditable]';
+
+/** The elements that a locator can't tell apart: by what they are, or, where that says nothing, by their path. */
 export function twinsOf(element: Element, locator: ElementLocator | null): Element[] {
   if (!locator) return [];
-  // Fields that tell nothing of themselves are no duplicates of each other where each has a name of its own.
-  const { domText, text, ariaLabel, placeholder, labelText } = locator;
-  if (![domText, text, ariaLabel, placeholder, labelText].some(Boolean) && attributeSelector(element)) return [];
-  // Nor is a check box one of a text field.
-  const twins = semanticCandidates({ ...locator, role: roleOf(element) }, recorderDialect);
+  // What a field holds doesn't tell which one it is.
+  const own = element.matches(fields) ? { ...locator, domText: '', text: '' } : locator;
+  const isTold = [own.domText, own.text, own.ariaLabel, own.placeholder, own.labelText.length < labelLimit && own.labelText].some(Boolean);
+  const twins = isTold
+    ? semanticCandidates({ ...own, role: roleOf(element) }, recorderDialect) // a check box is no duplicate of a text field
+    : queryAll(document, locator.cssSelector).filter(isHitTestVisible);
   return twins.length > 1 && twins.includes(element) ? twins : [];
 }
 
@@ -35,14 +32,10 @@ export function distinctionOf(element: Element, locator: ElementLocator, locate:
   let own: Element = element;
   while (own.parentElement && !twins.some(twin => twin !== element && own.parentElement?.contains(twin))) own = own.parentElement;
   const repeated = new Set(twins.map(twin => twin.textContent));
-  const neighbours = queryAll(own, labels).filter(
-    one =>
-      !one.childElementCount &&
-      !element.contains(one) &&
-      isName(one.textContent) &&
-      !repeated.has(one.textContent) &&
-      isHitTestVisible(one),
-  );
+  const neighbours = [own, ...queryAll(own, labels)].filter(one => {
+    const text = one.textContent;
+    return isName(text) && !repeated.has(text) && !element.contains(one) && one.childElementCount < 3 && isHitTestVisible(one);
+  });
   for (const neighbour of neighbours.slice(0, mostTries)) {
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
     if (anchor) return { anchors: [anchor] };
@@ -60,13 +53,13 @@ function anchorOf(element: Element, neighbour: Element, twins: Element[], locato
     return left.length === 1 && left[0] === element;
   };
   const usual = anchorFor(element, neighbour, locator);
-  if (leavesOnlyIt(usual)) return usual;
+  const isStructural = usual.relation === 'within' || (usual.relation === 'sameRow' && !!element.closest(tableRow));
+  if (isStructural && leavesOnlyIt(usual)) return usual;
   // Among cards the next one's button can be near too: half way to it is near enough.
-  const distances = twins.map(twin => ({ isOwn: twin === element, distance: distanceBetween(twin, neighbour) }));
-  const toOwn = distances.find(({ isOwn }) => isOwn)?.distance ?? 0;
-  const toOthers = Math.min(...distances.filter(({ isOwn }) => !isOwn).map(({ distance }) => distance));
-  const near: LocatorAnchor = { relation: 'near', maxDistance: Math.round((toOwn + toOthers) / 2), locator };
-  return toOthers > toOwn * 1.4 && leavesOnlyIt(near) ? near : undefined;
+  const toOwn = distanceBetween(element, neighbour);
+  const toOthers = Math.min(...twins.filter(twin => twin !== element).map(twin => distanceBetween(twin, neighbour)));
+  const near: LocatorAnchor = { relation: 'near', maxDistance: Math.round(Math.min(toOwn * 1.25 + 10, (toOwn + toOthers) / 2)), locator };
+  return toOwn < 250 && toOthers > toOwn * 1.4 && leavesOnlyIt(near) ? near : undefined;
 }
 
 function distanceBetween(one: Element, other: Element): number {

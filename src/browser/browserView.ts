@@ -201,12 +201,8 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     return takeAiDownload(request) === true;
   });
   const permissions = guardPermissions({
-    placeOf(page) {
-      const view = views.find(page);
-      if (view) return { kind: 'application', navId: view.id };
-      return { kind: isOwnPage(page) ? 'tab' : 'task' };
-    },
-    window: mainWindow,
+    applicationOf: views.applicationOf,
+    mainWindow,
     onDeviceWithheld: (navId, mediaType) => ipc.push('main', browserBridge.onMediaPermissionRequired, { navId, mediaType }),
   });
 

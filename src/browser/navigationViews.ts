@@ -66,7 +66,11 @@ export function createNavigationViews(options: Options) {
 
   return {
     pageOf: (owner: string | null) => views.get(owner?.replace(/^nav:/, '') ?? '')?.page,
-    find: (page: { id: number }) => [...views.values()].find(view => view.page.id === page.id),
+    /** The id of the view, as long as the page in it is the application's own. */
+    applicationOf(page: { id: number }, origin: string) {
+      const view = [...views.values()].find(view => view.page.id === page.id);
+      return view && [view.rules.origin, originOf(view.sourceUrl)].includes(origin) ? view.id : undefined;
+    },
     all: () => Array.from(views.values(), ({ page }) => page),
     restyle(page: BrowsedPage) {
       const view = [...views.values()].find(view => view.page === page);
@@ -85,7 +89,7 @@ export function createNavigationViews(options: Options) {
       view.rules = {
         hideSiteNav: hideSiteNav === true,
         hideRules: Array.isArray(hideRules) ? (hideRules as HideRegionSelection[]) : [],
-        origin: URL.canParse(url) ? new URL(url).origin : '',
+        origin: originOf(url),
       };
       const radius = Number(borderRadius);
       page.view.setBorderRadius(Number.isFinite(radius) ? Math.max(0, radius) : 0);
@@ -139,6 +143,8 @@ export function createNavigationViews(options: Options) {
   };
 }
 export type NavigationViews = ReturnType<typeof createNavigationViews>;
+
+const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : '');
 
 /** Rejects when the page doesn't come; one that never stops loading counts as there. */
 async function load({ contents }: BrowsedPage, url: string) {

@@ -1,15 +1,12 @@
-import type { BrowserWindow } from 'electron';
-import { dialog, session, shell, systemPreferences, type WebContents } from 'electron';
+import { BrowserWindow, dialog, session, shell, systemPreferences, type WebContents } from 'electron';
 import { BROWSER_PARTITION } from './pages';
 
 export type Device = 'camera' | 'microphone';
 
-/** Where a page lies. A hosted application was chosen by the team; during a task nobody may be there to ask. */
-export type PagePlace = { kind: 'tab' | 'task' } | { kind: 'application'; navId: string };
-
 interface Options {
-  placeOf(page: WebContents): PagePlace;
-  window(): BrowserWindow | undefined;
+  /** The id of the hosted application that asks, since the team has chosen it; undefined for any other site. */
+  applicationOf(page: WebContents, origin: string): string | undefined;
+  mainWindow(): BrowserWindow | undefined;
   /** A hosted application wants a device that the system withholds from this program. */
   onDeviceWithheld(navId: string, device: Device): void;
   now?(): number;
@@ -31,7 +28,7 @@ const patienceMs = 10_000;
 const privacyPanes = { camera: 'Privacy_Camera', microphone: 'Privacy_Microphone' };
 
 /** Decides what browsed pages may do beyond showing themselves. */
-export function guardPermissions({ placeOf, window, onDeviceWithheld, now = Date.now }: Options) {
+export function guardPermissions({ applicationOf, mainWindow, onDeviceWithheld, now = Date.now }: Options) {
   const answers = new Map<string, boolean | Promise<boolean>>();
   const reminded = new Map<string, number>();
   const pages = session.fromPartition(BROWSER_PARTITION);
@@ -43,7 +40,7 @@ export function guardPermissions({ placeOf, window, onDeviceWithheld, now = Date
   const refusals = new Map<string, number>();
   let questionsAsked: Promise<unknown> = Promise.resolve();
 
-  function askUser(origin: string, wish: string): boolean | Promise<boolean> {
+  function askUser(origin: string, wish: string, page: WebContents): boolean | Promise<boolean> {
     const key = `${wish} ${origin}`;
     const known = answers.get(key);
     if (known !== undefined) return known;
@@ -52,7 +49,7 @@ export function guardPermissions({ placeOf, window, onDeviceWithheld, now = Date
         answers.delete(key);
         return false;
       }
-      const isAllowed = await showQuestion(origin, wish);
+      const isAllowed = await showQuestion(origin, wish, page);
       answers.set(key, isAllowed);
       if (!isAllowed) refusals.set(origin, now());
       return isAllowed;
@@ -62,7 +59,7 @@ export function guardPermissions({ placeOf, window, onDeviceWithheld, now = Date
     return answer;
   }
 
-  async function showQuestion(origin: string, wish: string) {
+  async function showQuestion(origin: string, wish: string, page: WebContents) {
     const box = {
       type: 'question' as const,
       title: '网页请求权限',
@@ -72,29 +69,27 @@ export function guardPermissions({ placeOf, window, onDeviceWithheld, now = Date
       defaultId: 1,
       cancelId: 1,
     };
-    const owner = window();
+    const owner = BrowserWindow.fromWebContents(page) ?? mainWindow();
     const { response } = await (owner ? dialog.showMessageBox(owner, box) : dialog.showMessageBox(box));
     return response === 0;
   }
 
   async function decide(page: WebContents, permission: string, devices: Device[], origin: string) {
     if (harmless.includes(permission)) return true;
-    const place = placeOf(page);
-    if (place.kind === 'application') {
+    const application = applicationOf(page, origin);
+    if (application !== undefined) {
       const withheld = devices.filter(isWithheld);
       for (const device of withheld) {
-        const key = `${place.navId} ${device}`;
+        const key = `${application} ${device}`;
         if (now() - (reminded.get(key) ?? -reminderMs) < reminderMs) continue;
         reminded.set(key, now());
-        onDeviceWithheld(place.navId, device);
+        onDeviceWithheld(application, device);
       }
       return withheld.length === 0;
     }
     const wishes = permission === 'media' ? devices : [permission];
     if (wishes.length === 0 || !wishes.every(wish => Object.hasOwn(questions, wish)) || origin === 'null') return false;
-    for (const wish of wishes) {
-      if (place.kind === 'task' ? answers.get(`${wish} ${origin}`) !== true : !(await askUser(origin, wish))) return false;
-    }
+    for (const wish of wishes) if (!(await askUser(origin, wish, page))) return false;
     return true;
   }
 
@@ -104,7 +99,7 @@ export function guardPermissions({ placeOf, window, onDeviceWithheld, now = Date
     decide(page, permission, devices, originOf(details.requestingUrl)).then(answer, () => answer(false));
   });
   pages.setPermissionCheckHandler((page, permission, origin, { mediaType }) => {
-    if (harmless.includes(permission) || (page && placeOf(page).kind === 'application')) return true;
+    if (harmless.includes(permission) || (page && applicationOf(page, originOf(origin)) !== undefined)) return true;
     const wish = permission === 'media' ? (mediaType === 'video' ? 'camera' : 'microphone') : permission;
     return answers.get(`${wish} ${originOf(origin)}`) === true;
   });

@@ -89,6 +89,7 @@ export async function startTestBrowser(
   return {
     ...browser,
     window,
+    ipc,
     recorder,
     controls,
     runSkill,

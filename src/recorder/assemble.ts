@@ -44,7 +44,18 @@ export function buildRecording({ meta, startTs, now, steps, outcome, zoomFactor,
     steps,
     outcome,
   };
-  return shrinkToFit(recording, log);
+  return shrinkToFit(withoutSentSecrets(recording), log);
+}
+
+/** A form may put what was typed into its secret fields into the next page's address. */
+function withoutSentSecrets(recording: Recording): Recording {
+  const names = recording.steps.flatMap(({ valueSource, element }) =>
+    valueSource?.kind === 'secret' && element?.name ? [element.name] : [],
+  );
+  if (!names.length) return recording;
+  const alternatives = Array.from(new Set(names), name => encodeURIComponent(name).replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|');
+  const sent = new RegExp(`([?&](?:${alternatives})=)[^&#"\\\\\\s]*`, 'g');
+  return JSON.parse(JSON.stringify(recording).replace(sent, '$1'));
 }
 
 /** Leaves out surroundings, the least important first, until the recording fits. No step is ever lost. */

@@ -5,9 +5,11 @@ import type { Recording } from '../../common/recording';
 import { type Site, startSite } from '../../tests/support/site';
 import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
 import { createBrowserRecorder } from './browserRecorder';
+import { createHand } from './testHand';
 
 let site: Site;
 let browser: TestBrowser;
+let hand: ReturnType<typeof createHand>;
 beforeAll(async () => {
   site = await startSite({
     '/': '<title>主界面</title>',
@@ -19,6 +21,7 @@ beforeAll(async () => {
     '/file': { body: 'a,b', headers: { 'content-disposition': 'attachment; filename="a.csv"' } },
   });
   browser = await startTestBrowser(`${site.origin}/`, { createRecorder: createBrowserRecorder });
+  hand = createHand(browser);
   await browser.ask(browserBridge.setBounds, { x: 0, y: 0, width: 1200, height: 800 });
 });
 afterAll(async () => {
@@ -29,38 +32,21 @@ beforeEach(async () => {
   await browser.ask(browserBridge.recordCancel);
 });
 
-const active = () => browser.browserView.getActiveWebContents() as WebContents;
 const open = (path: string) => browser.browserView.navigateActiveOrNew(`${site.origin}${path}`, false);
-const see = (code: string, page = active()) => page.executeJavaScript(code).catch(() => undefined);
-const centreOf = `(element => { const { x, y, width, height } = element.getBoundingClientRect(); return { x: x + width / 2, y: y + height / 2 }; })`;
-
-async function press(point: { x: number; y: number }, page = active()) {
-  const at = { x: Math.round(point.x), y: Math.round(point.y), button: 'left', clickCount: 1 } as const;
-  for (const type of ['mouseMove', 'mouseDown', 'mouseUp'] as const) page.sendInputEvent({ type, ...at });
-}
-const pressOn = async (selector: string) => press(await see(`${centreOf}(document.querySelector('${selector}'))`));
-const bar = (label: string) =>
-  see(`${centreOf}(Array.from(document.querySelector('#__qiwu_rec_hud').shadowRoot.querySelectorAll('button, .status'))
-    .find(one => one.textContent.includes('${label}')))`);
-const capturing = () => expect.poll(() => see(`document.querySelector('#__qiwu_rec_hud')?.shadowRoot.textContent`)).toContain('录制中');
-async function withoutQuestions() {
-  await capturing();
-  await press(await bar('节点标注'));
-  await expect.poll(() => bar('节点标注：关')).toBeTruthy();
-}
 const typesOf = ({ steps }: Recording) => steps.map(({ type }) => type);
 const stop = async () => (await browser.ask(browserBridge.recordStop)).recording as Recording;
 const countIs = (count: number) => expect.poll(() => browser.pushed(browserBridge.onRecordState).at(-1)?.count).toBe(count);
 
 test('a demonstration begins with the first real page and goes through frames, links, tabs and downloads', async () => {
+  const { active, see, press, pressOn, type, withoutQuestions } = hand;
   await browser.ask(browserBridge.newTab); // the home page
   expect(await browser.ask(browserBridge.recordStart, { url: '', title: '', intent: ' 下单 ' })).toEqual({ ok: true });
   expect(await browser.ask(browserBridge.recordStart, {})).toEqual({ ok: false, error: '已在录制中' });
   await open('/shop');
   await withoutQuestions();
-  await press(await see(`(({ x, y }) => ({ x: x + 20, y: y + 12 }))(f.getBoundingClientRect())`));
+  press(await see(`(({ x, y }) => ({ x: x + 20, y: y + 12 }))(f.getBoundingClientRect())`));
   await countIs(2);
-  for (const keyCode of 'ab') active().sendInputEvent({ type: 'char', keyCode });
+  type('ab');
   await countIs(3);
   await pressOn('#save');
   await expect.poll(() => browser.pushed(browserBridge.onRecordState).at(-1)?.count).toBe(4);
@@ -84,6 +70,7 @@ test('a demonstration begins with the first real page and goes through frames, l
 });
 
 test('what is typed in a frame when the recording ends is in it', async () => {
+  const { active, capturing } = hand;
   await open('/shop');
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/shop`, title: '商城' });
   await capturing();
@@ -95,25 +82,27 @@ test('what is typed in a frame when the recording ends is in it', async () => {
 });
 
 test('the page of a running task takes no part', async () => {
+  const { see, pressOn, type } = hand;
   await open('/shop');
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/shop` });
   const { browserViewFacade } = await browser.browserExecutionWindow.openForTask({ taskId: 'T', initialUrl: `${site.origin}/order` });
   const page = browserViewFacade.getActiveWebContents() as WebContents;
   expect(await see('[document.title, document.querySelector("#__qiwu_rec_hud")]', page)).toEqual(['订单', null]);
-  await press(await see(`${centreOf}(q)`, page), page);
-  page.sendInputEvent({ type: 'char', keyCode: 'x' });
+  await pressOn('#q', page);
+  type('x', page);
   await expect.poll(() => see('q.value', page)).toBe('x');
   expect(typesOf(await stop())).toEqual(['navigate']);
 });
 
 test('the bar ends a recording, and leaves no tab behind', async () => {
+  const { active, see, press, bar, capturing } = hand;
   await open('/order');
   const first = active();
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/order` });
   await capturing();
   await browser.ask(browserBridge.newTab, `${site.origin}/help`);
   await capturing();
-  await press(await bar('取消'));
+  press(await bar('取消'));
   await expect.poll(() => browser.pushed(browserBridge.onRecordFinished).at(-1)).toBeNull();
   for (const page of [first, active()]) await expect.poll(() => see('document.querySelector("#__qiwu_rec_hud")', page)).toBeNull();
 });

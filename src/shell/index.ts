@@ -1,6 +1,7 @@
 export { enableApiCors } from './apiCors';
 export { type BrowserExecution, browserExecutionDetails } from './browserExecutionDetails';
 export { startConfirmServer } from './confirmationServer';
+export { registerFileHandlers, registerSchemes } from './files/handlers';
 export { registerShellHandlers } from './handlers';
 export { createIssueTelemetry, reportConsoleErrors } from './issueTelemetry';
 export { createLog, type Log } from './log';
@@ -10,3 +11,4 @@ export { createNotifier } from './notifications';
 export { createStopAnyBrowserTask } from './stopAnyBrowserTask';
 export { createStore, type LocalState, type Store } from './store';
 export { type AppTray, createTray } from './tray';
+export { createUpdates, guardLaunch } from './updates/index';

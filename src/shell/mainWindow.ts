@@ -107,7 +107,8 @@ export function createMainWindow(options: Options) {
 
   function followLoads(created: BrowserWindow) {
     let loads = 0;
-    created.webContents.on('did-start-loading', () => browser.hostReloaded());
+    // Not at a load's start: frames load too, and a link that leads to another window starts one here.
+    created.webContents.on('did-navigate', () => browser.hostReloaded());
     created.webContents.on('did-finish-load', () => {
       loads += 1;
       if (loads === 1) {

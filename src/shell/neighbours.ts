@@ -132,15 +132,6 @@ const none = () => [];
 export const unavailableAnswers = {
   reason: sentence,
   answers: {
-    conversationLocalResource: () => ({ available: false }),
-    revealLocalFile: () => ({ revealed: false, error: sentence }),
-    openLocalFile: () => ({ opened: false, error: sentence }),
-    localArtifactStatus: () => ({ existing: [], checked: [] }),
-    copyLocalArtifacts: () => ({ copied: false, count: 0, error: sentence }),
-    getUpdateInfo: () => null,
-    getForcedUpdate: () => null,
-    cacheSize: () => ({ count: 0, bytes: 0, resourceCount: 0, conversationCount: 0 }),
-    cacheClear: () => ({ count: 0, bytes: 0, resourceCount: 0, conversationCount: 0 }),
     code: {
       hasPublishedIntroduction: () => false,
       getTaskState: () => null,

@@ -41,7 +41,7 @@ const lost: BrowserSkillStep = {
 };
 const secret = { params: { pin: 'geheim' }, meta: { paramDefinitions: { pin: { secret: true } } }, notes: '先登录' };
 
-test('a step that finds nothing is done by the agent, which gets the value that nobody else sees', async () => {
+test.concurrent('a step that finds nothing is done by the agent, which gets the value that nobody else sees', async () => {
   const { agent, tasks } = scripted();
   const { run, events } = await setup.open(site.origin, { createAgent: () => agent });
   const result = await run([lost], {}, secret);
@@ -65,7 +65,7 @@ test('a step that finds nothing is done by the agent, which gets the value that 
   expect(JSON.stringify([events, result])).not.toContain('geheim');
 });
 
-test.each<[string, (string | undefined)[], number, object]>([
+test.concurrent.each<[string, (string | undefined)[], number, object]>([
   ['an agent that gives up fails the step and the run', ['没有找到保存按钮'], 1, { ok: false, error: '没有找到保存按钮' }],
   ['broken arguments get a second, shorter task', ['validation failed: index', undefined], 2, { ok: true, recovery: { retried: true } }],
   ['a stopped task is not tried again', ['任务已停止'], 1, { ok: false, error: '任务已停止' }],
@@ -77,7 +77,7 @@ test.each<[string, (string | undefined)[], number, object]>([
   expect([tasks.length, result.ok]).toEqual([count, 'ok' in entry && entry.ok]);
 });
 
-test('of a box that the agent has found but not ticked the page decides, and it is set right once', async () => {
+test.concurrent('of a box that the agent has found but not ticked the page decides, and it is set right once', async () => {
   const { agent } = scripted();
   const { run, browser } = await setup.open(site.origin, {
     createAgent: ({ getActiveWebContents }) => ({

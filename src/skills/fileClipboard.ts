@@ -19,7 +19,7 @@ type ExecFile = (
 
 interface Options {
   platform?: string;
-  clipboard?: { writeBuffer?(format: string, buffer: Buffer): void };
+  clipboard?: { writeBuffer?(format: string, buffer: Buffer): void | Promise<void> };
   execFile?: ExecFile;
 }
 
@@ -38,7 +38,7 @@ export async function copyFilesToClipboard(
   if (platform === 'darwin') return run('/usr/bin/osascript', ['-e', MAC_COPY_FILES_SCRIPT, ...paths]);
   if (platform === 'win32') return run('powershell.exe', ['-NoProfile', '-NonInteractive', '-STA', '-Command', windowsCommand(paths)]);
   if (!clipboard?.writeBuffer) throw new Error('当前系统不支持复制文件');
-  clipboard.writeBuffer('text/uri-list', Buffer.from(`${paths.map(path => pathToFileURL(path).href).join('\r\n')}\r\n`));
+  await clipboard.writeBuffer('text/uri-list', Buffer.from(`${paths.map(path => pathToFileURL(path).href).join('\r\n')}\r\n`));
 }
 
 /** The paths travel as base64, which can neither end the quoted text nor change the command. */

@@ -35,7 +35,7 @@ const add = (id: string, by: string): BrowserSkillStep => ({ id, action: 'assign
 const ids = (entries: TraceEntry[] = []): unknown[] => entries.map(({ stepId, children }) => (children ? [stepId, ids(children)] : stepId));
 const log = (entries: TraceEntry[]) => entries.at(-1)?.valuePreview;
 
-test('branches, rounds and sub-flows: who runs, who leaves whom, and what stays', async () => {
+test.concurrent('branches, rounds and sub-flows: who runs, who leaves whom, and what stays', async () => {
   const { run } = await setup.open(site.origin);
   const result = await run(
     [
@@ -73,7 +73,7 @@ test('branches, rounds and sub-flows: who runs, who leaves whom, and what stays'
   expect(result.runTrace[2].children).toMatchObject([{ valuePreview: '"aaacaaa!"' }, { action: 'missing', error: '引用的子步骤不存在' }]);
 });
 
-test('rounds without an end are ended, and a flow that names itself too', async () => {
+test.concurrent('rounds without an end are ended, and a flow that names itself too', async () => {
   const { run } = await setup.open(site.origin);
   const result = await run(
     [
@@ -106,7 +106,7 @@ const list = (more: Partial<BrowserSkillStep> = {}): BrowserSkillStep => ({
   ...more,
 });
 
-test('a list is walked over its pages, every item once and in order', async () => {
+test.concurrent('a list is walked over its pages, every item once and in order', async () => {
   const { run, browser } = await setup.open(`${site.origin}/orders`);
   const result = await run([list(), handle]);
   expect(await browser.see('seen.textContent')).toBe('1-1 1-2 2-1 2-2 3-1 3-2 ');
@@ -114,7 +114,7 @@ test('a list is walked over its pages, every item once and in order', async () =
   expect(result.runTrace[0].children?.at(-1)).toMatchObject({ path: 'guard', ok: true, reason: 'page-not-changed' });
 });
 
-test.each<[string, string, Partial<BrowserSkillStep>, object, string, object]>([
+test.concurrent.each<[string, string, Partial<BrowserSkillStep>, object, string, object]>([
   ['chosen items stay on their page', '/orders', {}, { page: 2, indexes: [2] }, '2-2 ', { ok: true }],
   ['pages that come again end the loop', '/circle', {}, {}, '1-1 2-1 ', { ok: true }],
   [
@@ -139,7 +139,7 @@ test.each<[string, string, Partial<BrowserSkillStep>, object, string, object]>([
   expect(runTrace).toMatchObject([entry]);
 });
 
-test('a batch runs the flow for each row, and a failed row leaves the others alone', async () => {
+test.concurrent('a batch runs the flow for each row, and a failed row leaves the others alone', async () => {
   const { run, browser, events } = await setup.open(site.origin);
   const rows = [{ who: 'a', log: '' }, { who: 'b', text: '没有' }, null, { who: 'c' }];
   const result = await run(

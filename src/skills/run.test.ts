@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { setUpRunner } from './testRun';
@@ -43,7 +43,7 @@ beforeAll(async () => {
 afterAll(() => site.close());
 const setup = setUpRunner();
 
-test('a recorded form is filled in and sent, and every step is told', async () => {
+test.concurrent('a recorded form is filled in and sent, and every step is told', async () => {
   const { run, browser, stages } = await setup.open('about:blank');
   const result = await run(
     [
@@ -66,7 +66,7 @@ test('a recorded form is filled in and sent, and every step is told', async () =
   expect([stages()[0], stages().at(-1)]).toEqual(['start', 'done']);
 });
 
-test.each(Object.keys(difficulties))('%s: the button is clicked once, when the page is ready', async path => {
+test.concurrent.each(Object.keys(difficulties))('%s: the button is clicked once, when the page is ready', async path => {
   const { run, browser } = await setup.open(site.origin + path);
   expect((await run([{ id: 'save', action: 'click', locator: { text: '保存' } }])).runTrace).toMatchObject([
     { ok: true, matchedText: '保存' },
@@ -74,7 +74,7 @@ test.each(Object.keys(difficulties))('%s: the button is clicked once, when the p
   expect(await browser.see('log.textContent')).toBe('1');
 });
 
-test.each<[string, string, Partial<BrowserSkillStep>, Record<string, unknown>]>([
+test.concurrent.each<[string, string, Partial<BrowserSkillStep>, Record<string, unknown>]>([
   [
     'a covered target is not clicked',
     '/covered',
@@ -101,7 +101,7 @@ test.each<[string, string, Partial<BrowserSkillStep>, Record<string, unknown>]>(
   expect(await browser.see('document.title')).not.toBe('clicked');
 });
 
-test('a step in a dialog waits for it, and the last one for its end', async () => {
+test.concurrent('a step in a dialog waits for it, and the last one for its end', async () => {
   const { run, browser } = await setup.open(`${site.origin}/dialog`);
   const result = await run([
     { id: 'delete', action: 'click', locator: { text: '删除' } },
@@ -111,7 +111,7 @@ test('a step in a dialog waits for it, and the last one for its end', async () =
   expect(await browser.see('[document.title, box.hidden]')).toEqual(['x', true]);
 });
 
-test('a dialog that stays open after its button is neither sent again nor left to the agent', async () => {
+test.concurrent('a dialog that stays open after its button is neither sent again nor left to the agent', async () => {
   const asked: string[] = [];
   const agent = { runTask: async (task: string) => asked.push(task), stopTask: () => true, isBusy: () => false, migrateToWebContents() {} };
   const { run, browser } = await setup.open(`${site.origin}/stays`, { createAgent: () => agent });
@@ -122,7 +122,7 @@ test('a dialog that stays open after its button is neither sent again nor left t
   expect([await browser.see('document.title'), asked]).toEqual(['tx', []]);
 });
 
-test('a page that never ends loading is worked on all the same', async () => {
+test.concurrent('a page that never ends loading is worked on all the same', async () => {
   const { run, browser } = await setup.open(`${site.origin}/twins`);
   await browser.see(`location.href = '/loading'; 0`);
   await expect.poll(() => browser.page().mainFrame.url).toBe(`${site.origin}/loading`);
@@ -130,19 +130,18 @@ test('a page that never ends loading is worked on all the same', async () => {
   expect(await browser.page().mainFrame.executeJavaScript('log.textContent')).toBe('1');
 });
 
-test('a link is followed to its end, and the recorded address is not opened again', async () => {
+test.concurrent('a link is followed to its end, and the recorded address is not opened again', async () => {
   const { run } = await setup.open(`${site.origin}/link`);
-  const before = site.requests.length;
   const result = await run([
     { id: 'go', action: 'click', locator: { text: '去登录' } },
     { id: 'there', action: 'navigate', url: `${site.origin}/form?old`, navigationEffect: true },
     { id: 'name', action: 'input', locator: { placeholder: '账号' }, value: 'a' },
   ]);
   expect(result.runTrace).toMatchObject([{ ok: true }, { path: 'effect', navigationObserved: true }, { ok: true }]);
-  expect(site.requests.slice(before)).toEqual(['GET /form']);
+  expect(site.requests).not.toContain('GET /form?old');
 });
 
-test('a secret is typed, but it is in no event and no result', async () => {
+test.concurrent('a secret is typed, but it is in no event and no result', async () => {
   const { run, browser, events } = await setup.open(`${site.origin}/form`);
   const result = await run(
     [
@@ -162,4 +161,31 @@ test('a secret is typed, but it is in no event and no result', async () => {
     { ok: false },
   ]);
   expect(JSON.stringify([events, result])).not.toContain('hunter-2');
+});
+
+test.concurrent('what is not needed is skipped, and says why', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/form`);
+  const lock = vi.spyOn(browser.facade, 'lockFitWidth');
+  const box = { css: '#agree', toggle: true };
+  const result = await run(
+    [
+      { id: 'done', action: 'click', locator: { ...box, wantChecked: false } },
+      { id: 'wrong', action: 'input', locator: box, value: 'x' },
+      { id: 'more', action: 'click', locator: { text: '更多' }, optional: true, waitForMs: 1000 },
+      { id: 'off', action: 'script', enabled: false },
+      { id: 'go', action: 'click', locator: { text: '提交' } },
+      { id: 'last', action: 'click', locator: { text: '收起' }, optional: true, optionalReason: 'folded', waitForMs: 1000 },
+    ],
+    {},
+    { meta: { recordedViewportWidth: 1440, recordedZoomFactor: 1.25 } },
+  );
+  expect(result.runTrace.map(({ skipped, reason }) => skipped && reason)).toEqual([
+    'already-in-target-state',
+    'invalid-input-on-toggle',
+    'optional',
+    'disabled',
+    undefined,
+    'folded',
+  ]);
+  expect(lock.mock.calls).toEqual([[1440, 1.25], [0]]);
 });

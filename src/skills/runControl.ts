@@ -125,7 +125,7 @@ export async function withTimeout<Value>(work: Promise<Value>, ms: number, onTim
   const late = new Promise<never>((_, reject) => {
     timer = setTimeout(() => {
       reject(new TimeoutError());
-      onTimeout?.();
+      void (async () => onTimeout?.())().catch(() => {}); // the time is up either way
     }, ms);
   });
   try {

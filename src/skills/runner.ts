@@ -80,7 +80,7 @@ function createSeat(browser: BrowserViewFacade, deps: SkillRunnerDeps) {
       const intent = lastProgress()?.intent;
       log(`收到停止请求：${id}${intent ? ` · ${intent}` : ''}`);
       control.stop();
-      agent.stopTask();
+      void (async () => agent.stopTask())().catch(error => log(`网页智能体没有正常停止：${error.message}`));
       return true;
     },
   };

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { BrowserWindow, type DownloadItem, session, type WebContents } from 'electron';
-import { afterAll, afterEach } from 'vitest';
+import { afterAll } from 'vitest';
 import type { SkillProgressEvent } from '../../common/bridge/browser';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
@@ -10,7 +10,7 @@ import type { BrowserViewFacade, DownloadTaker } from '../browser';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
 import { createRunRecords } from './runRecords';
 import type { SkillRunOptions } from './skillRun';
-import { createStepServices } from './steps/services';
+import { createStepServices, type StepServices } from './steps/services';
 import type { WebAgent } from './webAgent';
 
 /** A browser of hidden windows: one for each tab. */
@@ -90,33 +90,40 @@ function takeDownloads(take: DownloadTaker) {
   return () => void defaultSession.off('will-download', listener);
 }
 
+/** What a runner needs besides a browser, as little as possible. */
+export const testDeps = (folder: string): Omit<SkillRunnerDeps, 'browser'> => ({
+  createAgent: () => idleAgent,
+  records: createRunRecords({ userDataDir: folder, workspaceRoot: () => join(folder, 'workspace'), log() {} }),
+  store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
+  llmProxyBaseUrl: () => '',
+  log() {},
+  steps: createStepServices({
+    mainWindow: () => undefined,
+    takeDownloads,
+    scrape: async () => '',
+  }),
+});
+
 /** A runner for tests, with a browser of its own. Everything is put away after the test file. */
 export function setUpRunner() {
   const folder = mkdtempSync(join(tmpdir(), 'skill-run-'));
   const browsers: TestBrowser[] = [];
-  afterEach(() => {
-    for (const browser of browsers.splice(0)) browser.dispose();
+  afterAll(() => {
+    for (const browser of browsers) browser.dispose();
+    rmSync(folder, { recursive: true, force: true });
   });
-  afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
   return {
     folder,
-    async open(url: string, deps: Partial<SkillRunnerDeps> = {}) {
+    async open(url: string, deps: Partial<SkillRunnerDeps> = {}, steps: Partial<StepServices> = {}) {
       const browser = await openTestBrowser(url);
       browsers.push(browser);
       const events: SkillProgressEvent[] = [];
+      const needed = testDeps(folder);
       const runner = createSkillRunner({
+        ...needed,
+        steps: { ...needed.steps, ...steps },
         browser: browser.facade,
-        createAgent: () => idleAgent,
-        records: createRunRecords({ userDataDir: folder, workspaceRoot: () => join(folder, 'workspace'), log() {} }),
-        store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
-        llmProxyBaseUrl: () => '',
-        log() {},
-        steps: createStepServices({
-          mainWindow: () => undefined,
-          takeDownloads,
-          scrape: async () => '',
-        }),
         broadcast: event => events.push(event),
         ...deps,
       });

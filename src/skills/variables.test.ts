@@ -50,6 +50,8 @@ test('assignments keep or change the type', () => {
 
 test('secret values are in nothing that is shown', () => {
   const conceal = createConcealer({ pin: 'a1', long: 'a1b2', shown: 'x' }, new Set(['pin', 'long']));
+  const entry = { stepId: 'a1', path: 'fast', outputs: { path: 'a1' }, error: '没有 a1' };
+  expect(conceal(entry)).toEqual({ stepId: 'a1', path: 'fast', outputs: { path: '••••••' }, error: '没有 ••••••' });
   expect(conceal({ text: '填写 a1b2 和 a1', list: ['x', 'a1'], n: 3 })).toEqual({
     text: '填写 •••••• 和 ••••••',
     list: ['x', '••••••'],

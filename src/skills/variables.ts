@@ -106,12 +106,14 @@ export function resolveAssignmentValue(step: BrowserSkillStep, vars: Variables):
   }
 }
 
-/** What a run is told apart by and goes on with. A short secret must not tear it apart. */
+/** What a run goes on with: a short secret must not tear its ids and paths apart. */
 const structuralFields = new Set(
-  'stage runId taskId sessionId stepId id action path localPath phase status failurePolicy control index total item items itemCount page'.split(
-    ' ',
+  'stage,runId,taskId,sessionId,stepId,id,action,path,localPath,phase,status,failurePolicy,control,index,total,item,items,itemCount,page'.split(
+    ',',
   ),
 );
+/** Events, results, pictures and files of a run have one of these; what a page or a script gave has its own names. */
+const marksOfRun = ['stage', 'stepId', 'localPath', 'fileName', 'kind'];
 
 /** Replaces the values of secret parameters in whatever is shown or stored about a run. */
 export function createConcealer(vars: Variables, secretNames: ReadonlySet<string>) {
@@ -132,12 +134,9 @@ export function createConcealer(vars: Variables, secretNames: ReadonlySet<string
     if (typeof value === 'number') return (secrets.includes(String(value)) ? hiddenValue : value) as Value;
     if (Array.isArray(value)) return value.map(conceal) as Value;
     if (!value || typeof value !== 'object') return value;
-    return Object.fromEntries(
-      Object.entries(value).map(([name, field]) => [
-        name,
-        structuralFields.has(name) && typeof field !== 'object' ? field : conceal(field),
-      ]),
-    ) as Value;
+    const isOfRun = marksOfRun.some(mark => mark in value);
+    const keeps = (name: string, field: unknown) => isOfRun && structuralFields.has(name) && typeof field !== 'object';
+    return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, keeps(name, field) ? field : conceal(field)])) as Value;
   }
   return Object.assign(conceal, { learn });
 }

@@ -25,7 +25,7 @@ afterAll(() => Promise.all([site.close(), other.close()]));
 const setup = setUpRunner();
 type Row = [what: string, step: Partial<BrowserSkillStep>, entry: object, look?: string, seen?: unknown];
 
-test('what is done on a page besides clicking and typing', async () => {
+test.concurrent('what is done on a page besides clicking and typing', async () => {
   const { run, browser } = await setup.open(`${site.origin}/things`);
   const rows: Row[] = [
     [
@@ -56,7 +56,7 @@ test('what is done on a page besides clicking and typing', async () => {
   }
 });
 
-test('tabs and history', async () => {
+test.concurrent('tabs and history', async () => {
   const { run, browser } = await setup.open(site.origin);
   const result = await run([
     { id: 'back', action: 'browser', command: 'back', failurePolicy: 'continue' },
@@ -83,7 +83,7 @@ test('tabs and history', async () => {
   expect(browser.facade.getActiveTabUrl()).toBe(`${site.origin}/`);
 });
 
-test('a step in a frame goes to the frame of exactly that site', async () => {
+test.concurrent('a step in a frame goes to the frame of exactly that site', async () => {
   const { run, browser } = await setup.open(`${site.origin}/frames`);
   const inFrame = { inFrame: true, frameUrl: `${other.origin}/moved?old` };
   const result = await run([

@@ -22,6 +22,22 @@ test('a contract is entered, found, moved on by its rules and deleted', async ()
   await expect(enterprise.deleteLegalContract(data[0].id)).rejects.toEqual(refusal(404, 'NOT_FOUND'));
 });
 
+test('nobody overwrites what somebody else has changed meanwhile, and archived figures stay', async () => {
+  const server = await openServer();
+  const owner = server.signedIn('林晓').enterprise;
+  const member = server.signedIn('高翔').enterprise;
+  await owner.saveLegalComplianceMember({ userId: 'user-29', displayName: '', menuKeys: ['contracts'] });
+  const [read] = (await owner.listLegalContracts({ keyword: '明前龙井' })).data;
+  await member.updateLegalContract(read.id, { ...read, amount: 870000 });
+  await expect(owner.updateLegalContract(read.id, { ...read, contractNo: 'A' })).rejects.toEqual(refusal(409, 'VERSION_CONFLICT'));
+  // The answer of the own last change may have been lost, so its old version is no reason to refuse.
+  expect((await member.updateLegalContract(read.id, { ...read, amount: 880000 })).record.amount).toBe(880000);
+
+  await owner.updateLegalContract(read.id, { status: 'ARCHIVED' });
+  await expect(owner.updateLegalContract(read.id, { amount: 1 })).rejects.toEqual(refusal(409, 'CONTRACT_ARCHIVED'));
+  expect((await owner.updateLegalContract(read.id, { amount: 880000, contractNo: 'B' })).record.contractNo).toBe('B');
+});
+
 test('members see what was granted to them', async () => {
   const server = await openServer();
   const owner = server.signedIn('林晓').enterprise;

@@ -70,7 +70,8 @@ export function toStepLocator(element: ElementLocator, use: Use = 'act'): StepLo
   });
   const domText = isVolatile ? '' : fold(ownText);
   const kind = only({ tag, role: roleOf(element) });
-  const names = nameSelectors(element, isField).map(selector => ({ css: selector }));
+  // A position counts among what the path leads to.
+  const names = matchPolicy ? [] : nameSelectors(element, isField).map(selector => ({ css: selector }));
   const path = only({ css, xpath });
 
   let ways: StepLocator[];

@@ -41,7 +41,7 @@ export const sections: readonly Section[] = [
   },
   { id: 'browser', label: 'AI浏览器', icon: navIconForKey('public')!, keptAs: 'browser', page: browserPage },
   { id: 'automation', label: '自动化', icon: navIconForKey('bolt')!, keptAs: 'browser', page: browserPage, unlisted: true },
-  { id: 'apps', label: 'AI应用', icon: ApplicationsIcon, coming: '团队的财务、法务、人事等应用将在这里打开。' },
+  { id: 'apps', label: 'AI应用', icon: ApplicationsIcon, page: onDemand(() => import('../applications/ApplicationsPage'), '正在加载应用') },
   { id: 'tasks', label: '定时任务', icon: ScheduleIcon, coming: '你将在这里安排梧宝按时完成的任务，并查看每次结果。' },
   { id: 'library', label: '资料库', icon: navIconForKey('folder')!, coming: '你将在这里整理梧宝可以引用的文件和资料。' },
   {

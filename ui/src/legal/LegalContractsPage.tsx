@@ -23,6 +23,7 @@ import { LegalRecognitionDialog } from './LegalRecognitionDialog';
 import { statusColumn } from './legalColumns';
 import { amountOf, dateOf } from './legalFormats';
 import { type LegalSubjectContext, ownerOf, subjectChoices } from './legalSubjects';
+import { saveContract } from './saveRecord';
 import { useLegalLedger } from './useLegalLedger';
 import { useLegalUpload } from './useLegalUpload';
 
@@ -45,8 +46,7 @@ export function LegalContractsPage({ session, subjects }: LegalPageProps) {
   const records = useLegalLedger('legal-contracts', {
     filters: { archiveSubjectId: subjects.subjectId, tab, keyword: '' },
     load: loadContracts,
-    change: (contract: LegalContract, status, requestKey) =>
-      enterpriseApi.updateLegalContract(contract.id, { ...wholeContract(contract), status }, requestKey).then(answer => answer.record),
+    change: (contract: LegalContract, status, call) => saveContract({ ...wholeContract(contract), status }, call, contract),
     remove: contract => enterpriseApi.deleteLegalContract(contract.id),
     failures: { load: '加载合同失败', change: '更新合同状态失败', remove: '删除合同失败' },
   });
@@ -102,20 +102,17 @@ export function LegalContractForm({
   onClose(): void;
 }) {
   const start = contract ?? { archiveSubjectId: subjects.concreteId };
-  const save = useSave(
-    'legal-contracts',
-    (payload: ReturnType<typeof toContractPayload>, { requestKey }) =>
-      contract
-        ? enterpriseApi.updateLegalContract(contract.id, payload, requestKey)
-        : enterpriseApi.createLegalContract(payload, requestKey),
-    { success: '合同已保存', failure: '保存合同失败', report: 'caller' },
-  );
+  const save = useSave('legal-contracts', (payload: ReturnType<typeof toContractPayload>, call) => saveContract(payload, call, contract), {
+    success: '合同已保存',
+    failure: '保存合同失败',
+    report: 'caller',
+  });
   const [uploading, setUploading] = useState(false);
   return (
     <FormDialog
       title={contract ? '编辑合同' : '新建合同'}
       subtitle={contract ? '修改合同资料；状态可在台账中快捷变更。' : '新合同默认保存为草稿，可在台账中推进状态。'}
-      width={760}
+      width={680}
       columns={2}
       submitText="保存合同"
       start={toContractForm(start)}

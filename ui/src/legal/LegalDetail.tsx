@@ -25,7 +25,7 @@ export function LegalDetailDialog({
     <OverlayFrame
       title={title}
       subtitle={subtitle}
-      width={760}
+      width={680}
       onClose={onClose}
       footer={close => (
         <>
@@ -49,7 +49,7 @@ export function LegalDetailDialog({
 
 export function LegalDetailSection({ title, hint, children }: { title: string; hint: string; children: ReactNode }) {
   return (
-    <Box component="section" aria-label={title} sx={{ mt: 2.5, pt: 2, borderTop: `1px solid ${uiColors.border}` }}>
+    <Box component="section" aria-label={title} sx={{ mt: 2.5, '& + &': { pt: 2, borderTop: `1px solid ${uiColors.border}` } }}>
       <Typography component="h3" variant="body1" sx={{ mb: 1.5, fontWeight: 600 }}>
         {title}
         <Typography component="span" variant="caption" color="textSecondary" sx={{ ml: 1 }}>

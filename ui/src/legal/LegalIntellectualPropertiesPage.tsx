@@ -24,6 +24,7 @@ import {
   usageGoodsOf,
   wholeProperty,
 } from './propertyForm';
+import { saveProperty } from './saveRecord';
 import { TrademarkClassPicker } from './TrademarkClassPicker';
 import { useLegalLedger } from './useLegalLedger';
 import { useLegalUpload } from './useLegalUpload';
@@ -45,10 +46,8 @@ export function LegalIntellectualPropertiesPage({ session, subjects }: LegalPage
   const records = useLegalLedger('legal-properties', {
     filters: { archiveSubjectId: subjectId, type, status, keyword: '' },
     load: async query => readPage(await enterpriseApi.listLegalIntellectualProperties(query), 'data'),
-    change: (property: LegalIntellectualProperty, legalStatus, requestKey) =>
-      enterpriseApi
-        .updateLegalIntellectualProperty(property.id, { ...wholeProperty(property), legalStatus }, requestKey)
-        .then(answer => answer.record),
+    change: (property: LegalIntellectualProperty, legalStatus, call) =>
+      saveProperty({ ...wholeProperty(property), legalStatus }, call, property),
     remove: property => enterpriseApi.deleteLegalIntellectualProperty(property.id),
     failures: { load: '加载产权台账失败', change: '更新产权状态失败', remove: '删除产权记录失败' },
   });
@@ -139,10 +138,7 @@ export function LegalIntellectualPropertyForm({
   const start = property ?? { archiveSubjectId: subjects.concreteId };
   const save = useSave(
     ['legal-properties', 'legal-property-statuses'],
-    (payload: ReturnType<typeof toPropertyPayload>, { requestKey }) =>
-      property
-        ? enterpriseApi.updateLegalIntellectualProperty(property.id, payload, requestKey)
-        : enterpriseApi.createLegalIntellectualProperty(payload, requestKey),
+    (payload: ReturnType<typeof toPropertyPayload>, call) => saveProperty(payload, call, property),
     { success: '产权记录已保存', failure: '保存产权记录失败', report: 'caller' },
   );
   const [uploading, setUploading] = useState(false);
@@ -150,7 +146,7 @@ export function LegalIntellectualPropertyForm({
     <FormDialog
       title={`${property ? '编辑' : '新增'}${nameLabelOf(type)}`}
       subtitle="基础信息与法律状态会同步展示在产权台账。"
-      width={760}
+      width={680}
       columns={2}
       start={toPropertyForm(start)}
       fields={propertyFields(type, subjectChoices(subjects), property, {

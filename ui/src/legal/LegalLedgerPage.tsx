@@ -84,21 +84,22 @@ export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<
       }
     >
       <LegalErrorAlert error={records.error} onClear={() => records.setError()} />
-      <DataTable
-        ledger={ledger}
-        columns={[nameColumn, ...columns].map(column => ({ ...column, align: column.align ?? 'left' }))}
-        commands={row => [
-          { label: '查看', onClick: () => setShown(row) },
-          { label: '编辑', onClick: () => setEditing(row) },
-          { label: '删除', danger: true, ask: { message: props.question(row), native: true }, onClick: () => records.remove(row) },
-        ]}
-        onRowClick={row => setShown(row)}
-        empty={empty}
-        pager="always"
-        whileLoading="replace"
-        loadingText="正在加载…"
-        scroll={{ x: 1360 }}
-      />
+      <Box className="lc-next-table" sx={{ '&& [data-content]': { maxWidth: 260 } }}>
+        <DataTable
+          ledger={ledger}
+          columns={[nameColumn, ...columns].map(column => ({ ...column, align: column.align ?? 'left' }))}
+          commands={row => [
+            { label: '查看', onClick: () => setShown(row) },
+            { label: '编辑', onClick: () => setEditing(row) },
+            { label: '删除', danger: true, ask: { message: props.question(row), native: true }, onClick: () => records.remove(row) },
+          ]}
+          onRowClick={row => setShown(row)}
+          empty={empty}
+          pager="always"
+          whileLoading="replace"
+          loadingText="正在加载…"
+        />
+      </Box>
       {shown !== undefined &&
         props.detail(
           shown,

@@ -20,6 +20,7 @@ import {
   toLitigationPayload,
   wholeCase,
 } from './litigationForm';
+import { saveLitigation } from './saveRecord';
 import { useLegalLedger } from './useLegalLedger';
 
 export function LegalLitigationsPage({ session, subjects }: LegalPageProps) {
@@ -27,8 +28,8 @@ export function LegalLitigationsPage({ session, subjects }: LegalPageProps) {
   const records = useLegalLedger('legal-litigations', {
     filters: { archiveSubjectId: subjects.subjectId, status: tab === 'all' ? '' : tab, keyword: '' },
     load: async query => readPage(await enterpriseApi.listLegalLitigations(query), 'data'),
-    async change(litigation: LegalLitigation, status, requestKey) {
-      const { record } = await enterpriseApi.updateLegalLitigation(litigation.id, { ...wholeCase(litigation), status }, requestKey);
+    async change(litigation: LegalLitigation, status, call) {
+      const record = await saveLitigation({ ...wholeCase(litigation), status }, call, litigation);
       return { ...litigation, ...record, followupCount: litigation.followupCount, followups: litigation.followups };
     },
     remove: litigation => enterpriseApi.deleteLegalLitigation(litigation.id),
@@ -92,17 +93,14 @@ export function LegalLitigationForm({
   const start = litigation ?? { archiveSubjectId: subjects.concreteId };
   const save = useSave(
     'legal-litigations',
-    (payload: ReturnType<typeof toLitigationPayload>, { requestKey }) =>
-      litigation
-        ? enterpriseApi.updateLegalLitigation(litigation.id, payload, requestKey)
-        : enterpriseApi.createLegalLitigation(payload, requestKey),
+    (payload: ReturnType<typeof toLitigationPayload>, call) => saveLitigation(payload, call, litigation),
     { success: '案件已保存', failure: '保存案件失败', report: 'caller' },
   );
   return (
     <FormDialog
       title={litigation ? '编辑诉讼案件' : '新增诉讼案件'}
       subtitle="先录入核心案件信息，后续可在详情中持续补充跟进资料。"
-      width={760}
+      width={680}
       columns={2}
       submitText="保存案件"
       start={toLitigationForm(start)}

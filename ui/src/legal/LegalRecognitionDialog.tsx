@@ -27,7 +27,7 @@ interface LegalRecognitionDialogProps {
 
 /** Files are read by the AI into records of one ledger, which the user corrects before they are created. */
 export function LegalRecognitionDialog({ kind, propertyType = 'TRADEMARK', session, subjects, onClose }: LegalRecognitionDialogProps) {
-  const { word, ledger, fields, nameOf, lacks, create } = recognitionKinds[kind];
+  const { word, ledger, fields, nameOf, lacks, save } = recognitionKinds[kind];
   const asked = kind === 'intellectual-property' ? propertyType : undefined;
   const files = useFileIntake({
     upload: file => uploadLegalFile(file, `legal-${kind}-recognition`),
@@ -51,11 +51,11 @@ export function LegalRecognitionDialog({ kind, propertyType = 'TRADEMARK', sessi
       const lack = lacks(draft);
       return lack ? [[lack[0], `第 ${index + 1} 条${lack[1]}`]] : [];
     },
-    store: (draft, { requestKey }) => {
+    store: (draft, call) => {
       const attachments = draft.attachmentIndexes.map(index => files.stored[index]).filter(file => file !== undefined);
       const { concreteId } = subjects;
       const owner = { ...ownerOf(session), archiveSubjectId: concreteId, entityName: entityNameOf(concreteId, subjects, session) };
-      return create(draft, attachments, owner, requestKey);
+      return save(draft, attachments, owner, call);
     },
     nothingFound: '文件上传失败，请重试',
     failure: 'AI 识别失败',

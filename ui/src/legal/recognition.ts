@@ -1,10 +1,10 @@
 import type { LegalAttachment, LegalRecognitionItem, LegalRecognitionKind } from '../../../common/api/legal';
-import { enterpriseApi } from '../api';
-import { type FieldDefinition, normalizeDecimal } from '../kit';
+import { type FieldDefinition, normalizeDecimal, type SaveCall } from '../kit';
 import { wholeContract } from './contractForm';
 import { dateOf, textOf } from './legalFormats';
 import { caseTitleOf, wholeCase } from './litigationForm';
 import { propertyTypes, wholeProperty } from './propertyForm';
+import { saveContract, saveLitigation, saveProperty } from './saveRecord';
 
 /** What the AI reads of a record; each kind uses its own fields. */
 const blankTexts = {
@@ -79,7 +79,7 @@ interface RecognitionKind {
   nameOf(draft: LegalDraft): string;
   /** The missing field, and what the draft lacks. */
   lacks(draft: LegalDraft): readonly [field: keyof typeof blankTexts, text: string] | undefined;
-  create(draft: LegalDraft, files: LegalAttachment[], owner: Owner, requestKey: string): Promise<unknown>;
+  save(draft: LegalDraft, files: LegalAttachment[], owner: Owner, call: SaveCall): Promise<unknown>;
 }
 
 const note: FieldDefinition<LegalDraft> = { key: 'description', label: '备注说明', type: 'long' };
@@ -99,15 +99,15 @@ export const recognitionKinds: Record<LegalRecognitionKind, RecognitionKind> = {
     ],
     nameOf: draft => draft.contractName,
     lacks: draft => (draft.contractName.trim() ? undefined : ['contractName', '合同缺少合同名称']),
-    create: (draft, attachments, { entityName: _, ...owner }, requestKey) =>
-      enterpriseApi.createLegalContract(
+    save: (draft, attachments, { entityName: _, ...owner }, call) =>
+      saveContract(
         {
           ...wholeContract({ ...draft, status: 'DRAFT', attachments }),
           ...owner,
           fileUrl: attachments[0]?.url ?? '',
           fileName: attachments[0]?.name ?? '',
         },
-        requestKey,
+        call,
       ),
   },
   'intellectual-property': {
@@ -127,11 +127,8 @@ export const recognitionKinds: Record<LegalRecognitionKind, RecognitionKind> = {
     ],
     nameOf: draft => draft.name,
     lacks: draft => (draft.name.trim() ? undefined : ['name', '产权缺少名称']),
-    create: (draft, attachments, owner, requestKey) =>
-      enterpriseApi.createLegalIntellectualProperty(
-        { ...wholeProperty({ ...draft, status: 'ACTIVE', attachments }), ...owner },
-        requestKey,
-      ),
+    save: (draft, attachments, owner, call) =>
+      saveProperty({ ...wholeProperty({ ...draft, status: 'ACTIVE', attachments }), ...owner }, call),
   },
   litigation: {
     word: '诉讼',
@@ -152,10 +149,10 @@ export const recognitionKinds: Record<LegalRecognitionKind, RecognitionKind> = {
       const missing = (['caseNumber', 'plaintiff', 'defendant'] as const).find(key => !draft[key].trim());
       return missing && [missing, '案件请补全案件编号、原告和被告'];
     },
-    create(draft, attachments, { entityName: _, ...owner }, requestKey) {
+    save(draft, attachments, { entityName: _, ...owner }, call) {
       const { latestProgress, collectionStatus, attorney, attorneyFeeStatus } = draft;
       const [caseNumber, plaintiff, defendant] = [draft.caseNumber.trim(), draft.plaintiff.trim(), draft.defendant.trim()];
-      return enterpriseApi.createLegalLitigation(
+      return saveLitigation(
         {
           ...wholeCase({ status: draft.status, description: draft.description || latestProgress, attachments }),
           ...owner,
@@ -164,7 +161,7 @@ export const recognitionKinds: Record<LegalRecognitionKind, RecognitionKind> = {
           counterparty: defendant,
           details: { plaintiff, defendant, latestProgress, collectionStatus, attorney, attorneyFeeStatus },
         },
-        requestKey,
+        call,
       );
     },
   },

@@ -1,12 +1,12 @@
 import { useState } from 'react';
-import { type Ledger, type Outcome, type Page, useLedger, useSave } from '../kit';
+import { type Ledger, type Outcome, type Page, type SaveCall, useLedger, useSave } from '../kit';
 
 interface LegalLedgerOptions<Row, Filters> {
   /** Everything that the answer depends on. */
   filters: Filters;
   load(query: Filters & { page: number; pageSize: number }): Promise<Page<Row>>;
   /** Answers the row with its new status. */
-  change(row: Row, status: string, requestKey: string): Promise<Row>;
+  change(row: Row, status: string, call: SaveCall): Promise<Row>;
   remove(row: Row): Promise<unknown>;
   /** What failures say when the server gives no sentence. */
   failures: { load: string; change: string; remove: string };
@@ -28,7 +28,7 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
 ): LegalLedger<Row, Filters> {
   const [error, setError] = useState<string>();
   const ledger = useLedger(name, load, filters, { failure: 'notice', failureText: failures.load });
-  const changing = useSave([], ({ row, status }: { row: Row; status: string }, { requestKey }) => change(row, status, requestKey), {
+  const changing = useSave([], ({ row, status }: { row: Row; status: string }, call) => change(row, status, call), {
     idOf: ({ row }) => row.id,
     report: 'caller',
     failure: failures.change,

@@ -78,7 +78,19 @@ export function AppSidebar(props: AppSidebarProps) {
       <Box
         component="nav"
         aria-label="主导航"
-        sx={{ display: 'grid', alignContent: 'start', gap: 1, flex: 1, minHeight: 0, px: 1, pt: 0.5, overflowY: 'auto' }}
+        sx={{
+          display: 'grid',
+          alignContent: 'start',
+          gap: 1,
+          flex: 1,
+          minHeight: 0,
+          px: 1,
+          pt: 0.5,
+          overflowY: 'auto',
+          pb: 2,
+          // Entries below the end fade out, which shows that the list goes on.
+          maskImage: 'linear-gradient(to bottom, #000 calc(100% - 20px), transparent)',
+        }}
       >
         {ready
           ? items.map(item => (

@@ -88,6 +88,38 @@ test('a step that succeeded is not done again when the save is repeated', async 
   expect(create).toHaveBeenCalledTimes(2);
 });
 
+test('a record is made once, also when its answer was lost and the user has changed something since', async () => {
+  const server = new Map<string, { id: number; name: string }>();
+  const lost = new TypeError('Failed to fetch');
+  const ends = [lost, undefined, refusal(400, '无效'), undefined];
+  const answer = <Value,>(value: Value) => {
+    const end = ends.shift();
+    if (end) throw end;
+    return value;
+  };
+  const hook = await renderHook(() =>
+    useSave('cars', (name: string, { create }: SaveCall) =>
+      create(
+        async key => {
+          if (!server.has(key)) server.set(key, { id: server.size + 1, name });
+          return answer(server.get(key)!);
+        },
+        async record => answer(Object.assign(record, { name })),
+      ),
+    ),
+  );
+  // Lost on the way back; then found again, but the change is refused; then changed.
+  for (const [name, ok] of [
+    ['甲', false],
+    ['乙', false],
+    ['丙', true],
+  ] as const)
+    expect((await hook.current.run(name)).ok).toBe(ok);
+  expect([...server.values()]).toEqual([{ id: 1, name: '丙' }]);
+  await hook.current.run('丁');
+  expect([...server.values()].map(({ name }) => name)).toEqual(['丙', '丁']);
+});
+
 test('rows are saved side by side, actions with one lock are not', async () => {
   const open = later();
   const hook = await renderHook(() => ({

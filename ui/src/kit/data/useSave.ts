@@ -16,6 +16,11 @@ export interface SaveCall {
    * up to date with `again`.
    */
   once<Made>(step: string, make: () => Promise<Made>, again?: (made: Made) => Promise<Made>): Promise<Made>;
+  /**
+   * Makes a new record, and only one. After a lost answer it asks with the same key again, so that the server answers what
+   * it may have made then; `again` brings that up to date when the user has changed something meanwhile.
+   */
+  create<Made>(make: (key: string) => Promise<Made>, again: (made: Made) => Promise<Made>): Promise<Made>;
 }
 
 export interface SaveOptions<Input, Value> {
@@ -44,6 +49,8 @@ interface Running<Input, Value> {
 interface Attempt<Input> {
   input: Input;
   requestKey: string;
+  /** The first of the attempts whose end nobody knows. */
+  first?: Attempt<Input>;
 }
 
 /**
@@ -69,15 +76,17 @@ export function useSave<Input, Value>(
       const { work, options, refreshes } = latest.current;
       const earlier = unsure.current.get(id);
       const requestKey = earlier && isEqual(earlier.input, input) ? earlier.requestKey : newRequestKey();
+      const first = earlier?.first ?? earlier ?? { input, requestKey };
       const made = steps.current.get(id) ?? new Map<string, unknown>();
       steps.current.set(id, made);
       setError(undefined);
       let value: Value;
       try {
-        value = await work(input, { requestKey, once: onceIn(made) });
+        const once = onceIn(made);
+        value = await work(input, { requestKey, once, create: createWith(once, made, first, input) });
       } catch (cause) {
         if (endIsKnown(cause)) unsure.current.delete(id);
-        else unsure.current.set(id, { input, requestKey });
+        else unsure.current.set(id, { input, requestKey, first });
         const sentence = sentenceOf(cause, options.failure ?? '操作失败，请重试');
         const reported = options.report !== 'caller';
         if (reported) toast.error(sentence);
@@ -144,6 +153,19 @@ const newRequestKey = () => `${Date.now()}-${Math.random().toString(36).slice(2,
 function endIsKnown(cause: unknown): boolean {
   const status = (cause as { status?: unknown } | null)?.status;
   return typeof status === 'number' && status < 500;
+}
+
+function createWith<Input>(
+  once: SaveCall['once'],
+  made: ReadonlyMap<string, unknown>,
+  first: Attempt<Input>,
+  input: Input,
+): SaveCall['create'] {
+  return async (make, again) => {
+    const isNew = !made.has('create');
+    const record = await once('create', () => make(first.requestKey));
+    return isNew && isEqual(first.input, input) ? record : again(record);
+  };
 }
 
 function onceIn(made: Map<string, unknown>): SaveCall['once'] {

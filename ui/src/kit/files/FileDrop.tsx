@@ -76,7 +76,16 @@ export function FileDrop<Stored>({
           </Typography>
         )}
         {chooseText && (
-          <Box component="span" sx={{ ...toolbarButtonStyle, display: 'grid', placeItems: 'center', mt: 1, border: '1px solid' }}>
+          <Box
+            component="span"
+            sx={{
+              ...toolbarButtonStyle,
+              display: 'grid',
+              placeItems: 'center',
+              mt: 1,
+              border: `1px solid ${cleanTokens.color.borderStrong}`,
+            }}
+          >
             {chooseText}
           </Box>
         )}

@@ -1,6 +1,6 @@
 import { type ComponentType, lazy, Suspense, useMemo } from 'react';
+import { builtInAppMounts } from '../../applications/builtInAppMounts';
 import { EmptyState, Link, LoadingBlock, PageContainer, PageHeader } from '..';
-import { applications } from './ApplicationPage';
 
 /** Every `<name>.sample.tsx` below this folder; its default export is the component to show. */
 const modules = import.meta.glob<{ default: ComponentType }>('./**/*.sample.tsx');
@@ -26,8 +26,8 @@ export function SamplePage({ name }: { name?: string }) {
           {key}
         </Link>
       ))}
-      {Object.keys(applications).length > 0 && <PageHeader level="section" title="应用" />}
-      {Object.keys(applications).map(key => (
+      {builtInAppMounts.size > 0 && <PageHeader level="section" title="应用" />}
+      {[...builtInAppMounts.keys()].map(key => (
         <Link key={key} href={`?app=${key}`} sx={{ py: 0.5 }}>
           {key}
         </Link>

@@ -6,7 +6,15 @@ const start = { name: '', code: '', level: '一级', signed: '', amount: null as
 type Supplier = typeof start;
 
 const fields: FieldDefinition<Supplier>[] = [
-  { key: 'name', label: '供应商名称', required: '请填写供应商名称', placeholder: '营业执照上的全称', section: '基本信息', wide: true },
+  {
+    key: 'name',
+    label: '供应商名称',
+    required: '请填写供应商名称',
+    placeholder: '营业执照上的全称',
+    section: '基本信息',
+    sectionHint: '与营业执照一致',
+    wide: true,
+  },
   { key: 'code', label: '统一社会信用代码', hint: '18 位，可从营业执照上复制' },
   { key: 'level', label: '等级', type: 'select', options: levels, required: true },
   { key: 'signed', label: '签约日期', type: 'date', section: '合作' },

@@ -24,6 +24,9 @@ export function CardReadingDialog({ onClose }: { onClose(): void }) {
       dropTitle="拖入、粘贴或选择名片照片"
       fields={contactFields}
       nameOf={contact => contact.name}
+      captionOf={contact => contact.company || '公司待补充'}
+      newDraft={() => toForm({ name: '', company: '', mobile: '', met: '' })}
+      chooseText="选择照片"
       onClose={onClose}
     />
   );

@@ -1,0 +1,41 @@
+/** What the main process asks of a page when it puts the web agent there. */
+export interface WebAgentRun {
+  task: string;
+  /** The agent's configuration; it carries no credential. */
+  config: { baseURL: string; model: string; language: string };
+  /** The run ends after so many actions on the page; 0 sets no limit. */
+  maxActions: number;
+}
+
+/** How a run in one page ended. */
+export interface WebAgentOutcome {
+  status: 'completed' | 'stopped' | 'failed';
+  text: string;
+}
+
+/** One model call of the agent, on its way through the main process. */
+export interface LlmRelayRequest {
+  url: string;
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string;
+}
+export type LlmRelayReply =
+  { ok: boolean; status: number; statusText: string; body: string; contentType: string } | { ok: false; error: string; status?: undefined };
+
+export interface AgentProgressEvent {
+  stage: string;
+  text?: string;
+  detail?: unknown;
+  [field: string]: unknown;
+}
+
+/** The tools by which the agent changes a page; these count towards a limit. */
+export const agentActionTools = [
+  'click_element_by_index',
+  'input_text',
+  'select_dropdown_option',
+  'scroll',
+  'scroll_horizontally',
+  'execute_javascript',
+];

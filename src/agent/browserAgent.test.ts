@@ -1,0 +1,139 @@
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { qiwuBridge } from '../../common/bridge/index';
+import type { AgentProgressEvent } from '../../common/webAgent';
+import { startSite } from '../../tests/support/site';
+import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
+import { createAgentRoom } from './index';
+
+const page = (title: string, body: string) => `<title>${title}</title><style>button,a{display:block;font-size:20px}</style>${body}`;
+const shop = {
+  '/': page('界面', ''),
+  '/shop': page('茶铺', '<a href="/tea">最便宜的茶</a>'),
+  '/tea': page('茶', "<button onclick=\"document.title = '已加入'; textContent = '已在购物车'\">加入购物车</button>"),
+  '/other': page('别处', '<p>另一个标签页</p><button>加入购物车</button>'),
+};
+
+/** What the model does next, by what it sees. */
+let think: (prompt: string) => Record<string, unknown> | undefined;
+const asked: { prompt: string; authorization?: string }[] = [];
+const model = createServer(async (request: IncomingMessage, response) => {
+  const { messages } = JSON.parse(await text(request));
+  const prompt: string = messages.at(-1).content;
+  asked.push({ prompt, authorization: request.headers.authorization });
+  const action = think(prompt);
+  if (!action) return; // a model that never answers
+  const call = { name: 'AgentOutput', arguments: JSON.stringify({ next_goal: '继续', action }) };
+  response.setHeader('content-type', 'application/json');
+  response.end(JSON.stringify({ choices: [{ finish_reason: 'tool_calls', message: { tool_calls: [{ function: call }] } }], usage: {} }));
+});
+const click = (prompt: string, label: string) => {
+  const line = prompt.split('\n').find(one => /\[\d+\]</.test(one) && one.includes(label));
+  return { click_element_by_index: { index: Number(/\[(\d+)\]/.exec(line ?? '')?.[1]) } };
+};
+const buy = (prompt: string) => {
+  if (prompt.includes('已在购物车')) return { done: { text: '已把最便宜的茶放进购物车', success: true } };
+  return click(prompt, prompt.includes('加入购物车') ? '加入购物车' : '最便宜的茶');
+};
+
+let site: Awaited<ReturnType<typeof startSite>>;
+let browser: TestBrowser;
+let room: ReturnType<typeof createAgentRoom>;
+let proxy: string;
+
+beforeAll(async () => {
+  site = await startSite(shop);
+  await new Promise<void>(done => model.listen(0, '127.0.0.1', done));
+  proxy = `http://127.0.0.1:${(model.address() as AddressInfo).port}/proxy/v1`;
+  browser = await startTestBrowser(`${site.origin}/`);
+  room = createAgentRoom({
+    ipc: browser.ipc,
+    log: browser.log,
+    browser: browser.browserView,
+    userDataDir: '',
+    llmProxyBaseUrl: () => proxy,
+    getDeviceToken: () => 'geheim',
+    reportFailure: vi.fn(),
+  });
+});
+beforeEach(async () => {
+  asked.length = 0;
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/shop`, false);
+});
+afterAll(async () => {
+  browser.close();
+  model.closeAllConnections();
+  model.close();
+  await site.close();
+});
+
+test('a task goes on over links, tells what it does and answers', async () => {
+  think = buy;
+  const answer = await browser.ask(qiwuBridge.browser.runAiTask, '买最便宜的茶');
+  expect(answer).toEqual({ ok: true, result: '已把最便宜的茶放进购物车' });
+  const stages = browser.pushed(qiwuBridge.browser.onAiProgress).map(event => (event as AgentProgressEvent).stage);
+  expect(stages.filter(stage => stage === 'inject')).toHaveLength(2);
+  expect(stages).toEqual(expect.arrayContaining(['execute', 'step', 'tool', 'task-done']));
+  expect(asked[0].authorization).toBe('Bearer geheim');
+  expect(asked.at(-1)?.prompt).toContain('请从当前页面继续完成原任务');
+  expect(await browser.browserView.getActiveWebContents()?.executeJavaScript('JSON.stringify(Object.keys(window))')).not.toContain(
+    'geheim',
+  );
+});
+
+test('what the agent could not do is a failure, and a limited step ends after its actions', async () => {
+  think = () => ({ done: { text: '没有找到茶', success: false } });
+  await expect(room.browserAgent.runTask('买茶')).rejects.toThrow('没有找到茶');
+
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/tea`, false);
+  think = prompt => click(prompt, '购物车');
+  const events: AgentProgressEvent[] = [];
+  const onProgress = (event: AgentProgressEvent) => void events.push(event);
+  await expect(room.browserAgent.runTask('加入购物车', { maxActions: 2, onProgress })).resolves.toBe('已完成该步操作（单步限制）');
+  expect(events.filter(({ stage }) => stage === 'tool').map(({ text }) => text)).toEqual([
+    'click_element_by_index',
+    'click_element_by_index',
+  ]);
+});
+
+test('a stop ends a task at once, also while the model thinks, and the next one starts afresh', async () => {
+  think = () => undefined;
+  const running = room.browserAgent.runTask('等待');
+  const failed = expect(running).rejects.toThrow('任务已停止');
+  await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
+  await expect(room.browserAgent.runTask('第二个')).rejects.toThrow('浏览器已有 AI 任务在执行，请稍候');
+  expect([room.browserAgent.stopTask(), room.browserAgent.isBusy(), room.browserAgent.stopTask()]).toEqual([true, false, false]);
+  await failed;
+  think = buy;
+  await expect(room.browserAgent.runTask('买茶')).resolves.toContain('购物车');
+});
+
+test('a task goes along to another tab', async () => {
+  think = prompt => (prompt.includes('另一个标签页') ? { done: { text: '在新标签页完成', success: true } } : undefined);
+  const first = browser.browserView.getActiveWebContents();
+  const running = room.browserAgent.runTask('切换');
+  await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
+  await browser.browserView.openAutomationTab(`${site.origin}/other`);
+  const target = browser.browserView.getActiveWebContents();
+  expect([
+    room.browserAgent.migrateToWebContents(first),
+    room.browserAgent.migrateToWebContents(target, { id: 'tab-2', reason: 'popup' }),
+  ]).toEqual([false, true]);
+  await expect(running).resolves.toBe('在新标签页完成');
+});
+
+test('pages without a task, and other addresses, get nothing from the relay', async () => {
+  const ask = (url: string) =>
+    browser.browserView.getActiveWebContents()?.executeJavaScript(`__qiwuAgent.llm({ url: ${JSON.stringify(url)}, body: '{}' })`);
+  expect(await ask(`${proxy}/chat/completions`)).toEqual({ ok: false, error: '无进行中的浏览器 AI 任务' });
+  think = () => undefined;
+  const running = room.browserAgent.runTask('等待').catch(() => {});
+  await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
+  for (const url of [`${proxy}/../secret`, `${proxy}-other/x`, 'http://elsewhere/', 'x'])
+    expect(await ask(url)).toEqual({ ok: false, error: '非法的模型请求目标' });
+  room.browserAgent.stopTask();
+  await running;
+  await expect(room.browserAgent.runTask(' ')).rejects.toThrow('任务内容为空');
+});

@@ -1,0 +1,222 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { WebContents } from 'electron';
+import type { AgentProgressEvent, WebAgentOutcome, WebAgentRun } from '../../common/webAgent';
+import { pageCall, pageScript } from '../pageScript';
+import type { AgentRoutes } from './routes';
+
+export interface BrowserAgentTaskOptions {
+  deviceToken?: string;
+  signal?: AbortSignal;
+  onProgress?(event: AgentProgressEvent): void;
+  broadcastProgressToMainWindow?: boolean;
+  maxActions?: number;
+}
+
+export interface BrowserAgentDeps {
+  /** The browser whose active page the agent works on. */
+  browser: { getActiveWebContents(): WebContents | null | undefined };
+  routes: AgentRoutes;
+  llmProxyBaseUrl(): string;
+  getDeviceToken(): string;
+  /** Shows progress in the main window. */
+  broadcast(event: AgentProgressEvent): void;
+  log(message: string): void;
+  /** Only tests give these. */
+  heartbeatMs?: number;
+  openLimitMs?: number;
+}
+
+/** What the running task of one driver is doing. */
+interface Task {
+  token: symbol;
+  controller: AbortController;
+  tell(event: AgentProgressEvent): void;
+  broadcasts: boolean;
+  page?: WebContents;
+  /** Where a change of tabs sent the task. */
+  next?: WebContents;
+}
+
+const unusable = /^(about:|chrome:|devtools:|data:|file:)/i;
+const goOn = '页面刚刚打开或切换到了新的标签页。请从当前页面继续完成原任务，不要重复已经完成的操作。';
+const isUsable = (page: WebContents) => page.getURL() !== '' && !unusable.test(page.getURL());
+
+/** Carries out web tasks in natural language with the agent inside the browser's active page, one at a time. */
+export function createBrowserAgent({
+  browser,
+  routes,
+  llmProxyBaseUrl,
+  getDeviceToken,
+  broadcast,
+  log,
+  heartbeatMs = 25_000,
+  openLimitMs = 10_000,
+}: BrowserAgentDeps) {
+  let current: Task | undefined;
+
+  async function runTask(text: string, options: BrowserAgentTaskOptions = {}): Promise<string> {
+    const goal = String(text ?? '').trim();
+    if (!goal) throw new Error('任务内容为空');
+    if (current) throw new Error('浏览器已有 AI 任务在执行，请稍候');
+    const deviceToken = options.deviceToken || getDeviceToken();
+    if (!deviceToken) throw new Error('设备未绑定，无法调用模型（请先在设置里绑定设备）');
+    const first = browser.getActiveWebContents();
+    if (!first || first.isDestroyed()) throw new Error('没有可操作的浏览器标签页，请先在浏览器里打开一个网页');
+    if (!isUsable(first)) throw new Error('当前标签页是空白/内部页面，请先打开一个普通网页');
+
+    const broadcasts = options.broadcastProgressToMainWindow !== false;
+    const task: Task = {
+      token: Symbol('browser agent task'),
+      controller: new AbortController(),
+      broadcasts,
+      tell(event) {
+        try {
+          options.onProgress?.(event);
+        } catch (error) {
+          log(`进度回调失败：${(error as Error).message}`);
+        }
+      },
+    };
+    current = task;
+    const { signal } = task.controller;
+    const abort = () => task.controller.abort();
+    if (options.signal?.aborted) abort();
+    options.signal?.addEventListener('abort', abort);
+    signal.addEventListener('abort', () => void endAgent(task.page, true));
+
+    let heartbeat: NodeJS.Timeout | undefined;
+    try {
+      let page = first;
+      for (let migrationCount = 0; ; migrationCount++) {
+        if (migrationCount > 0) await untilUsable(page, signal);
+        signal.throwIfAborted();
+        task.page = page;
+        routes.unregisterToken(task.token);
+        routes.register(page.id, {
+          token: task.token,
+          deviceToken,
+          onProgress(event) {
+            task.tell(event);
+            if (broadcasts) broadcast(event);
+          },
+        });
+        task.tell({ stage: 'inject', tabUrl: page.getURL(), migrationCount });
+        const run: WebAgentRun = {
+          task: migrationCount ? `${goal}\n\n${goOn}` : goal,
+          config: { baseURL: llmProxyBaseUrl(), model: 'qwen3.5-plus', language: 'zh-CN' },
+          maxActions: options.maxActions ?? 0,
+        };
+        const outcome = await inDocument(page, signal, async () => {
+          await page.executeJavaScript(`${pageScript('tendril')};0`, true);
+          if (task.next || signal.aborted) return undefined;
+          task.tell({ stage: 'execute', task: goal, migrationCount });
+          heartbeat ??= setInterval(() => task.tell({ stage: 'thinking' }), heartbeatMs);
+          return (await page.executeJavaScript(pageCall('runWebAgent', run), true)) as WebAgentOutcome;
+        });
+        signal.throwIfAborted();
+        const next = takeNext(task, page) ?? (outcome === 'replaced' ? page : undefined);
+        if (next) {
+          page = next;
+          continue;
+        }
+        if (!outcome || outcome === 'replaced' || outcome.status === 'stopped') throw new Error('任务已停止');
+        if (outcome.status === 'failed') throw new Error(outcome.text || '浏览器 AI 任务未完成');
+        return outcome.text;
+      }
+    } catch (error) {
+      throw signal.aborted ? new Error('任务已停止') : error;
+    } finally {
+      clearInterval(heartbeat);
+      options.signal?.removeEventListener('abort', abort);
+      routes.unregisterToken(task.token);
+      if (current === task) current = undefined;
+    }
+  }
+
+  function stopTask(): boolean {
+    const task = current;
+    if (!task) return false;
+    routes.markStopped(task.token);
+    task.next = undefined;
+    // The driver is free at once; the agent in the page ends at its next step.
+    current = undefined;
+    task.controller.abort();
+    return true;
+  }
+
+  /** The running task goes along when its window shows another tab. */
+  function migrateToWebContents(target: WebContents | null | undefined, tab: Record<string, unknown> = {}): boolean {
+    const task = current;
+    if (!task || task.controller.signal.aborted || !target || target.isDestroyed() || target === task.page) return false;
+    task.next = target;
+    const { id = '', title = '', url = target.getURL(), reason = 'switch' } = tab;
+    task.tell({ stage: 'tab-migrate', tabId: id, tabTitle: title, tabUrl: url, reason });
+    log(`检测到活动标签页变化，准备迁移任务：${task.page?.id ?? 'none'} -> ${target.id}`);
+    void endAgent(task.page, false);
+    return true;
+  }
+
+  async function endAgent(page: WebContents | undefined, stopped: boolean) {
+    if (!page || page.isDestroyed()) return;
+    const results = await Promise.allSettled(
+      page.mainFrame.framesInSubtree.map(frame => frame.executeJavaScript(pageCall('endWebAgent', { stopped }))),
+    );
+    for (const result of results) if (result.status === 'rejected') log(`停止页内 agent 失败：${result.reason?.message ?? result.reason}`);
+  }
+
+  async function untilUsable(page: WebContents, signal: AbortSignal) {
+    for (const deadline = Date.now() + openLimitMs; Date.now() < deadline; await sleep(50)) {
+      signal.throwIfAborted();
+      if (page.isDestroyed()) throw new Error('新标签页已关闭，无法继续浏览器任务');
+      if (isUsable(page) && !page.isLoadingMainFrame()) return;
+    }
+    if (page.isDestroyed() || !isUsable(page)) throw new Error('新标签页未能打开有效网页，无法继续浏览器任务');
+  }
+
+  return {
+    runTask,
+    stopTask,
+    migrateToWebContents,
+    isBusy: () => current !== undefined,
+    isMainWindowProgressVisible: () => current?.broadcasts === true,
+  };
+}
+export type BrowserAgent = ReturnType<typeof createBrowserAgent>;
+
+function takeNext(task: Task, page: WebContents): WebContents | undefined {
+  const { next } = task;
+  task.next = undefined;
+  return next && next !== page && !next.isDestroyed() ? next : undefined;
+}
+
+/** Runs `work` in a page's document. `replaced` tells that another document took its place, and the agent with it. */
+async function inDocument<Result>(page: WebContents, signal: AbortSignal, work: () => Promise<Result>): Promise<Result | 'replaced'> {
+  const ended = new AbortController();
+  const gone = new Promise<'replaced'>((resolve, reject) => {
+    const onNavigate = () => resolve('replaced');
+    const onDestroyed = () => resolve('replaced');
+    const onAbort = () => reject(new Error('任务已停止'));
+    page.once('did-navigate', onNavigate);
+    page.once('destroyed', onDestroyed);
+    signal.addEventListener('abort', onAbort, { signal: ended.signal });
+    if (signal.aborted) onAbort();
+    ended.signal.addEventListener('abort', () => {
+      if (page.isDestroyed()) return;
+      page.off('did-navigate', onNavigate);
+      page.off('destroyed', onDestroyed);
+    });
+  });
+  try {
+    // An evaluation fails when its document goes; whether it did is known a moment later.
+    return await Promise.race([
+      gone,
+      work().catch(async error => {
+        const replaced = await Promise.race([gone, sleep(300)]);
+        if (replaced) return replaced;
+        throw error;
+      }),
+    ]);
+  } finally {
+    ended.abort();
+  }
+}

@@ -1,0 +1,58 @@
+import type { WebContents } from 'electron';
+import { qiwuBridge } from '../../common/bridge/index';
+import type { AgentProgressEvent } from '../../common/webAgent';
+import type { BrowserViewFacade } from '../browser';
+import type { Ipc } from '../ipc';
+import type { Log } from '../shell';
+import { createBrowserAgent } from './browserAgent';
+import { handleAgentPages } from './relay';
+import { createAgentRoutes } from './routes';
+import { createScrapeRunner } from './scrapeRunner';
+
+export type { BrowserAgent, BrowserAgentTaskOptions } from './browserAgent';
+export type { ScrapeDiagnostic, ScrapeRunner } from './scrapeRunner';
+
+export interface AgentDeps {
+  ipc: Ipc;
+  log: Log;
+  /** The built-in browser, on which the shared agent works. */
+  browser: BrowserViewFacade;
+  userDataDir: string;
+  llmProxyBaseUrl(): string;
+  getDeviceToken(): string;
+  reportFailure(error: unknown, kind: string): void;
+}
+
+/** The web agent at work in pages, and reading data out of them. */
+export function createAgentRoom({ ipc, log, browser, userDataDir, llmProxyBaseUrl, getDeviceToken, reportFailure }: AgentDeps) {
+  const routes = createAgentRoutes();
+  handleAgentPages({ ipc, routes, llmProxyBaseUrl });
+
+  /** A driver of its own for the browser of one task. */
+  const createAgent = (view: { getActiveWebContents(): WebContents | null | undefined }) =>
+    createBrowserAgent({
+      browser: view,
+      routes,
+      llmProxyBaseUrl,
+      getDeviceToken,
+      broadcast: event => ipc.push('main', qiwuBridge.browser.onAiProgress, event),
+      log: message => log('info', `[browser-agent] ${message}`),
+    });
+  const browserAgent = createAgent(browser);
+
+  ipc.handle(qiwuBridge.browser.runAiTask, async task => {
+    try {
+      const events = {
+        onProgress: (event: AgentProgressEvent) => ipc.push('main', qiwuBridge.browser.onAiProgress, event),
+        broadcastProgressToMainWindow: false,
+      };
+      return { ok: true, result: await browserAgent.runTask(task, events) };
+    } catch (error) {
+      return { ok: false, error: (error as Error).message };
+    }
+  });
+  ipc.handle(qiwuBridge.browser.stopAiTask, () => ({ stopped: browserAgent.stopTask() }));
+
+  const scrapeRunner = createScrapeRunner({ browser, userDataDir, reportFailure, log: message => log('info', `[scrape] ${message}`) });
+  return { browserAgent, createAgent, scrapeRunner };
+}

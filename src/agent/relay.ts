@@ -1,0 +1,44 @@
+import { pageBridge } from '../../common/browser/pageBridge';
+import type { AgentProgressEvent, LlmRelayReply, LlmRelayRequest } from '../../common/webAgent';
+import type { Ipc } from '../ipc';
+import type { AgentRoutes } from './routes';
+
+function isWithin(address: unknown, base: string): boolean {
+  try {
+    const url = new URL(String(address));
+    const root = new URL(base);
+    const path = root.pathname.replace(/\/$/, '');
+    return url.origin === root.origin && (url.pathname === path || url.pathname.startsWith(`${path}/`));
+  } catch {
+    return false; // no address at all
+  }
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object';
+
+/** Answers the agents' model calls and takes their progress, for the pages that a task drives and for no others. */
+export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; routes: AgentRoutes; llmProxyBaseUrl(): string }) {
+  async function relay(pageId: number, request: unknown): Promise<LlmRelayReply> {
+    const route = routes.get(pageId);
+    if (!route) return { ok: false, error: '无进行中的浏览器 AI 任务' };
+    if (route.stopped) return { ok: false, error: '任务已停止' };
+    const { url, method = 'POST', headers, body } = (isRecord(request) ? request : {}) as Partial<LlmRelayRequest>;
+    if (!isWithin(url, llmProxyBaseUrl())) return { ok: false, error: '非法的模型请求目标' };
+    try {
+      const sent = new Headers(isRecord(headers) ? headers : undefined);
+      sent.set('authorization', `Bearer ${route.deviceToken}`);
+      sent.set('content-type', 'application/json');
+      const answer = await fetch(String(url), { method, headers: sent, body, redirect: 'error' });
+      const { ok, status, statusText } = answer;
+      return { ok, status, statusText, body: await answer.text(), contentType: answer.headers.get('content-type') || 'application/json' };
+    } catch (error) {
+      return { ok: false, error: (error as Error).message };
+    }
+  }
+
+  ipc.handleFrom(pageBridge.agentLlmFetch, (caller, request) => relay(caller.id, request));
+  ipc.listenFrom(pageBridge.agentProgress, (caller, event) => {
+    const route = routes.get(caller.id);
+    if (route && !route.stopped && isRecord(event)) route.onProgress?.(event as AgentProgressEvent);
+  });
+}

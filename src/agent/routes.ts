@@ -1,0 +1,29 @@
+import type { AgentProgressEvent } from '../../common/webAgent';
+
+/** Which task drives a page, and what its messages may do. */
+export interface AgentRoute {
+  /** Unique to the task. */
+  token: symbol;
+  deviceToken: string;
+  onProgress?(event: AgentProgressEvent): void;
+  stopped: boolean;
+}
+
+/** The pages that web agents work in right now; a page that is not here is refused. */
+export function createAgentRoutes() {
+  const routes = new Map<number, AgentRoute>();
+  const of = (token: symbol) => [...routes].filter(([, route]) => route.token === token);
+  return {
+    register(pageId: number, route: Omit<AgentRoute, 'stopped'>) {
+      routes.set(pageId, { ...route, stopped: false });
+    },
+    get: (pageId: number) => routes.get(pageId),
+    unregisterToken(token: symbol) {
+      for (const [pageId] of of(token)) routes.delete(pageId);
+    },
+    markStopped(token: symbol) {
+      for (const [, route] of of(token)) route.stopped = true;
+    },
+  };
+}
+export type AgentRoutes = ReturnType<typeof createAgentRoutes>;

@@ -1,0 +1,212 @@
+import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { BrowserWindow, type WebContents } from 'electron';
+import type { DomExtractPayload } from '../../common/scrape/browserDom';
+import { BROWSER_PARTITION } from '../browser';
+import { runBrowserDom } from './browserDom';
+import { createSidecarRuns, findSidecar, type SidecarPlace } from './scrapeSidecar';
+
+export interface ScrapePayload extends DomExtractPayload {
+  url?: string;
+  timeoutMs?: number;
+  [field: string]: unknown;
+}
+
+export interface ScrapeDiagnostic {
+  action: string;
+  engine: 'scrapling' | 'browser-dom';
+  success: boolean;
+  fallback: boolean;
+  finishedAt: string;
+  [field: string]: unknown;
+}
+
+export interface ScrapeView {
+  getActiveWebContents(): WebContents | null | undefined;
+  navigateActiveOrNew(url: string, newTab?: boolean): Promise<string>;
+}
+
+export interface ScrapeOptions {
+  browserView?: ScrapeView;
+  userDataDir?: string;
+  signal?: AbortSignal;
+  onProgress?(event: { stage: string; [field: string]: unknown }): void;
+  onDiagnostic?(diagnostic: ScrapeDiagnostic): void;
+  timeoutMs?: number;
+}
+
+interface Deps {
+  browser: ScrapeView;
+  userDataDir: string;
+  log(message: string): void;
+  reportFailure(error: unknown, kind: string): void;
+  /** Only tests give this. */
+  place?: SidecarPlace;
+}
+
+const stopped = '抽取任务已停止';
+const attachedLimitMs = 90_000;
+const longestMs = 240_000;
+const internal = /^(about:|chrome:|devtools:|data:|file:)/i;
+
+/** Reads data out of pages with the user's own sign-in: by the sidecar where there is one, else in the page itself. */
+export function createScrapeRunner({ browser, userDataDir, log, reportFailure, place }: Deps) {
+  const sidecar = createSidecarRuns(place);
+
+  const availabilityInfo = () => {
+    const { source, launch } = findSidecar(place);
+    return { available: !!launch, source };
+  };
+
+  function endpoint(folder: string, kind: 'http' | 'browser'): string {
+    try {
+      const [port, path] = readFileSync(join(folder, 'DevToolsActivePort'), 'utf8')
+        .split(/\r?\n/)
+        .map(line => line.trim());
+      if (!/^\d+$/.test(port) || Number(port) < 1 || Number(port) > 65_535) return '';
+      if (kind === 'http') return `http://127.0.0.1:${port}`;
+      return /^\/devtools\/browser\/[a-zA-Z0-9-]+$/.test(path ?? '') ? `ws://127.0.0.1:${port}${path}` : '';
+    } catch (error) {
+      log(`读取 CDP 端口失败：${(error as Error).message}`);
+      return '';
+    }
+  }
+
+  async function run(given?: ScrapePayload, options: ScrapeOptions = {}): Promise<string> {
+    const payload = given ?? {};
+    const { signal } = options;
+    const action = payload.action || 'extract';
+    const view = typeof options.browserView?.getActiveWebContents === 'function' ? options.browserView : browser;
+    const folder = options.userDataDir || userDataDir;
+    const asked = Number(options.timeoutMs ?? payload.timeoutMs);
+    const timeoutMs = Number.isFinite(asked) && asked > 0 ? Math.min(longestMs, Math.max(1000, asked)) : longestMs;
+    const tell = (event: { stage: string; [field: string]: unknown }) => options.onProgress?.(event);
+    const onProgress = (text: string) => tell({ stage: 'thinking', text });
+
+    function finish(diagnostic: Omit<ScrapeDiagnostic, 'action' | 'finishedAt'>, failure?: unknown) {
+      // Diagnostics never change what a job answers.
+      try {
+        if (!diagnostic.success) reportFailure(failure ?? new Error('内置浏览器采集失败'), 'browser_collection');
+      } catch (error) {
+        log(`上报采集失败出错：${(error as Error).message}`);
+      }
+      try {
+        options.onDiagnostic?.({ action, ...diagnostic, finishedAt: new Date().toISOString() } as ScrapeDiagnostic);
+      } catch (error) {
+        log(`记录采集诊断出错：${(error as Error).message}`);
+      }
+    }
+
+    async function readPage(): Promise<string> {
+      const targetUrl = await openTarget(view, payload.url, tell);
+      const cdpUrl = endpoint(folder, 'http');
+      const { available, source } = availabilityInfo();
+      const base: Record<string, unknown> = {
+        requestedEngine: 'scrapling',
+        sidecarSource: source,
+        cdpAvailable: !!cdpUrl,
+        targetOrigin: URL.canParse(targetUrl) ? new URL(targetUrl).origin : '',
+      };
+      let reason = available ? 'cdp-unavailable' : source;
+      if (available && cdpUrl) {
+        tell({ stage: 'extract', action, targetUrl, engine: 'scrapling' });
+        try {
+          const data = await sidecar.run(
+            { cdpUrl, targetUrl, payload },
+            { signal, timeoutMs: Math.min(timeoutMs, attachedLimitMs), onProgress },
+          );
+          finish({ ...base, engine: 'scrapling', success: true, fallback: false });
+          return data;
+        } catch (error) {
+          if (signal?.aborted) throw error;
+          const { message } = error as Error;
+          log(`Scrapling 执行失败，改用 Browser DOM：${message}`);
+          reason = 'scrapling-runtime-failed';
+          base.scraplingError = message.slice(0, 2000);
+          tell({ stage: 'fallback', engine: 'browser-dom', reason, error: message.slice(0, 500) });
+        }
+      } else tell({ stage: 'fallback', engine: 'browser-dom', reason });
+      base.fallbackReason = reason;
+      try {
+        const data = await runBrowserDom(payload, signal, event => tell({ ...event }), timeoutMs, view);
+        finish({ ...base, engine: 'browser-dom', success: true, fallback: true });
+        return data;
+      } catch (error) {
+        if (!signal?.aborted)
+          finish({
+            ...base,
+            engine: 'browser-dom',
+            success: false,
+            fallback: true,
+            fallbackError: (error as Error).message.slice(0, 2000),
+          });
+        throw error;
+      }
+    }
+
+    if (action === 'extract' || action === 'page') return readPage();
+    if (signal?.aborted) throw new Error(stopped);
+    const cdpUrl = action === 'stealth' ? endpoint(folder, 'browser') : '';
+    if (action === 'stealth' && !cdpUrl) {
+      finish({ engine: 'scrapling', success: false, fallback: false, fallbackReason: 'cdp-unavailable' });
+      throw new Error('内置浏览器连接尚未就绪，请重新打开桌面端后重试');
+    }
+    tell({ stage: 'extract', action, targetUrl: '' });
+    const work = (targetUrl: string) => sidecar.run({ cdpUrl, targetUrl, payload }, { signal, timeoutMs, onProgress });
+    try {
+      const data = await (action === 'stealth' ? onHiddenPage(view, signal, work) : work(''));
+      finish({ engine: 'scrapling', success: true, fallback: false, cdpAvailable: !!cdpUrl });
+      return data;
+    } catch (error) {
+      if (!signal?.aborted)
+        finish({ engine: 'scrapling', success: false, fallback: false, fallbackError: (error as Error).message.slice(0, 2000) }, error);
+      throw error;
+    }
+  }
+
+  return { run, availabilityInfo, isAvailable: () => availabilityInfo().available, stopAll: sidecar.stopAll };
+}
+export type ScrapeRunner = ReturnType<typeof createScrapeRunner>;
+
+async function openTarget(
+  view: ScrapeView,
+  url: string | undefined,
+  tell: (event: { stage: string; url: string }) => void,
+): Promise<string> {
+  if (url) {
+    tell({ stage: 'navigate', url });
+    try {
+      return await view.navigateActiveOrNew(url, false);
+    } catch (error) {
+      throw new Error(`打开目标页失败：${(error as Error).message}`);
+    }
+  }
+  const page = view.getActiveWebContents();
+  const current = page && !page.isDestroyed() ? page.getURL() : '';
+  if (!current || internal.test(current)) throw new Error('当前没有可抽取的网页（请先在内嵌浏览器打开目标页，或给出 url）');
+  return current;
+}
+
+/** A page of its own that shares the user's sign-in and is gone when the work has ended. */
+async function onHiddenPage<Result>(
+  view: ScrapeView,
+  signal: AbortSignal | undefined,
+  work: (address: string) => Promise<Result>,
+): Promise<Result> {
+  const active = view.getActiveWebContents();
+  const shared = active && !active.isDestroyed() ? { session: active.session } : { partition: BROWSER_PARTITION };
+  const window = new BrowserWindow({
+    show: false,
+    webPreferences: { ...shared, nodeIntegration: false, contextIsolation: true, sandbox: true },
+  });
+  try {
+    window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
+    const address = `about:blank#qiwu-stealth-${randomUUID()}`;
+    await window.loadURL(address);
+    if (signal?.aborted) throw new Error(stopped);
+    return await work(address);
+  } finally {
+    if (!window.isDestroyed()) window.destroy();
+  }
+}

@@ -1,0 +1,135 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { browserBridge } from '../../common/bridge/browser';
+import type { RecordedStep, Recording } from '../../common/recording';
+import { compileRecording } from '../../standins/server/recordings/compileRecording';
+import { newPage } from '../../tests/support/page';
+import { record } from '../../tests/support/recordingPage';
+import { type Site, startSite } from '../../tests/support/site';
+import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
+import { setUpRunner } from '../skills/testRun';
+import { buildRecording } from './assemble';
+import { createBrowserRecorder } from './browserRecorder';
+import { addEvent } from './steps';
+import { createHand } from './testHand';
+
+const login = `<title>登录</title><form action="/shop"><input name="user" placeholder="账号"><input type="password" name="pin" placeholder="密码">
+  <label><input type="checkbox" id="keep"> 记住我</label><button>登录</button></form>`;
+const teas = ['龙井', '普洱', '毛尖', '白茶', '乌龙'];
+
+/** A shop whose list is searched, filtered and sorted. */
+const shop = (
+  order: string[],
+) => `<title>茶铺</title><style>.card { width: 260px; padding: 12px; float: left } .menu { position: absolute; background: #fff }</style>
+  <h1>欢迎</h1><div class="select" tabindex="0" id="kind">全部分类</div><div class="menu" hidden><div class="option">绿茶</div><div class="option">红茶</div></div>
+  <form id="search"><input name="q" placeholder="搜索商品"></form><div id="list"></div><p id="cart" style="clear:both"></p>
+  <script>
+    const order = ${JSON.stringify(order)};
+    const menu = document.querySelector('.menu');
+    kind.onmousedown = () => { menu.hidden = !menu.hidden; };
+    menu.onclick = ({ target }) => { kind.textContent = target.textContent; menu.hidden = true; };
+    function show() {
+      list.innerHTML = order.map(name => '<div class="card"><h3>' + name + '</h3><p>¥' + name.codePointAt(0) % 97 + '</p><button>加入购物车</button></div>').join('');
+    }
+    list.onclick = ({ target }) => {
+      if (target.tagName === 'BUTTON') cart.textContent += target.parentElement.querySelector('h3').textContent + '/' + kind.textContent + '/' + search.q.value + ';';
+    };
+    search.onsubmit = event => { event.preventDefault(); show(); };
+  </script>`;
+
+const orders = `<title>订单</title><table><thead><tr><th>单号</th><th>操作</th></tr></thead><tbody id="rows"></tbody></table>
+  <div role="dialog" id="box" hidden style="position:fixed;top:300px;left:300px;width:300px;height:120px;background:#eee">确定领取？<button>确定</button></div>
+  <p id="done"></p><script>
+    let chosen = '';
+    rows.innerHTML = ['A1', 'B2', 'C3'].map(id => '<tr><td>' + id + '</td><td><button>领取</button></td></tr>').join('');
+    rows.onclick = ({ target }) => { if (target.tagName === 'BUTTON') { chosen = target.closest('tr').cells[0].textContent; box.hidden = false; } };
+    box.querySelector('button').onclick = () => { done.textContent += chosen; box.hidden = true; };
+  </script>`;
+
+let order = teas;
+let site: Site;
+let browser: TestBrowser;
+beforeAll(async () => {
+  site = await startSite(({ url = '' }) =>
+    url.startsWith('/shop') ? shop(order) : url.startsWith('/login') ? login : url === '/orders' ? orders : '<title>主界面</title>',
+  );
+  browser = await startTestBrowser(`${site.origin}/`, { createRecorder: createBrowserRecorder });
+  await browser.ask(browserBridge.setBounds, { x: 0, y: 0, width: 1200, height: 800 });
+});
+afterAll(async () => {
+  browser.close();
+  await site.close();
+});
+const setup = setUpRunner();
+
+test('what was shown once is done again, in a shop that has sorted its goods anew', async () => {
+  const { see, pressOn, type, key, withoutQuestions } = createHand(browser);
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/login`, false);
+  await browser.ask(browserBridge.recordStart, { url: `${site.origin}/login`, title: '登录', intent: '买毛尖' });
+  await withoutQuestions();
+  await pressOn('[name=user]');
+  type('li');
+  await pressOn('[name=pin]');
+  type('geheim');
+  await expect.poll(() => see('document.querySelector("[name=pin]").value')).toBe('geheim');
+  await pressOn('#keep');
+  await pressOn('button');
+  await expect.poll(() => see('document.title')).toBe('茶铺');
+  await withoutQuestions();
+  await pressOn('#kind');
+  await expect.poll(() => see('document.querySelector(".menu").hidden')).toBe(false);
+  await pressOn('.option');
+  await pressOn('[name=q]');
+  type('tea');
+  key('Enter');
+  await expect.poll(() => see('document.querySelectorAll(".card").length')).toBe(5);
+  await pressOn('.card:nth-child(3) button');
+  await expect.poll(() => see('cart.textContent')).toBe('毛尖/绿茶/tea;');
+  const { recording } = (await browser.ask(browserBridge.recordStop)) as { recording: Recording };
+  expect(JSON.stringify(recording)).not.toContain('geheim');
+
+  const spec = compileRecording(recording);
+  expect(spec.steps.map(({ action, intent }) => `${action} ${intent}`)).toEqual([
+    'navigate 打开「登录」',
+    'input 在「账号」填入内容',
+    'input 在「密码」填入内容',
+    'click 勾选「记住我」',
+    'click 点击「登录」',
+    'click 点击「全部分类」',
+    'click 点击「绿茶」',
+    'input 在「搜索商品」填入内容',
+    'key 按下 Enter',
+    'click 点击「加入购物车」',
+  ]);
+  expect(spec.meta?.paramDefinitions).toMatchObject({ password: { required: true, secret: true } });
+
+  order = [...teas].reverse();
+  const { run, browser: other } = await setup.open('about:blank');
+  const result = await run(spec.steps, { params: { password: 'geheim' } }, spec);
+  expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
+  expect(await other.see('cart.textContent')).toBe('毛尖/绿茶/tea;');
+});
+
+test('one row stands for all: the rest of the list is done the same way', async () => {
+  const page = await newPage();
+  const { menu, events, pressInReview } = await record(page, orders, { annotates: true });
+  const choose = (label: string) => menu.getByRole('button', { name: label, exact: true }).click();
+  await page.getByRole('button', { name: '领取' }).nth(1).click();
+  await choose('点击');
+  await pressInReview('按顺序处理当前页面全部 3 个');
+  await page.getByRole('button', { name: '确定' }).click();
+  await choose('点击');
+  const steps: RecordedStep[] = [];
+  for (const event of await events()) addEvent(steps, event, steps.length * 1000);
+  await page.context().close();
+
+  const meta = { name: '订单', origin: '', startUrl: '', title: '', intent: '' };
+  const spec = compileRecording(buildRecording({ meta, steps, startTs: 0, now: 1, outcome: null, log() {} }));
+  expect(spec.steps).toMatchObject([
+    { action: 'forEach', over: { css: 'tbody tr' }, body: ['step-2', 'step-3'] },
+    { action: 'click', locator: { scope: 'loopItem' } },
+    { action: 'click', locator: { scope: 'dialog' } },
+  ]);
+  const { run, browser: other } = await setup.open(`${site.origin}/orders`);
+  expect(await run(spec.steps, {}, spec)).toMatchObject({ ok: true });
+  expect(await other.see('done.textContent')).toBe('A1B2C3');
+});

@@ -1,0 +1,40 @@
+import type { WebContents } from 'electron';
+import { expect } from 'vitest';
+import type { BrowserViewFacade } from '../browser';
+
+const centreOf = `(element => { const { x, y, width, height } = element.getBoundingClientRect(); return { x: x + width / 2, y: y + height / 2 }; })`;
+
+/** Works in the shown page with real mouse and key events, as a person who teaches does. */
+export function createHand({ browserView }: { browserView: Pick<BrowserViewFacade, 'getActiveWebContents'> }) {
+  const active = () => browserView.getActiveWebContents() as WebContents;
+  const see = (code: string, page = active()) => page.executeJavaScript(code).catch(() => undefined);
+  const press = (point: { x: number; y: number }, page = active()) => {
+    const at = { x: Math.round(point.x), y: Math.round(point.y), button: 'left', clickCount: 1 } as const;
+    for (const type of ['mouseMove', 'mouseDown', 'mouseUp'] as const) page.sendInputEvent({ type, ...at });
+  };
+  const bar = (label: string) =>
+    see(`${centreOf}(Array.from(document.querySelector('#__qiwu_rec_hud').shadowRoot.querySelectorAll('button, .status'))
+      .find(one => one.textContent.includes('${label}')))`);
+  const capturing = () => expect.poll(() => see(`document.querySelector('#__qiwu_rec_hud')?.shadowRoot.textContent`)).toContain('录制中');
+
+  return {
+    active,
+    see,
+    press,
+    bar,
+    capturing,
+    pressOn: async (selector: string, page = active()) =>
+      press(await see(`${centreOf}(document.querySelector('${selector}'))`, page), page),
+    type(text: string, page = active()) {
+      for (const keyCode of text) page.sendInputEvent({ type: 'char', keyCode });
+    },
+    key(keyCode: string, page = active()) {
+      for (const type of ['keyDown', 'keyUp'] as const) page.sendInputEvent({ type, keyCode });
+    },
+    async withoutQuestions() {
+      await capturing();
+      press(await bar('节点标注'));
+      await expect.poll(() => bar('节点标注：关')).toBeTruthy();
+    },
+  };
+}

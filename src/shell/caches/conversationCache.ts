@@ -1,0 +1,153 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Log } from '../log';
+import { addFile } from './imageCache';
+
+export const MAX_ENTRIES = 100;
+const maxBytes = 16 * 1024 * 1024;
+// Snapshots of version 1 can lack messages that paging would never bring back.
+const version = 2;
+
+interface Key {
+  scope: string;
+  scene: string;
+  sessionId: string;
+}
+export interface Snapshot {
+  messages: unknown[];
+  updatedAt: number;
+}
+
+/** Keeps the messages of recent conversations on disk, so that they show at once after a start. The server stays right. */
+export function createConversationCache({ userDataDir, log }: { userDataDir: string; log: Log }) {
+  const folder = join(userDataDir, 'conversation-cache');
+  /** The last thing that was asked of each file; the next one waits for it. */
+  const pending = new Map<string, Promise<unknown>>();
+  let clearings = 0;
+  const fail = (what: string, error: unknown) => log('error', `[conversation-cache] ${what}：${(error as Error).message}`);
+  try {
+    mkdirSync(folder, { recursive: true });
+  } catch (error) {
+    fail('初始化目录失败', error);
+  }
+
+  const pathOf = ({ scope, scene, sessionId }: Key) =>
+    join(folder, `${createHash('sha256').update([scope, scene, sessionId].join('\n')).digest('hex')}.json`);
+  const snapshots = () => {
+    try {
+      return readdirSync(folder).flatMap(name => (/^[0-9a-f]{64}\.json$/.test(name) ? [join(folder, name)] : []));
+    } catch {
+      return []; // nothing was stored
+    }
+  };
+
+  function inTurn<Answer>(path: string, work: () => Promise<Answer>): Promise<Answer> {
+    const turn = (pending.get(path) ?? Promise.resolve()).then(work);
+    pending.set(path, turn);
+    void turn.finally(() => {
+      if (pending.get(path) === turn) pending.delete(path);
+    });
+    return turn;
+  }
+
+  async function store(path: string, key: Key, messages: unknown[], isCurrent: () => boolean) {
+    const part = `${path}.${process.pid}.${Date.now()}.part`;
+    try {
+      const text = snapshotText(key, messages);
+      if (text === undefined) return false;
+      await writeFile(part, text);
+      // From the check to the pruning without a pause, so that no clearing can come between.
+      if (isCurrent()) {
+        renameSync(part, path);
+        prune(path);
+        return true;
+      }
+    } catch (error) {
+      fail('写入失败', error);
+    }
+    await rm(part, { force: true }).catch(() => {}); // never taken for a snapshot
+    return false;
+  }
+
+  function prune(newest: string) {
+    const age = (path: string) => (path === newest ? Number.POSITIVE_INFINITY : (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0));
+    const byAge = snapshots().map(path => ({ path, at: age(path) }));
+    byAge.sort((a, b) => (a.at === b.at ? 0 : b.at - a.at));
+    for (const { path } of byAge.slice(MAX_ENTRIES)) addFile({ count: 0, bytes: 0 }, path, () => rmSync(path));
+  }
+
+  return {
+    async read(input: unknown): Promise<Snapshot | null> {
+      const key = keyOf(input);
+      if (!key) return null;
+      const path = pathOf(key);
+      try {
+        const stored = JSON.parse(await readFile(path, 'utf8'));
+        const isOwn = Object.entries(key).every(([part, text]) => stored.key[part] === text);
+        if (stored.version !== version || !isOwn || !Array.isArray(stored.messages)) return null;
+        const now = new Date();
+        utimes(path, now, now).catch(() => {}); // it only counts as older than it is
+        return { messages: stored.messages, updatedAt: Number(stored.updatedAt) || 0 };
+      } catch {
+        return null; // missing or unusable: the server has the messages
+      }
+    },
+
+    /** `written` is false when nothing was stored, also because the cache was cleared meanwhile. */
+    async write(input: unknown): Promise<{ written: boolean }> {
+      const key = keyOf(input);
+      const messages = (input as { messages?: unknown } | undefined)?.messages;
+      if (!key || !Array.isArray(messages)) return { written: false };
+      const asked = clearings;
+      const path = pathOf(key);
+      return { written: await inTurn(path, () => store(path, key, messages, () => clearings === asked)) };
+    },
+
+    async remove(input: unknown): Promise<{ removed: boolean }> {
+      const key = keyOf(input);
+      if (!key) return { removed: false };
+      const path = pathOf(key);
+      // After the writes asked for before it, which would bring the snapshot back.
+      const removed = inTurn(path, () =>
+        rm(path).then(
+          () => true,
+          () => false, // there was none
+        ),
+      );
+      return { removed: await removed };
+    },
+
+    size() {
+      const total = { count: 0, bytes: 0 };
+      for (const path of snapshots()) addFile(total, path);
+      return total;
+    },
+
+    /** Deletes every snapshot, also those that are still being written. */
+    clear() {
+      clearings += 1;
+      const total = { count: 0, bytes: 0 };
+      for (const path of snapshots()) addFile(total, path, () => rmSync(path));
+      return total;
+    },
+  };
+}
+export type ConversationCache = ReturnType<typeof createConversationCache>;
+
+function keyOf(input: unknown): Key | undefined {
+  const { scope, scene, sessionId } = (input ?? {}) as Record<string, unknown>;
+  const part = (value: unknown, length: number) => (typeof value === 'string' ? value.trim().slice(0, length) : '');
+  const key = { scope: part(scope, 160), scene: part(scene || 'assistant', 80), sessionId: part(sessionId, 240) };
+  return key.scope && key.sessionId ? key : undefined;
+}
+
+/** Leaves out the oldest messages until the text is small enough; undefined when one alone is too large. */
+function snapshotText(key: Key, all: unknown[]): string | undefined {
+  for (let messages = all; ; messages = messages.slice(Math.max(1, Math.floor(messages.length / 4)))) {
+    const text = JSON.stringify({ version, key, updatedAt: Date.now(), messages });
+    if (Buffer.byteLength(text) <= maxBytes) return text;
+    if (messages.length <= 1) return undefined;
+  }
+}

@@ -1,0 +1,133 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Log } from '../log';
+
+export const cacheScheme = 'qiwu-cache';
+
+interface Options {
+  userDataDir: string;
+  log: Log;
+  /** Electron's `net.fetch`. */
+  fetch(url: string): Promise<Response>;
+}
+
+/** Keeps the remote pictures and files of conversations on disk, one file for each address, until they are cleared. */
+export function createImageCache({ userDataDir, log, fetch }: Options) {
+  const folder = join(userDataDir, 'image-cache');
+  const downloads = new Map<string, Promise<boolean>>();
+  const say = (level: string, message: string) => log(level, `[image-cache] ${message}`);
+  try {
+    mkdirSync(folder, { recursive: true });
+  } catch (error) {
+    say('error', `初始化目录失败：${(error as Error).message}`);
+  }
+
+  async function fetchInto(url: string) {
+    const path = join(folder, digestOf(url));
+    const part = `${path}.part`;
+    try {
+      const response = await fetch(url);
+      if (!response.ok) throw new Error(`HTTP ${response.status}`);
+      const body = Buffer.from(await response.arrayBuffer());
+      if (body.length === 0) throw new Error('空响应');
+      await writeFile(part, body);
+      await rename(part, path);
+      return true;
+    } catch (error) {
+      // The query of a signed link opens the file to whoever reads it.
+      const shown = url.replace(/[?#].*$/s, '');
+      say('info', `下载失败：${String((error as Error).message).replaceAll(url, shown)} ${shown}`);
+      await rm(part, { force: true }).catch(() => {}); // it is overwritten by the next download
+      return false;
+    } finally {
+      downloads.delete(url);
+    }
+  }
+  function download(url: string) {
+    const running = downloads.get(url) ?? fetchInto(url);
+    downloads.set(url, running);
+    return running;
+  }
+  const entries = () => readdirSync(folder).map(name => join(folder, name));
+
+  return {
+    /** The address to show for each address: the copy's, or itself while a copy is being fetched for the next time. */
+    resolveMany(urls: unknown): Record<string, string> {
+      const shown = new Map<string, string>();
+      for (const url of Array.isArray(urls) ? urls : []) {
+        if (typeof url !== 'string' || !url) continue;
+        const cacheable = /^https?:\/\//i.test(url);
+        const isStored = cacheable && existsSync(join(folder, digestOf(url)));
+        shown.set(url, isStored ? `${cacheScheme}://c/${digestOf(url)}` : url);
+        if (cacheable && !isStored) void download(url);
+      }
+      return Object.fromEntries(shown);
+    },
+
+    /** Answers a page's request for a copy. */
+    async serve({ url }: Pick<Request, 'url'>): Promise<Response> {
+      const name = new URL(url).pathname.replace(/^\/+/, '');
+      if (!/^[0-9a-f]{40}$/.test(name)) return new Response('bad request', { status: 400 });
+      try {
+        const body = await readFile(join(folder, name));
+        return new Response(body, { headers: { 'Content-Type': typeOf(body), 'Access-Control-Allow-Origin': '*' } });
+      } catch {
+        return new Response('not found', { status: 404 });
+      }
+    },
+
+    size() {
+      const total = { count: 0, bytes: 0 };
+      try {
+        for (const path of entries()) addFile(total, path);
+      } catch {
+        // a folder that can't be read holds nothing for us
+      }
+      return total;
+    },
+
+    /** Deletes the copies and says how much that was. */
+    clear() {
+      const total = { count: 0, bytes: 0 };
+      try {
+        for (const path of entries()) addFile(total, path, () => rmSync(path));
+      } catch (error) {
+        say('error', `清除失败：${(error as Error).message}`);
+      }
+      return total;
+    },
+  };
+}
+export type ImageCache = ReturnType<typeof createImageCache>;
+
+const digestOf = (url: string) => createHash('sha1').update(url).digest('hex');
+
+/** Counts a file once `use` has worked on it; one that can't be read or used is left out. */
+export function addFile(total: { count: number; bytes: number }, path: string, use = () => {}) {
+  try {
+    const { size } = statSync(path);
+    use();
+    total.count += 1;
+    total.bytes += size;
+  } catch {
+    // it went meanwhile, or stays
+  }
+}
+
+const signatures: [type: string, ...marks: [at: number, bytes: string][]][] = [
+  ['image/png', [0, '\x89P']],
+  ['image/jpeg', [0, '\xff\xd8']],
+  ['image/gif', [0, 'GI']],
+  ['image/webp', [0, 'RI'], [8, 'WE']],
+  ['application/pdf', [0, '%PDF']],
+  ['video/mp4', [4, 'ftyp']],
+  ['video/webm', [0, '\x1a\x45\xdf\xa3']],
+  ['application/zip', [0, 'PK']],
+];
+function typeOf(body: Buffer): string {
+  const start = body.toString('latin1', 0, 12);
+  const known = start.length === 12 && signatures.find(([, ...marks]) => marks.every(([at, bytes]) => start.startsWith(bytes, at)));
+  return known ? known[0] : 'application/octet-stream';
+}

@@ -1,0 +1,79 @@
+import { statSync } from 'node:fs';
+import { extname, resolve, sep } from 'node:path';
+import type { NativeImage } from 'electron';
+import type { ImagePreview } from '../../../common/bridge/index';
+
+interface Options {
+  /** Electron's `shell`. */
+  shell: { showItemInFolder(path: string): void; openPath(path: string): Promise<string> };
+  copyFiles(paths: string[]): Promise<void>;
+  readImage(path: string): NativeImage;
+}
+
+const previewTypes = ['.png', '.jpg', '.jpeg', '.webp', '.gif', '.bmp', '.heic'];
+const listOf = (value: unknown, most: number): unknown[] => (Array.isArray(value) ? value.slice(0, most) : []);
+
+export function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false; // missing, or not for us to see
+  }
+}
+
+/** The whole path of an existing file that lies neither hidden nor in a hidden folder; else the empty text. */
+export function resolveVisibleArtifactFile(path: unknown): string {
+  if (typeof path !== 'string') return '';
+  const whole = resolve(path);
+  return whole.split(sep).some(part => part.startsWith('.')) || !isFile(whole) ? '' : whole;
+}
+
+/** The files that tasks left on this computer, as pages show, open and copy them. */
+export function createArtifacts({ shell, copyFiles, readImage }: Options) {
+  function preview(path: unknown): ImagePreview {
+    const whole = resolve(String(path ?? ''));
+    const nothing = { path: whole, dataUrl: '' };
+    if (!isFile(whole) || !previewTypes.includes(extname(whole).toLowerCase())) return nothing;
+    try {
+      const image = readImage(whole);
+      return image.isEmpty() ? nothing : { path: whole, dataUrl: image.resize({ width: 96, height: 96, quality: 'good' }).toDataURL() };
+    } catch {
+      return nothing; // a damaged picture
+    }
+  }
+
+  return {
+    reveal(path: unknown) {
+      if (typeof path !== 'string' || !isFile(path)) return { revealed: false, error: '文件不存在' };
+      shell.showItemInFolder(resolve(path));
+      return { revealed: true };
+    },
+
+    async open(path: unknown) {
+      const file = resolveVisibleArtifactFile(path);
+      if (!file) return { opened: false, error: '文件不存在或属于隐藏文件' };
+      const error = await shell.openPath(file);
+      return error ? { opened: false, error } : { opened: true };
+    },
+
+    /** A path counts as missing only when it is in `checked`. */
+    status(paths: unknown) {
+      const checked = listOf(paths, 500) as string[];
+      return { existing: checked.map(resolveVisibleArtifactFile).filter(Boolean), checked };
+    },
+
+    async copy(artifacts: unknown) {
+      const named = listOf(artifacts, 50).map(artifact => resolveVisibleArtifactFile((artifact as { path?: unknown } | null)?.path));
+      const files = [...new Set(named.filter(Boolean))];
+      if (files.length === 0) return { copied: false, count: 0, error: '没有可复制的产出物' };
+      try {
+        await copyFiles(files);
+        return { copied: true, count: files.length, copiedAs: 'files' as const };
+      } catch (error) {
+        return { copied: false, count: 0, error: (error as Error)?.message || '复制文件失败' };
+      }
+    },
+
+    previews: (paths: unknown) => listOf(paths, 80).map(preview),
+  };
+}

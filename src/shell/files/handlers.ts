@@ -1,0 +1,86 @@
+import { app, ClipboardItem, clipboard, nativeImage, net, type OpenDialogOptions, protocol, shell } from 'electron';
+import { qiwuBridge } from '../../../common/bridge/index';
+import type { Ipc } from '../../ipc';
+import { copyFilesToClipboard } from '../../skills';
+import { createConversationCache } from '../caches/conversationCache';
+import { cacheScheme, createImageCache } from '../caches/imageCache';
+import type { Log } from '../log';
+import type { Store } from '../store';
+import { createArtifacts } from './artifacts';
+import { resolveConversationLocalResource } from './conversationLocalResource';
+import { createPickers } from './pickers';
+import { SCHEME as projectScheme, serveProjectFile } from './projectFileProtocol';
+import { createRemoteMaterials } from './remoteMaterials';
+
+interface Options {
+  ipc: Ipc;
+  log: Log;
+  store: Pick<Store, 'getState'>;
+  userDataDir: string;
+  pickPaths(options: OpenDialogOptions): Promise<string[]>;
+}
+
+/** Makes the addresses of cached and project files known. The runtime takes this once, before it is ready. */
+export function registerSchemes() {
+  // Pages load from files, whose origin is null: they may still fetch what these addresses show.
+  const privileges = { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, bypassCSP: true };
+  protocol.registerSchemesAsPrivileged([cacheScheme, projectScheme].map(scheme => ({ scheme, privileges })));
+}
+
+/** What pages reach of this computer's files: dialogs, artifacts, previews and the two caches. */
+export function registerFileHandlers({ ipc, log, store, userDataDir, pickPaths }: Options) {
+  const fetch = (url: string, init?: RequestInit) => net.fetch(url, init);
+  const imageCache = createImageCache({ userDataDir, log, fetch });
+  const conversationCache = createConversationCache({ userDataDir, log });
+  protocol.handle(cacheScheme, imageCache.serve);
+  protocol.handle(projectScheme, serveProjectFile);
+
+  const pickers = createPickers({ pickPaths });
+  ipc.handle(qiwuBridge.getDownloadsPath, () => app.getPath('downloads'));
+  ipc.handle(qiwuBridge.pickFolders, pickers.pickFolders);
+  ipc.handle(qiwuBridge.pickFiles, pickers.pickFiles);
+  ipc.handle(qiwuBridge.pickTextFile, pickers.pickTextFile);
+  ipc.handle(qiwuBridge.pickDataFile, pickers.pickDataFile);
+  ipc.handle(qiwuBridge.pickFolderFiles, pickers.pickFolderFiles);
+
+  const artifacts = createArtifacts({
+    shell,
+    readImage: path => nativeImage.createFromPath(path),
+    copyFiles: paths => copyFilesToClipboard(paths, { clipboard: { writeBuffer: writeToClipboard } }),
+  });
+  ipc.handle(qiwuBridge.revealLocalFile, artifacts.reveal);
+  ipc.handle(qiwuBridge.openLocalFile, artifacts.open);
+  ipc.handle(qiwuBridge.localArtifactStatus, artifacts.status);
+  ipc.handle(qiwuBridge.copyLocalArtifacts, artifacts.copy);
+  ipc.handle(qiwuBridge.readImagePreviews, artifacts.previews);
+  ipc.handle(qiwuBridge.materializeRemoteFiles, createRemoteMaterials({ userDataDir, fetch }).materialize);
+  ipc.handle(qiwuBridge.writeClipboardText, async text => {
+    await clipboard.writeText(String(text || ''));
+    return { written: true };
+  });
+  ipc.handle(qiwuBridge.conversationLocalResource, input => {
+    const resource = resolveConversationLocalResource(input, store.getState().deviceId ?? '');
+    if (!resource.available || input.reveal !== true) return resource;
+    shell.showItemInFolder(resource.path);
+    return { ...resource, revealed: true };
+  });
+
+  ipc.handle(qiwuBridge.cacheResolveMany, imageCache.resolveMany);
+  ipc.handle(qiwuBridge.conversationCacheRead, conversationCache.read);
+  ipc.handle(qiwuBridge.conversationCacheWrite, conversationCache.write);
+  ipc.handle(qiwuBridge.conversationCacheRemove, conversationCache.remove);
+  const totals = (measure: 'size' | 'clear') => {
+    const [resources, conversations] = [imageCache[measure](), conversationCache[measure]()];
+    return {
+      count: resources.count + conversations.count,
+      bytes: resources.bytes + conversations.bytes,
+      resourceCount: resources.count,
+      conversationCount: conversations.count,
+    };
+  };
+  ipc.handle(qiwuBridge.cacheSize, () => totals('size'));
+  ipc.handle(qiwuBridge.cacheClear, () => totals('clear'));
+}
+
+const writeToClipboard = (format: string, content: Buffer) =>
+  clipboard.write([new ClipboardItem({ [format]: new Blob([new Uint8Array(content)], { type: format }) })]);

@@ -1,0 +1,94 @@
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { extname, join, resolve } from 'node:path';
+import type { OpenDialogOptions } from 'electron';
+import type { PickFileOptions, PickFolderOptions, PickOptions } from '../../../common/bridge/index';
+import { isFile } from './artifacts';
+
+interface Kind {
+  title: string;
+  filter: string;
+  unit: string;
+  unitBytes: number;
+  usualBytes: number;
+  mostBytes: number;
+}
+const KB = 1024;
+const MB = 1024 * KB;
+const textFile: Kind = { title: '选择文本文件', filter: '支持的脚本', unit: 'KB', unitBytes: KB, usualBytes: 64 * KB, mostBytes: 512 * KB };
+const dataFile: Kind = {
+  title: '选择数据文件',
+  filter: '支持的数据文件',
+  unit: 'MB',
+  unitBytes: MB,
+  usualBytes: 20 * MB,
+  mostBytes: 50 * MB,
+};
+
+/** What a page asked for, within what is allowed; the usual amount when it asked for none. */
+const limited = (asked: unknown, usual: number, most: number) => Math.min(most, Math.max(1, Number(asked) || usual));
+const extensionsOf = (given: unknown) => (Array.isArray(given) ? given.map(extension => String(extension).toLowerCase()) : []);
+const withoutDot = (extension: string) => extension.replace(/^\./, '');
+
+/** The system's dialogs for files and folders. `pickPaths` shows one and gives what was chosen, nothing when cancelled. */
+export function createPickers({ pickPaths }: { pickPaths(options: OpenDialogOptions): Promise<string[]> }) {
+  async function pickContent(kind: Kind, options: PickFileOptions | undefined) {
+    const extensions = extensionsOf(options?.extensions);
+    const [chosen] = await pickPaths({
+      title: String(options?.title || kind.title),
+      properties: ['openFile'],
+      ...(extensions.length > 0 && { filters: [{ name: kind.filter, extensions: extensions.map(withoutDot) }] }),
+    });
+    if (!chosen) return null;
+    const path = resolve(chosen);
+    if (!isFile(path)) throw new Error('文件不存在');
+    if (extensions.length > 0 && !extensions.includes(extname(path).toLowerCase())) throw new Error(`只支持 ${extensions.join('、')} 文件`);
+    const limit = limited(options?.maxBytes, kind.usualBytes, kind.mostBytes);
+    if ((await stat(path)).size > limit) throw new Error(`文件不能超过 ${Math.round(limit / kind.unitBytes)}${kind.unit}`);
+    return { path, content: await readFile(path) };
+  }
+
+  return {
+    pickFolders: () => pickPaths({ title: '选择 AI 可访问的文件夹', properties: ['openDirectory', 'multiSelections', 'createDirectory'] }),
+
+    pickFiles: (options?: PickOptions) =>
+      pickPaths({
+        title: options?.title || '选择文件',
+        properties: options?.multiple === true ? ['openFile', 'multiSelections'] : ['openFile'],
+      }),
+
+    async pickTextFile(options?: PickFileOptions) {
+      const file = await pickContent(textFile, options);
+      return file && { path: file.path, content: file.content.toString('utf8') };
+    },
+
+    async pickDataFile(options?: PickFileOptions) {
+      const file = await pickContent(dataFile, options);
+      return file && { path: file.path, contentBase64: file.content.toString('base64') };
+    },
+
+    /** Lists the files below a folder, the nearest first. Hidden ones and links are left out. */
+    async pickFolderFiles(options?: PickFolderOptions) {
+      const [chosen] = await pickPaths({
+        title: String(options?.title || '选择文件夹'),
+        properties: ['openDirectory', 'createDirectory'],
+      });
+      if (!chosen) return null;
+      const directory = resolve(chosen);
+      const wanted = new Set(extensionsOf(options?.extensions).map(withoutDot).filter(Boolean));
+      const most = limited(options?.maxFiles, 5000, 10_000);
+      const files: string[] = [];
+      const folders = [directory];
+      for (const folder of folders) {
+        const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // one that can't be read is skipped
+        for (const entry of entries) {
+          if (files.length >= most) return { directory, files };
+          if (entry.name.startsWith('.')) continue;
+          const path = join(folder, entry.name);
+          if (entry.isDirectory()) folders.push(path);
+          else if (entry.isFile() && (wanted.size === 0 || wanted.has(withoutDot(extname(path).toLowerCase())))) files.push(path);
+        }
+      }
+      return { directory, files };
+    },
+  };
+}

@@ -1,0 +1,52 @@
+import { createHash } from 'node:crypto';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+const maxBytes = 50 * 1024 * 1024;
+
+interface Options {
+  userDataDir: string;
+  /** Electron's `net.fetch`. */
+  fetch(url: string, init: { signal: AbortSignal }): Promise<Response>;
+}
+
+/** Turns documents of the server's library into local files that a web skill can upload. */
+export function createRemoteMaterials({ userDataDir, fetch }: Options) {
+  const folder = join(userDataDir, 'rpa-materials');
+  return {
+    /** The local paths of the items that have an address of the web. The same address and name give the same path. */
+    async materialize(items: unknown): Promise<string[]> {
+      const paths: string[] = [];
+      for (const item of Array.isArray(items) ? items.slice(0, 50) : []) {
+        const url = String(item?.url ?? '').trim();
+        if (!/^https?:\/\//i.test(url)) continue;
+        const name = String(item.name ?? '').replace(/[\\/:*?"<>|]/g, '') || `资料-${Date.now()}`;
+        const response = await fetch(url, { signal: AbortSignal.timeout(30_000) });
+        if (!response.ok) throw new Error(`资料“${name}”下载失败（${response.status}）`);
+        const body = await readBody(response, name);
+        await mkdir(folder, { recursive: true });
+        const path = join(folder, `qiwu-rpa-material-${createHash('sha256').update(url).digest('hex').slice(0, 20)}-${name}`);
+        await writeFile(path, body, { mode: 0o600 });
+        paths.push(path);
+      }
+      return paths;
+    },
+  };
+}
+
+/** Stops as soon as the body is too large, whatever length was declared. */
+async function readBody(response: Response, name: string): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
+  let size = Number(response.headers.get('content-length')) || 0;
+  const check = () => {
+    if (size > maxBytes) throw new Error(`资料“${name}”超过 50MB`);
+  };
+  check();
+  size = 0;
+  for await (const chunk of response.body ?? []) {
+    chunks.push(chunk);
+    size += chunk.length;
+    check();
+  }
+  return Buffer.concat(chunks);
+}

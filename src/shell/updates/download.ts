@@ -1,0 +1,56 @@
+import { createWriteStream } from 'node:fs';
+import { mkdir, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+
+interface Progress {
+  transferred: number;
+  total: number;
+  percent?: number;
+  bytesPerSecond: number;
+}
+interface Options {
+  fetch(url: string): Promise<Response>;
+  /** Used when the answer tells no length. */
+  fileSize?: number;
+  onProgress(progress: Progress): void;
+}
+const sampleMs = 250;
+
+/** Streams an installer to a file, which appears only once it is complete. */
+export async function downloadFile(url: string, path: string, { fetch, fileSize = 0, onProgress }: Options) {
+  const part = `${path}.part`;
+  await mkdir(dirname(path), { recursive: true });
+  await rm(part, { force: true }); // of a download that ended with the application
+  const response = await fetch(url);
+  if (!response.ok || !response.body) throw new Error(`下载安装包失败（${response.status}）`);
+  const total = Number(response.headers.get('content-length')) || fileSize;
+  let transferred = 0;
+  let sample = { at: Date.now(), transferred };
+
+  async function* counted(body: AsyncIterable<Uint8Array>) {
+    for await (const chunk of body) {
+      yield chunk;
+      transferred += chunk.length;
+      const elapsedMs = Date.now() - sample.at;
+      if (elapsedMs < sampleMs) continue;
+      onProgress({
+        transferred,
+        total,
+        percent: total ? Math.min(99, Math.round((100 * transferred) / total)) : undefined,
+        bytesPerSecond: Math.round(((transferred - sample.transferred) * 1000) / elapsedMs),
+      });
+      sample = { at: Date.now(), transferred };
+    }
+  }
+  try {
+    await pipeline(counted(Readable.fromWeb(response.body as never)), createWriteStream(part));
+    if (total && total !== transferred) throw new Error('安装包下载不完整，请重试');
+    await rename(part, path);
+  } catch (error) {
+    await rm(part, { force: true });
+    throw error;
+  }
+  return { transferred, total: total || transferred };
+}

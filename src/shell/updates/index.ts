@@ -1,0 +1,86 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { app, net, shell } from 'electron';
+import { qiwuBridge } from '../../../common/bridge/index';
+import { apiBase, ENV } from '../../env';
+import type { Ipc } from '../../ipc';
+import { appRoot } from '../../paths';
+import type { Log } from '../log';
+import type { Notice } from '../notifications';
+import { redirectIfRunningFromBackup, terminateRunningBackupCopies } from './launchGuard';
+import { runFile, startDetached } from './runFile';
+import { createUpdateCheck } from './updateCheck';
+import { createUpdateManager } from './updateManager';
+
+/** Set by the build; see `scripts/build.mjs`. */
+declare const UPDATE_PUBLIC_KEY: string | undefined;
+
+interface Options {
+  ipc: Ipc;
+  log: Log;
+  userDataDir: string;
+  notifyUser(notice: Notice): void;
+}
+
+const manualQuitDelayMs = 500;
+// It is copied out of the application, which it replaces.
+const program = (name: string) => () => readFileSync(join(appRoot, `build/servers/${name}.js`), 'utf8');
+
+/** No copy runs from a backup that an older version left. True when this one is such a copy, and ends. */
+export function guardLaunch(): boolean {
+  if (redirectIfRunningFromBackup({ app, helperScript: program('launchRedirect') })) return true;
+  terminateRunningBackupCopies();
+  return false;
+}
+
+/** Finds, downloads and installs new versions of the application, and answers the pages about them. */
+export function createUpdates({ ipc, log, userDataDir, notifyUser }: Options) {
+  const fetch = (url: string, init?: RequestInit) => net.fetch(url, init);
+  const builtKey = typeof UPDATE_PUBLIC_KEY === 'string' ? UPDATE_PUBLIC_KEY : '';
+  const manager = createUpdateManager({
+    userDataDir,
+    app,
+    appImage: process.env.APPIMAGE,
+    publicKey: (ENV.BUILD_ENV === 'dev' && process.env.QIWU_UPDATE_PUBLIC_KEY) || builtKey,
+    helperScript: program('updateHelper'),
+    runFile,
+    startDetached,
+    fetch,
+    log,
+    onState: state => ipc.push('main', qiwuBridge.onUpdateState, state),
+  });
+  const check = createUpdateCheck({
+    current: app.getVersion(),
+    platform: process.platform,
+    arch: process.arch,
+    apiBase,
+    fetch,
+    log,
+    notifyUser,
+    onAvailable: info => ipc.push('main', qiwuBridge.onUpdateAvailable, info),
+  });
+
+  ipc.handle(qiwuBridge.checkUpdate, async () => (await check.checkForUpdate({ manual: true }))!);
+  ipc.handle(qiwuBridge.getUpdateInfo, check.latest);
+  ipc.handle(qiwuBridge.getForcedUpdate, () => (check.latest()?.forceUpdate ? check.latest() : null));
+  ipc.handle(qiwuBridge.getUpdateState, manager.getState);
+  ipc.handle(qiwuBridge.downloadUpdate, asked => {
+    const latest = check.latest();
+    const info = latest?.hasUpdate ? latest : asked;
+    if (!info?.hasUpdate || !info.downloadUrl) throw new Error('当前没有可下载的更新');
+    return manager.download(info);
+  });
+  ipc.handle(qiwuBridge.installUpdate, manager.install);
+  ipc.handle(qiwuBridge.manualInstallUpdate, () => {
+    shell.showItemInFolder(manager.prepareManualInstall().filePath);
+    setTimeout(() => app.quit(), manualQuitDelayMs); // an installer can't replace what is running
+    return { opened: true };
+  });
+
+  return {
+    start: check.start,
+    dispose: check.dispose,
+    /** The application has started for good. */
+    confirmLaunch: () => void manager.confirmSuccessfulLaunch(app.getVersion()),
+  };
+}

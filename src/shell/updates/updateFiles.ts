@@ -1,0 +1,33 @@
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+
+/** What was installed, until a start of that version confirms it. */
+export interface PendingInstall {
+  version: string;
+  installerPath: string;
+  completedAt: number;
+  appPath?: string;
+  backupArchivePath?: string;
+  /** Only from older versions: a runnable copy beside the application. */
+  backupPath?: string;
+}
+
+/** The files that an update leaves between two runs of the application. */
+export function updateFiles(userDataDir: string) {
+  const folder = join(userDataDir, 'updates');
+  return {
+    folder,
+    marker: join(folder, 'pending-install.json'),
+    rollbackArchive: join(folder, 'macos-rollback.zip'),
+    helper: join(folder, 'update-helper.js'),
+    errorLog: join(folder, 'install-error.log'),
+    /** Whether a path names something directly in the folder. */
+    holds: (path: unknown): path is string => typeof path === 'string' && path !== '' && dirname(resolve(path)) === folder,
+  };
+}
+
+export function writeMarker(path: string, marker: PendingInstall) {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(`${path}.new`, JSON.stringify(marker));
+  renameSync(`${path}.new`, path);
+}

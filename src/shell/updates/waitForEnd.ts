@@ -1,0 +1,18 @@
+import { setTimeout as wait } from 'node:timers/promises';
+
+export function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch {
+    return false; // it has ended, or is not ours
+  }
+}
+
+/** Waits up to a minute for a process to end. */
+export async function waitForEnd(pid: number, failure: string) {
+  for (let probes = 0; isRunning(pid); probes++) {
+    if (probes === 300) throw new Error(failure);
+    await wait(200);
+  }
+}

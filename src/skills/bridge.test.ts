@@ -1,0 +1,93 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { browserBridge } from '../../common/bridge/browser';
+import { createTestIpc } from '../../tests/support/ipc';
+import { type Site, startSite } from '../../tests/support/site';
+import type { RunWindows } from './bridge';
+import { createSkills } from './index';
+import { openTestBrowser, setUpRunner, testDeps } from './testRun';
+
+let site: Site;
+beforeAll(async () => {
+  site = await startSite({ '/': '<button>保存</button>' });
+});
+afterAll(() => site.close());
+const setup = setUpRunner();
+
+/** The bridge as a page meets it, with windows that only note what they are told. */
+async function connect() {
+  const browser = await openTestBrowser(site.origin);
+  const own = await openTestBrowser(site.origin);
+  const told: [what: string, ...rest: unknown[]][] = [];
+  const windows: RunWindows = {
+    async openForTask(options) {
+      told.push(['open', options]);
+      return { browserViewFacade: own.facade };
+    },
+    updateProgress: ({ stage, taskId }) => void (stage === 'start' && told.push(['start', taskId])),
+    finishTask: ({ taskId, status, message }) => told.push(['finish', taskId, status, message]),
+    openInspection: async () => told.push(['inspect']),
+    closeInspection: () => told.push(['close']),
+  };
+  const { ipc, ask } = createTestIpc();
+  const { browserSkillScheduler } = createSkills({
+    ...testDeps(setup.folder),
+    userDataDir: setup.folder,
+    onScheduleDue() {},
+    browser: browser.facade,
+    ipc,
+    windows,
+  });
+  return {
+    told,
+    ask,
+    dispose() {
+      browserSkillScheduler.dispose();
+      for (const one of [browser, own]) one.dispose();
+    },
+  };
+}
+
+const flow = {
+  meta: { name: '归档' },
+  params: { path: 'x' },
+  steps: [
+    { id: 'open', action: 'navigate', url: '{{site}}/{{path}}', enabled: false },
+    { id: 'a', action: 'wait' },
+    { id: 'b', action: 'wait' },
+  ],
+};
+
+test('a skill of the library runs in a window of its own, which learns who may manage it', async () => {
+  const { ask, told, dispose } = await connect();
+  const specJson = JSON.stringify({ ...flow, meta: { ...flow.meta, startUrl: 'https://a.cn/{{path}}' } });
+  const run = (canManageSkill: boolean) => ask(browserBridge.runSkillInWindow, { specJson, skillId: 's1', canManageSkill });
+  expect(await run(true)).toMatchObject({ ok: true, result: expect.stringContaining('"status":"success"') });
+  const [[, opened], [, started], [, ended, status]] = told as [[string, { taskId: string }], [string, string], [string, string, string]];
+  expect(opened).toMatchObject({ skillId: 's1', skillName: '归档', canManageSkill: true, initialUrl: 'https://a.cn/x', total: 3 });
+  expect([started, ended, status]).toEqual([opened.taskId, opened.taskId, 'success']);
+
+  told.length = 0;
+  expect(await ask(browserBridge.runSkillInWindow, '{')).toMatchObject({ ok: false });
+  expect(await ask(browserBridge.runSkillInWindow, { specJson: '{}' })).toEqual({
+    ok: false,
+    error: '技能内容无效（缺少 steps）',
+  });
+  expect(told).toEqual([]);
+  expect(await ask(browserBridge.skillStop)).toEqual({ ok: false });
+  dispose();
+});
+
+test('the window of a debug session is told its end once', async () => {
+  const { ask, told, dispose } = await connect();
+  expect(await ask(browserBridge.debugStart, { spec: flow, breakBeforeStepId: 'b' })).toMatchObject({
+    ok: true,
+    result: { stepId: 'b' },
+  });
+  expect(await ask(browserBridge.probeWorkflow, flow)).toMatchObject({ error: '当前正在执行或调试技能，请结束后再检查元素' });
+  expect(await ask(browserBridge.busyState)).toMatchObject({ skill: true, busy: true, progress: { stage: 'breakpoint' } });
+  expect(await ask(browserBridge.debugContinue)).toMatchObject({ ok: true, result: { status: 'completed' } });
+  await vi.waitFor(async () => expect(await ask(browserBridge.busyState)).toMatchObject({ skill: false, progress: null }));
+  await ask(browserBridge.debugStop);
+  expect(told.filter(([what]) => what === 'finish')).toMatchObject([['finish', expect.stringMatching(/^local-debug-/), 'success', '']]);
+  dispose();
+});

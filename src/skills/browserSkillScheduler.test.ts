@@ -1,0 +1,109 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createBrowserSkillScheduler, type DueSchedule } from './browserSkillScheduler';
+import { nextRunDate, type Plan } from './nextRunDate';
+
+const local = (text: string) => new Date(text.replace(' ', 'T')); // in this computer's zone
+test.each<[string, Plan, string, string]>([
+  ['daily, after its time', { time: '09:30' }, '2026-08-27 10:15', '2026-08-28 09:30'],
+  ['weekly', { cadence: 'weekly', daysOfWeek: [5], time: '11:20' }, '2026-08-27 10:15', '2026-08-28 11:20'],
+  ['weekly, a week later', { cadence: 'weekly', daysOfWeek: [4], time: '10:00' }, '2026-08-27 10:15', '2026-09-03 10:00'],
+  ['the 31st of a short month', { cadence: 'monthly', dayOfMonth: 31, time: '08:10' }, '2026-09-01 00:00', '2026-09-30 08:10'],
+  ['the turn of the year', { cadence: 'monthly', dayOfMonth: 5, time: '08:10' }, '2026-12-06 00:00', '2027-01-05 08:10'],
+  ['every 4 hours', { cadence: 'interval', intervalHours: 4 }, '2026-08-27 17:00', '2026-08-27 21:00'],
+  [
+    'every 4 hours of the working day',
+    { cadence: 'interval', intervalHours: 4, limitToTimeRange: true, windowStart: '09:00', windowEnd: '18:00' },
+    '2026-08-27 17:00',
+    '2026-08-28 09:00',
+  ],
+])('next run: %s', (_what, plan, after, next) => expect(nextRunDate(plan, local(after))).toEqual(local(next)));
+
+let userDataDir: string;
+let clock: Date;
+let due: DueSchedule[];
+const logged: string[] = [];
+const open: { dispose(): void }[] = [];
+const start = () => {
+  const scheduler = createBrowserSkillScheduler({
+    userDataDir,
+    onDue: one => due.push(one),
+    log: text => logged.push(text),
+    now: () => clock,
+  });
+  open.push(scheduler);
+  return scheduler;
+};
+const signIn = { enterpriseId: 'e', userId: 'u' };
+beforeEach(() => {
+  userDataDir = mkdtempSync(join(tmpdir(), 'schedules-'));
+  clock = local('2026-08-27 08:59:40');
+  due = [];
+});
+afterEach(() => {
+  for (const scheduler of open.splice(0)) scheduler.dispose();
+  rmSync(userDataDir, { recursive: true, force: true });
+});
+
+test('a schedule is due once at its time, and not at all when the computer slept over it', () => {
+  const scheduler = start();
+  expect(() => scheduler.upsert({ skillId: 'a' })).toThrow('请先登录后再设置定时执行');
+  scheduler.setContext(signIn);
+  scheduler.upsert({ skillId: 'a', time: '09:00', siteOrigin: 'https://a' });
+  scheduler.upsert({ skillId: 'b', time: '09:00', concurrencyMode: 'parallel' });
+  scheduler.upsert({ skillId: 'late', time: '09:01' });
+  clock = local('2026-08-27 09:00:10');
+  scheduler.tick();
+  clock = local('2026-08-27 09:00:40');
+  scheduler.tick();
+  expect(due).toMatchObject([
+    { skillId: 'a', siteOrigin: 'https://a', concurrencyMode: 'queue-site', lastStatus: 'dispatched' },
+    { skillId: 'b', concurrencyMode: 'parallel', nextRunAt: local('2026-08-28 09:00').toISOString() },
+  ]);
+  expect(due[0].runId).not.toBe(due[1].runId);
+  clock = local('2026-08-27 12:00');
+  expect(scheduler.tick()).toEqual([]);
+  expect(scheduler.get('late')).toMatchObject({ nextRunAt: local('2026-08-28 09:01').toISOString(), lastRunAt: '' });
+});
+
+test('a late report of an older run says nothing about the newest', () => {
+  const scheduler = start();
+  scheduler.setContext(signIn);
+  scheduler.upsert({ skillId: 'a', cadence: 'interval', intervalHours: 1 });
+  for (let minute = 0; minute <= 121; minute++) {
+    clock = new Date(local('2026-08-27 09:00').getTime() + minute * 60_000);
+    scheduler.tick();
+  }
+  const [first, second] = due.map(({ runId }) => runId);
+  expect(scheduler.complete('a', 'failed', first)).toMatchObject({ lastStatus: 'dispatched', activeRunIds: [second] });
+  expect(scheduler.complete('a', 'success', second)).toMatchObject({ lastStatus: 'success', activeRunIds: [] });
+});
+
+test('schedules survive a restart, belong to their account, and go with their skill', () => {
+  const before = start();
+  before.setContext(signIn);
+  before.upsert({ skillId: 'a', cadence: 'weekly', daysOfWeek: [1, 1, 9] });
+  before.upsert({ skillId: 'b' });
+  const after = start();
+  expect(after.setContext({ ...signIn, userId: 'other' })).toEqual([]);
+  expect(after.reconcile([])).toEqual({ removed: 0, schedules: [] });
+  expect(after.setContext(signIn)).toMatchObject([{ skillId: 'a', cadence: 'weekly', daysOfWeek: [1] }, { skillId: 'b' }]);
+  expect(after.upsert({ skillId: 'a' })).toMatchObject({ cadence: 'daily', daysOfWeek: [1] });
+  expect(after.setEnabled('a', false)).toMatchObject({ enabled: false, nextRunAt: '' });
+  expect(after.reconcile(['a'])).toMatchObject({ removed: 1, schedules: [{ skillId: 'a' }] });
+  expect([after.remove('a'), after.remove('a'), after.get('a')]).toEqual([{ removed: true }, { removed: false }, null]);
+});
+
+test('a torn file is put aside, not overwritten', () => {
+  const torn = '{"version":1,"schedules":[{"skillId":"old"';
+  writeFileSync(join(userDataDir, 'browser-skill-schedules.json'), torn);
+  const scheduler = start();
+  scheduler.setContext(signIn);
+  scheduler.upsert({ skillId: 'new' });
+  const texts = readdirSync(userDataDir).map(name => readFileSync(join(userDataDir, name), 'utf8'));
+  expect(texts).toContain(torn);
+  expect(start().setContext(signIn)).toMatchObject([{ skillId: 'new' }]);
+  expect(logged.join()).toContain('无法读取');
+});

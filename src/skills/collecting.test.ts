@@ -1,0 +1,136 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { SkillRunResult } from '../../common/skill/run';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import { type Site, startSite } from '../../tests/support/site';
+import { openTestBrowser, setUpRunner } from './testRun';
+
+/** 300 contracts on 12 pages, each page fetched with a delay. */
+const contracts = `<ul id="list"></ul><button id="next">下一页</button><script>
+  let page = 0;
+  const show = () => {
+    list.innerHTML = Array.from({ length: 25 }, (_, row) => {
+      const number = page * 25 + row + 1;
+      return '<li><b>合同' + number + '</b><i class="price">￥' + number * 10 + '</i></li>';
+    }).join('');
+    next.disabled = ++page === 12;
+  };
+  next.onclick = () => { list.innerHTML = ''; setTimeout(show, 100); };
+  show();
+</script>`;
+
+let site: Site;
+beforeAll(async () => {
+  site = await startSite({
+    '/contracts': contracts,
+    '/count': `<button onclick="document.title = Number(document.title) + 1">加一</button><script>document.title = 0</script>`,
+    '/fields': `<p id="who" title="全名">张三</p><input id="none"><i id="price">价格 42 元</i>`,
+    '/frame': '<iframe src="/fields"></iframe>',
+  });
+});
+afterAll(() => site.close());
+const setup = setUpRunner();
+
+test('a list of 300 on 12 pages is collected whole and in order while two other skills run', async () => {
+  const { run, runner } = await setup.open(`${site.origin}/contracts`);
+  const others = await Promise.all([openTestBrowser(`${site.origin}/count`), openTestBrowser(`${site.origin}/count`)]);
+  const clicks = Array.from({ length: 5 }, (_, at): BrowserSkillStep => ({ id: `c${at}`, action: 'click', locator: { text: '加一' } }));
+  const [collected, ...counted] = await Promise.all([
+    run([
+      { id: 'all', action: 'forEach', over: { css: '#list li' }, until: { next: { css: '#next' } }, body: ['read'] },
+      {
+        id: 'read',
+        action: 'extractRecord',
+        fields: [
+          { name: '名称', locator: { css: 'b' } },
+          { name: '价格', locator: { css: '.price' }, regex: '\\d+' },
+        ],
+        outputMode: 'file',
+        fileName: '合同',
+      },
+    ]),
+    ...others.map(({ facade }, at) => runner.run({ steps: clicks }, { taskId: `other-${at}`, browserViewFacade: facade })),
+  ]);
+
+  expect(collected).toMatchObject({ ok: true, collectionPreview: { totalValues: 300, truncated: true } });
+  expect(collected.artifacts).toMatchObject([{ kind: 'collected-content', name: '合同.csv', count: 300, format: 'csv' }]);
+  const lines = Array.from({ length: 300 }, (_, at) => `"合同${at + 1}","${(at + 1) * 10}"\n`);
+  expect(readFileSync(collected.artifacts[0].path, 'utf8')).toBe(`"名称","价格"\n${lines.join('')}`);
+  expect(counted.map(result => (JSON.parse(result as string) as SkillRunResult).ok)).toEqual([true, true]);
+  expect(await Promise.all(others.map(({ see }) => see('document.title')))).toEqual(['5', '5']);
+  for (const other of others) other.dispose();
+});
+
+const old = { text: '李四', textStable: '李四', domText: '李四', ariaLabel: '李四' };
+const frameOf = (origin: string) => ({ frameUrl: `${origin}/fields` });
+test.each<[string, string, Partial<BrowserSkillStep>, object]>([
+  ['the place counts, not the text of then', '/fields', { locator: { css: '#who', ...old } }, { ok: true, value: '张三' }],
+  ['an empty field is data', '/fields', { locator: { css: '#none' } }, { ok: true, value: '', collected: 1 }],
+  ['an attribute', '/fields', { locator: { css: '#who' }, attribute: 'title' }, { ok: true, value: '全名' }],
+  ['a field in a frame that the locator does not tell of', '/frame', { locator: { css: '#who' } }, { ok: true, value: '张三' }],
+  ['what cannot heal is told at once', '/fields', { locator: { css: '#price' }, regex: '\\d{5}' }, { ok: false, collected: 0 }],
+  [
+    'a missing field',
+    '/fields',
+    { locator: { css: '#lost' }, waitForMs: 1000 },
+    { ok: false, error: '未找到要采集的字段，请重新选择元素或确认页面已打开到正确位置' },
+  ],
+])('extract: %s', async (_what, path, step, entry) => {
+  const { run, stages } = await setup.open(site.origin + path);
+  const locator = path === '/frame' ? { ...step.locator, ...frameOf(site.origin) } : step.locator;
+  const extract: BrowserSkillStep = { id: 'read', action: 'extract', into: 'got', failurePolicy: 'continue', ...step, locator };
+  const seen: BrowserSkillStep = { id: 'seen', action: 'verify', assertion: 'variableEquals', variable: 'got', expectedValue: '张三' };
+  const [read, check] = (await run([extract, { ...seen, failurePolicy: 'continue' }], {}, { params: { got: '旧值' } })).runTrace;
+  expect(read).toMatchObject({ path: 'fast', ...entry });
+  expect(check.evidence).toEqual([read.ok ? `got=${JSON.stringify(read.value)}` : 'got=（无值）']);
+  expect(stages().includes('waiting-for-data')).toBe(step.waitForMs !== undefined);
+});
+
+test('files of one run: two of a name stay apart, one key shares a file, and each is complete after each value', async () => {
+  const { run, events } = await setup.open(`${site.origin}/fields`);
+  const folder = join(setup.folder, '结果');
+  const into = (id: string, more: Partial<BrowserSkillStep>): BrowserSkillStep => ({
+    id,
+    action: 'extract',
+    locator: { css: '#who' },
+    outputMode: 'file',
+    fileName: '名单',
+    destination: { mode: 'parameter', collision: 'overwrite' },
+    ...more,
+  });
+  const lasting: string[] = [];
+  const result = await run(
+    [
+      into('a', { outputFormat: 'json' }),
+      into('b', { outputFormat: 'json' }),
+      into('a2', { outputKey: 'a', outputFormat: 'csv', locator: { css: '#price' } }),
+      into('c', { outputFormat: 'csv', destination: { mode: 'fixed', directory: '{{nowhere}}' } }),
+    ],
+    {
+      onProgress({ stage, artifact }) {
+        if (stage === 'artifact-updated') lasting.push(readFileSync((artifact as { path: string }).path, 'utf8'));
+      },
+    },
+    { params: { collectionDirectory: folder } },
+  );
+  expect(result.error).toBe('已读取采集内容，但写入结果文件失败：数据采集结果没有配置保存文件夹');
+  expect(readdirSync(folder).sort()).toEqual(['名单.json', '名单_2.json']);
+  expect(lasting.map(text => JSON.parse(text))).toEqual([['张三'], ['张三'], ['张三', '价格 42 元']]);
+  expect(events.filter(({ stage }) => stage === 'artifact-updated')).toHaveLength(3);
+});
+
+test('a whole page is stored as JSON, with notes on how it was read beside it', async () => {
+  const scrape = async (_payload: unknown, { onDiagnostic }: { onDiagnostic(diagnostic: object): void }) => {
+    onDiagnostic({ engine: 'browser-dom', fallbackReason: 'scrapling-runtime-failed', scraplingError: 'no Dom' });
+    return JSON.stringify({ engine: 'browser-dom', tables: [{ rows: [['甲'], ['乙']] }], lists: [['丙']] });
+  };
+  const { run } = await setup.open(`${site.origin}/fields`, {}, { scrape });
+  const result = await run([{ id: 'page', action: 'extract', sourceMode: 'page', outputFormat: 'csv', fileName: '整页' }]);
+  expect(result.runTrace).toMatchObject([{ ok: true, path: 'browser-dom', collected: 3, pages: 1 }]);
+  expect(result.artifacts).toMatchObject([{ name: '整页.json', count: 1 }]);
+  const notes = JSON.parse(readFileSync(join(result.outputDirectory, '.采集诊断.json'), 'utf8'));
+  expect(notes.attempts).toEqual([
+    { stepId: 'page', stepName: '自动采集整页数据', engine: 'DO', fallbackReason: 'SC-runtime-failed', scError: 'no DO' },
+  ]);
+});

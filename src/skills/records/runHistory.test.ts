@@ -1,0 +1,95 @@
+import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { SkillRunResult, TraceEntry } from '../../../common/skill/run';
+import { createRunRecords } from '../runRecords';
+import type { SkillRun } from '../skillRun';
+
+let userDataDir: string;
+const logged: string[] = [];
+beforeEach(() => {
+  userDataDir = mkdtempSync(join(tmpdir(), 'run-history-'));
+  logged.length = 0;
+});
+afterEach(() => rmSync(userDataDir, { recursive: true, force: true }));
+
+const startApplication = () =>
+  createRunRecords({ userDataDir, workspaceRoot: () => join(userDataDir, 'workspace'), log: message => logged.push(message) });
+const file = () => join(userDataDir, 'browser-skill-runs-v1.jsonl');
+const runOf = (id: string, name = '对账') =>
+  ({ id, meta: { name, skillId: `skill-${name}` }, outputDirectory: '/out' }) as unknown as SkillRun;
+const resultOf = (error = '') =>
+  ({
+    status: error ? 'failed' : 'success',
+    error,
+    startedAt: 'a',
+    finishedAt: 'b',
+    artifacts: [],
+    runTrace: [],
+    technicalEvidence: [],
+  }) as unknown as SkillRunResult;
+const entry = (stepId: string, more: Partial<TraceEntry> = {}): TraceEntry => ({
+  stepId,
+  action: 'click',
+  path: 'fast',
+  ok: true,
+  ...more,
+});
+
+test('a line that was cut off costs only itself', () => {
+  const records = startApplication();
+  records.persistLocalRun(runOf('browser-run-1'), resultOf());
+  appendFileSync(file(), '{"localRunId":"browser-run-2","na');
+  records.persistLocalRun(runOf('browser-run-3'), resultOf('坏了'));
+  expect(records.listLocalRuns()).toMatchObject([
+    { localRunId: 'browser-run-3', status: 'failed', error: '坏了', batch: null },
+    { localRunId: 'browser-run-1', status: 'success', skillId: 'skill-对账' },
+  ]);
+  expect(logged.at(-1)).toContain('读取本地技能执行历史失败');
+  expect(statSync(file()).mode & 0o777).toBe(0o600);
+});
+
+test('200 runs are kept, with their pictures and those of runs that are going on', () => {
+  const records = startApplication();
+  const lines = Array.from({ length: 200 }, (_, at) => JSON.stringify({ localRunId: `browser-run-${at}`, name: `第${at}次` }));
+  writeFileSync(file(), `${lines.join('\n')}\n{torn\n`);
+  const snapshots = join(userDataDir, 'browser-skill-snapshots');
+  for (const name of ['browser-run-0', 'browser-run-1', 'browser-run-going', 'other'])
+    mkdirSync(join(snapshots, name), { recursive: true });
+  records.begin(runOf('browser-run-going'));
+  records.persistLocalRun(runOf('browser-run-new'), resultOf());
+
+  expect(readFileSync(file(), 'utf8').trim().split('\n')).toHaveLength(200);
+  expect(readdirSync(snapshots).sort()).toEqual(['browser-run-1', 'browser-run-going', 'other']);
+  const ids = (query: object) => records.listLocalRuns({ ...query }).map(({ localRunId }) => localRunId.replace('browser-run-', ''));
+  expect([ids({ limit: 0 }).length, ids({ limit: 500 }).length, ids({ offset: -3, limit: 2 })]).toEqual([10, 50, ['new', '199']]);
+  expect([ids({ name: ' 第7次 ' }), ids({ name: '第7' })]).toEqual([['7'], []]);
+});
+
+test('a run that the end of the application cuts off is in the history at the next start, once', () => {
+  const before = startApplication();
+  const run = runOf('browser-run-cut');
+  before.begin(run);
+  before.note(run, { entry: entry('open') });
+  const items = [entry('read', { item: 0 }), entry('read', { item: 1 })];
+  for (const item of items) before.note(run, { entry: item });
+  before.note(run, { entry: entry('list', { children: items }) });
+  const artifact = { kind: 'collected-content', name: 'a.csv', path: '/out/a.csv', format: 'csv' } as const;
+  for (const count of [1, 2]) before.note(run, { artifact: { ...artifact, count } });
+  before.note(run, { entry: entry('last', { item: 0 }) });
+  appendFileSync(join(userDataDir, 'browser-skill-running/browser-run-cut.jsonl'), '{"entry":{"st');
+
+  const after = startApplication();
+  const [interrupted, ...others] = after.recoverInterruptedRuns();
+  expect(others).toEqual([]);
+  expect(interrupted).toMatchObject({
+    name: '对账',
+    status: 'stopped',
+    error: '应用在技能执行中退出，执行被中断（已完成 3 步）',
+    artifacts: [{ ...artifact, count: 2 }],
+    runTrace: [{ stepId: 'open' }, { stepId: 'list', children: items }, { stepId: 'last' }],
+  });
+  expect(after.listLocalRuns()).toEqual([interrupted]);
+  expect(startApplication().recoverInterruptedRuns()).toEqual([]);
+});

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import type { TraceEntry } from '../../common/skill/run';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import { compareConditionValue } from './conditions';
+import { pickIndices } from './listLoop';
+import { progressIntent } from './progress';
+import { taskRunId } from './runner';
+import { summarize } from './summary';
+
+test.each<[Partial<BrowserSkillStep>, string]>([
+  [{ action: 'click', intent: '点击「姓名」', locator: { role: 'TextBox', placeholder: '姓名' } }, '点击输入框'],
+  [{ action: 'click', intent: '点击「别的」', locator: { role: 'textbox', placeholder: '姓名' } }, '点击「别的」'],
+  [{ action: 'forEach', intent: '遍历「订单」所在列表' }, '批量操作「订单」所在列表'],
+  [{ action: 'click', locator: { text: '长'.repeat(60) } }, `点击「${'长'.repeat(48)}」`],
+  [{ action: 'check' }, 'check'],
+])('a step is told in words: %o', (step, words) => expect(progressIntent({ id: 's', action: 'click', ...step })).toBe(words));
+
+test.each<[unknown, string, unknown, boolean]>([
+  [5, 'greaterThan', '3', true],
+  ['5 items', 'greaterThan', '3', false],
+  [undefined, 'greaterThan', '3', false],
+  [undefined, 'lessThan', '3', false],
+  [null, 'lessThan', '3', true],
+  [2, 'equals', '2', true],
+  ['abc', 'matches', '^A', false],
+  ['abc', 'matches', '(', false],
+  [[], 'empty', '', true],
+  [{}, 'empty', '', false],
+  ['0', 'truthy', '', true],
+  [undefined, 'unheard-of', '', true],
+])('%o %s %o', (actual, operator, expected, holds) => expect(compareConditionValue(actual, expected, operator)).toBe(holds));
+
+test('which items of a list are taken', () => {
+  const pick = (step: Partial<BrowserSkillStep>, only?: object) => pickIndices({ id: 'l', action: 'forEach', ...step }, 5, only);
+  expect(pick({ mode: 'stride', stride: 2, startIndex: 2 })).toEqual([1, 3]);
+  expect(pick({ mode: 'nth', indexes: [5, 9, 1, 1] })).toEqual([4, 0, 0]);
+  expect(pick({ mode: 'nth', indexes: [5] }, { indexes: [2] })).toEqual([1]);
+  expect(pick({ mode: 'any' })).toEqual([0, 1, 2, 3, 4]);
+});
+
+const entry = (more: Partial<TraceEntry> = {}): TraceEntry => ({ stepId: 's', action: 'click', path: 'fast', ok: true, ...more });
+const failed = entry({ ok: false });
+test.each<[string, TraceEntry[], object]>([
+  [
+    'a tolerated failure is none',
+    [entry({ ok: false, failurePolicy: 'continue' })],
+    { status: 'success', continuedSteps: 1, failedSteps: 0 },
+  ],
+  ['one of three', [entry(), failed, entry()], { status: 'partial', fastSteps: 3, failedSteps: 1 }],
+  ['the only one', [failed], { status: 'failed' }],
+  [
+    'what was not seen has to be confirmed',
+    [entry({ action: 'verify', ok: false, outcomeReached: false })],
+    { status: 'needs_confirmation', failedSteps: 0 },
+  ],
+  ['a check that is switched off asks for nothing', [entry({ action: 'verify', path: 'skipped', skipped: true })], { status: 'success' }],
+  [
+    'a loop counts by its steps',
+    [entry({ action: 'forEach', items: 2, children: [entry(), entry()] })],
+    { fastSteps: 2, outcome: { processedItems: 2 } },
+  ],
+])('summary: %s', (_case, trace, summary) => expect(summarize(trace)).toMatchObject(summary));
+
+test('a run is named so that it can be a folder', () => {
+  expect(taskRunId('task/1 ä', 1)).toBe('browser-run-task_1__');
+  expect(taskRunId('x'.repeat(150), 1)).toHaveLength('browser-run-'.length + 100);
+  expect(taskRunId('', 7)).toMatch(/^browser-run-\d+-7$/);
+});

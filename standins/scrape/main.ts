@@ -1,0 +1,45 @@
+import { text } from 'node:stream/consumers';
+import { chromium, type Page } from 'playwright';
+import { runBrowserDom } from '../../src/agent/browserDom';
+import type { SidecarJob } from '../../src/agent/scrapeSidecar';
+
+/** Stands in for the extraction sidecar: attaches to the running browser and reads the page it is shown. */
+async function extract({ cdpUrl, targetUrl, payload }: SidecarJob): Promise<string> {
+  if (payload.action === 'health') return JSON.stringify({ ready: true });
+  const browser = await chromium.connectOverCDP(cdpUrl);
+  try {
+    const page = browser
+      .contexts()
+      .flatMap(context => context.pages())
+      .find(one => one.url() === targetUrl);
+    if (!page) throw new Error(`没有找到目标网页：${targetUrl}`);
+    if (payload.action === 'stealth') await page.goto(String(payload.url ?? ''));
+    return await read(page, payload);
+  } finally {
+    await browser.close(); // detaches; the browser goes on
+  }
+}
+
+async function read(page: Page, payload: Record<string, unknown>): Promise<string> {
+  const view = { isDestroyed: () => page.isClosed(), getURL: () => page.url(), executeJavaScript: (code: string) => page.evaluate(code) };
+  const result = JSON.parse(
+    await runBrowserDom(
+      payload.action === 'stealth' ? { ...payload, action: 'page' } : payload,
+      undefined,
+      ({ text }) => console.error(`PROGRESS ${text}`),
+      Number(payload.timeoutMs) || undefined,
+      { getActiveWebContents: () => view },
+    ),
+  );
+  return JSON.stringify({ ...result, engine: 'scrapling' });
+}
+
+void (async () => {
+  try {
+    const data = await extract(JSON.parse(await text(process.stdin)));
+    console.log(JSON.stringify({ ok: true, data }));
+  } catch (error) {
+    console.log(JSON.stringify({ ok: false, error: (error as Error).message }));
+  }
+  process.exit();
+})();
