@@ -82,7 +82,7 @@ export class WebContents extends EventEmitter {
 
     session.tell('Page.enable');
     session.tell('Runtime.enable');
-    session.tell('Network.enable');
+    session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // nobody asks for bodies later
     session.tell('Log.enable');
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
     this.layout.attach(session);
