@@ -1,5 +1,9 @@
 // What `require('electron')` answers where Electron's own binary can't be had: the part of its API that the
 // application uses, on Chromium. `import 'electron'` in tests leads here too.
+//
+// app/ life, paths, lock · chromium/ processes and their protocol · page/ a page: frames, loading, input, scripts ·
+// session/ cookies, rules, downloads, permissions · window/ windows, views, display · system/ dialogs, clipboard,
+// tray, pictures · desk/ the desktop drawn in a browser's tab, and `control.ts` for tests · pages/ what runs in pages
 import { app } from './app/app';
 import { decidePopups } from './page/popups';
 import { registerSchemesAsPrivileged } from './session/protocolHandlers';

@@ -120,7 +120,8 @@ export function followDownloads(
 
   browser.on('Browser.downloadWillBegin', event => {
     const page = WebContents.ofFrame(event.frameId);
-    if (page && (page.session as unknown) !== session) return; // another session of the same Chromium
+    // another session of the same Chromium; what belongs to no page is the first one's
+    if (page ? (page.session as unknown) !== session : browserContextId !== undefined) return;
     begun.set(event.guid, event);
   });
   // the first progress brings the size, which listeners ask for
