@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import type { Dock, RelaunchOptions } from 'electron';
 import { root } from '../root';
 import { createEvent } from './event';
@@ -10,6 +10,8 @@ import { holdInstanceLock } from './instanceLock';
 import { temporaryFolder } from './temporaryFolder';
 
 const { name, productName = name, version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Record<string, string>;
+
+const userFolders: Record<string, string> = { desktop: 'Desktop', documents: 'Documents', downloads: 'Downloads' };
 
 /** What must end before the process may; each is called once, when the application ends. */
 type End = () => void | Promise<void>;
@@ -52,6 +54,8 @@ class App extends EventEmitter {
     this.ownsProcess = true;
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
     this.#appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+    // a home of its own, below its data, begins empty
+    if (homedir().startsWith(this.#appData + sep)) for (const name of Object.values(userFolders)) this.#made(join(homedir(), name));
   }
   /** Reads a setting of the stand-in's own and keeps it from the processes that the application starts. */
   takeSetting(name: string): string | undefined {
@@ -68,9 +72,8 @@ class App extends EventEmitter {
     if (name === 'appData') return this.#made((this.#appData ??= temporaryFolder()));
     if (name === 'userData') return this.#made(join(this.getPath('appData'), this.#name));
     if (name === 'temp') return tmpdir();
-    const folders: Record<string, string> = { desktop: 'Desktop', documents: 'Documents', downloads: 'Downloads' };
-    if (!folders[name]) throw new Error(`Failed to get '${name}' path`);
-    return join(homedir(), folders[name]);
+    if (!userFolders[name]) throw new Error(`Failed to get '${name}' path`);
+    return join(homedir(), userFolders[name]);
   }
 
   requestSingleInstanceLock(additionalData?: Record<string, unknown>): boolean {
