@@ -31,9 +31,10 @@ export function createLayers() {
 
   function captureRecordingToolMovement(event: Event) {
     if (!tools.size) return;
-    // Going from the page into a layer is no leaving: the page would close its popup.
+    // Going from the page into a layer is no leaving: the page would close its popup. Coming back is heard.
     const { relatedTarget } = event as MouseEvent;
-    if (layerOf(event) || (relatedTarget && tools.has(relatedTarget))) event.stopImmediatePropagation();
+    const leavesForLayer = relatedTarget && tools.has(relatedTarget) && /out$|leave$/.test(event.type);
+    if (layerOf(event) || leavesForLayer) event.stopImmediatePropagation();
   }
   function preserveRecordingPagePointerState(event: Event) {
     if (!tools.size || !layerOf(event)) return;

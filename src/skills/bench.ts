@@ -17,12 +17,16 @@ const form = `<!doctype html><title>0</title><input placeholder="姓名"><button
 /** What a click and a typed text take in a replay beyond the waits that they need, and with Playwright. */
 export async function measureSteps(page: Page) {
   await page.setContent(form);
+  // As a desktop runtime evaluates; Playwright's own way examines the text first.
+  const session = await page.context().newCDPSession(page);
+  const executeJavaScript = async (expression: string) =>
+    (await session.send('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true, returnByValue: true })).result.value;
   const contents = {
     id: 1,
     isDestroyed: () => false,
     isLoading: () => false,
     getURL: () => page.url(),
-    mainFrame: { executeJavaScript: (code: string) => page.evaluate(code) },
+    mainFrame: { executeJavaScript },
     on() {},
     off() {},
   } as unknown as WebContents;

@@ -72,7 +72,7 @@ test('files are copied as files on every system', async () => {
   await expect(copyFilesToClipboard(['/gone'], { platform: 'darwin', execFile })).rejects.toThrow('找不到文件');
 
   const written: string[] = [];
-  const clipboard = { writeBuffer: (format: string, data: Buffer) => written.push(format, data.toString()) };
+  const clipboard = { writeBuffer: (format: string, data: Buffer) => void written.push(format, data.toString()) };
   await copyFilesToClipboard(['/tmp/a b.json'], { platform: 'linux', clipboard });
   expect(written).toEqual(['text/uri-list', 'file:///tmp/a%20b.json\r\n']);
   await expect(copyFilesToClipboard([''], { platform: 'linux', clipboard })).rejects.toThrow('没有可复制的文件');

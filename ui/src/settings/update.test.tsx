@@ -32,7 +32,7 @@ test('an installation that fails leads to the package itself', async () => {
   const install = later<unknown>();
   desktop.answer({
     getUpdateState: () => state({ status: 'downloaded' }),
-    installUpdate: () => install.promise,
+    installUpdate: () => install.promise as Promise<never>,
     openExternal: () => undefined,
   });
   render(<ForcedUpdateDialog update={{ ...update, forceUpdate: true }} />);
