@@ -21,14 +21,17 @@ const make = (name: string) => {
   return join(folder, name);
 };
 
-test.each([
+test.each<[string | undefined, string]>([
   ['zaru', 'AI 编程引擎'],
   ['Zaru-Build 出错', 'AI 编程引擎 出错'],
   ['ZARU_BUILD failed', 'AI 编程引擎 failed'],
   ['使用zaru完成', '使用AI 编程引擎完成'],
   ['zaru: error', 'AI 编程引擎: error'],
   ['xAI，', '模型服务，'],
-  ...['zaru-sdk', "'zaru'", 'window.zaru', 'zaru-builder', 'zaru.', 'xai-sdk', '~/.zaru/skills'].map(text => [text, text]),
+  ...['zaru-sdk', "'zaru'", 'window.zaru', 'zaru-builder', 'zaru.', 'xai-sdk', '~/.zaru/skills'].map((text): [string, string] => [
+    text,
+    text,
+  ]),
   [undefined, ''],
 ])('what users read instead of %s', (text, shown) => expect(publicText(text)).toBe(shown));
 
