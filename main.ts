@@ -25,7 +25,7 @@ import { createEngine } from './src/engine';
 import { apiBase, codeMediaLlmProxyBaseUrl, ENV, httpBase, llmProxyBaseUrl } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
-import { createBrowserRecorder } from './src/recorder';
+import { createBrowserElementPicker, createBrowserRecorder } from './src/recorder';
 import {
   type AppTray,
   browserExecutionDetails,
@@ -107,7 +107,6 @@ async function start() {
   });
 
   // The rooms that are still to come. Each takes the place of its stand-in here.
-  const { recorder } = unavailable;
   const browser = {
     ...unavailable.browser,
     ...createBrowser({
@@ -140,6 +139,13 @@ async function start() {
     return canceled ? [] : filePaths;
   }
   const browserRecorder = createBrowserRecorder({ ipc, log, browser: browser.browserView });
+  const browserElementPicker = createBrowserElementPicker({
+    ipc,
+    log,
+    iconPath,
+    browser: browser.browserView,
+    mainWindow: () => mainWindow.get(),
+  });
   const tools = createTools({
     ...unavailable.preview,
     isTaskFolder: folder => code.isTaskFolder(folder),
@@ -218,7 +224,7 @@ async function start() {
     store,
     zaruRunner: engine,
     ...browser,
-    ...recorder,
+    browserElementPicker,
     ...skills,
     ...agent,
     input: tools.input,

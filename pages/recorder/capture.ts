@@ -1,11 +1,11 @@
 import type { ElementLocator } from '../../common/locator';
 import { isElement, recordedElement, tagOf } from '../locator';
+import type { Layers } from '../overlay/layers';
 import type { Annotations } from './annotations';
 import { clickContext, pointIn, selectionContext } from './context';
 import type { Duplicates } from './duplicates';
 import type { Hovers } from './hovers';
 import { type Inputs, isTextInputElement } from './inputs';
-import type { Layers } from './layers';
 import type { RecorderSession } from './session';
 import { type FloatingSurface, floatingSurfaceOf, transferActionOf } from './surfaces';
 

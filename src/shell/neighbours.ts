@@ -42,8 +42,6 @@ export interface ExecutionWindowOptions {
   returnFocusToConversation?: boolean;
 }
 
-export type Recorder = Pick<BridgeContext, 'browserElementPicker'>;
-
 export interface SkillRunner {
   browserSkillRunner: BridgeContext['browserSkillRunner'] & {
     pause(taskId: string): boolean;
@@ -108,11 +106,10 @@ const skills: SkillRunner = {
   },
 };
 
-const recorder: Recorder = executors;
 const agent: WebAgent = executors;
 const preview: CodePreview = { stopPreview: nothing, captureTargetForProject: nothing };
 
-export const unavailable = { browser, recorder, skills, agent, preview };
+export const unavailable = { browser, skills, agent, preview };
 
 const failed = () => ({ ok: false, error: sentence });
 const none = () => [];
@@ -138,7 +135,6 @@ export const unavailableAnswers = {
       closeNavView: failed,
       pickStart: failed,
       pickStop: () => ({ ...failed(), selections: [] }),
-      pickElement: failed,
       openWorkflowEditor: failed,
       closeWorkflowEditor: failed,
       notifyWorkflowEditorSaved: failed,

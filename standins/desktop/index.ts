@@ -1,5 +1,9 @@
 // What `require('electron')` answers where Electron's own binary can't be had: the part of its API that the
 // application uses, on Chromium. `import 'electron'` in tests leads here too.
+//
+// app/ life, paths, lock · chromium/ processes and their protocol · page/ a page: frames, loading, input, scripts ·
+// session/ cookies, rules, downloads, permissions · window/ windows, views, display · system/ dialogs, clipboard,
+// tray, pictures · desk/ the desktop drawn in a browser's tab, and `control.ts` for tests · pages/ what runs in pages
 import { app } from './app/app';
 import { decidePopups } from './page/popups';
 import { registerSchemesAsPrivileged } from './session/protocolHandlers';
@@ -13,7 +17,7 @@ export { dialog } from './system/dialogs';
 export { nativeImage } from './system/nativeImage';
 export { safeStorage } from './system/safeStorage';
 export { shell } from './system/shell';
-export { Menu, nativeTheme, powerMonitor, systemPreferences } from './system/system';
+export { systemPreferences } from './system/system';
 export { Notification, Tray } from './system/tray';
 export { screen } from './window/display';
 export { desktopCapturer } from './window/pictures';

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import type { Dock, RelaunchOptions } from 'electron';
 import { root } from '../root';
 import { createEvent } from './event';
@@ -10,6 +10,8 @@ import { holdInstanceLock } from './instanceLock';
 import { temporaryFolder } from './temporaryFolder';
 
 const { name, productName = name, version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Record<string, string>;
+
+const userFolders: Record<string, string> = { desktop: 'Desktop', documents: 'Documents', downloads: 'Downloads' };
 
 /** What must end before the process may; each is called once, when the application ends. */
 type End = () => void | Promise<void>;
@@ -21,52 +23,30 @@ class App extends EventEmitter {
   readonly commandLine = {
     switches: new Map<string, string>(),
     appendSwitch: (key: string, value = '') => void this.commandLine.switches.set(key, String(value)),
-    appendArgument() {},
     hasSwitch: (key: string) => this.commandLine.switches.has(key),
-    getSwitchValue: (key: string) => this.commandLine.switches.get(key) ?? '',
-    removeSwitch: (key: string) => void this.commandLine.switches.delete(key),
   };
-  badgeCount = 0;
-  applicationMenu = null;
-  allowRendererProcessReuse = true;
-  userAgentFallback = '';
   /** The windows that a quit has to close first; filled in by the windows themselves. */
   closeWindows: () => boolean = () => true;
   readonly ends = new Set<End>();
   #name = productName;
-  readonly #paths = new Map<string, string>();
   #appData?: string;
   ownsProcess = false;
   /** Settings of the stand-in's own that a restarted application needs and no other child may see. */
   readonly #inheritance: Record<string, string> = {};
-  #ready = false;
   #quitting = false;
   #releaseLock?: () => void;
   readonly #whenReady = new Promise<void>(done => {
     // the application's script runs to its end first: names, switches and schemes are set there
     setImmediate(() => {
-      this.#ready = true;
-      this.emit('will-finish-launching');
       this.emit('ready', createEvent(), {});
       done();
     });
   });
 
-  get name() {
-    return this.#name;
-  }
-  set name(value: string) {
-    this.#name = value;
-  }
   getName = () => this.#name;
   setName = (value: string) => void (this.#name = value);
   getVersion = () => version;
   getAppPath = () => root;
-  getLocale = () => 'zh-CN';
-  getSystemLocale = () => 'zh-CN';
-  getPreferredSystemLanguages = () => ['zh-CN'];
-  getLocaleCountryCode = () => 'CN';
-  isReady = () => this.#ready;
   whenReady = () => this.#whenReady;
 
   /** The process is the application's: it ends with it and keeps its files. A test's process outlives its windows. */
@@ -74,6 +54,8 @@ class App extends EventEmitter {
     this.ownsProcess = true;
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
     this.#appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+    // a home of its own, below its data, begins empty
+    if (homedir().startsWith(this.#appData + sep)) for (const name of Object.values(userFolders)) this.#made(join(homedir(), name));
   }
   /** Reads a setting of the stand-in's own and keeps it from the processes that the application starts. */
   takeSetting(name: string): string | undefined {
@@ -86,29 +68,12 @@ class App extends EventEmitter {
     Object.assign(this.#inheritance, settings);
   }
   getPath(name: string): string {
-    const set = this.#paths.get(name);
-    if (set !== undefined) return set;
     if (name === 'home') return homedir();
     if (name === 'appData') return this.#made((this.#appData ??= temporaryFolder()));
-    if (name === 'userData' || name === 'sessionData') return this.#made(join(this.getPath('appData'), this.#name));
-    if (name === 'logs') return join(this.getPath('userData'), 'logs');
-    if (name === 'crashDumps') return join(this.getPath('userData'), 'Crashpad');
+    if (name === 'userData') return this.#made(join(this.getPath('appData'), this.#name));
     if (name === 'temp') return tmpdir();
-    if (name === 'exe') return process.execPath;
-    if (name === 'module') return process.execPath;
-    const folders: Record<string, string> = {
-      desktop: 'Desktop',
-      documents: 'Documents',
-      downloads: 'Downloads',
-      music: 'Music',
-      pictures: 'Pictures',
-      videos: 'Videos',
-    };
-    if (!folders[name]) throw new Error(`Failed to get '${name}' path`);
-    return join(homedir(), folders[name]);
-  }
-  setPath(name: string, path: string) {
-    this.#paths.set(name, path);
+    if (!userFolders[name]) throw new Error(`Failed to get '${name}' path`);
+    return join(homedir(), userFolders[name]);
   }
 
   requestSingleInstanceLock(additionalData?: Record<string, unknown>): boolean {
@@ -118,7 +83,6 @@ class App extends EventEmitter {
     );
     return this.#releaseLock !== undefined;
   }
-  hasSingleInstanceLock = () => this.#releaseLock !== undefined;
   releaseSingleInstanceLock() {
     this.#releaseLock?.();
     this.#releaseLock = undefined;
@@ -175,26 +139,8 @@ class App extends EventEmitter {
     await Promise.allSettled(ends.map(end => end()));
   }
 
-  focus() {
-    this.emit('focus-requested');
-  }
-  hide() {}
-  show() {}
-  isHidden = () => false;
-  isActive = () => true;
-  setAppUserModelId() {}
-  setAboutPanelOptions() {}
-  setLoginItemSettings() {}
-  getLoginItemSettings = () => ({ openAtLogin: false });
-  setAsDefaultProtocolClient = () => false;
-  disableHardwareAcceleration() {}
-  setBadgeCount = (count = 0) => {
-    this.badgeCount = count;
-    return true;
-  };
-  getBadgeCount = () => this.badgeCount;
-  getGPUFeatureStatus = () => ({});
-  getAppMetrics = () => [];
+  /** macOS's way to bring every window forward. */
+  focus() {}
 
   #made(path: string) {
     mkdirSync(path, { recursive: true });

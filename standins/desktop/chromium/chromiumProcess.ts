@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -49,6 +49,12 @@ const switches = [
 ];
 const disabledFeatures = ['IsolateOrigins', 'site-per-process', 'Translate', 'MediaRouter', 'PaintHolding', 'HttpsUpgrades'];
 
+/** Chromium refuses to start where its sandbox can't: for root, and in containers that allow no user namespaces. */
+function canSandbox(): boolean {
+  if (process.getuid?.() === 0) return false;
+  return process.platform !== 'linux' || spawnSync('unshare', ['--user', '--map-root-user', 'true'], { stdio: 'ignore' }).status === 0;
+}
+
 export interface ChromiumOptions {
   /** Folder of the profile; it is made when missing. */
   profile: string;
@@ -84,7 +90,7 @@ export class ChromiumProcess {
         ...switches,
         `--user-data-dir=${profile}`,
         `--disable-features=${features.join(',')}`,
-        ...(process.getuid?.() === 0 || process.env.QIWU_CHROMIUM_SANDBOX === 'off' ? ['--no-sandbox'] : []),
+        ...(canSandbox() ? [] : ['--no-sandbox']),
         ...Array.from(more, ([name, value]) => (value === '' ? `--${name}` : `--${name}=${value}`)).filter(
           text => !text.startsWith('--disable-features='),
         ),

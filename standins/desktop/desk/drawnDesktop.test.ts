@@ -52,11 +52,13 @@ test('clicks reach the view under them, keys and Chinese input the field that ha
 });
 
 test('a choice in a drop-down list is one change, made by a person', async () => {
-  const { window, ask } = await open(`<select style="position:absolute;left:0;top:0;width:200px;height:40px">
-    <option>甲</option><option disabled>乙</option><option>丙</option><option>丁</option></select>
-    <script>heard = []; addEventListener('change', event => heard.push([event.isTrusted, event.target.value]))</script>`);
+  const list = `<body style="margin:0"><select style="width:200px;height:40px"><option>甲</option><option disabled>乙</option>
+    <option>丙</option><option>丁</option></select>
+    <script>onchange = event => parent.postMessage([event.isTrusted, event.target.value], '*')</script>`;
+  const { window, ask } = await open(`<script>heard = []; onmessage = ({ data }) => heard.push(data)</script>
+    <iframe src="data:text/html;charset=utf-8,${encodeURIComponent(list)}" style="position:absolute;left:50px;top:100px;border:0"></iframe>`);
   for (const name of ['丁', '丙']) {
-    await person.mouse.click(150, 70);
+    await person.mouse.click(100 + 50 + 30, 50 + 100 + 20);
     await person.getByRole('button', { name, exact: true }).click();
     await expect.poll(() => ask('heard.at(-1)')).toEqual([true, name]);
   }

@@ -1,3 +1,4 @@
+import type { Rectangle } from 'electron';
 import { namedKey, pressKey } from '../page/input';
 import type { WebContents } from '../page/webContents';
 import { clipboard } from '../system/clipboard';
@@ -31,7 +32,9 @@ function inTurn<Result>(act: () => Promise<Result>): Promise<Result> {
   return done;
 }
 
-const placeOf = (page: WebContents, { x, y }: Mouse) => `${x / page.getZoomFactor()}, ${y / page.getZoomFactor()}`;
+/** What the page's own frames say about the place under the mouse; nothing while they change. */
+const lookUnder = <Answer>(page: WebContents, question: 'pressed' | 'cursorAt', { x, y }: Mouse) =>
+  page.lookAt<Answer>(question, x / page.getZoomFactor(), y / page.getZoomFactor()).catch(() => undefined);
 
 /** A person's mouse over a page of a window. */
 export const moveMouse = (window: BrowserWindow, page: WebContents, mouse: Mouse): Promise<Pressed> =>
@@ -40,8 +43,10 @@ export const moveMouse = (window: BrowserWindow, page: WebContents, mouse: Mouse
     if (mouse.kind === 'press') {
       window.focus();
       focusPage(page);
-      found = (mouse.button === 'left' && (await page.look<Pressed>(`pressed(${placeOf(page, mouse)})`))) || {};
+      const under = mouse.button === 'left' ? await lookUnder<Pressed>(page, 'pressed', mouse) : undefined;
+      found = under?.answer ?? {};
       if (found.drag && window.isMovable()) return found;
+      if (found.select) found.select.at = inView(page, found.select.at, under!);
     }
     if (mouse.kind === 'move') {
       const { x, y } = window.getContentBounds();
@@ -51,12 +56,17 @@ export const moveMouse = (window: BrowserWindow, page: WebContents, mouse: Mouse
     return found;
   });
 
+function inView(page: WebContents, { x, y, width, height }: Rectangle, { left, top }: { left: number; top: number }): Rectangle {
+  const zoom = page.getZoomFactor();
+  return { x: (x + left) * zoom, y: (y + top) * zoom, width: width * zoom, height: height * zoom };
+}
+
 let lastLook = 0;
 /** The shape of the mouse over a page; asked now and then only. */
 export async function cursorOver(page: WebContents, mouse: Mouse): Promise<string | undefined> {
   if (Date.now() - lastLook < 80) return undefined;
   lastLook = Date.now();
-  return page.look<string>(`cursorAt(${placeOf(page, mouse)})`);
+  return (await lookUnder<string>(page, 'cursorAt', mouse))?.answer;
 }
 
 /** A key for the page that has the focus. A paste takes what lies on the common clipboard, or this picture. */

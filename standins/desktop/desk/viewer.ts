@@ -95,11 +95,7 @@ export class Viewer implements Watcher {
     if (!page || !window) return;
     const { drag, select } = await moveMouse(window, page, mouse);
     if (drag) this.tell({ do: 'drag', window: window.id });
-    if (select) {
-      const zoom = page.getZoomFactor();
-      const { x, y, width, height } = select.at;
-      this.tell({ do: 'choose', page: page.id, ...select, at: { x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom } });
-    }
+    if (select) this.tell({ do: 'choose', page: page.id, ...select });
     const cursor = mouse.kind === 'move' && (await cursorOver(page, mouse));
     if (cursor) this.tell({ do: 'cursor', page: page.id, cursor });
   }

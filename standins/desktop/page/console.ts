@@ -23,6 +23,8 @@ export function reportConsole(page: WebContents, session: DevtoolsSession) {
     );
     const { lineNumber = -1, url = '' } = stackTrace?.callFrames[0] ?? {};
     say(levelOf[type] ?? 'info', text.join(' '), lineNumber + 1, url);
+    // what was written would otherwise stay in memory for as long as the page
+    if (args.some(({ objectId }) => objectId)) session.tell('Runtime.releaseObjectGroup', { objectGroup: 'console' });
   });
   session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url = '', lineNumber } }) =>
     say('error', `${text} ${exception?.description ?? exception?.value ?? ''}`.trim(), lineNumber + 1, url),

@@ -36,7 +36,7 @@ export class Requests {
 
   /** Answers to navigations, which may turn out to be downloads. */
   readonly #documents = new Map<string, { mimeType: string; disposition?: string }>();
-
+  /** The addresses of the page's WebSockets. */
   readonly #sockets = new Map<string, string>();
 
   constructor(private readonly page: WebContents) {
@@ -62,7 +62,7 @@ export class Requests {
       if (open) open.status = response;
       if (type !== 'Document') return;
       if (this.#documents.size > 20) this.#documents.clear();
-      this.#documents.set(response.url, { mimeType: response.mimeType, disposition: response.headers['Content-Disposition'] });
+      this.#documents.set(response.url, { mimeType: response.mimeType, disposition: headerOf(response.headers, 'content-disposition') });
     });
     session.on('Network.loadingFinished', ({ requestId }) => this.#completed(requestId));
     session.on('Network.loadingFailed', ({ requestId, errorText }) => {
@@ -186,3 +186,6 @@ export class Requests {
 
 const toList = (headers: Record<string, string | string[]>) =>
   Object.entries(headers).flatMap(([name, values]) => [values].flat().map(value => ({ name, value: String(value) })));
+
+const headerOf = (headers: Record<string, string>, name: string) =>
+  Object.entries(headers).find(([key]) => key.toLowerCase() === name)?.[1];

@@ -82,7 +82,7 @@ export class WebContents extends EventEmitter {
 
     session.tell('Page.enable');
     session.tell('Runtime.enable');
-    session.tell('Network.enable');
+    session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // nobody asks for bodies later
     session.tell('Log.enable');
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
     this.layout.attach(session);
@@ -171,10 +171,6 @@ export class WebContents extends EventEmitter {
     this.#userAgent = userAgent;
     this.tell('Emulation.setUserAgentOverride', { userAgent });
   }
-  setBackgroundThrottling() {}
-  setAudioMuted() {}
-  getProcessId = () => this.id;
-  getOSProcessId = () => 0;
 
   async capturePage(area?: Rectangle): Promise<NativeImage> {
     const { data } = await this.command('Page.captureScreenshot', {
@@ -211,6 +207,19 @@ export class WebContents extends EventEmitter {
   /** Asks the stand-in's own script in the page; nothing where that has gone. */
   look = <Answer>(question: string) =>
     this.frames.evaluate(this.mainFrame, question, false, watcher.worldName).catch(() => undefined) as Promise<Answer | undefined>;
+  /** Asks it about a place, in the frame that lies there; gives that frame's corner too. */
+  async lookAt<Answer>(question: 'pressed' | 'cursorAt', x: number, y: number): Promise<{ answer?: Answer; left: number; top: number }> {
+    const here = await this.command('DOM.getNodeForLocation', { x: Math.round(x), y: Math.round(y) }).catch(() => undefined);
+    const frame = (here && this.frames.get(here.frameId)) ?? this.mainFrame;
+    let [left, top] = [0, 0];
+    if (frame !== this.mainFrame) {
+      const { backendNodeId } = await this.command('DOM.getFrameOwner', { frameId: frame.id });
+      const { model } = await this.command('DOM.getBoxModel', { backendNodeId });
+      [left, top] = model.content;
+    }
+    const answer = await this.frames.evaluate(frame, `${question}(${x - left}, ${y - top})`, false, watcher.worldName);
+    return { answer: answer as Answer, left, top };
+  }
   opened = () => this.#ready;
 
   /** A protocol session beside the layer's own. */

@@ -46,17 +46,9 @@ function removeStyle(key: string) {
   document.adoptedStyleSheets = document.adoptedStyleSheets.filter(sheet => sheet !== styles.get(key));
 }
 
-/** The innermost element at a place, with the place inside its document; frames of other sites stay closed. */
+/** The innermost element at a place of this document. */
 function elementAt(x: number, y: number): Element | null {
   let element = document.elementFromPoint(x, y);
-  while (element instanceof HTMLIFrameElement && element.contentDocument) {
-    const { left, top } = element.getBoundingClientRect();
-    x -= left + element.clientLeft;
-    y -= top + element.clientTop;
-    const inner = element.contentDocument.elementFromPoint(x, y);
-    if (!inner) break;
-    element = inner;
-  }
   while (element?.shadowRoot?.elementFromPoint(x, y) && element.shadowRoot.elementFromPoint(x, y) !== element)
     element = element.shadowRoot.elementFromPoint(x, y);
   return element;

@@ -16,7 +16,6 @@ type State = 'progressing' | 'completed' | 'cancelled' | 'interrupted';
  * end. Chromium cannot be asked to pause, so a paused download keeps its end back instead.
  */
 export class DownloadItem extends EventEmitter {
-  readonly #started = Date.now() / 1000;
   #state: State = 'progressing';
   #savePath = '';
   #received = 0;
@@ -43,8 +42,6 @@ export class DownloadItem extends EventEmitter {
   getContentDisposition = () => this.response.disposition ?? '';
   getTotalBytes = () => this.#total;
   getReceivedBytes = () => this.#received;
-  getPercentComplete = () => (this.#total ? Math.round((100 * this.#received) / this.#total) : 0);
-  getStartTime = () => this.#started;
   getState = () => this.#state;
   getSavePath = () => this.#savePath;
   setSavePath(path: string) {
@@ -59,7 +56,6 @@ export class DownloadItem extends EventEmitter {
   setSaveDialogOptions(options: SaveDialogOptions) {
     this.dialogOptions = options;
   }
-  hasUserGesture = () => false;
   isPaused = () => this.#paused;
   canResume = () => this.#paused;
   pause() {
@@ -124,7 +120,8 @@ export function followDownloads(
 
   browser.on('Browser.downloadWillBegin', event => {
     const page = WebContents.ofFrame(event.frameId);
-    if (page && (page.session as unknown) !== session) return; // another session of the same Chromium
+    // another session of the same Chromium; what belongs to no page is the first one's
+    if (page ? (page.session as unknown) !== session : browserContextId !== undefined) return;
     begun.set(event.guid, event);
   });
   // the first progress brings the size, which listeners ask for

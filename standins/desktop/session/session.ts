@@ -71,7 +71,6 @@ export class Session extends EventEmitter {
   get storagePath(): string | null {
     return this.persistent ? join(app.getPath('userData'), 'profiles', this.partition.replace('persist:', '') || 'default') : null;
   }
-  getStoragePath = () => this.storagePath;
 
   getUserAgent = () => this.#userAgent;
   setUserAgent(userAgent: string) {
@@ -96,7 +95,6 @@ export class Session extends EventEmitter {
     for (const name of origins)
       await browser.send('Storage.clearDataForOrigin', { origin: name, storageTypes: storages?.join(',') ?? 'all' }).catch(() => {});
   }
-  flushStorageData() {}
 
   async #storage() {
     const { chromium, contextId } = await this.home();

@@ -1,4 +1,5 @@
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
 import { app } from '../app/app';
 import type { WebContents } from '../page/webContents';
 import type { RequestDetails, WebRequest } from './webRequest';
@@ -52,7 +53,12 @@ async function decide(socket: Socket, { host, port }: Target, handshake: Buffer,
   if (!path) return socket.destroy(); // no WebSocket: this is no way for anything else
   const standard = port === (secure ? 443 : 80);
   const url = `${secure ? 'wss' : 'ws'}://${host}${standard ? '' : `:${port}`}${path}`;
-  const page = opener(url);
+  // the page's own news of it comes another way and may be later; a worker's never comes
+  let page = opener(url);
+  for (let tries = 0; !page && tries < 20; tries++) {
+    await wait(10);
+    page = opener(url);
+  }
   const details: RequestDetails = {
     id: Date.now(),
     url,

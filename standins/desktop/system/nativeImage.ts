@@ -22,10 +22,6 @@ export class NativeImage {
     const { width = 0, height = 0 } = this.#open() ?? {};
     return { width, height };
   }
-  getAspectRatio() {
-    const { width, height } = this.getSize();
-    return height ? width / height : 1;
-  }
   resize({ width, height, quality = 'best' }: ResizeOptions): NativeImage {
     const own = this.getSize();
     if (!own.width) return this;
@@ -45,8 +41,6 @@ export class NativeImage {
     for (let at = 0; at < pixels.length; at += 4) [pixels[at], pixels[at + 2]] = [pixels[at + 2], pixels[at]];
     return pixels;
   };
-  setTemplateImage() {}
-  isTemplateImage = () => false;
 
   #open() {
     if (!this.#picture && this.encoded?.length) {

@@ -32,5 +32,4 @@ export const shell = {
   showItemInFolder(path) {
     hand({ kind: 'folder', target: path });
   },
-  beep() {},
 } satisfies Partial<Shell>;

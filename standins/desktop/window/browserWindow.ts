@@ -27,7 +27,6 @@ export const stackedWindows = (): readonly BrowserWindow[] =>
 /** A native window as the drawn desktop keeps it: its state is fact here, the page in it is real. */
 export class BrowserWindow extends EventEmitter {
   static getAllWindows = () => stack.filter(({ options }) => options.type !== toolWindow).toSorted((one, other) => one.id - other.id);
-  static getFocusedWindow = () => focused ?? null;
   static fromId = (id: number) => stack.find(window => window.id === id) ?? null;
   static fromWebContents = (webContents: unknown) =>
     stack.find(window => window.webContents === webContents || pagesIn(window.contentView).includes(webContents as WebContents)) ?? null;
@@ -144,16 +143,9 @@ export class BrowserWindow extends EventEmitter {
     this.emit('focus');
     app.emit('browser-window-focus', createEvent(), this);
   }
-  blur() {
-    if (focused === this) this.#giveFocusAway();
-  }
   isFocused = () => focused === this;
   moveTop() {
     stack.push(...stack.splice(stack.indexOf(this), 1));
-    deskChanged();
-  }
-  setAlwaysOnTop(flag: boolean) {
-    this.#alwaysOnTop = flag;
     deskChanged();
   }
   isAlwaysOnTop = () => this.#alwaysOnTop;
@@ -186,13 +178,11 @@ export class BrowserWindow extends EventEmitter {
     if (flag !== this.isFullScreen()) this.#place(flag ? 'fullscreen' : 'normal');
   }
   isFullScreen = () => this.#placement === 'fullscreen';
-  isNormal = () => this.#placement === 'normal' && !this.#minimized;
 
   getBounds(): Rectangle {
     if (this.#placement === 'fullscreen') return workArea(true);
     return this.#placement === 'maximized' ? workArea() : { ...this.#normal };
   }
-  getNormalBounds = (): Rectangle => ({ ...this.#normal });
   setBounds(bounds: Partial<Rectangle>) {
     this.#wanted = undefined;
     this.#move(bounds);
@@ -230,26 +220,13 @@ export class BrowserWindow extends EventEmitter {
   setSize = (width: number, height: number) => this.setBounds({ width, height });
   getPosition = () => [this.getBounds().x, this.getBounds().y];
   setPosition = (x: number, y: number) => this.setBounds({ x, y });
-  center() {
-    const { x, y, width, height } = workArea();
-    const [own, ownHeight] = this.getSize();
-    this.setPosition(Math.round(x + (width - own) / 2), Math.round(y + (height - ownHeight) / 2));
-  }
   getContentBounds(): Rectangle {
     const { x, y, width, height } = this.getBounds();
     return { x, y: y + this.#bar, width, height: height - this.#bar };
   }
-  setContentBounds = ({ x, y, width, height }: Rectangle) => this.setBounds({ x, y: y - this.#bar, width, height: height + this.#bar });
   getContentSize = () => sizeOf(this.getContentBounds());
   setContentSize = (width: number, height: number) => this.setBounds({ width, height: height + this.#bar });
   getMinimumSize = () => [...this.#minimum];
-  setMinimumSize(width: number, height: number) {
-    this.#minimum = [width, height];
-  }
-  getMaximumSize = () => [...this.#maximum];
-  setMaximumSize(width: number, height: number) {
-    this.#maximum = [width, height];
-  }
 
   // ---- looks
 
@@ -258,29 +235,15 @@ export class BrowserWindow extends EventEmitter {
     this.#title = title;
     deskChanged();
   }
-  getParentWindow = () => this.#parent;
-  getChildWindows = () => stack.filter(window => window.#parent === this);
-  setParentWindow(parent: BrowserWindow | null) {
-    this.#parent = parent;
-  }
   setResizable = (flag: boolean) => this.#option('resizable', flag);
   isResizable = () => this.options.resizable !== false;
-  setMovable = (flag: boolean) => this.#option('movable', flag);
   isMovable = () => this.options.movable !== false;
-  setMinimizable = (flag: boolean) => this.#option('minimizable', flag);
   isMinimizable = () => this.options.minimizable !== false;
-  setMaximizable = (flag: boolean) => this.#option('maximizable', flag);
   isMaximizable = () => this.options.maximizable !== false;
-  setClosable = (flag: boolean) => this.#option('closable', flag);
   isClosable = () => this.options.closable !== false;
   setSkipTaskbar = (flag: boolean) => this.#option('skipTaskbar', flag);
-  setBackgroundColor = (color: string) => this.#option('backgroundColor', color);
   /** The drawn desktop has one workspace. */
   setVisibleOnAllWorkspaces() {}
-  setMenuBarVisibility() {}
-  setAutoHideMenuBar() {}
-  setMenu() {}
-  removeMenu() {}
   setIcon = (icon: BrowserWindowConstructorOptions['icon']) => this.#option('icon', icon);
 
   get #bar() {

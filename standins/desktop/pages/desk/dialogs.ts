@@ -16,7 +16,7 @@ export function createDialogs(link: Link) {
       if (!dialog) return;
       shown = { id: dialog.id, ...(dialog.kind === 'message' ? messageBox(dialog, link) : fileDialog(dialog, link)) };
       document.body.append(shown.element);
-      shown.element.querySelector<HTMLElement>('.default, input')?.focus();
+      (shown.element.querySelector<HTMLElement>('.name') ?? shown.element.querySelector<HTMLElement>('.default, input'))?.focus();
     },
     list: (listing: FolderListing) => shown?.list?.(listing),
   };
