@@ -1,5 +1,69 @@
 import { operation } from './contract';
 
+/** An application that a team builds. */
+export interface CodeProject {
+  id: string;
+  name: string;
+  description: string;
+  iconUrl: string;
+  /** The caller's part in it. */
+  accessRole: CodeProjectRole;
+  /** The folder given when it was made. */
+  localPath: string;
+  updatedAt: string;
+}
+export type CodeProjectRole = 'enterprise_owner' | 'admin' | 'collaborator';
+
+export type CodeReplyStatus = 'idle' | 'replying' | 'completed' | 'failed';
+
+export interface CodeSession {
+  id: string;
+  title: string;
+  updatedAt: string;
+  replyStatus: CodeReplyStatus;
+  hasUnread: boolean;
+}
+
+export interface CodeSessionMessage {
+  id: string;
+  sessionId: string;
+  role: 'user' | 'assistant' | 'system';
+  content: string;
+  status: 'completed' | 'failed';
+  metadata: Record<string, unknown>;
+  createdAt: string;
+}
+export type NewCodeSessionMessage = Pick<CodeSessionMessage, 'role' | 'content'> &
+  Partial<Pick<CodeSessionMessage, 'status' | 'metadata'>> & {
+    /** A repeated call gets the message that is already stored. */
+    idempotencyKey?: string;
+  };
+
+export interface CodeAllowedDomain {
+  id: string;
+  hostname: string;
+  includeSubdomains: boolean;
+  allowEnterpriseData: boolean;
+  hasCredential: boolean;
+  isEnabled: boolean;
+}
+
+export interface CodeApiSpec {
+  id: string;
+  name: string;
+  baseUrl: string;
+  isEnabled: boolean;
+  isBillable: boolean;
+  operations: { operationId: string; method: string; path: string; summary: string }[];
+}
+export interface CodeApiGroup {
+  name: string;
+  scope: string;
+  dataClassification: string;
+  egressPolicy: string;
+  specs: CodeApiSpec[];
+}
+
 interface MessageQuery {
   limit?: number;
   beforeCreatedAt?: string;
@@ -8,35 +72,63 @@ interface MessageQuery {
 
 /** AI programming: projects, their sessions, releases and templates. */
 export const codeTable = {
-  listCodeProjects: operation('GET /api/enterprise/code/projects'),
+  listCodeProjects: operation('GET /api/enterprise/code/projects')
+    .takes<undefined>()
+    .returns<{ projects: CodeProject[]; deletedProjects: { id: string; name: string; deletedAt: number }[] }>(),
   listCollaborativeCodeProjects: operation('GET /api/enterprise/code/collaborative-projects'),
-  createCodeProject: operation('POST /api/enterprise/code/projects'),
-  updateCodeProject: operation('PATCH /api/enterprise/code/projects/:projectId'),
-  getCodeProjectCollaboration: operation('GET /api/enterprise/code/projects/:projectId/collaboration'),
-  addCodeProjectMember: operation('POST /api/enterprise/code/projects/:projectId/members'),
-  listCodeProjectMemberCandidates: operation('GET /api/enterprise/code/projects/:projectId/member-candidates'),
-  listCodeProjectActivity: operation('GET /api/enterprise/code/activity'),
+  createCodeProject: operation('POST /api/enterprise/code/projects')
+    .takes<{ name: string; localPath?: string }>()
+    .returns<{ project: CodeProject }>(),
+  updateCodeProject: operation('PATCH /api/enterprise/code/projects/:projectId')
+    .takes<Partial<Pick<CodeProject, 'name' | 'description' | 'iconUrl'>>>()
+    .returns<{ project: CodeProject }>(),
+  getCodeProjectCollaboration: operation('GET /api/enterprise/code/projects/:projectId/collaboration')
+    .takes<undefined>()
+    .returns<{ access: { canManageMembers: boolean }; members: { userId: string }[] }>(),
+  addCodeProjectMember: operation('POST /api/enterprise/code/projects/:projectId/members')
+    .takes<{ userId: string; role: CodeProjectRole }>()
+    .returns<{ member: { userId: string } }>(),
+  listCodeProjectMemberCandidates: operation('GET /api/enterprise/code/projects/:projectId/member-candidates')
+    .takes<undefined>()
+    .returns<{ members: { userId: string; displayName: string }[] }>(),
+  listCodeProjectActivity: operation('GET /api/enterprise/code/activity')
+    .takes<undefined>()
+    .returns<{ projects: { projectId: string; replyingSessionIds: string[]; unreadSessionIds: string[]; failedSessionIds: string[] }[] }>(),
 
-  listCodeSessions: operation('GET /api/enterprise/code/projects/:projectId/sessions'),
-  createCodeSession: operation('POST /api/enterprise/code/projects/:projectId/sessions'),
+  listCodeSessions: operation('GET /api/enterprise/code/projects/:projectId/sessions')
+    .takes<{ limit?: number; cursor?: string }>()
+    .returns<{ sessions: CodeSession[]; nextCursor: string; hasMore: boolean }>(),
+  createCodeSession: operation('POST /api/enterprise/code/projects/:projectId/sessions')
+    .takes<{ title?: string }>()
+    .returns<{ session: CodeSession }>(),
   updateCodeSessionTitle: operation(
     'PATCH /api/enterprise/code/projects/:projectId/sessions/:sessionId',
     (projectId: string, sessionId: string, title: string) => ({ path: { projectId, sessionId }, body: { title } }),
   ),
-  deleteCodeSession: operation('DELETE /api/enterprise/code/projects/:projectId/sessions/:sessionId'),
-  markCodeSessionRead: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/read'),
+  deleteCodeSession: operation('DELETE /api/enterprise/code/projects/:projectId/sessions/:sessionId').takes<undefined>().returns<object>(),
+  markCodeSessionRead: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/read')
+    .takes<undefined>()
+    .returns<object>(),
   listCodeSessionMessages: operation(
     'GET /api/enterprise/code/projects/:projectId/sessions/:sessionId/messages',
     (projectId: string, sessionId: string, { limit, beforeCreatedAt, beforeId }: MessageQuery = {}) => ({
       path: { projectId, sessionId },
       query: { limit, beforeCreatedAt, beforeId },
     }),
-  ),
-  appendCodeSessionMessage: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/messages'),
-  getCodeSessionTaskState: operation('GET /api/enterprise/code/projects/:projectId/sessions/:sessionId/task-state'),
-  stopCodeSessionTask: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/stop'),
+  ).returns<{ messages: CodeSessionMessage[] }>(),
+  appendCodeSessionMessage: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/messages')
+    .takes<NewCodeSessionMessage>()
+    .returns<{ message: CodeSessionMessage; sessionTitle?: string }>(),
+  getCodeSessionTaskState: operation('GET /api/enterprise/code/projects/:projectId/sessions/:sessionId/task-state')
+    .takes<undefined>()
+    .returns<{ replyStatus: CodeReplyStatus; message?: CodeSessionMessage }>(),
+  stopCodeSessionTask: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/stop')
+    .takes<undefined>()
+    .returns<{ available: boolean }>(),
 
-  createCodeDevelopmentSession: operation('POST /api/enterprise/code/projects/:projectId/development-session'),
+  createCodeDevelopmentSession: operation('POST /api/enterprise/code/projects/:projectId/development-session')
+    .takes<undefined>()
+    .returns<{ session: { token: string; appId: string } }>(),
   createCodeRuntimeSession: operation(
     'POST /api/enterprise/code/applications/:applicationId/runtime-session',
     (applicationId: string, url?: string) => ({
@@ -44,12 +136,20 @@ export const codeTable = {
       body: { url },
     }),
   ),
-  getCodeAssistantConfig: operation('GET /api/enterprise/code/assistant'),
-  listCodeApiGroups: operation('GET /api/enterprise/code/api-groups'),
-  listCodeAllowedDomains: operation('GET /api/enterprise/code/allowed-domains'),
-  createCodeAllowedDomain: operation('POST /api/enterprise/code/allowed-domains'),
-  updateCodeAllowedDomain: operation('PATCH /api/enterprise/code/allowed-domains/:id'),
-  deleteCodeAllowedDomain: operation('DELETE /api/enterprise/code/allowed-domains/:id'),
+  getCodeAssistantConfig: operation('GET /api/enterprise/code/assistant')
+    .takes<undefined>()
+    .returns<{ assistant?: Record<string, unknown> }>(),
+  listCodeApiGroups: operation('GET /api/enterprise/code/api-groups').takes<undefined>().returns<{ groups: CodeApiGroup[] }>(),
+  listCodeAllowedDomains: operation('GET /api/enterprise/code/allowed-domains')
+    .takes<undefined>()
+    .returns<{ domains: CodeAllowedDomain[] }>(),
+  createCodeAllowedDomain: operation('POST /api/enterprise/code/allowed-domains')
+    .takes<Partial<CodeAllowedDomain>>()
+    .returns<{ domain: CodeAllowedDomain }>(),
+  updateCodeAllowedDomain: operation('PATCH /api/enterprise/code/allowed-domains/:id')
+    .takes<Partial<CodeAllowedDomain>>()
+    .returns<{ domain: CodeAllowedDomain }>(),
+  deleteCodeAllowedDomain: operation('DELETE /api/enterprise/code/allowed-domains/:id').takes<undefined>().returns<object>(),
 
   listCodeReleases: operation('GET /api/enterprise/code/releases'),
   checkCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/check'),

@@ -1,0 +1,2 @@
+export { packageNodeProject } from './codePackaging';
+export { collectProjectFiles } from './projectFiles';
