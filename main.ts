@@ -19,12 +19,13 @@ import { qiwuBridge } from './common/bridge/index';
 import type { BrowserSkillSpec } from './common/skill/spec';
 import { createAgentRoom } from './src/agent';
 import { createBrowser } from './src/browser';
+import { type CodeRunner, createCodeRunner } from './src/code';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
-import { apiBase, ENV, httpBase, llmProxyBaseUrl } from './src/env';
+import { apiBase, codeMediaLlmProxyBaseUrl, ENV, httpBase, llmProxyBaseUrl } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
-import { createBrowserRecorder } from './src/recorder';
+import { createBrowserElementPicker, createBrowserRecorder } from './src/recorder';
 import {
   type AppTray,
   browserExecutionDetails,
@@ -106,7 +107,6 @@ async function start() {
   });
 
   // The rooms that are still to come. Each takes the place of its stand-in here.
-  const { recorder, code } = unavailable;
   const browser = {
     ...unavailable.browser,
     ...createBrowser({
@@ -139,8 +139,16 @@ async function start() {
     return canceled ? [] : filePaths;
   }
   const browserRecorder = createBrowserRecorder({ ipc, log, browser: browser.browserView });
+  const browserElementPicker = createBrowserElementPicker({
+    ipc,
+    log,
+    iconPath,
+    browser: browser.browserView,
+    mainWindow: () => mainWindow.get(),
+  });
   const tools = createTools({
-    ...code,
+    ...unavailable.preview,
+    isTaskFolder: folder => code.isTaskFolder(folder),
     ipc,
     log,
     userDataDir,
@@ -154,6 +162,18 @@ async function start() {
     reportFailure,
   });
   const engine = createEngine({ store, log, ...tools });
+  const code: CodeRunner = createCodeRunner({
+    ipc,
+    log,
+    engine,
+    userDataDir,
+    confirmUrl: () => confirmation.url,
+    getDeviceToken: () => store.getState().deviceToken ?? '',
+    getDeviceId: () => store.getState().deviceId ?? '',
+    codeMediaLlmProxyBaseUrl,
+    openPath: shell.openPath,
+    reportFailure,
+  });
   const runRecords = createRunRecords({
     userDataDir,
     workspaceRoot: () => engine.workspaceRoot(userDataDir),
@@ -204,7 +224,7 @@ async function start() {
     store,
     zaruRunner: engine,
     ...browser,
-    ...recorder,
+    browserElementPicker,
     ...skills,
     ...agent,
     input: tools.input,
@@ -272,11 +292,11 @@ async function start() {
   stops.push(
     ['执行窗口', browser.browserExecutionWindow.dispose],
     ['内嵌浏览器', browser.browserView.dispose],
-    ['编程任务', code.stopAllTasks],
+    ['编程任务', code.dispose],
     ['电脑操作服务', tools.computerUseBridge.stop],
     ['网页截图服务', tools.mediaCaptureBridge.stop],
     ['引擎', engine.stopAllZaruProcesses],
-    ['预览服务', code.stopPreview],
+    ['预览服务', unavailable.preview.stopPreview],
     ['确认服务', confirmation.close],
     ['定时执行', skills.browserSkillScheduler.dispose],
     ['设备连接', device.dispose],

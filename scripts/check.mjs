@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { root } from './setup.mjs';
 
-const folders = ['common', 'src', 'pages', 'tendril', 'ui', 'standins', 'tests'];
+const folders = ['common', 'src', 'pages', 'tendril', 'ui', 'standins', 'scripts/packaging', 'tests'];
 
 function run(name, args) {
   return new Promise(done => {

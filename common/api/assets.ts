@@ -96,6 +96,8 @@ export type AssetMenuKey = 'intake' | 'ledger' | 'requests';
 
 export const assetsBase = '/api/enterprise/asset-management';
 
+const onlyId = (id: string) => ({ path: { id } });
+
 export const assetsTable = {
   getAssetAccess: operation('GET /api/enterprise/asset-management/access').takes<undefined>().returns<ApplicationAccess>(),
   listAssets: operation('GET /api/enterprise/asset-management/assets').takes<AssetFilters & PageQuery>().returns<ItemPage<Asset>>(),
@@ -103,7 +105,7 @@ export const assetsTable = {
   getAsset: operation('GET /api/enterprise/asset-management/assets/:id').takes<undefined>().returns<Asset>(),
   createAsset: operation('POST /api/enterprise/asset-management/assets').takes<AssetPayload>().keyed().returns<Asset>(),
   updateAsset: operation('PUT /api/enterprise/asset-management/assets/:id').takes<AssetPayload>().returns<Asset>(),
-  deleteAsset: operation('DELETE /api/enterprise/asset-management/assets/:id').takes<undefined>().returns<object>(),
+  deleteAsset: operation('DELETE /api/enterprise/asset-management/assets/:id', onlyId).keyed().returns<object>(),
   uploadAssetPhoto: operation('POST /api/enterprise/asset-management/photos', (file: FormFile) => ({
     form: { file },
   })).returns<AssetImage>(),
@@ -115,10 +117,12 @@ export const assetsTable = {
     .takes<PageQuery & { status?: AssetUnitStatus }>()
     .returns<ItemPage<AssetUnit> & { page: number }>(),
   updateAssetUnit: operation('PUT /api/enterprise/asset-management/units/:id').takes<AssetUnitChanges>().returns<AssetUnit>(),
-  deleteAssetUnit: operation('DELETE /api/enterprise/asset-management/units/:id').takes<undefined>().returns<{ quantity: number }>(),
+  deleteAssetUnit: operation('DELETE /api/enterprise/asset-management/units/:id', onlyId).keyed().returns<{ quantity: number }>(),
   assignAssetUnits: operation('POST /api/enterprise/asset-management/units/assign', (unitIds: string[], userId: string) => ({
     body: { unitIds, userId },
-  })).returns<AssetUnit[]>(),
+  }))
+    .keyed()
+    .returns<AssetUnit[]>(),
   getAssetUnitLifecycle: operation('GET /api/enterprise/asset-management/units/:id/lifecycle')
     .takes<undefined>()
     .returns<{ lifecycle: AssetLifecycleRecord[] }>(),
@@ -135,14 +139,18 @@ export const assetsTable = {
       path: { id },
       body: { approved },
     }),
-  ).returns<AssetReturnRequest>(),
+  )
+    .keyed()
+    .returns<AssetReturnRequest>(),
 
   listAssetCategories: operation('GET /api/enterprise/asset-management/categories', (assetType?: AssetType) => ({
     query: { assetType },
   })).returns<AssetCategory[]>(),
   createAssetCategory: operation('POST /api/enterprise/asset-management/categories', (assetType: AssetType, name: string) => ({
     body: { assetType, name },
-  })).returns<AssetCategory>(),
+  }))
+    .keyed()
+    .returns<AssetCategory>(),
   updateAssetCategory: operation('PATCH /api/enterprise/asset-management/categories/:id', (id: string, name: string) => ({
     path: { id },
     body: { name },

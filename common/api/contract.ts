@@ -72,7 +72,7 @@ export function operation(route: string, pack: (...args: never[]) => Sent = pack
     kind: 'json',
     pack,
     takes: () => draft,
-    keyed: () => operation(route, keyAfter(pathNames(route).length + 1, pack)),
+    keyed: () => operation(route, keyAfter(pack.length || pathNames(route).length + 1, pack)),
     returns: () => draft,
     returnsFile: () => ({ ...draft, kind: 'file' }),
     streams: () => ({ ...draft, kind: 'events' }),

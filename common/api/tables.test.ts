@@ -24,5 +24,7 @@ test('arguments go in order: ids, then one record', () => {
     body: { name: '茶' },
     headers: { 'Idempotency-Key': 'k' },
   });
+  const named = operation('POST /a/:id', (id: string, names: string[]) => ({ path: { id }, body: { names } })).keyed();
+  expect(named.pack('x', ['茶'], 'k')).toEqual({ path: { id: 'x' }, body: { names: ['茶'] }, headers: { 'Idempotency-Key': 'k' } });
   expect(operation('GET /a/:one').pack('x', { page: 2 })).toEqual({ path: { one: 'x' }, query: { page: 2 } });
 });

@@ -112,6 +112,8 @@ export interface BrowserSkillSchedule {
   nextRunAt: string;
   [field: string]: unknown;
 }
+/** A schedule whose time has come, with the id under which its run is reported. */
+export type DueSkillSchedule = BrowserSkillSchedule & { runId: string };
 export interface SkillProgressEvent {
   stage: string;
   runId?: string;
@@ -244,7 +246,7 @@ export const browserBridge = {
   onAiProgress: listen<Payload>('browser:aiProgress'),
   onRecordState: listen<{ recording: boolean; count: number; meta?: unknown }>('browser:recordState'),
   onRecordFinished: listen<Recording | null>('browser:recordFinished'),
-  onScheduleDue: listen<BrowserSkillSchedule & { runId: string }>('browser:scheduleDue'),
+  onScheduleDue: listen<DueSkillSchedule>('browser:scheduleDue'),
   onSkillProgress: listen<SkillProgressEvent>('browser:skillProgress'),
   onServerPrompt: listen<ServerPrompt>('browser:serverPrompt'),
 };

@@ -1,39 +1,21 @@
+import type { CodeTaskProgressEvent, CodeTaskRequest, CodeTaskResult, CodeTaskSnapshot } from '../codeTask';
 import { invoke, listen, listenAs, pass, type WindowKind } from './contract';
 
 type Payload = Record<string, unknown>;
 
-export interface CodeTaskSnapshot {
-  executionId: string;
-  sessionId: string;
-  projectId: string;
-  resourceDeviceId: string;
-  status: 'running' | 'completed' | 'failed' | 'aborted';
-  startedAt: number;
-  updatedAt: number;
-  /** That of the last event. */
-  revision: number;
-  events: CodeTaskProgressEvent[];
-  result?: CodeTaskResult;
-  error?: string;
-}
-export interface CodeTaskResult {
-  content: string;
-  status: 'completed' | 'loop_limit';
-  maxTurns?: number;
-}
-/** The other fields depend on the stream. */
-export interface CodeTaskProgressEvent {
-  executionId: string;
-  sessionId: string;
-  revision: number;
-  stream: string;
-  [field: string]: unknown;
-}
+export type { CodeTaskProgressEvent, CodeTaskRequest, CodeTaskResult, CodeTaskSnapshot };
 export interface TemplateWorkspace {
   workspacePath: string;
   sourcePath: string;
   recoveryPath: string;
   fileCount: number;
+}
+export interface TemplateWorkspaceRequest {
+  sourcePath?: string;
+  /** An earlier copy to go on with. */
+  existingWorkspacePath?: string;
+  projectId?: string;
+  templateName?: string;
 }
 export interface ReleaseBundle {
   fileName: string;
@@ -61,13 +43,13 @@ const canvasOnly: { from: readonly WindowKind[] } = { from: ['canvas'] };
 /** Code tasks, repositories and packaging; then the canvas and its terminals. */
 export const codeBridge = {
   hasPublishedIntroduction: invoke('code:has-published-introduction', pass<string>()).returns<boolean>(),
-  runTask: invoke('code:run-task', pass<Payload>()).returns<CodeTaskResult>(),
+  runTask: invoke('code:run-task', pass<CodeTaskRequest>()).returns<CodeTaskResult>(),
   revealProject: invoke('code:reveal-project', pass<string>()).returns<{ opened: boolean }>(),
   repositoryStatus: invoke('code:repository-status', pass<Payload>()).returns<unknown>(),
   repositoryPush: invoke('code:repository-push', pass<Payload>()).returns<unknown>(),
   repositoryPull: invoke('code:repository-pull', pass<Payload>()).returns<PullAnswer>(),
   installTemplate: invoke('code:install-template', pass<Payload>()).returns<{ installed: boolean; cwd: string }>(),
-  prepareTemplateWorkspace: invoke('code:prepare-template-workspace', pass<Payload>()).returns<TemplateWorkspace>(),
+  prepareTemplateWorkspace: invoke('code:prepare-template-workspace', pass<TemplateWorkspaceRequest>()).returns<TemplateWorkspace>(),
   getTaskState: invoke('code:get-task-state', pass<string>()).returns<CodeTaskSnapshot | null>(),
   acknowledgeTask: invoke('code:ack-task', (sessionId: string, executionId?: string) => ({ sessionId, executionId })).returns<{
     acknowledged: boolean;

@@ -37,7 +37,7 @@ export interface ListenMethod<Payload, Heard extends Values = [Payload], Remover
 /** The application's own windows that carry the bridge. */
 export const bridgeWindows = ['main', 'tray', 'editor', 'canvas'] as const;
 /** `page` is a browsed page: it reaches only methods that name it. A small window with a table of its own adds its name. */
-export type WindowKind = (typeof bridgeWindows)[number] | 'page' | 'execution' | 'link';
+export type WindowKind = (typeof bridgeWindows)[number] | 'page' | 'execution' | 'link' | 'picker';
 
 // biome-ignore lint/suspicious/noExplicitAny: a method of any argument list
 export type AnyMethod = InvokeMethod<any, any, any> | SendMethod<any, any> | ListenMethod<any, any, any>;

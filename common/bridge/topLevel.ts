@@ -190,7 +190,7 @@ export const topLevelBridge = {
   getForcedUpdate: invoke('getForcedUpdate').returns<UpdateInfo | null>(),
   getUpdateState: invoke('getUpdateState').returns<UpdateState>(),
   downloadUpdate: invoke('downloadUpdate', passOptional<UpdateInfo>()).returns<UpdateState>(),
-  installUpdate: invoke('installUpdate').returns<UpdateState>(),
+  installUpdate: invoke('installUpdate').returns<unknown>(),
   manualInstallUpdate: invoke('manualInstallUpdate').returns<{ opened: boolean }>(),
   cacheResolveMany: invoke('cacheResolveMany', pass<string[]>()).returns<Record<string, string>>(),
   conversationCacheRead: invoke('conversationCacheRead', pass<Record<string, unknown>>()).returns<{

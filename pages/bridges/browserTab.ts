@@ -7,6 +7,7 @@ import { recorderPageBridge } from '../../common/recording';
 import { mainProcess } from '../mainProcess';
 import { startRecorder } from '../recorder';
 import { relayBlockedFileChoosers } from '../tab/fileChoosers';
+import { startRegionPicking } from '../tab/hiddenRegions';
 
 // For hosted applications.
 contextBridge.exposeInMainWorld('__qiwuRuntimeBridge', {
@@ -21,3 +22,4 @@ contextBridge.exposeInMainWorld('__qiwuAgent', {
 
 relayBlockedFileChoosers(chooser => ipcRenderer.send(pageBridge.fileChooserBlocked.channel, chooser));
 startRecorder(createBridgeApi(recorderPageBridge, mainProcess));
+startRegionPicking(createBridgeApi(pageBridge, mainProcess));

@@ -5,10 +5,13 @@ export default function fillFileInput({ base64, name, type, hint }: FileForPage)
   const inputs = [...document.querySelectorAll<HTMLInputElement>('input[type="file" i]')];
   if (inputs.length === 0) return { error: '页面没有找到文件上传框，请先让页面进入上传状态' };
   const wanted = hint.trim().toLowerCase();
-  const wordsAround = (input: HTMLInputElement) =>
-    [input.accept, input.name, input.id, input.closest('label')?.textContent, input.parentElement?.textContent].join(' ').toLowerCase();
+  const find = (wordsOf: (input: HTMLInputElement) => (string | null | undefined)[]) =>
+    wanted ? inputs.find(input => wordsOf(input).join(' ').toLowerCase().includes(wanted)) : undefined;
   const target =
-    (wanted && inputs.find(input => wordsAround(input).includes(wanted))) || (inputs.find(input => input.offsetParent) ?? inputs[0]);
+    find(input => [input.accept, input.name, input.id, input.closest('label')?.textContent]) ??
+    find(input => [input.parentElement?.textContent]) ?? // which may speak of several fields
+    inputs.find(input => input.offsetParent) ??
+    inputs[0];
   try {
     const bytes = Uint8Array.from(atob(base64), character => character.charCodeAt(0));
     const files = new DataTransfer();

@@ -79,17 +79,21 @@ function isDialogLike(element: Element): boolean {
   );
 }
 
-function nearbyControls(target: Element): UiSnapshot['nearby'] {
-  const centre = (element: Element) => {
-    const { left, top, width, height } = element.getBoundingClientRect();
-    return { x: left + width / 2, y: top + height / 2, empty: !width || !height };
-  };
-  const here = centre(target);
+interface Control {
+  element: Element;
+  box: DOMRect;
+}
+const controlsOf = (page: Document): Control[] =>
+  queryAll(page, interactiveElements).map(element => ({ element, box: element.getBoundingClientRect() }));
+
+function nearbyControls(target: Element, controls: Control[]): UiSnapshot['nearby'] {
+  const centre = ({ left, top, width, height }: DOMRect) => ({ x: left + width / 2, y: top + height / 2, empty: !width || !height });
+  const here = centre(target.getBoundingClientRect());
   const found: { element: Element; dist: number }[] = [];
-  for (const element of queryAll(target.ownerDocument, interactiveElements)) {
+  for (const { element, box } of controls) {
     if (found.length === 60) break;
     if (element === target) continue;
-    const there = centre(element);
+    const there = centre(box);
     const distance = Math.hypot(there.x - here.x, there.y - here.y);
     if (!there.empty && distance <= 240) found.push({ element, dist: Math.round(distance) });
   }
@@ -97,13 +101,12 @@ function nearbyControls(target: Element): UiSnapshot['nearby'] {
   return found.slice(0, 8).map(({ element, dist }) => ({ ...(elBrief(element, 32) as ElementBrief), dist }));
 }
 
-function interactiveOverview(page: Document): ElementBrief[] {
+function interactiveOverview(controls: Control[]): ElementBrief[] {
   const list: ElementBrief[] = [];
   const seen = new Set<string>();
-  for (const element of queryAll(page, interactiveElements)) {
+  for (const { element, box } of controls) {
     if (list.length === 14) break;
-    const { top, bottom, width, height } = element.getBoundingClientRect();
-    if (!width || !height || bottom < 0 || top > innerHeight) continue;
+    if (!box.width || !box.height || box.bottom < 0 || box.top > innerHeight) continue;
     const brief = elBrief(element, 32);
     const key = `${brief?.tag}|${brief?.text}`;
     if (!brief?.text || seen.has(key)) continue;
@@ -113,8 +116,8 @@ function interactiveOverview(page: Document): ElementBrief[] {
   return list;
 }
 
-/** The page around a target; null when the page does not allow the reading. */
-export function uiSnapshot(target: unknown): UiSnapshot | null {
+/** The page around a target; null when the page does not allow the reading. `twins` are the target's duplicates where they are known. */
+export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | null {
   try {
     const page = isElement(target) ? target.ownerDocument : document;
     const head = {
@@ -123,20 +126,21 @@ export function uiSnapshot(target: unknown): UiSnapshot | null {
       viewport: { w: innerWidth, h: innerHeight },
       scrollY: Math.round(scrollY) || 0,
     };
-    if (!isElement(target)) return { ...head, interactive: interactiveOverview(page) };
+    const controls = controlsOf(page);
+    if (!isElement(target)) return { ...head, interactive: interactiveOverview(controls) };
     const parent = target.parentElement;
     return {
       ...head,
       inDialog: [target, ...ancestorsOf(target, 11)].some(isDialogLike),
       ancestors: ancestorsOf(target, 6).map(node => containerBrief(node) as ContainerBrief),
-      item: deriveItemSelector(target),
+      item: deriveItemSelector(target, twins),
       ...(parent && {
         siblings: Array.from(parent.children)
           .slice(0, 6)
           .map(child => ({ ...(elBrief(child) as ElementBrief), isTarget: child === target })),
       }),
-      nearby: nearbyControls(target),
-      interactive: interactiveOverview(page),
+      nearby: nearbyControls(target, controls),
+      interactive: interactiveOverview(controls),
     };
   } catch {
     return null; // recorded without its surroundings

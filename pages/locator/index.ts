@@ -5,3 +5,4 @@ export * from './dialect';
 export * from './evidence';
 export * from './matching';
 export * from './paths';
+export * from './secrets';

@@ -169,11 +169,11 @@ export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | nul
   return best;
 }
 
-/** Whether a recorded element has duplicates, and what repeats around them. */
-export function deriveItemSelector(element: unknown): ItemSelectorHint | null {
+/** Whether a recorded element has duplicates, and what repeats around them. Who knows the duplicates hands them in. */
+export function deriveItemSelector(element: unknown, known?: Element[]): ItemSelectorHint | null {
   try {
-    const locator = fingerprint(element);
-    const twins = locator ? semanticCandidates(locator, recorderDialect) : [];
+    const locator = known ? null : fingerprint(element);
+    const twins = known ?? (locator ? semanticCandidates(locator, recorderDialect) : []);
     if (twins.length < 2) return null;
     const container = repeatedItemCss(twins);
     const members = container?.matches ?? twins;

@@ -112,6 +112,20 @@ describe('the node menu', () => {
   });
 });
 
+test('over a modal dialog, under a strict policy, the menu still works', async ({ page }) => {
+  const { menu, events } = await record(
+    page,
+    `<meta http-equiv=content-security-policy content="style-src 'self'; require-trusted-types-for 'script'">
+     <dialog id=d><button id=ok>好的</button></dialog>`,
+    { annotates: true },
+  );
+  await page.evaluate('d.showModal()');
+  await page.locator('#ok').click();
+  expect(await menu.locator('.menu').evaluate(element => getComputedStyle(element).borderRadius)).toBe('12px');
+  await menu.getByRole('button', { name: '点击', exact: true }).click();
+  expect((await events()).map(({ element }) => element?.id)).toEqual(['ok']);
+});
+
 describe('equal elements', () => {
   test('all of them, in page order, as a batch', async ({ page }) => {
     const { events, menu, pressInReview, status } = await record(page, table, { annotates: true });

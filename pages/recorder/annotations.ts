@@ -1,11 +1,11 @@
 import type { RecordingNode } from '../../common/recording';
 import { afterToggleSettles, checkedStateOf, recorderDialect, semanticCandidates, tagOf, uiSnapshot } from '../locator';
+import type { Layer, Layers } from '../overlay/layers';
 import type { Bar } from './bar';
 import { clearTextSelection, type NodeContext } from './context';
 import type { Duplicates } from './duplicates';
 import { DEFAULT_HOVER_DURATION_MS, type Hovers } from './hovers';
 import { type FormAnnotation, type Inputs, withDecision } from './inputs';
-import type { Layer, Layers } from './layers';
 import { type MenuChoice, showNodeMenu } from './nodeMenu';
 import type { PageFocus } from './pageFocus';
 import { iterationContinuationEvidence, type RecorderSession } from './session';

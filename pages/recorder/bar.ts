@@ -1,4 +1,4 @@
-import { draw, type Layer, type Layers } from './layers';
+import { draw, type Layer, type Layers } from '../overlay/layers';
 import type { RecorderState } from './session';
 
 interface BarActions {

@@ -103,6 +103,30 @@ describe('clicks without questions', () => {
     expect([choosers, await page.evaluate('[window.acted, window.drawn]')]).toEqual([0, [undefined, 1]]);
   });
 
+  test('a hover that opened a menu is a step of its own, a click that did is not', async ({ page }) => {
+    const item = (name: string) => `<div class=dropdown hidden style="position:absolute"><a id=${name}>归档</a></div>`;
+    const { events } = await record(
+      page,
+      `<button id=h onmouseenter="nextElementSibling.hidden=false">更多</button>${item('one')}
+       <button id=c style="margin-left:200px" onclick="nextElementSibling.hidden=false">选项</button>${item('two')}`,
+    );
+    for (const [opener, target] of [
+      ['#h', '#one'],
+      ['#c', '#two'],
+    ]) {
+      await page.locator(opener).hover();
+      await page.waitForTimeout(200); // rests on it: 160 ms make a hover
+      if (opener === '#c') await page.locator(opener).click();
+      await page.locator(target).click();
+    }
+    expect((await events()).map(({ element, nodeAction }) => [element?.id, nodeAction])).toEqual([
+      ['h', 'hover'],
+      ['one', undefined],
+      ['c', undefined],
+      ['two', undefined],
+    ]);
+  });
+
   test('keys, scrolling and dragging', async ({ page }) => {
     const { brief, events } = await record(
       page,

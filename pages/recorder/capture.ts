@@ -1,13 +1,13 @@
 import type { ElementLocator } from '../../common/locator';
-import { isElement, recordedElement, tagOf, uiSnapshot } from '../locator';
+import { isElement, recordedElement, tagOf } from '../locator';
+import type { Layers } from '../overlay/layers';
 import type { Annotations } from './annotations';
 import { clickContext, pointIn, selectionContext } from './context';
 import type { Duplicates } from './duplicates';
 import type { Hovers } from './hovers';
 import { type Inputs, isTextInputElement } from './inputs';
-import type { Layers } from './layers';
 import type { RecorderSession } from './session';
-import { floatingSurfaceOf, transferActionOf } from './surfaces';
+import { type FloatingSurface, floatingSurfaceOf, transferActionOf } from './surfaces';
 
 const recordedKeys = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight']);
 const modifierKeys = new Set(['Control', 'Alt', 'AltGraph', 'Meta', 'Shift']);
@@ -75,26 +75,32 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     }
     const transfer = transferActionOf(el);
     if (transfer) swallow(event);
+    else recordOpener(el);
     const type = transfer || (tagOf(el) === 'canvas' ? 'visualClick' : 'click');
     report({
       type,
-      element: session.identify(el),
-      ui: uiSnapshot(el),
+      ...session.describe(el),
       loadingBaseline: inputs.baselineFor(el),
       ...(type === 'visualClick' && { point: pointIn(el, event.clientX, event.clientY) }),
       ...(transfer && { nodeAction: transfer, nodeLabel: transferLabels[transfer], annotationSource: 'automatic' }),
     });
+    // What opens from now on was opened by this click.
+    hovers.forget();
+    if (!transfer) hovers.pageClicked(el);
+  }
+
+  /** The hover that opened the surface which an element lies on comes before the click on it. */
+  function recordOpener(el: Element): FloatingSurface | null {
+    const surface = floatingSurfaceOf(el);
+    const opener = hovers.automaticHoverPrecondition(el, surface);
+    if (opener) hovers.recordAutomaticHover(opener);
+    return surface;
   }
 
   function askAbout(el: Element, event: MouseEvent) {
+    const surface = transferActionOf(el) ? null : recordOpener(el);
     const context = clickContext(el, event);
-    const surface = transferActionOf(el) ? null : floatingSurfaceOf(el);
-    if (surface) {
-      const opener = hovers.automaticHoverPrecondition(el, surface);
-      if (opener) hovers.recordAutomaticHover(opener);
-      Object.assign(context, { url: location.href, hoverSurface: surface.element });
-    }
-    annotations.openNodeMenu(context);
+    annotations.openNodeMenu(surface ? { ...context, url: location.href, hoverSurface: surface.element } : context);
   }
 
   function onPointerDown(event: Event) {
@@ -140,11 +146,11 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
 
   function onDragStart({ target }: Event) {
     const source = recordedElement(target);
-    if (state.active) dragSource = source && session.identify(source);
+    if (state.active) dragSource = source && session.describe(source).element;
   }
   function onDrop({ target }: Event) {
     const place = recordedElement(target);
-    const to = dragSource && place && session.identify(place);
+    const to = dragSource && place && session.describe(place).element;
     if (!state.active || !dragSource || !to) return;
     report({ type: 'drag', from: dragSource, to });
     dragSource = null;

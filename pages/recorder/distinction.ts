@@ -26,8 +26,7 @@ export function twinsOf(element: Element, locator: ElementLocator | null): Eleme
  * What tells an element from its duplicates when nobody was asked: a text beside it that stays with it when the page is
  * sorted anew, else its position.
  */
-export function distinctionOf(element: Element, locator: ElementLocator, locate: (element: Element) => ElementLocator | null): Distinction {
-  const twins = twinsOf(element, locator);
+export function distinctionOf(element: Element, twins: Element[], locate: (element: Element) => ElementLocator | null): Distinction {
   if (!twins.length) return {};
   let own: Element = element;
   while (own.parentElement && !twins.some(twin => twin !== element && own.parentElement?.contains(twin))) own = own.parentElement;

@@ -11,13 +11,14 @@ import {
   semanticCandidates,
   tagOf,
 } from '../locator';
+import type { Layer, Layers } from '../overlay/layers';
+import { createPickBoxes } from '../overlay/pickBoxes';
+import { keepDuplicates, pickAuxiliary as pickByHand, showReview } from '../overlay/reviewDialog';
 import type { Bar } from './bar';
 import type { NodeContext } from './context';
 import { twinsOf } from './distinction';
-import type { Layer, Layers } from './layers';
 import type { PageFocus } from './pageFocus';
-import { createPickBoxes } from './pickBoxes';
-import { type ReviewState, showReview } from './reviewDialog';
+import { questionOf, type ReviewState } from './reviewTexts';
 import type { RecorderSession } from './session';
 
 const reviewed = new Set(
@@ -61,7 +62,7 @@ interface PendingPick {
 /** Settles which of several equal elements a step means, on the live page, before the step is recorded. */
 export function createDuplicates({ session, layers, focus, bar, onDropped }: Options) {
   const { state, locate } = session;
-  const boxes = createPickBoxes(layers);
+  const boxes = createPickBoxes(layers, '__qiwu_rec_auxiliary_selection');
   let dialog: Layer | undefined;
   let pendingRepeatAuxiliary: PendingPick | null = null;
 
@@ -73,7 +74,7 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
   function endPick(): PendingPick | null {
     const pick = pendingRepeatAuxiliary;
     pendingRepeatAuxiliary = null;
-    boxes.closeRepeatAuxiliarySelection();
+    boxes.closeAuxiliarySelection();
     if (pick) bar.setPicking(false);
     return pick;
   }
@@ -86,19 +87,29 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
       next();
     };
     closeDuplicateReview();
-    dialog = showReview(layers, reviewState, {
-      onCancel: close(onDropped),
-      onKeep: close(() => proceed(iterationEvidence(item, false, anchors, true))),
-      onPick: close(() => {
-        pendingRepeatAuxiliary = { context, item, anchors, proceed };
-        bar.setPicking(true);
-        boxes.showRepeatAuxiliarySelection(context.el);
-      }),
-      onBatch: close(() => {
+    const isFirst = !reviewState.auxiliaryError && !anchors.length;
+    const batch = {
+      count: Math.max(2, item.count),
+      onPress: close(() => {
         state.activeIterationCapture = { overCss: item.sel };
         bar.updateHudMode();
         proceed(iterationEvidence(item, true));
       }),
+    };
+    const pick = () => {
+      pendingRepeatAuxiliary = { context, item, anchors, proceed };
+      bar.setPicking(true);
+      boxes.showAuxiliarySelection(context.el);
+    };
+    dialog = showReview(layers, {
+      id: '__qiwu_rec_duplicate_review',
+      question: questionOf(reviewState),
+      batch: isFirst && item.sel ? batch : undefined,
+      buttons: [
+        { label: '取消本次操作', look: 'quiet', onPress: close(onDropped) },
+        { label: keepDuplicates, onPress: close(() => proceed(iterationEvidence(item, false, anchors, true))) },
+        { label: pickByHand, onPress: close(pick) },
+      ],
     });
   }
 
@@ -137,9 +148,9 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
     isPicking: () => pendingRepeatAuxiliary !== null,
     pickAuxiliary,
     showCandidate(event: Event) {
-      if (pendingRepeatAuxiliary) boxes.showCandidate(auxiliaryOf(event, pendingRepeatAuxiliary.context.el));
+      if (pendingRepeatAuxiliary) boxes.highlightAuxiliaryCandidate(auxiliaryOf(event, pendingRepeatAuxiliary.context.el));
     },
-    redraw: boxes.redrawRepeatAuxiliarySelection,
+    redraw: boxes.redrawAuxiliarySelection,
     cancelPick() {
       if (endPick()) onDropped();
     },

@@ -1,4 +1,4 @@
-import { captureLoadingBaseline, cssPath, isElement, uiSnapshot } from '../locator';
+import { captureLoadingBaseline, cssPath, isElement } from '../locator';
 import { iterationContinuationEvidence, type RecorderSession } from './session';
 import { type FloatingSurface, isInteractive } from './surfaces';
 
@@ -112,8 +112,7 @@ export function createHovers(session: RecorderSession) {
       const iteration = iterationContinuationEvidence(state);
       session.report({
         type: 'click',
-        element: session.identify(element),
-        ui: uiSnapshot(element),
+        ...session.describe(element),
         nodeAction: 'hover',
         nodeLabel: '鼠标悬停',
         annotationSource: 'automatic-precondition',

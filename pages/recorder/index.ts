@@ -1,11 +1,11 @@
 import type { RecorderPageApi, RecordToggle } from '../../common/recording';
+import { createLayers } from '../overlay/layers';
 import { createAnnotations } from './annotations';
 import { createBar } from './bar';
 import { createCapture } from './capture';
 import { createDuplicates } from './duplicates';
 import { createHovers } from './hovers';
 import { createInputs } from './inputs';
-import { createLayers } from './layers';
 import { createPageFocus } from './pageFocus';
 import { createRecorderState, createSession } from './session';
 

@@ -1,6 +1,6 @@
 import type { ElementLocator, LoadingBaseline, UiSnapshot } from '../../common/locator';
 import type { SentAnnotation, SentIteration, ValueSource } from '../../common/recording';
-import { captureLoadingBaseline, clip, isElement, isHitTestVisible, renderedTextOf, tagOf, uiSnapshot } from '../locator';
+import { captureLoadingBaseline, clip, isElement, isHitTestVisible, renderedTextOf, tagOf } from '../locator';
 import type { RecorderSession } from './session';
 
 const longestValue = 20_000;
@@ -27,7 +27,7 @@ export function withDecision(locator: ElementLocator, iteration: SentIteration |
 }
 
 /** Reports what is typed and chosen in the page's fields. */
-export function createInputs({ state, report, locate, identify, isSecret }: RecorderSession) {
+export function createInputs({ state, report, locate, describe, isSecret }: RecorderSession) {
   const { baselineFor, ...baselines } = createBaselines();
   const pendingFormAnnotations = new WeakMap<Element, FormAnnotation>();
   const lastReportedInputValues = new WeakMap<Element, string>();
@@ -62,8 +62,9 @@ export function createInputs({ state, report, locate, identify, isSecret }: Reco
     const annotation = takeAnnotation(element);
     lastReportedInputValues.set(element, signature);
     if (typing?.element !== element) {
-      const { anchors, matchPolicy, matchIndex } = identify(element) ?? {};
-      typing = { element, ui: uiSnapshot(element), distinction: anchors ? { anchors } : matchPolicy ? { matchPolicy, matchIndex } : {} };
+      const { element: described, ui } = describe(element);
+      const { anchors, matchPolicy, matchIndex } = described ?? {};
+      typing = { element, ui, distinction: anchors ? { anchors } : matchPolicy ? { matchPolicy, matchIndex } : {} };
     }
     const distinction = annotation.nodeAction ? {} : typing.distinction;
     report({
@@ -94,10 +95,11 @@ export function createInputs({ state, report, locate, identify, isSecret }: Reco
   }
 
   function reportChoice(type: 'upload' | 'select', element: Element, fields: object, annotation: FormAnnotation) {
-    const locator = annotation.nodeAction ? locate(element) : identify(element);
+    const { element: described, ui } = describe(element);
+    const locator = annotation.nodeAction ? locate(element) : described;
     if (!locator) return;
     const target = withDecision(locator, annotation.iteration);
-    report({ type, element: target, ...fields, ui: uiSnapshot(element), loadingBaseline: baselineFor(element), ...annotation });
+    report({ type, element: target, ...fields, ui, loadingBaseline: baselineFor(element), ...annotation });
   }
 
   return {

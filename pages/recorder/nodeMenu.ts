@@ -1,6 +1,6 @@
 import type { RecordingNode } from '../../common/recording';
+import { draw, type Layers } from '../overlay/layers';
 import type { NodeContext } from './context';
-import { draw, type Layers } from './layers';
 
 /** `auto` leaves the kind of step to the recorder; the others are no steps of the clicked element. */
 export type MenuChoice = RecordingNode['action'] | 'auto' | 'cancel-selection' | 'page-extract';

@@ -1,7 +1,7 @@
-import type { ElementLocator } from '../../common/locator';
+import type { ElementLocator, UiSnapshot } from '../../common/locator';
 import type { LoopBoundary, RecordEvent, RecorderPageApi, RecordingNode } from '../../common/recording';
-import { fingerprint, isSecretControl } from '../locator';
-import { distinctionOf } from './distinction';
+import { fingerprint, isSecretControl, uiSnapshot } from '../locator';
+import { distinctionOf, twinsOf } from './distinction';
 
 /** What one document knows of the recording. A navigation begins with a new one. */
 export interface RecorderState {
@@ -27,8 +27,8 @@ export interface RecorderSession {
   report(event: Omit<RecordEvent, 'ts' | 'url'> & { url?: string }): void;
   /** The locator of an element, without anything typed into a secret field. */
   locate(element: unknown): ElementLocator | null;
-  /** The locator of an element that nobody was asked about: with what tells it from its duplicates. */
-  identify(element: Element): ElementLocator | null;
+  /** An element that nobody was asked about, with what tells it from its duplicates, and the page around it. */
+  describe(element: Element): { element: ElementLocator | null; ui: UiSnapshot | null };
   /** Whether a field is secret, also after the page has begun to show what it holds. */
   isSecret(element: Element): boolean;
 }
@@ -60,9 +60,10 @@ export function createSession(state: RecorderState, api: RecorderPageApi, onCoun
     api,
     isSecret,
     locate,
-    identify(element) {
+    describe(element) {
       const locator = locate(element);
-      return locator && { ...locator, ...distinctionOf(element, locator, locate) };
+      const twins = twinsOf(element, locator);
+      return { element: locator && { ...locator, ...distinctionOf(element, twins, locate) }, ui: uiSnapshot(element, twins) };
     },
     report(event) {
       api.event({ ts: Date.now(), url: location.href, ...event });

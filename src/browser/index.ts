@@ -13,8 +13,8 @@ import { createBrowserSession } from './session';
 
 export type { ExecutionContext, TaskControls } from './browserExecutionWindow';
 export type { AutomationTab, BrowserViewFacade } from './facade';
-export { BROWSER_HOME_URL, isBrowserHomeUrl, normalizeAddress } from './home';
-export { BROWSER_PARTITION, watchBrowsedPage } from './pages';
+export { BROWSER_HOME_URL, isBrowserHomeUrl, normalizeAddress, windowPage } from './home';
+export { BROWSER_PARTITION, browsedPagePreferences, watchBrowsedPage } from './pages';
 export type { RecorderHooks } from './recorderHooks';
 export type { BrowserSession, DownloadTaker, RequestObserver } from './session';
 

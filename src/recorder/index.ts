@@ -1,1 +1,2 @@
+export { type BrowserElementPicker, createBrowserElementPicker } from './browserElementPicker';
 export { type BrowserRecorder, createBrowserRecorder } from './browserRecorder';

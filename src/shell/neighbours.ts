@@ -42,8 +42,6 @@ export interface ExecutionWindowOptions {
   returnFocusToConversation?: boolean;
 }
 
-export type Recorder = Pick<BridgeContext, 'browserElementPicker'>;
-
 export interface SkillRunner {
   browserSkillRunner: BridgeContext['browserSkillRunner'] & {
     pause(taskId: string): boolean;
@@ -67,13 +65,9 @@ export interface SkillRunner {
 /** `stopAll` of the scrape runner gives the number of ended sidecars. */
 export type WebAgent = Pick<BridgeContext, 'browserAgent' | 'scrapeRunner'>;
 
-export interface CodeRunner {
-  getTaskState(sessionId: string): unknown;
-  stopTask(request: { sessionId: string; executionId: string }): unknown;
-  stopAllTasks(): unknown;
+/** The application that a code task builds, as it runs on this computer. */
+export interface CodePreview {
   stopPreview(): unknown;
-  /** Whether a folder belongs to a code task that is running. */
-  isTaskFolder(folder: string): boolean;
   captureTargetForProject(folder: string, url: string, path: string): CaptureTarget | undefined;
 }
 
@@ -112,18 +106,10 @@ const skills: SkillRunner = {
   },
 };
 
-const recorder: Recorder = executors;
 const agent: WebAgent = executors;
-const code: CodeRunner = {
-  getTaskState: () => null,
-  stopTask: () => ({ stopped: false }),
-  stopAllTasks: nothing,
-  stopPreview: nothing,
-  isTaskFolder: () => false,
-  captureTargetForProject: nothing,
-};
+const preview: CodePreview = { stopPreview: nothing, captureTargetForProject: nothing };
 
-export const unavailable = { browser, recorder, skills, agent, code };
+export const unavailable = { browser, skills, agent, preview };
 
 const failed = () => ({ ok: false, error: sentence });
 const none = () => [];
@@ -133,13 +119,6 @@ export const unavailableAnswers = {
   reason: sentence,
   answers: {
     code: {
-      hasPublishedIntroduction: () => false,
-      getTaskState: () => null,
-      acknowledgeTask: () => ({ acknowledged: false }),
-      stopTask: () => ({ stopped: false }),
-      stopProjectTasks: () => ({ stopped: false }),
-      resolveInteraction: () => ({ resolved: false }),
-      cancelSubagent: () => ({ queued: false }),
       appendCanvasLog: () => ({ appended: false }),
       stopPreview: () => ({ stopped: false }),
     },
@@ -156,7 +135,6 @@ export const unavailableAnswers = {
       closeNavView: failed,
       pickStart: failed,
       pickStop: () => ({ ...failed(), selections: [] }),
-      pickElement: failed,
       openWorkflowEditor: failed,
       closeWorkflowEditor: failed,
       notifyWorkflowEditorSaved: failed,

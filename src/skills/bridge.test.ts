@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import { createTestIpc } from '../../tests/support/ipc';
 import { type Site, startSite } from '../../tests/support/site';
@@ -86,7 +86,7 @@ test('the window of a debug session is told its end once', async () => {
   expect(await ask(browserBridge.probeWorkflow, flow)).toMatchObject({ error: '当前正在执行或调试技能，请结束后再检查元素' });
   expect(await ask(browserBridge.busyState)).toMatchObject({ skill: true, busy: true, progress: { stage: 'breakpoint' } });
   expect(await ask(browserBridge.debugContinue)).toMatchObject({ ok: true, result: { status: 'completed' } });
-  await vi.waitFor(async () => expect(await ask(browserBridge.busyState)).toMatchObject({ skill: false, progress: null }));
+  await expect.poll(() => ask(browserBridge.busyState)).toMatchObject({ skill: false, progress: null });
   await ask(browserBridge.debugStop);
   expect(told.filter(([what]) => what === 'finish')).toMatchObject([['finish', expect.stringMatching(/^local-debug-/), 'success', '']]);
   dispose();

@@ -80,10 +80,10 @@ test.each<[string, string, Partial<BrowserSkillStep>, object]>([
   const { run, stages } = await setup.open(site.origin + path);
   const locator = path === '/frame' ? { ...step.locator, ...frameOf(site.origin) } : step.locator;
   const extract: BrowserSkillStep = { id: 'read', action: 'extract', into: 'got', failurePolicy: 'continue', ...step, locator };
-  const seen: BrowserSkillStep = { id: 'seen', action: 'verify', assertion: 'variableEquals', variable: 'got', expectedValue: '张三' };
-  const [read, check] = (await run([extract, { ...seen, failurePolicy: 'continue' }], {}, { params: { got: '旧值' } })).runTrace;
+  const copy: BrowserSkillStep = { id: 'copy', action: 'assign', variable: 'seen', sourceType: 'variable', sourceVariable: 'got' };
+  const [read, copied] = (await run([extract, copy], {}, { params: { got: '旧值', seen: '' } })).runTrace;
   expect(read).toMatchObject({ path: 'fast', ...entry });
-  expect(check.evidence).toEqual([read.ok ? `got=${JSON.stringify(read.value)}` : 'got=（无值）']);
+  expect(copied.valuePreview).toBe(JSON.stringify(read.value)); // never what was there before
   expect(stages().includes('waiting-for-data')).toBe(step.waitForMs !== undefined);
 });
 
@@ -118,6 +118,24 @@ test('files of one run: two of a name stay apart, one key shares a file, and eac
   expect(readdirSync(folder).sort()).toEqual(['名单.json', '名单_2.json']);
   expect(lasting.map(text => JSON.parse(text))).toEqual([['张三'], ['张三'], ['张三', '价格 42 元']]);
   expect(events.filter(({ stage }) => stage === 'artifact-updated')).toHaveLength(3);
+});
+
+test('a record that lacks a required field is not collected; a single value in the file of records keeps its line', async () => {
+  const { run } = await setup.open(`${site.origin}/fields`);
+  const file = { outputMode: 'file', outputKey: 'people', failurePolicy: 'continue' };
+  const name = { name: '姓名', locator: { css: '#who' } };
+  const lost = { name: '电话', locator: { css: '#lost' }, waitForMs: 1000 };
+  const result = await run([
+    { ...file, id: 'whole', action: 'extractRecord', fields: [name, { ...lost, required: false }] },
+    { ...file, id: 'torn', action: 'extractRecord', fields: [name, lost] },
+    { ...file, id: 'one', action: 'extract', locator: { css: '#price' } },
+  ]);
+  expect(result.runTrace).toMatchObject([
+    { ok: true, record: { 姓名: '张三', 电话: '' }, fieldCount: 2 },
+    { ok: false, record: { 姓名: '张三', 电话: '' }, error: '结构化采集失败：电话：未找到字段' },
+    { ok: true },
+  ]);
+  expect(readFileSync(result.artifacts[0].path, 'utf8')).toBe('"姓名","电话"\n"张三",""\n"价格 42 元"\n');
 });
 
 test('a whole page is stored as JSON, with notes on how it was read beside it', async () => {

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
@@ -20,14 +20,18 @@ const spec = (steps: BrowserSkillStep[]) => ({ steps, params, meta: { paramDefin
 test('a pause lets the step end and holds the next one; a stop ends everything at once', async () => {
   const { runner, events, stages } = await setup.open(site.origin);
   expect([runner.pause(), runner.resume(), runner.stop()]).toEqual([false, false, false]);
-  const work = runner.run(spec([pause('short', 300), plus('a'), pause('long', 60_000)]));
+  const paused: boolean[] = [];
+  const work = runner.run(spec([pause('short', 20), plus('a'), pause('long', 60_000)]), {
+    onProgress({ stage, stepId }) {
+      if (stage === 'waiting' && stepId === 'short') paused.push(runner.pause(), runner.pause());
+    },
+  });
   await expect(runner.run(spec([]))).rejects.toThrow('已有技能在执行，请稍候');
-  await vi.waitFor(() => expect(stages()).toContain('waiting'));
-  expect([runner.pause(), runner.pause()]).toEqual([true, false]);
-  await vi.waitFor(() => expect(stages()).toContain('paused'));
+  await expect.poll(() => stages()).toContain('paused');
+  expect(paused).toEqual([true, false]);
   expect(events.filter(({ stage }) => stage === 'trace-entry')).toHaveLength(1);
   expect(runner.resume()).toBe(true);
-  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ stage: 'waiting', stepId: 'long' }));
+  await expect.poll(() => events.at(-1)).toMatchObject({ stage: 'waiting', stepId: 'long' });
 
   const stoppedAt = Date.now();
   expect(runner.stop()).toBe(true);
@@ -79,7 +83,7 @@ test('a debug session stops before a step, goes on step by step and with other v
   expect(await debug.stepDebugSession()).toMatchObject({ phase: 'after-step', stepId: 'b', result: { valuePreview: '"xb"' } });
   expect(await debug.stepDebugSession()).toMatchObject({ phase: 'after-step', stepId: 'c' });
   const end = debug.continueDebugSession();
-  await vi.waitFor(() => expect(debug.inspectDebugSession()).toMatchObject({ status: 'paused', phase: 'failure', stepId: 'fail' }));
+  await expect.poll(() => debug.inspectDebugSession()).toMatchObject({ status: 'paused', phase: 'failure', stepId: 'fail' });
   void debug.continueDebugSession();
   expect(await end).toMatchObject({ status: 'completed' });
   expect(debug.inspectDebugSession()).toMatchObject({ active: false, status: 'completed' });
@@ -97,6 +101,6 @@ test('a breakpoint can wait for an arrival and a condition; one that is never re
   expect(await debug.startDebugSession(flow, when)).toMatchObject({ status: 'paused', stepId: 'a' });
   expect(debug.inspectDebugSession()).toMatchObject({ variables: { log: 'aaa' } });
   expect(debug.stopDebugSession()).toMatchObject({ stopped: true, status: 'stopping' });
-  await vi.waitFor(() => expect(debug.inspectDebugSession()).toMatchObject({ active: false, status: 'stopped' }));
+  await expect.poll(() => debug.inspectDebugSession()).toMatchObject({ active: false, status: 'stopped' });
   expect(await debug.startDebugSession(flow, { breakBeforeStepId: 'none' })).toMatchObject({ status: 'completed-before-breakpoint' });
 });

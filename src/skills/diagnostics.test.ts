@@ -1,5 +1,5 @@
 import { session } from 'electron';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { diagnosticUrl, type ObserveRequests } from './diagnostics';
@@ -49,7 +49,7 @@ test.each([
         if (id === 'quiet') vars.quiet = '1';
         if (id !== 'loud') return;
         await browser.see(busy);
-        await vi.waitFor(() => expect(diagnostics.technicalEvents.length).toBeGreaterThanOrEqual(kept.length));
+        await expect.poll(() => diagnostics.technicalEvents.length).toBeGreaterThanOrEqual(kept.length);
         vars.loud = '1';
       },
     },

@@ -16,7 +16,7 @@ const setup = setUpRunner();
 test('a script step transforms rows for the steps after it', async () => {
   const { run } = await setup.open('about:blank', {}, { workflowPythonRunner });
   const code = `def main(input, vars):
-    print('行数', len(input))
+    print('行数', len(input), vars['pin'])
     return [{'姓名': row['name'].upper(), '税': round(row['pay'] * vars['rate'], 2)} for row in input]`;
   const rows = [
     { name: 'li', pay: 100.5 },
@@ -30,7 +30,9 @@ test('a script step transforms rows for the steps after it', async () => {
     ],
     {},
     {
+      meta: { paramDefinitions: { pin: { secret: true } } },
       params: {
+        pin: 'hunter-2',
         rows,
         rate: 0.1,
         wanted: [
@@ -41,7 +43,7 @@ test('a script step transforms rows for the steps after it', async () => {
     },
   );
   expect(result.runTrace).toMatchObject([
-    { ok: true, path: 'python', logs: '行数 2\n' },
+    { ok: true, path: 'python', logs: '行数 2 ••••••\n' },
     { ok: true },
     { ok: false, error: expect.stringMatching(/^Python 脚本执行失败：TypeError: .*（第 2 行）$/) },
   ]);

@@ -57,9 +57,10 @@ test('documents are read, whatever their kind, and a broken one is no failure', 
     { name: 'a.xlsx', type: '', content: write(book, { type: 'buffer' }) },
     { name: 'b.docx', type: '', content: makeDocx(['甲方 & 乙方', '第二段']) },
     { name: 'c.docx', type: '', content: Buffer.from('no document') },
+    { name: 'c.pdf', type: '', content: Buffer.from('no document') },
     { name: 'd.png', type: 'image/png', content: Buffer.from('x') },
   ].map(documentText);
-  expect(texts.map(text => text.trim())).toEqual(['品名,单价\n龙井,880', '甲方 & 乙方\n第二段', '', '']);
+  expect(texts.map(text => text.trim())).toEqual(['品名,单价\n龙井,880', '甲方 & 乙方\n第二段', '', '', '']);
 });
 
 test('the built product UI is served with its types, and nothing beside it', async () => {

@@ -5,6 +5,7 @@ import { read, utils } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { typeOf } from './fileTypes';
 import { Refusal, Reply, type ServerKit } from './kit';
+import { pdfText } from './pdfText';
 
 export interface StoredFile {
   id: string;
@@ -71,6 +72,7 @@ export function documentText({ name, type, content }: Pick<ReadFile, 'name' | 't
       return Object.values(read(content).Sheets)
         .map(sheet => utils.sheet_to_csv(sheet))
         .join('\n');
+    if (/\.pdf$/i.test(name)) return pdfText(content);
     if (!/\.docx$/i.test(name)) return '';
     const { 'word/document.xml': body } = unzipSync(content, { filter: file => file.name === 'word/document.xml' });
     return strFromU8(body)

@@ -5,6 +5,7 @@ import { onTestFinished } from 'vitest';
 import { enterpriseTable } from '../../common/api';
 import { assetsTable } from '../../common/api/assets';
 import { authTable } from '../../common/api/auth';
+import { browserAgentTable } from '../../common/api/browserAgent';
 import { collaborationTable } from '../../common/api/collaboration';
 import type { ApiTable } from '../../common/api/contract';
 import { bookkeepingTable, financeTable } from '../../common/api/finance';
@@ -47,6 +48,7 @@ export async function openServer(options: Partial<ServerOptions> = {}) {
       auth: client(authTable),
       enterprise: client(enterpriseTable),
       assets: client(assetsTable),
+      browserAgent: client(browserAgentTable),
       bookkeeping: client(bookkeepingTable),
       finance: client(financeTable),
       collaboration: client(collaborationTable),

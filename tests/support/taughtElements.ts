@@ -1,8 +1,8 @@
 // What the test of taught steps needs in a page: the recorder's way to name an element, and a run's way to find it.
-import type { ElementLocator, UiSnapshot } from '../../common/locator';
+import type { ElementLocator } from '../../common/locator';
 import type { RecorderPageApi } from '../../common/recording';
 import type { StepLocator } from '../../common/skill/pageOperations';
-import { isHitTestVisible, recordedElement, uiSnapshot } from '../../pages/locator';
+import { isHitTestVisible, recordedElement } from '../../pages/locator';
 import { pick } from '../../pages/operations/candidates';
 import { createRecorderState, createSession } from '../../pages/recorder/session';
 
@@ -10,14 +10,14 @@ const session = createSession(createRecorderState(), {} as RecorderPageApi, () =
 const controls = 'a, button, input:not([type=hidden]), select, textarea, [role=button], label';
 
 /** Each control of the page as a click on it would record it, with its place in the document. */
-export function recordAll(most: number): { index: number; element: ElementLocator; ui: UiSnapshot | null }[] {
+export function recordAll(most: number): { index: number; element: ElementLocator }[] {
   const all = Array.from(document.querySelectorAll('*'));
   const found = Array.from(new Set(Array.from(document.querySelectorAll(controls), recordedElement)));
   const shown = found.filter(element => element !== null && isHitTestVisible(element)) as Element[];
   const every = Math.max(1, Math.ceil(shown.length / most));
   return shown
     .filter((_, place) => place % every === 0)
-    .map(element => ({ index: all.indexOf(element), element: session.identify(element) as ElementLocator, ui: uiSnapshot(element) }));
+    .map(element => ({ index: all.indexOf(element), element: session.describe(element).element as ElementLocator }));
 }
 
 const expected: Element[] = [];
@@ -53,4 +53,3 @@ export function translateAround(neighbours: string[]) {
       node.textContent = `${node.textContent} 译`;
   }
 }
-export const identify = (element: Element) => session.identify(element);

@@ -1,7 +1,6 @@
 import { createWriteStream } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 
 interface Progress {
@@ -45,7 +44,7 @@ export async function downloadFile(url: string, path: string, { fetch, fileSize 
     }
   }
   try {
-    await pipeline(counted(Readable.fromWeb(response.body as never)), createWriteStream(part));
+    await pipeline(counted(response.body), createWriteStream(part));
     if (total && total !== transferred) throw new Error('安装包下载不完整，请重试');
     await rename(part, path);
   } catch (error) {

@@ -40,7 +40,12 @@ export function createInstallers(installation: Installation): Record<string, (in
   const mark = ({ version, installerPath }: Installer) => writeMarker(files.marker, { version, installerPath, completedAt: Date.now() });
 
   /** `executable` runs the helper as a plain script. */
-  async function handOver(executable: string, installer: Installer, place: Pick<HelperPayload, 'platform' | 'appPath' | 'stagingPath'>) {
+  async function handOver(
+    executable: string,
+    installer: Installer,
+    place: Pick<HelperPayload, 'platform' | 'appPath' | 'stagingPath'>,
+    ...more: string[]
+  ) {
     mark(installer);
     writeFileSync(files.helper, helperScript());
     rmSync(files.errorLog, { force: true });
@@ -53,7 +58,7 @@ export function createInstallers(installation: Installation): Record<string, (in
       markerPath: files.marker,
       errorPath: files.errorLog,
     };
-    await startDetached(executable, [files.helper, JSON.stringify(payload)], scriptEnvironment());
+    await startDetached(executable, [files.helper, JSON.stringify(payload), ...more], scriptEnvironment());
   }
 
   async function prepareBundle(image: string, bundle: string, staging: string) {
@@ -103,7 +108,8 @@ export function createInstallers(installation: Installation): Record<string, (in
       await verifyDetachedSignature(installer, publicKey, fetch);
       // The running AppImage's own files go when it ends, so the new one runs the helper.
       chmodSync(installer.installerPath, 0o755);
-      await handOver(installer.installerPath, installer, { platform: 'linux', appPath: appImage });
+      // Where it misses this switch it may put it first, and a plain script's runtime refuses that.
+      await handOver(installer.installerPath, installer, { platform: 'linux', appPath: appImage }, '--no-sandbox');
     },
   };
 }

@@ -88,7 +88,11 @@ async function appendExtractArtifact(step: BrowserSkillStep, run: SkillRun, coll
   const stored = isObject(value) ? JSON.parse(JSON.stringify(value)) : textOf(value);
   if (collection.format === 'json') replaceFile(filePath, `${JSON.stringify([...collection.values, stored], null, 2)}\n`);
   else if (collection.format === 'txt') appendFileSync(filePath, `${textOf(value)}\n`);
-  else appendFileSync(filePath, csvLine(collection.record ? collection.headers.map(header => stored[header]) : [value]));
+  else {
+    // A single value that shares the file of records has a line of its own.
+    const isRecord = collection.record && isObject(value);
+    appendFileSync(filePath, csvLine(isRecord ? collection.headers.map(header => stored[header]) : [value]));
+  }
   collection.values.push(stored);
   const artifact = toArtifact(collection, filePath);
   run.services.records.note(run, { artifact });

@@ -46,6 +46,8 @@ export function createRunHistory({ userDataDir, snapshotRoot, isRunning, log }: 
   }
 
   function trim() {
+    // Most ends of a run need no look into the records, which can be long.
+    if (countLines(readFileSync(file)) <= mostRecords) return;
     const records = readLocalRunHistory();
     if (records.length <= mostRecords) return;
     const kept = records.slice(-mostRecords);
@@ -102,6 +104,12 @@ export function readJsonLines(text: string): { values: unknown[]; damaged: numbe
     }
   }
   return { values, damaged };
+}
+
+function countLines(content: Buffer): number {
+  let count = 0;
+  for (let at = content.indexOf(10); at >= 0; at = content.indexOf(10, at + 1)) count++;
+  return count;
 }
 
 /** Whether the file ends within a line, as it does after a write that was cut off. */

@@ -150,7 +150,8 @@ export function dynamicExtractLocator(locator?: StepLocator | null): StepLocator
 
 /** Older locators don't say that they lie in a frame: there both places are looked at. */
 async function runExtractAttempt(run: SkillRun, reading: Reading): Promise<Value> {
-  const page = run.page();
+  const page = run.browser.getActiveWebContents();
+  if (!page) return { status: 'error', error: '没有可操作的浏览器标签页' };
   const answer = await run.operate(page, reading);
   const { locator } = reading;
   if (answer.status === 'ok' || !locator?.frameUrl || locator.inFrame) return answer;

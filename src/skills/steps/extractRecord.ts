@@ -27,7 +27,8 @@ export const extractRecord: StepHandler = async (step, run, item) => {
     missing.push(`${field.name}：${('error' in answer && answer.error) || '未找到字段'}`);
   }
 
-  const { into = 'currentRecord', collectInto = 'collectedRecords' } = step;
+  const into = step.into || 'currentRecord';
+  const collectInto = step.collectInto || 'collectedRecords';
   const collected = listOf(run.vars[collectInto]);
   run.vars[into] = record;
   run.vars[collectInto] = collected;

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { inflateRawSync } from 'node:zlib';
+import { zipEntries } from '../../zipEntries';
 import { replaceFolder } from './replaceFolder';
 
 export const maxPackageBytes = 20 * 1024 * 1024;
@@ -41,55 +41,29 @@ function isInside(path: string) {
   return !/^[a-z]:|\0/i.test(path) && parts.every(part => part !== '' && part !== '.' && part !== '..');
 }
 
-const endSignature = 0x06054b50;
-const entrySignature = 0x02014b50;
 const linkMode = 0o120000;
 const typeMask = 0o170000;
 
-/** The entries of the archive's directory at its end, which is what unpacking programs go by. */
 function entriesOf(zip: Buffer): Entry[] {
   try {
-    let end = zip.length - 22;
-    while (end >= 0 && zip.readUInt32LE(end) !== endSignature) end--;
-    const entries: Entry[] = [];
-    let at = zip.readUInt32LE(end + 16);
-    for (let left = zip.readUInt16LE(end + 10); left > 0; left--) {
-      if (zip.readUInt32LE(at) !== entrySignature) throw new Error('no entry');
-      const [nameLength, extraLength, commentLength] = [28, 30, 32].map(offset => zip.readUInt16LE(at + offset));
-      entries.push(entryAt(zip, at, nameLength));
-      at += 46 + nameLength + extraLength + commentLength;
-    }
-    return entries;
+    return zipEntries(zip).map(({ name, mode, size, content }) => {
+      const path = decodeName(name).replaceAll('\\', '/');
+      return {
+        path,
+        size,
+        isLink: (mode & typeMask) === linkMode,
+        content() {
+          try {
+            return content();
+          } catch {
+            throw new Error(`技能包里的文件无法解压：${path}`);
+          }
+        },
+      };
+    });
   } catch {
     throw new Error('技能包不是有效的 zip 文件');
   }
-}
-
-function entryAt(zip: Buffer, at: number, nameLength: number): Entry {
-  const flags = zip.readUInt16LE(at + 8);
-  const method = zip.readUInt16LE(at + 10);
-  const packedSize = zip.readUInt32LE(at + 20);
-  const size = zip.readUInt32LE(at + 24);
-  const start = zip.readUInt32LE(at + 42);
-  const path = decodeName(zip.subarray(at + 46, at + 46 + nameLength)).replaceAll('\\', '/');
-  return {
-    path,
-    size,
-    isLink: ((zip.readUInt32LE(at + 38) >>> 16) & typeMask) === linkMode,
-    content() {
-      try {
-        if (flags & 1) throw new Error('encrypted');
-        const from = start + 30 + zip.readUInt16LE(start + 26) + zip.readUInt16LE(start + 28);
-        const packed = zip.subarray(from, from + packedSize);
-        // A file that is larger than it says ends here, before it fills the memory.
-        const content = method === 0 ? packed : inflateRawSync(packed, { maxOutputLength: Math.max(1, size) });
-        if (content.length !== size || (method !== 0 && method !== 8)) throw new Error('other size or packing');
-        return content;
-      } catch {
-        throw new Error(`技能包里的文件无法解压：${path}`);
-      }
-    },
-  };
 }
 
 /** Archives made on Chinese Windows name their files in its own encoding. */

@@ -18,6 +18,46 @@ const asset = (
   remark = '',
 ) => ({ assetType, name, assetCategory, quantity, code, value, holders: holders.map(number => `user-${number}`), remark });
 
+/** Line drawings in place of photos. */
+const drawings = {
+  laptop: '<rect x="70" y="90" width="180" height="112" rx="8"/><path d="M46 214h228l-14 18H60z"/>',
+  display: '<rect x="50" y="70" width="220" height="132" rx="8"/><path d="M160 202v36M116 238h88"/>',
+  machine:
+    '<rect x="86" y="60" width="148" height="196" rx="12"/><circle cx="160" cy="112" r="24"/><path d="M140 170h40v40h-40zM110 232h100"/>',
+  scratch: '<rect x="70" y="90" width="180" height="112" rx="8"/><path d="M100 180l50-60M112 186l50-60M46 214h228l-14 18H60z"/>',
+};
+export type Drawing = keyof typeof drawings;
+export const drawingOf = (name: Drawing) =>
+  Buffer.from(
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 320 320" width="640" height="640"><rect width="320" height="320" fill="#EEF2F6"/><g fill="#FFFFFF" stroke="#64748B" stroke-width="6" stroke-linejoin="round">${drawings[name]}</g></svg>`,
+  );
+
+/** Covers, and things that their holders have already handed back or want to, by the name of the asset. */
+export const coverSeeds: Record<string, Drawing> = {
+  'MacBook Pro 14 英寸': 'laptop',
+  'ThinkPad X1 Carbon': 'laptop',
+  '4K 显示器 27 英寸': 'display',
+  全自动泡茶机: 'machine',
+};
+export const returnSeeds: {
+  asset: string;
+  holder: number;
+  remark: string;
+  proofs: Drawing[];
+  approved?: boolean;
+  reviewRemark?: string;
+}[] = [
+  { asset: 'ThinkPad X1 Carbon', holder: 0, remark: '换用新电脑，旧机器已清空数据。', proofs: ['laptop'], approved: true },
+  { asset: '微单相机', holder: 0, remark: '', proofs: [], approved: false, reviewRemark: '双十一拍摄还要用，请月底再归还' },
+  {
+    asset: 'MacBook Pro 14 英寸',
+    holder: 3,
+    remark: '项目结束，归还备用机。\n外壳右上角有一道划痕，使用不受影响。',
+    proofs: ['laptop', 'scratch', 'laptop'],
+  },
+  { asset: '4K 显示器 27 英寸', holder: 2, remark: '工位调整，不再需要第二块屏幕。', proofs: [] },
+];
+
 export const assetSeeds = [
   asset('fixed', 'MacBook Pro 14 英寸', '电子设备', 8, 'QL-DN-001', 14999, [1, 4, 18, 19], '配保护套与充电器'),
   asset('fixed', 'ThinkPad X1 Carbon', '电子设备', 12, 'QL-DN-002', 9999, [2, 8, 14, 16, 25, 27, 29, 30]),

@@ -2,6 +2,7 @@ import { utils, write } from '@e965/xlsx';
 import {
   type Asset,
   type AssetCategory,
+  type AssetImage,
   type AssetLifecycleRecord,
   type AssetPayload,
   type AssetRecognitionResult,
@@ -18,7 +19,7 @@ import { askModel, readModelJson } from '../model';
 import { matches, pageOf } from '../paging';
 import { readStored, storeFile } from '../storage';
 import { teamRecords } from '../teamRecords';
-import { assetSeeds, categorySeeds } from './assetSeed';
+import { assetSeeds, categorySeeds, coverSeeds, type Drawing, drawingOf, returnSeeds } from './assetSeed';
 
 type StoredAsset = Asset & { deleted?: boolean };
 type StoredUnit = AssetUnit & { assetId: string; holderId?: string; deleted?: boolean };
@@ -45,9 +46,59 @@ export const assets: Area = kit => {
         const id = `asset-${index + 1}`;
         addUnits(team, id, asset.quantity, '入库建档', value);
         for (const [at, userId] of holders.entries()) hold(team, unitsOf(team, id)[at], userId, '林晓');
-        return { id, ...asset, images: [], createdAt: new Date(Date.now() - (index + 3) * 12 * 86_400_000).toISOString() };
+        const cover = coverSeeds[asset.name];
+        const createdAt = new Date(Date.now() - (index + 3) * 12 * 86_400_000).toISOString();
+        const stored = { id, ...asset, images: cover ? [draw(cover, asset.name)] : [], createdAt };
+        for (const { holder, remark, proofs, approved, reviewRemark } of returnSeeds.filter(entry => entry.asset === asset.name)) {
+          const request = askReturn(
+            team,
+            unitsOf(team, id)[holder],
+            stored,
+            remark,
+            proofs.map(proof => draw(proof, '归还凭证')),
+          );
+          if (approved !== undefined) review(team, request, approved, '林晓', reviewRemark);
+        }
+        return stored;
       }),
   });
+
+  function draw(name: Drawing, fileName: string): AssetImage {
+    const { url } = storeFile(kit, `${fileName}.svg`, drawingOf(name), 'image/svg+xml');
+    return { fileUrl: url, fileName };
+  }
+
+  /** A member wants to hand back what they hold. */
+  function askReturn(team: Owner, unit: StoredUnit, asset: Asset, remark: string, images: AssetImage[] = []): StoredRequest {
+    units.change(team, unit.id, { status: 'pending_return' });
+    note(team, unit.id, '申请归还', { fromUserName: unit.currentUserName, remark, images });
+    return requests.add(team, {
+      unitId: unit.id,
+      assetName: asset.name,
+      assetCode: asset.code,
+      assetType: asset.assetType,
+      assetCategory: asset.assetCategory,
+      assetImages: asset.images,
+      applicantName: unit.currentUserName,
+      remark,
+      images,
+      status: 'pending',
+      createdAt: now(),
+    });
+  }
+
+  function review(team: Owner, request: StoredRequest, approved: boolean, reviewerName: string, reviewRemark = ''): AssetReturnRequest {
+    units.change(team, request.unitId, approved ? { status: 'idle', holderId: '', currentUserName: '' } : { status: 'assigned' });
+    const taken = { fromUserName: request.applicantName, toUserName: '库存' };
+    note(team, request.unitId, approved ? '归还入库' : '驳回归还', { remark: reviewRemark, ...(approved && taken) });
+    const { unitId: _unit, ...reviewed } = requests.change(team, request.id, {
+      status: approved ? 'approved' : 'rejected',
+      reviewerName,
+      reviewRemark,
+      reviewedAt: now(),
+    });
+    return reviewed;
+  }
 
   const unitsOf = (team: Owner, assetId: string) =>
     units
@@ -162,9 +213,12 @@ export const assets: Area = kit => {
       addUnits(team, asset.id, asset.quantity, '入库建档');
       return toAsset(team, asset);
     },
-    /** A smaller quantity takes idle units away, the newest first; the others are in somebody's hands. */
+    /**
+     * A smaller quantity takes idle units away, the newest first; the others are in somebody's hands. Who enters assets
+     * corrects the one whose answer was lost.
+     */
     updateAsset(call) {
-      const { team } = access.enter(call, 'ledger');
+      const { team } = access.enter(call, 'intake', 'ledger');
       const stored = find(team, call.params.id);
       const fields = check(team, call.body ?? {}, stored);
       const current = unitsOf(team, stored.id);
@@ -256,6 +310,7 @@ export const assets: Area = kit => {
 
     listAssetReturnRequests(call) {
       const { team } = access.enter(call, 'requests');
+      records.all(team); // a team's first assets bring their requests along
       const { keyword, assetType, status } = call.filters;
       const found = requests
         .all(team)
@@ -268,16 +323,7 @@ export const assets: Area = kit => {
       const { team, member } = access.enter(call, 'requests');
       const request = requests.find(team, call.params.id);
       if (request.status !== 'pending') throw new Refusal(409, '该申请已审批，请刷新后查看', 'ALREADY_REVIEWED');
-      const approved = call.body?.approved === true;
-      const unit = units.find(team, request.unitId);
-      units.change(team, unit.id, approved ? { status: 'idle', holderId: '', currentUserName: '' } : { status: 'assigned' });
-      note(team, unit.id, approved ? '归还入库' : '驳回归还', approved ? { fromUserName: request.applicantName, toUserName: '库存' } : {});
-      const { unitId: _unit, ...reviewed } = requests.change(team, request.id, {
-        status: approved ? 'approved' : 'rejected',
-        reviewerName: member.displayName,
-        reviewedAt: now(),
-      });
-      return reviewed;
+      return review(team, request, call.body?.approved === true, member.displayName);
     },
 
     listAssetCategories(call) {
@@ -321,28 +367,21 @@ export const assets: Area = kit => {
       unit => html`<option value="${unit.id}">${unit.currentUserName}：${names.get(unit.assetId)} 第 ${unit.serialNo} 件</option>`,
     );
     return html`<form method="post" action="/operator/assets/return"><select name="id">${options}</select>
-<input name="remark" size="34" placeholder="归还备注"><button>替他提交归还申请</button></form>`;
+<input name="remark" size="34" placeholder="归还备注"><button>替他提交归还申请</button>
+<button formaction="/operator/assets/damage">登记为已损坏</button></form>`;
   });
   kit.operator.action('assets/return', ({ id, remark }) => {
     const unit = findUnit(team, id);
     if (unit.status !== 'assigned') return '这件资产不在使用中';
-    const { name, code, assetType, assetCategory, images } = find(team, unit.assetId);
-    units.change(team, unit.id, { status: 'pending_return' });
-    note(team, unit.id, '申请归还', { fromUserName: unit.currentUserName, remark });
-    requests.add(team, {
-      unitId: unit.id,
-      assetName: name,
-      assetCode: code,
-      assetType,
-      assetCategory,
-      assetImages: images,
-      applicantName: unit.currentUserName,
-      remark,
-      images: [],
-      status: 'pending',
-      createdAt: now(),
-    });
+    askReturn(team, unit, find(team, unit.assetId), remark);
     return `已提交${unit.currentUserName}的归还申请`;
+  });
+  kit.operator.action('assets/damage', ({ id, remark }) => {
+    const unit = findUnit(team, id);
+    if (unit.status !== 'assigned') return '这件资产不在使用中';
+    note(team, unit.id, '登记损坏', { fromUserName: unit.currentUserName, remark });
+    units.change(team, unit.id, { status: 'damaged', isAvailable: false, holderId: '', currentUserName: '' });
+    return '已登记为损坏';
   });
 };
 

@@ -73,12 +73,6 @@ export const device: Area = kit => {
     return toAnswer(storeFile(kit, (file as File).name, Buffer.from(await file.arrayBuffer()), file.type));
   });
 
-  // No newer release, until one is put into the records.
-  kit.on(`GET ${base}/client-update`, ({ query }) => ({
-    latestVersion: query.get('version') ?? '',
-    ...kit.records.list<Record<string, unknown>>('clientReleases').at(-1),
-  }));
-
   for (const proxy of ['llm-proxy', 'code-llm-proxy', 'code-media-llm-proxy'])
     for (const context of ['', '/contexts/:context'])
       kit.on(`POST ${base}/${proxy}${context}/v1/chat/completions`, call => {

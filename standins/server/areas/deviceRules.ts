@@ -1,6 +1,8 @@
 // Answers without a model: enough for a person to see an agent work. The words of the request choose tools of those
 // that the agent offers; the answer then tells what the tools gave.
 
+import { codeWish, planCodeTask, toolAnswers } from './codeRules';
+
 export interface ToolCall {
   id: string;
   type: 'function';
@@ -77,11 +79,21 @@ const skills: Skill[] = [
 
 export function answerByRules(messages: ChatMessage[], tools: ChatTool[]): Answer {
   const lastUser = messages.findLastIndex(message => message.role === 'user');
-  const wish = textOf(messages[lastUser]);
+  const prompt = textOf(messages[lastUser]);
+  const wish = codeWish(prompt) ?? prompt;
   const pageTool = tools.find(tool => tool.function.name === 'AgentOutput');
   if (pageTool) return call('AgentOutput', nextPageStep(wish));
   const pictures = picturesOf(messages[lastUser]);
   if (pictures > 0) return say(`收到 ${pictures} 张图片。开发服务器没有接入识图模型，图片内容无法确认。`);
+
+  const codePlan = wish === prompt ? undefined : planCodeTask(wish);
+  if (codePlan) {
+    const answers = toolAnswers(messages.slice(lastUser + 1));
+    const step = codePlan.steps[answers.length];
+    const tool = step && tools.find(entry => step.tool.test(entry.function.name));
+    if (step && !tool) return say('这一步需要的工具没有开启。');
+    return tool ? call(tool.function.name, step.input(answers)) : say(codePlan.tell(answers));
+  }
 
   const plan = wish.split(/然后|接着|，再|，并|并且|；|\n/).flatMap(part => {
     const skill = skills.find(entry => entry.words.test(part) && tools.some(tool => entry.tool.test(tool.function.name)));

@@ -15,3 +15,4 @@ export { recordings } from './recordings';
 export { scheduledTasks } from './scheduledTasks';
 export { team } from './team';
 export { tools } from './tools';
+export { updates } from './updates';

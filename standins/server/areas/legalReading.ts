@@ -195,7 +195,7 @@ export async function* reviewContract(
   yield { type: 'stage', message: '正在读取合同正文' };
   const text = documentText(file);
   if (!text.trim() && !modelSettings()) {
-    yield { type: 'error', message: '没有读出合同正文，请上传可以复制文字的 DOCX 文件' };
+    yield { type: 'error', message: '没有读出合同正文，请上传可以复制文字的 DOCX 或 PDF 文件' };
     return;
   }
   yield { type: 'stage', message: '正在逐条核对合同条款' };

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { type BrowserSkill, browserAgentTable } from '../../../common/api/browserAgent';
+import { type BrowserSkill, browserAgentTable, type ServerRunPlanEntry } from '../../../common/api/browserAgent';
 import type { Recording } from '../../../common/recording';
 import { company } from '../company';
 import { type Area, Refusal } from '../kit';
+import { matches, pageOf } from '../paging';
 import { compileRecording } from '../recordings/compileRecording';
 
 const largest = 400_000;
@@ -17,7 +18,30 @@ export const recordings: Area = kit => {
   const people = company(kit);
   const skills = kit.records.list<TeamBrowserSkill>('browser-skills');
 
+  const shown = ({ teamId: _, ...skill }: TeamBrowserSkill): BrowserSkill => skill;
+  const plans = kit.records.list<ServerRunPlanEntry & { skillId: string; userId: string }>('browser-run-plans');
+
   kit.serve(browserAgentTable, {
+    listBrowserSkills(call) {
+      const { team } = people.caller(call);
+      const { source = '', search } = call.filters;
+      const found = skills.filter(
+        skill => skill.teamId === team.id && (!source || skill.source === source) && matches(search, skill.name, skill.description),
+      );
+      const { items, page, pagination } = pageOf(found, call);
+      return { skills: items.map(shown), hasMore: pagination.hasMore, page, canManageAll: false, hasMarketplace: false };
+    },
+    getBrowserSkill(call) {
+      const { team } = people.caller(call);
+      const skill = skills.find(({ id, teamId }) => id === call.params.id && teamId === team.id);
+      if (!skill) throw new Refusal(404, '技能不存在或已被删除', 'SKILL_NOT_FOUND');
+      return { skill: shown(skill) };
+    },
+    listServerRunPlans(call) {
+      const { user } = people.caller(call);
+      const own = plans.filter(({ skillId, userId }) => skillId === call.params.id && userId === user.id);
+      return { plans: own.map(({ skillId: _, userId: __, ...plan }) => plan) };
+    },
     saveBrowserRecording(call) {
       const { team, member } = people.caller(call);
       const recording = readRecording(call.body?.content);

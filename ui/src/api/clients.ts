@@ -1,6 +1,7 @@
 import { enterpriseTable } from '../../../common/api';
 import { assetsBase, assetsTable } from '../../../common/api/assets';
 import { authTable, type EnterpriseSession, type ScanLoginTicket } from '../../../common/api/auth';
+import { browserAgentTable } from '../../../common/api/browserAgent';
 import { collaborationTable } from '../../../common/api/collaboration';
 import { feedbackTable } from '../../../common/api/feedback';
 import { onboardingTable } from '../../../common/api/onboarding';
@@ -25,6 +26,7 @@ const standard: Transport = { json: apiRequest, file: fetchBlob, form: postFormD
 
 /** One method for each operation of every product area. */
 export const enterpriseApi = createClient(enterpriseTable, standard);
+export const browserAgentApi = createClient(browserAgentTable, standard);
 export const onboardingApi = createClient(onboardingTable, standard);
 export const walletApi = createClient(walletTable, standard);
 export const { getMyQuota, listUserLedger } = createClient(usageTable, { ...standard, json: ledgerRequest });

@@ -93,6 +93,21 @@ export async function uploadFileByCredential(file: File, category = 'files'): Pr
   return { fileUrl, originalName: file.name, fileSize: file.size, mimeType: file.type };
 }
 
+/** A voucher of the books, an image or any other file; answers its address. */
+export async function uploadVoucherFile(file: File): Promise<string> {
+  const category = 'finance-vouchers';
+  if (isImage(file)) return uploadImageByCredential(file, category);
+  const { credential } = await enterpriseApi.createFileUploadCredential({
+    fileName: file.name || 'voucher',
+    contentType: file.type || anyType,
+    category,
+  });
+  if (file.size > credential.maxSize) throw new Error(`凭证不能超过 ${wholeMb(credential.maxSize)}MB`);
+  const response = await fetch(credential.uploadUrl, { method: credential.method, body: toForm(credential, file, 'voucher') });
+  if (!response.ok) throw new Error(`凭证上传失败（${response.status}）`);
+  return credential.accessUrl;
+}
+
 export async function uploadLicenseFile(file: File): Promise<{ fileUrl: string; fileName: string }> {
   if (!isImage(file) && file.type !== 'application/pdf') throw new Error('证照仅支持图片或 PDF 文件');
   const credential = await fileCredential(file, 'enterprise-licenses', 'license-file');

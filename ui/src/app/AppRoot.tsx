@@ -21,6 +21,7 @@ import { type DesktopNotice, noticeStore, serverNoticeId } from './notices/store
 import { useOnboarding } from './onboarding';
 import { AppRootContext, type AppRootValue } from './root';
 import { SectionArea } from './SectionArea';
+import { useScheduledSkills } from './scheduledSkills';
 import { findSection, type Section } from './sections';
 import { AppShell } from './shell/AppShell';
 import { WindowFrame } from './shell/WindowFrame';
@@ -34,6 +35,7 @@ export function AppRoot() {
   const signIn = useSignIn();
   const forcedUpdate = useForcedUpdate();
   const { session, state } = signIn;
+  useScheduledSkills(session);
   const logout = () => {
     jsonStorage.set(activeSectionKey, 'wubao');
     signIn.leave();

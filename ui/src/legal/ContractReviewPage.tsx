@@ -49,6 +49,7 @@ export function ContractReviewPage() {
 
   async function start() {
     const { file, parties, ours } = choices;
+    upload.setError(undefined);
     if (parties.slice(0, 2).some(party => !party.name.trim())) return setError('请确认并补全合同双方名称');
     if (ours === undefined) return setError('请选择其中一方作为我方');
     if (!file) return setError('请先上传 DOCX 或 PDF 合同文件');

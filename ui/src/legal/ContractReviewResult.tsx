@@ -54,7 +54,7 @@ export function ContractReviewProgress({
   onReasoningToggle(shown: boolean): void;
 }) {
   const text = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: follows the growing text
+  // The end of the growing text stays in sight.
   useEffect(() => {
     const frame = requestAnimationFrame(() => text.current?.scrollTo({ top: text.current.scrollHeight }));
     return () => cancelAnimationFrame(frame);

@@ -85,6 +85,9 @@ test('of several recognised cases those before the faulty one are stored, and on
     new File([text(9002, '')], '二.txt', { type: 'text/plain' }),
   );
   await button('开始 AI 识别').click();
+  await button('新增一条').click();
+  await expect.element(button('确认保存 3 条')).toBeVisible();
+  await button('删除第 3 条').click();
   await button('确认保存 2 条').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('第 2 条案件请补全案件编号、原告和被告');
   await page.getByRole('textbox', { name: '被告' }).fill('乙商行');

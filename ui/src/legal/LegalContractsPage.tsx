@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { LegalAttachment, LegalContract } from '../../../common/api/legal';
 import { type EnterpriseSession, enterpriseApi } from '../api';
-import { DetailGrid, type FieldProps, FormDialog, readAllPages, readPage, ToneChip, useSave } from '../kit';
+import { DetailGrid, type FieldProps, readAllPages, readPage, ToneChip, useSave } from '../kit';
 import {
   contractFields,
   contractProblems,
@@ -17,6 +17,7 @@ import {
 import { LegalAttachmentPreview } from './LegalAttachmentPreview';
 import type { LegalPageProps } from './LegalComplianceApp';
 import { LegalDetailDialog, LegalDetailSection } from './LegalDetail';
+import { LegalDialog } from './LegalDialog';
 import { LegalFileField } from './LegalFileFields';
 import { LegalLedgerPage } from './LegalLedgerPage';
 import { LegalRecognitionDialog } from './LegalRecognitionDialog';
@@ -109,16 +110,13 @@ export function LegalContractForm({
   });
   const [uploading, setUploading] = useState(false);
   return (
-    <FormDialog
+    <LegalDialog
       title={contract ? '编辑合同' : '新建合同'}
       subtitle={contract ? '修改合同资料；状态可在台账中快捷变更。' : '新合同默认保存为草稿，可在台账中推进状态。'}
-      width={680}
-      columns={2}
       submitText="保存合同"
       start={toContractForm(start)}
       fields={contractFields(subjectChoices(subjects), !!contract, field => <ContractFile {...field} onBusyChange={setUploading} />)}
       problemsOf={contractProblems}
-      problemsAs="line"
       waiting={uploading}
       onSubmit={form => save.run(toContractPayload(form, start, ownerOf(session)))}
       onClose={onClose}

@@ -24,7 +24,7 @@ export function LegalFileField({
     if (file) onFile(file);
   };
   return (
-    <UploadField label={label} error={error}>
+    <UploadField label={label} error={error} busy={uploading}>
       {fileName ? (
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0, minHeight: 32 }}>
           <FileIcon sx={{ fontSize: 18, color: uiColors.subtle }} />
@@ -51,7 +51,7 @@ export function LegalAttachmentsField({
   onRemove,
 }: UploadFieldProps & { files: LegalAttachment[]; onFiles(files: File[]): void; onRemove(index: number): void }) {
   return (
-    <UploadField label="附件" hint={`支持 PDF、Word、Excel 和图片等常用文件，最多 ${mostAttachments} 个`} error={error}>
+    <UploadField label="附件" hint={`支持 PDF、Word、Excel 和图片等常用文件，最多 ${mostAttachments} 个`} error={error} busy={uploading}>
       <UploadButton
         uploading={uploading}
         disabled={files.length >= mostAttachments}
@@ -72,9 +72,21 @@ export function LegalAttachmentsField({
   );
 }
 
-function UploadField({ label, hint, error, children }: { label: string; hint?: string; error?: string; children: ReactNode }) {
+function UploadField({
+  label,
+  hint,
+  error,
+  busy,
+  children,
+}: {
+  label: string;
+  hint?: string;
+  error?: string;
+  busy: boolean;
+  children: ReactNode;
+}) {
   return (
-    <Box role="group" aria-label={label} className="lc-next-upload">
+    <Box role="group" aria-label={label} aria-busy={busy} className="lc-next-upload">
       <Box sx={{ mb: 0.5, fontSize: fontSizes.caption, color: uiColors.muted }}>
         {label}
         {hint && (

@@ -1,10 +1,11 @@
 import { useEffect, useRef, useState } from 'react';
 import { type LegalAttachment, type LegalIntellectualProperty, legalPropertyStatuses } from '../../../common/api/legal';
 import { type EnterpriseSession, enterpriseApi } from '../api';
-import { type Choice, DetailGrid, type FieldProps, FormDialog, MenuItem, readPage, TextField, ToneChip, useRecord, useSave } from '../kit';
+import { type Choice, DetailGrid, type FieldProps, MenuItem, readPage, TextField, ToneChip, useRecord, useSave } from '../kit';
 import { LegalAttachmentPreview } from './LegalAttachmentPreview';
 import type { LegalPageProps } from './LegalComplianceApp';
 import { LegalDetailDialog, LegalDetailSection } from './LegalDetail';
+import { LegalDialog } from './LegalDialog';
 import { LegalAttachmentsField, mostAttachments } from './LegalFileFields';
 import { LegalLedgerPage } from './LegalLedgerPage';
 import { LegalRecognitionDialog } from './LegalRecognitionDialog';
@@ -143,18 +144,15 @@ export function LegalIntellectualPropertyForm({
   );
   const [uploading, setUploading] = useState(false);
   return (
-    <FormDialog
+    <LegalDialog
       title={`${property ? '编辑' : '新增'}${nameLabelOf(type)}`}
       subtitle="基础信息与法律状态会同步展示在产权台账。"
-      width={680}
-      columns={2}
       start={toPropertyForm(start)}
       fields={propertyFields(type, subjectChoices(subjects), property, {
         classes: ({ value, onChange }) => <TrademarkClassPicker categories={value} onChange={onChange} />,
         attachments: field => <PropertyFiles {...field} onBusyChange={setUploading} />,
       })}
       problemsOf={propertyProblems}
-      problemsAs="line"
       waiting={uploading}
       onSubmit={form => {
         const owner = { ...ownerOf(session), entityName: entityNameOf(form.archiveSubjectId, subjects, session) };

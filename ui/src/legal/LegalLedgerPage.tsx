@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
-import { Box, Button, type Column, DataTable, fontSizes, Link, PersonnelTabs, SearchField, SparkIcon, Tab, uiColors } from '../kit';
+import { Box, Button, type Column, fontSizes, Link, PersonnelTabs, SearchField, SparkIcon, Tab, uiColors } from '../kit';
+import { LegalLedgerTable } from './LegalLedgerTable';
 import { LegalErrorAlert, LegalPage } from './LegalPage';
 import { LegalSubjectSelect } from './LegalSubjectSelect';
 import type { LegalSubjectContext } from './legalSubjects';
@@ -84,22 +85,17 @@ export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<
       }
     >
       <LegalErrorAlert error={records.error} onClear={() => records.setError()} />
-      <Box className="lc-next-table" sx={{ '&& [data-content]': { maxWidth: 260 } }}>
-        <DataTable
-          ledger={ledger}
-          columns={[nameColumn, ...columns].map(column => ({ ...column, align: column.align ?? 'left' }))}
-          commands={row => [
-            { label: '查看', onClick: () => setShown(row) },
-            { label: '编辑', onClick: () => setEditing(row) },
-            { label: '删除', danger: true, ask: { message: props.question(row), native: true }, onClick: () => records.remove(row) },
-          ]}
-          onRowClick={row => setShown(row)}
-          empty={empty}
-          pager="always"
-          whileLoading="replace"
-          loadingText="正在加载…"
-        />
-      </Box>
+      <LegalLedgerTable
+        ledger={ledger}
+        columns={[nameColumn, ...columns]}
+        commands={row => [
+          { label: '查看', onClick: () => setShown(row) },
+          { label: '编辑', onClick: () => setEditing(row) },
+          { label: '删除', danger: true, ask: { message: props.question(row), native: true }, onClick: () => records.remove(row) },
+        ]}
+        onRowClick={row => setShown(row)}
+        empty={empty}
+      />
       {shown !== undefined &&
         props.detail(
           shown,
@@ -119,7 +115,7 @@ function Note({ children }: { children: ReactNode }) {
   return (
     <Box
       sx={{
-        maxWidth: 240,
+        maxWidth: '100%',
         overflow: 'hidden',
         textOverflow: 'ellipsis',
         whiteSpace: 'nowrap',

@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react';
 import type { LegalLitigation, LegalLitigationFollowup } from '../../../common/api/legal';
 import { type EnterpriseSession, enterpriseApi } from '../api';
-import { Box, DetailGrid, FormDialog, fontSizes, readPage, sentenceOf, ToneChip, uiColors, useLatest, useRecord, useSave } from '../kit';
+import { Box, DetailGrid, fontSizes, readPage, sentenceOf, ToneChip, uiColors, useLatest, useRecord, useSave } from '../kit';
 import { LegalAttachmentPreview } from './LegalAttachmentPreview';
 import type { LegalPageProps } from './LegalComplianceApp';
 import { LegalDetailDialog, LegalDetailSection } from './LegalDetail';
+import { LegalDialog } from './LegalDialog';
 import { LegalLedgerPage } from './LegalLedgerPage';
 import { LegalRecognitionDialog } from './LegalRecognitionDialog';
 import { statusColumn } from './legalColumns';
@@ -97,16 +98,13 @@ export function LegalLitigationForm({
     { success: '案件已保存', failure: '保存案件失败', report: 'caller' },
   );
   return (
-    <FormDialog
+    <LegalDialog
       title={litigation ? '编辑诉讼案件' : '新增诉讼案件'}
       subtitle="先录入核心案件信息，后续可在详情中持续补充跟进资料。"
-      width={680}
-      columns={2}
       submitText="保存案件"
       start={toLitigationForm(start)}
       fields={litigationFields(subjectChoices(subjects), litigation)}
       problemsOf={litigationProblems}
-      problemsAs="line"
       onSubmit={form => save.run(toLitigationPayload(form, start, ownerOf(session)))}
       onClose={onClose}
     />

@@ -32,7 +32,7 @@ export function LegalPage({
 export function LegalErrorAlert({ error, onClear }: { error?: string; onClear?(): void }) {
   if (!error) return null;
   return (
-    <NoticeAlert severity="error" colorMode="semantic" onClose={onClear} closeText="关闭提示" sx={{ mb: 1.5 }}>
+    <NoticeAlert severity="error" onClose={onClear} closeText="关闭提示" sx={{ mb: 1.5 }}>
       {error}
     </NoticeAlert>
   );

@@ -49,8 +49,8 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
     },
     async remove(row) {
       const outcome = told(await removing.run(row));
-      // It may be gone already: by somebody else, or by an attempt whose answer was lost.
-      if (!outcome.ok) void ledger.reload();
+      // It has gone already: by somebody else, or by an attempt whose answer was lost.
+      if (!outcome.ok && (outcome.cause as { status?: number } | undefined)?.status === 404) void ledger.reload();
       return outcome;
     },
   };

@@ -101,7 +101,7 @@ export function FileDrop<Stored>({
 }
 
 /** True while files are dragged over the box or the page; entering a child and leaving it again changes nothing. */
-function useFileDrag(
+export function useFileDrag(
   box: React.RefObject<HTMLElement | null>,
   over: 'box' | 'page',
   open: boolean,

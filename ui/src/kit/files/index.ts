@@ -1,5 +1,5 @@
 export { uploadDocumentFile, uploadFileByCredential, uploadImageByCredential } from '../../api';
-export { FileDrop } from './FileDrop';
+export { FileDrop, useFileDrag } from './FileDrop';
 export { FileTiles, type ShownFile } from './FileTiles';
 export { ImagePreviewProvider, type ImagePreviewRequest, useImagePreview } from './ImagePreviewProvider';
 export { ImageUploadField } from './ImageUploadField';

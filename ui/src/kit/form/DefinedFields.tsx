@@ -134,7 +134,11 @@ function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormSt
           maxRows={lines ? 12 : undefined}
           slotProps={{
             inputLabel: { shrink: true },
-            htmlInput: { 'aria-label': ariaLabel, ...(field.type === 'json' && { spellCheck: false, style: { fontFamily: 'monospace' } }) },
+            htmlInput: {
+              'aria-label': ariaLabel,
+              maxLength: field.maxLength,
+              ...(field.type === 'json' && { spellCheck: false, style: { fontFamily: 'monospace' } }),
+            },
           }}
         />
       );

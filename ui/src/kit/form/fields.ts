@@ -40,6 +40,8 @@ export type FieldDefinition<Form> = {
     required?: boolean | string;
     hint?: string;
     placeholder?: string;
+    /** How many characters a text may have. */
+    maxLength?: number;
     /** Heading above the first field of each section. */
     section?: string;
     /** A few words beside that heading. */
@@ -66,7 +68,8 @@ export type Problems<Form> = (false | readonly [field: (keyof Form & string) | '
 export interface FormStore<Form> {
   values: Form;
   changed: boolean;
-  set(change: Partial<Form>): void;
+  /** A function is given the values as they are at this moment, for code that has waited for something. */
+  set(change: Partial<Form> | ((now: Form) => Partial<Form>)): void;
   /** Takes over values for fields that are still empty. */
   fillEmpty(values: Partial<Form>): void;
   reset(start?: Form): void;

@@ -66,7 +66,10 @@ export function useFormStore<Form extends object>(
   // Fields that were found wrong keep telling it until they are right.
   const [marked, setMarked] = useState<{ keys: string[]; quiet?: boolean }>({ keys: [] });
   const problems = marked.keys.length ? problemsIn(rules, state.values) : [];
-  const set = (change: Partial<Form>) => write({ start: read().start, values: { ...read().values, ...change } });
+  const set: FormStore<Form>['set'] = change => {
+    const { start, values } = read();
+    write({ start, values: { ...values, ...(typeof change === 'function' ? change(values) : change) } });
+  };
 
   return {
     values: state.values,

@@ -3,7 +3,16 @@ import Button from '@mui/material/Button';
 import { type ComponentType, createContext, type ReactNode, Suspense, useContext, useState } from 'react';
 import { useRecord } from '../data';
 import { ErrorIcon, LockIcon } from '../icons';
-import { AppContextActions, EmptyState, jsonStorage, NavGroupLabel, NavItem, RegionalLoading, workspaceTokens } from '../layout';
+import {
+  AppContextActions,
+  EmptyState,
+  jsonStorage,
+  NavGroupLabel,
+  NavItem,
+  PageHeader,
+  RegionalLoading,
+  workspaceTokens,
+} from '../layout';
 import { PageErrorBoundary } from './PageErrorBoundary';
 
 /** What the signed-in member may do in an application. */
@@ -25,6 +34,8 @@ export interface AppModule {
 
 export interface AppFrameProps {
   name: string;
+  /** With it the application's name stands above the page, with these words below. */
+  subtitle?: string;
   /** Accessible name of the navigation. */
   navigationLabel?: string;
   /** Below this width the navigation gives way to the page; without it the modules then stand in a row above. */
@@ -48,6 +59,7 @@ export interface AppFrameProps {
   underNavigation?: ReactNode;
   /** A view that is no module; it takes the place of the page. */
   children?: ReactNode;
+  [marker: `data-${string}`]: string;
 }
 
 const noAccess: AppAccess = { allowed: false, manageable: false, menuKeys: [] };
@@ -100,15 +112,17 @@ export function AppFrame(props: AppFrameProps) {
     setKept(key);
     if (rememberAs) jsonStorage.set(rememberAs, key);
   };
+  const markers = Object.fromEntries(Object.entries(props).filter(([name]) => name.startsWith('data-')));
   return (
     <Access value={access}>
-      <WorkspaceShell {...props} modules={open} shown={shown} onSelect={select} />
+      <WorkspaceShell {...props} markers={markers} modules={open} shown={shown} onSelect={select} />
     </Access>
   );
 }
 
 function WorkspaceShell({
   name,
+  subtitle,
   navigationLabel = `${name}导航`,
   hideNavigationBelow,
   modules,
@@ -117,17 +131,27 @@ function WorkspaceShell({
   headerActions,
   underNavigation,
   children,
+  markers,
 }: Pick<
   AppFrameProps,
-  'name' | 'navigationLabel' | 'hideNavigationBelow' | 'modules' | 'headerActions' | 'underNavigation' | 'children'
+  'name' | 'subtitle' | 'navigationLabel' | 'hideNavigationBelow' | 'modules' | 'headerActions' | 'underNavigation' | 'children'
 > & {
   shown: AppModule;
   onSelect(key: string): void;
+  markers: object;
 }) {
   const groups = [...new Set(modules.map(module => module.group))];
   return (
-    <Box data-workspace-shell="" sx={{ display: 'flex', flexDirection: 'column', width: '100%', height: '100%', minHeight: 0 }}>
-      <AppContextActions actions={headerActions} />
+    <Box
+      data-workspace-shell=""
+      {...markers}
+      sx={{ display: 'flex', flexDirection: 'column', width: '100%', height: '100%', minHeight: 0 }}
+    >
+      {subtitle ? (
+        <PageHeader level="section" heading="h1" title={name} description={subtitle} actions={headerActions} sx={{ px: 1, pb: 0.5 }} />
+      ) : (
+        <AppContextActions actions={headerActions} />
+      )}
       <Box
         data-workspace-body=""
         sx={{

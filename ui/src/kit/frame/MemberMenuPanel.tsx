@@ -62,6 +62,8 @@ export interface MemberMenuPanelProps {
   /** A new member begins with every menu. */
   startTicked?: boolean;
   mayBeEmpty?: boolean;
+  /** How it is told that a picked member is listed already. */
+  refusal?: 'warning' | 'error';
   /** Inside a page that has its own panel around it. */
   embedded?: boolean;
 }
@@ -127,7 +129,7 @@ export function MemberMenuPanel(props: MemberMenuPanelProps) {
                 <Box sx={{ flex: '1 1 240px', minWidth: 0 }}>
                   <Box sx={{ fontWeight: 600, overflowWrap: 'anywhere' }}>{nameOf(member)}</Box>
                   <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 0.5 }}>
-                    {member.menuKeys.length === 0 && <ToneChip label={texts.noMenus} tone="warning" />}
+                    {member.menuKeys.length === 0 && <ToneChip label={texts.noMenus} tone={mayBeEmpty ? 'accent' : 'warning'} />}
                     {member.menuKeys.map(key => (
                       <ToneChip key={key} label={labelOf(key)} />
                     ))}
@@ -152,6 +154,7 @@ export function MemberMenuPanel(props: MemberMenuPanelProps) {
           member={editing === 'new' ? undefined : editing}
           startTicked={startTicked}
           mayBeEmpty={mayBeEmpty}
+          refusal={props.refusal}
           isListed={userId => ledger.extra?.listed.has(userId) ?? false}
           save={props.save}
           onClose={() => setEditing(undefined)}
@@ -175,6 +178,7 @@ function MenuDialog({
   member,
   startTicked,
   mayBeEmpty,
+  refusal = 'warning',
   isListed,
   save,
   onClose,
@@ -185,6 +189,7 @@ function MenuDialog({
   member?: MenuMember;
   startTicked: boolean;
   mayBeEmpty: boolean;
+  refusal: MemberMenuPanelProps['refusal'];
   isListed(userId: string): boolean;
   save: MemberMenuPanelProps['save'];
   onClose(): void;
@@ -253,7 +258,7 @@ function MenuDialog({
               onConfirm={async ([chosen]) => {
                 if (!chosen) return;
                 if (isListed(chosen.userId)) {
-                  toast.warning(texts.alreadyListed);
+                  toast[refusal](texts.alreadyListed);
                   return;
                 }
                 form.set({ userId: chosen.userId, displayName: chosen.displayName ?? '' });

@@ -33,7 +33,15 @@ export function Pagination({ count = 1, page = 1, sx, ...rest }: PaginationProps
   );
 }
 
-export interface TablePaginationProps {
+export interface PagerLook {
+  /** Accessible name. */
+  label?: string;
+  /** Adds buttons for the first and the last page. */
+  ends?: boolean;
+  [marker: `data-${string}`]: string | undefined;
+}
+
+export type TablePaginationProps = PagerLook & {
   /** All rows; -1 when nobody knows. */
   count: number;
   /** Counted from 0. */
@@ -42,13 +50,23 @@ export interface TablePaginationProps {
   onPageChange(event: unknown, page: number): void;
   /** Controls in front of the page buttons. */
   children?: React.ReactNode;
-}
+};
 
 /** The footer of a table: page buttons only, or previous and next while the total is unknown. */
-export function TablePagination({ count, page, rowsPerPage, onPageChange, children }: TablePaginationProps) {
+export function TablePagination({
+  count,
+  page,
+  rowsPerPage,
+  onPageChange,
+  label = '分页',
+  ends,
+  children,
+  ...markers
+}: TablePaginationProps) {
   const pages = rowsPerPage < 0 ? 1 : Math.max(1, Math.ceil(count / rowsPerPage));
   return (
     <Box
+      {...markers}
       sx={{
         display: 'flex',
         alignItems: 'center',
@@ -64,7 +82,7 @@ export function TablePagination({ count, page, rowsPerPage, onPageChange, childr
     >
       {children}
       {count < 0 ? (
-        <Box component="nav" aria-label="分页" sx={{ display: 'flex', gap: 0.5 }}>
+        <Box component="nav" aria-label={label} sx={{ display: 'flex', gap: 0.5 }}>
           <IconButton size="small" aria-label={buttonNames.previous} disabled={page <= 0} onClick={event => onPageChange(event, page - 1)}>
             <ChevronLeftIcon fontSize="small" />
           </IconButton>
@@ -73,13 +91,20 @@ export function TablePagination({ count, page, rowsPerPage, onPageChange, childr
           </IconButton>
         </Box>
       ) : (
-        <Pagination aria-label="分页" count={pages} page={page + 1} onChange={(event, next) => onPageChange(event, next - 1)} />
+        <Pagination
+          aria-label={label}
+          showFirstButton={ends}
+          showLastButton={ends}
+          count={pages}
+          page={page + 1}
+          onChange={(event, next) => onPageChange(event, next - 1)}
+        />
       )}
     </Box>
   );
 }
 
-export interface PagerBarProps {
+export type PagerBarProps = PagerLook & {
   /** Counted from 1. */
   page: number;
   pageSize: number;
@@ -88,15 +113,21 @@ export interface PagerBarProps {
   /** Both together offer a choice of the page size. */
   pageSizeOptions?: readonly number[];
   onPageSizeChange?(size: number): void;
-}
+};
 
-export function PagerBar({ page, pageSize, total, onChange, pageSizeOptions, onPageSizeChange }: PagerBarProps) {
+export function PagerBar({ page, pageSize, total, onChange, pageSizeOptions, onPageSizeChange, ...look }: PagerBarProps) {
   const changeSize = (size: number) => {
     onPageSizeChange?.(size);
     onChange(1);
   };
   return (
-    <TablePagination count={total} page={Math.max(1, page) - 1} rowsPerPage={pageSize} onPageChange={(_event, next) => onChange(next + 1)}>
+    <TablePagination
+      {...look}
+      count={total}
+      page={Math.max(1, page) - 1}
+      rowsPerPage={pageSize}
+      onPageChange={(_event, next) => onChange(next + 1)}
+    >
       {pageSizeOptions && onPageSizeChange && (
         <Select
           size="small"

@@ -212,6 +212,7 @@ export function RowActions({ children, ...rest }: Omit<Container, 'sx'>) {
           fontSize: fontSizes.caption,
           fontWeight: 500,
           '&:hover': { backgroundColor: workspaceTokens.actionHoverBg },
+          '&.Mui-disabled': { backgroundColor: 'transparent' },
         },
       }}
     >

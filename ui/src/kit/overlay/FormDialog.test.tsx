@@ -46,6 +46,16 @@ test('saving can be neither repeated nor dismissed, and a failure keeps what was
   await until(() => onClose.mock.calls.length);
 });
 
+test('while something is on its way there is neither saving nor a way out', async () => {
+  const onSubmit = vi.fn(async () => saved);
+  const onClose = vi.fn();
+  dialog({ start: { ...start, name: '云溪' }, waiting: true, onSubmit, onClose });
+  await expect.element(save).toBeDisabled();
+  await expect.element(page.getByRole('button', { name: '取消' })).toBeDisabled();
+  await dismissals();
+  expect([onSubmit.mock.calls.length, onClose.mock.calls.length]).toEqual([0, 0]);
+});
+
 test('a failure that a save has told already is not told again', async () => {
   const Supplier = () => {
     const saving = useSave('suppliers', (_: Form) => Promise.reject(Object.assign(new Error('额度不足'), { status: 409 })));

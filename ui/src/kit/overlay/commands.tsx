@@ -1,4 +1,5 @@
 import Button from '@mui/material/Button';
+import Tooltip from '@mui/material/Tooltip';
 import { type ReactNode, useRef, useState } from 'react';
 import type { Outcome } from '../data/outcome';
 import { toast } from '../layout';
@@ -13,6 +14,8 @@ export interface Command {
   danger?: boolean;
   icon?: ReactNode;
   disabled?: boolean;
+  /** Why it can't be used now, or what it does. */
+  hint?: string;
   hidden?: boolean;
   checked?: boolean;
 }
@@ -42,7 +45,7 @@ export function CommandButton({ command, disabled }: { command: Command; disable
     running.current = false;
     setBusy(false);
   };
-  return (
+  const button = (
     <Button
       variant="text"
       color={command.danger ? 'error' : 'inherit'}
@@ -54,5 +57,11 @@ export function CommandButton({ command, disabled }: { command: Command; disable
     >
       {command.label}
     </Button>
+  );
+  if (!command.hint) return button;
+  return (
+    <Tooltip title={command.hint}>
+      <span>{button}</span>
+    </Tooltip>
   );
 }

@@ -8,6 +8,8 @@ import { outcomeOf } from './outcome';
 
 export interface Question {
   message: string;
+  /** What else there is to know, below the question. */
+  note?: string;
   title?: string;
   danger?: boolean;
   confirmText?: string;
@@ -113,6 +115,11 @@ function QuestionDialog({ question, run, end }: OpenQuestion) {
       message={
         <>
           {question.message}
+          {question.note && (
+            <Typography component="span" variant="caption" color="textSecondary" sx={{ display: 'block', mt: 1 }}>
+              {question.note}
+            </Typography>
+          )}
           {asksText && (
             <TextField
               inputRef={selectAll}

@@ -33,6 +33,8 @@ interface PlainRows<Row> {
 
 export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   columns: Column<Row>[];
+  /** Accessible name. */
+  label?: string;
   /** What can be done with a row, in a column of its own at the right edge. */
   commands?(row: Row): Command[];
   commandsAs?: 'buttons' | 'menu';
@@ -104,7 +106,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
         )}
         {loading && !isEmpty && <LoadingVeil />}
       </Box>
-      {'ledger' in props && <LedgerPager ledger={props.ledger} pager={props.pager} />}
+      {'ledger' in props && <LedgerPager ledger={props.ledger} pager={props.pager} pagerLook={props.pagerLook} />}
     </Box>
   );
 }
@@ -146,6 +148,7 @@ function Grid<Row>({
       sx={[tableLook, { maxHeight: greatestHeight, minHeight: isEmpty ? 220 : 0 }]}
     >
       <table
+        aria-label={table.label}
         data-nested={tree ? '' : undefined}
         aria-busy={loading}
         aria-rowcount={virtual ? lines.length + 1 : undefined}

@@ -2,7 +2,7 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { Ledger } from '../data';
-import { EmptyState, fontSizes, NoticeAlert, PagerBar, Spinner, uiColors } from '../layout';
+import { EmptyState, fontSizes, NoticeAlert, PagerBar, type PagerLook, Spinner, uiColors } from '../layout';
 
 export interface EmptyTexts {
   title: string;
@@ -10,6 +10,7 @@ export interface EmptyTexts {
   icon?: ReactNode;
   actionLabel?: string;
   onAction?(): void;
+  [marker: `data-${string}`]: string | undefined;
 }
 
 export interface BodyProps<Row> {
@@ -18,6 +19,8 @@ export interface BodyProps<Row> {
   empty: EmptyTexts | ((narrowed: boolean) => EmptyTexts);
   /** Always, as soon as there is a row, or only with more than one page. */
   pager?: 'always' | 'rows' | 'pages';
+  /** Name, markers and extra buttons of the pager. */
+  pagerLook?: PagerLook;
   /** While another page loads, the old rows stay under a veil or give way to the indicator. */
   whileLoading?: 'overlay' | 'replace';
   /** Words under the indicator that stands in the place of the rows. */
@@ -72,9 +75,10 @@ export function NoRows<Row>({ ledger, empty, loadingText }: Pick<BodyProps<Row>,
   return <Empty texts={typeof empty === 'function' ? empty(ledger.narrowed) : empty} />;
 }
 
-export function Empty({ texts: { title, description, icon, actionLabel, onAction } }: { texts: EmptyTexts }) {
+export function Empty({ texts: { title, description, icon, actionLabel, onAction, ...markers } }: { texts: EmptyTexts }) {
   return (
     <EmptyState
+      {...markers}
       {...(icon !== undefined && { icon })}
       title={title}
       description={description}
@@ -141,12 +145,13 @@ export function LoadingVeil() {
   );
 }
 
-export function LedgerPager<Row>({ ledger, pager = 'rows' }: Pick<BodyProps<Row>, 'ledger' | 'pager'>) {
+export function LedgerPager<Row>({ ledger, pager = 'rows', pagerLook }: Pick<BodyProps<Row>, 'ledger' | 'pager' | 'pagerLook'>) {
   const { page, pageSize, total, goTo } = ledger;
   const shown = pager === 'always' || (pager === 'rows' ? total !== 0 : total > pageSize || total < 0 || page > 1);
   if (!shown) return null;
   return (
     <PagerBar
+      {...pagerLook}
       page={page}
       pageSize={pageSize}
       total={total}

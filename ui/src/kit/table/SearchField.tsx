@@ -16,7 +16,11 @@ export interface SearchFieldProps {
   apply?: 'submit' | 'typing';
   /** With `typing`: how long the user must pause. */
   waitMs?: number;
+  /** The field then shows the text as it was searched for, without the blanks around it. */
+  trims?: boolean;
   placeholder?: string;
+  /** Accessible name, when the placeholder says more than the name should. */
+  label?: string;
   /** Adds a button after the field. */
   buttonText?: string;
   width?: number;
@@ -28,7 +32,9 @@ export function SearchField({
   onSearch,
   apply = 'submit',
   waitMs = 0,
+  trims = false,
   placeholder = '搜索',
+  label = placeholder,
   buttonText,
   width = workspaceTokens.filterFieldWidth.search,
 }: SearchFieldProps) {
@@ -50,6 +56,7 @@ export function SearchField({
   const search = (text: string) => {
     clearTimeout(timer.current);
     setSent(text.trim());
+    if (trims) setTyped(text.trim());
     latest.current(text.trim());
   };
   const type = (text: string) => {
@@ -85,7 +92,7 @@ export function SearchField({
         }}
         sx={{ '&&.MuiFormControl-root': { width, maxWidth: '100%' } }}
         slotProps={{
-          htmlInput: { 'aria-label': placeholder, role: 'searchbox' },
+          htmlInput: { 'aria-label': label, role: 'searchbox' },
           input: {
             sx: { height: workspaceTokens.toolbarButtonHeight, pr: 0.5 },
             startAdornment: (

@@ -1,4 +1,4 @@
-// What the recorder draws over a page: each layer is one host element with a shadow tree, which the page's styles
+// What the recorder and the element picker draw over a page: each layer is one host element with a shadow tree, which the page's styles
 // can't reach. What the pointer does in a layer never reaches the page.
 
 const movements = ['pointermove', 'pointerover', 'pointerout', 'pointerenter', 'pointerleave'].flatMap(name => [
@@ -24,6 +24,25 @@ interface LayerOptions {
 }
 export type Layers = ReturnType<typeof createLayers>;
 
+/** One host element with a shadow tree. What the pointer does in it is the page's to see, unless it is one of `createLayers`. */
+export function createLayer({ id, css, closed = false, place, isPicture = false }: LayerOptions): Layer {
+  const host = document.createElement('div');
+  host.id = id;
+  const style = { all: 'initial', position: 'fixed', 'z-index': String(isPicture ? top - 1 : top), ...place };
+  for (const [name, value] of Object.entries(style)) host.style.setProperty(name, value, 'important');
+  if (isPicture) host.style.setProperty('pointer-events', 'none', 'important');
+  const root = host.attachShadow({ mode: closed ? 'closed' : 'open' });
+  // Not a style element: a page's security policy could refuse it.
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(`${common}${css}`);
+  root.adoptedStyleSheets = [sheet];
+  // Everything outside an open modal dialog is out of the pointer's reach.
+  const dialogs = document.querySelectorAll('dialog:modal');
+  const parent = (!isPicture && dialogs[dialogs.length - 1]) || document.documentElement;
+  parent.append(host);
+  return { host, root, remove: () => host.remove() };
+}
+
 /** Made before the page's own scripts run, so that its guards come first. */
 export function createLayers() {
   const tools = new Map<EventTarget, ShadowRoot>();
@@ -31,9 +50,10 @@ export function createLayers() {
 
   function captureRecordingToolMovement(event: Event) {
     if (!tools.size) return;
-    // Going from the page into a layer is no leaving: the page would close its popup.
+    // Going from the page into a layer is no leaving: the page would close its popup. Coming back is heard.
     const { relatedTarget } = event as MouseEvent;
-    if (layerOf(event) || (relatedTarget && tools.has(relatedTarget))) event.stopImmediatePropagation();
+    const leavesForLayer = relatedTarget && tools.has(relatedTarget) && /out$|leave$/.test(event.type);
+    if (layerOf(event) || leavesForLayer) event.stopImmediatePropagation();
   }
   function preserveRecordingPagePointerState(event: Event) {
     if (!tools.size || !layerOf(event)) return;
@@ -58,28 +78,14 @@ export function createLayers() {
   window.addEventListener('click', deliverClick, true);
 
   return {
-    add({ id, css, closed = false, place, isPicture = false }: LayerOptions): Layer {
-      const host = document.createElement('div');
-      host.id = id;
-      const style = { all: 'initial', position: 'fixed', 'z-index': String(isPicture ? top - 1 : top), ...place };
-      for (const [name, value] of Object.entries(style)) host.style.setProperty(name, value, 'important');
-      if (isPicture) host.style.setProperty('pointer-events', 'none', 'important');
-      const root = host.attachShadow({ mode: closed ? 'closed' : 'open' });
-      // Not a style element: a page's security policy could refuse it.
-      const sheet = new CSSStyleSheet();
-      sheet.replaceSync(`${common}${css}`);
-      root.adoptedStyleSheets = [sheet];
-      // Everything outside an open modal dialog is out of the pointer's reach.
-      const dialogs = document.querySelectorAll('dialog:modal');
-      const parent = (!isPicture && dialogs[dialogs.length - 1]) || document.documentElement;
-      parent.append(host);
-      if (!isPicture) tools.set(host, root);
+    add(options: LayerOptions): Layer {
+      const layer = createLayer(options);
+      if (!options.isPicture) tools.set(layer.host, layer.root);
       return {
-        host,
-        root,
+        ...layer,
         remove() {
-          tools.delete(host);
-          host.remove();
+          tools.delete(layer.host);
+          layer.remove();
         },
       };
     },

@@ -1,11 +1,11 @@
 import { draw, type Layer, type Layers } from './layers';
 
 /** Frames over the page while an auxiliary element is picked: one around the operated element, one around the candidate. */
-export function createPickBoxes(layers: Layers) {
+export function createPickBoxes(layers: Layers, id: string) {
   let layer: Layer | undefined;
   let boxes: { box: HTMLElement; element?: Element }[] = [];
 
-  function redrawRepeatAuxiliarySelection() {
+  function redrawAuxiliarySelection() {
     for (const { box, element } of boxes) {
       const { left, top, width, height } = element?.isConnected ? element.getBoundingClientRect() : new DOMRect();
       box.hidden = !width || !height;
@@ -16,21 +16,21 @@ export function createPickBoxes(layers: Layers) {
   }
 
   return {
-    redrawRepeatAuxiliarySelection,
-    showRepeatAuxiliarySelection(target: Element) {
+    redrawAuxiliarySelection,
+    showAuxiliarySelection(target: Element) {
       layer?.remove();
-      layer = layers.add({ id: '__qiwu_rec_auxiliary_selection', css, closed: true, isPicture: true, place: { inset: '0' } });
+      layer = layers.add({ id, css, closed: true, isPicture: true, place: { inset: '0' } });
       const box = (className: string, label: string) => draw('div', { className }, draw('span', {}, label));
       boxes = [{ box: box('target', '操作元素'), element: target }, { box: box('auxiliary', '辅助元素') }];
       layer.root.append(...boxes.map(one => one.box));
-      redrawRepeatAuxiliarySelection();
+      redrawAuxiliarySelection();
     },
-    showCandidate(element: Element | undefined) {
+    highlightAuxiliaryCandidate(element: Element | undefined) {
       if (!boxes[1] || boxes[1].element === element) return;
       boxes[1].element = element;
-      redrawRepeatAuxiliarySelection();
+      redrawAuxiliarySelection();
     },
-    closeRepeatAuxiliarySelection() {
+    closeAuxiliarySelection() {
       layer?.remove();
       layer = undefined;
       boxes = [];
@@ -39,13 +39,13 @@ export function createPickBoxes(layers: Layers) {
 }
 
 const css = `
-div { position: absolute; border: 2px solid; border-radius: 4px; }
+div { position: absolute; box-sizing: content-box; margin: -3px; border: 3px solid; border-radius: 4px; }
 div[hidden] { display: none; }
 .target { border-color: #ff7d00; background: rgb(255 125 0 / .08); }
-.auxiliary { border-color: #165dff; background: rgb(22 93 255 / .08); }
-span { position: absolute; left: -2px; bottom: calc(100% + 4px); padding: 0 8px; border-radius: 4px; color: #fff; font-size: 12px;
+.auxiliary { border-color: #2563eb; background: rgb(37 99 235 / .08); }
+span { position: absolute; left: -3px; bottom: calc(100% + 4px); padding: 0 8px; border-radius: 4px; color: #fff; font-size: 12px;
   line-height: 22px; white-space: nowrap; }
 .low span { bottom: auto; top: calc(100% + 4px); }
 .target span { background: #ff7d00; }
-.auxiliary span { background: #165dff; }
+.auxiliary span { background: #2563eb; }
 `;

@@ -1,0 +1,91 @@
+/** One message of a chat session, as the workspace page asks for it to be carried out. Texts may have white space around them. */
+export interface CodeTaskRequest {
+  /** The application's main folder. */
+  cwd: string;
+  workspacePaths?: string[];
+  /** Those of the enabled folders that must not be changed. */
+  readOnlyWorkspacePaths?: string[];
+  task: string;
+  sessionId: string;
+  executionId?: string;
+  projectId?: string;
+  mode?: 'standard' | 'full';
+  /** Descriptions of platform and enterprise interfaces; only the model reads them. */
+  apiManifest?: unknown[];
+  allowedDomains?: unknown[];
+  externalApiApplication?: Record<string, unknown>;
+  attachments?: CodeTaskAttachment[];
+  maxTurns?: number;
+  instructions?: string;
+  modelId?: string;
+  mediaUnderstandingEnabled?: boolean;
+  releaseHistoryToolEnabled?: boolean;
+  /** The folder is a copy made for a template submission. */
+  templateWorkspace?: boolean;
+  publishProjectToolEnabled?: boolean;
+  templateSubmissionToolEnabled?: boolean;
+  templateHistoryToolEnabled?: boolean;
+}
+
+export interface CodeTaskAttachment {
+  name?: string;
+  mimeType?: string;
+  size?: number;
+  /** Where the platform keeps the file, once the page has uploaded it. */
+  url?: string;
+  base64: string;
+}
+
+/** What is known of one execution; kept until the page has saved its end. */
+export interface CodeTaskSnapshot {
+  executionId: string;
+  sessionId: string;
+  projectId?: string;
+  resourceDeviceId?: string;
+  status: 'running' | 'completed' | 'failed' | 'aborted';
+  startedAt: number;
+  updatedAt: number;
+  /** The number of progress events so far. A live event that is not above it is already in `events`. */
+  revision: number;
+  /** Successive pieces of text are one event here. */
+  events: CodeTaskProgressEvent[];
+  result?: CodeTaskResult;
+  error?: string;
+}
+
+export interface CodeTaskResult {
+  content: string;
+  status: 'completed' | 'loop_limit';
+  /** The limit that ended the task. */
+  maxTurns?: number;
+}
+
+/** The other fields depend on the stream. */
+export interface CodeTaskProgressEvent {
+  executionId: string;
+  sessionId: string;
+  revision: number;
+  stream?: string;
+  [field: string]: unknown;
+}
+
+/** A plan or questions of the model that wait for the user; part of a progress event of the stream `interaction`. */
+export interface CodeInteractionRequest {
+  requestId: string;
+  kind: 'plan' | 'questions';
+  sessionId: string;
+  executionId: string;
+  title?: string;
+  /** Markdown. */
+  content?: string;
+  questions?: CodeQuestion[];
+}
+
+export interface CodeQuestion {
+  id: string;
+  question: string;
+  options?: { label: string; description?: string }[];
+  type?: 'single' | 'multiple';
+  /** False lets the user skip the question. */
+  required?: boolean;
+}

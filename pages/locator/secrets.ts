@@ -1,0 +1,19 @@
+import type { ElementLocator } from '../../common/locator';
+import { isElement } from './context';
+import { isSecretControl } from './controls';
+
+/** Knows a document's secret fields, also after the page has begun to show what they hold. */
+export function createSecrets() {
+  const known = new WeakSet<Element>();
+  const isSecret = (element: unknown) => {
+    if (!isElement(element)) return false;
+    if (isSecretControl(element)) known.add(element);
+    return known.has(element);
+  };
+  return {
+    isSecret,
+    /** The locator of an element, without anything typed into a secret field. */
+    withoutSecret: <Locator extends ElementLocator | null>(element: unknown, locator: Locator): Locator =>
+      locator && isSecret(element) ? { ...locator, text: '', domText: '' } : locator,
+  };
+}

@@ -1,0 +1,200 @@
+import type { BridgeApi } from '../../common/bridge/contract';
+import type { elementPickerPage, PickAnalysis, PickerContext, PickerMode } from '../../common/browser/elementPicker';
+import { anchorDistance, anchorFor, createSecrets, locatorFor, type PartialLocator, pickedElement } from '../locator';
+import { createLayers, type Layer } from '../overlay/layers';
+import { createPickBoxes } from '../overlay/pickBoxes';
+import { createAnalysis, type PendingTarget } from './analysis';
+import { showChecking, waitForCheckingPaint } from './checking';
+import { createOutline } from './outline';
+import { createRegionDrag } from './region';
+import { showDuplicates } from './review';
+
+const MODE_MESSAGE = '__qiwu_element_picker_mode__';
+/** A click that belongs to a pick comes within this time. */
+const clickFollowsMs = 800;
+
+const regionTexts: Record<'browsing' | 'selecting', Omit<PickerMode, 'selecting'>> = {
+  browsing: { title: '浏览网页', helper: '到达目标页面后，点击“开始框选”选择数据区域', modeButton: '开始框选' },
+  selecting: { title: '框选采集区域', helper: '按住鼠标拖动，框住需要一次采集的全部内容', modeButton: '浏览页面' },
+};
+const auxiliaryTexts = { title: '选择辅助元素', helper: '请点击与目标同一行、同一列或附近的唯一文字或字段' };
+
+/**
+ * Lets a person pick an element of the page, in each of its frames. To be called before the page's own scripts run, so
+ * that a pick is taken before the page can respond to it.
+ */
+export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: PickerContext): void {
+  const isTop = window.top === window;
+  const isRegionMode = context.selectionMode === 'region';
+  const secrets = createSecrets();
+  const locate = (element: Element) => secrets.withoutSecret(element, locatorFor(element));
+  const layers = createLayers();
+  const boxes = createPickBoxes(layers, '__qiwu_element_picker_auxiliary_selection__');
+  const outline = createOutline();
+  const region = createRegionDrag({ locate, isSecret: secrets.isSecret });
+  const analysis = createAnalysis(context, locate);
+
+  let active = true;
+  let selecting = false;
+  let selectingAuxiliary = false;
+  let pending: PendingTarget | undefined;
+  let suppressClickUntil = 0;
+  let review: Layer | undefined;
+
+  function modeTexts(): Omit<PickerMode, 'selecting'> {
+    if (selectingAuxiliary) return auxiliaryTexts;
+    return isRegionMode ? regionTexts[selecting ? 'selecting' : 'browsing'] : {};
+  }
+
+  function setSelecting(next: boolean) {
+    selecting = next;
+    outline.unhighlight();
+    if (selecting && selectingAuxiliary && pending?.element.isConnected) boxes.showAuxiliarySelection(pending.element);
+    else boxes.closeAuxiliarySelection();
+    region.drop();
+    if (isTop) api.modeChanged({ selecting, ...modeTexts() });
+    for (let index = 0; index < window.length; index++) window[index].postMessage({ type: MODE_MESSAGE, selecting }, '*');
+  }
+
+  /** Leaves the modes without telling anyone. */
+  function endSelecting() {
+    selecting = false;
+    selectingAuxiliary = false;
+    outline.unhighlight();
+    boxes.closeAuxiliarySelection();
+  }
+  function closeReview() {
+    review?.remove();
+    review = undefined;
+  }
+  /** What the person did last: this frame takes no part any more. */
+  function end(): boolean {
+    if (!active) return false;
+    active = false;
+    pending = undefined;
+    endSelecting();
+    region.drop();
+    closeReview();
+    return true;
+  }
+  function submitSelection(locator: PartialLocator, result: PickAnalysis) {
+    if (end()) api.selected({ ...result, locator, url: location.href });
+  }
+  function cancel() {
+    if (end()) api.cancel();
+  }
+
+  async function finish(element: Element) {
+    if (!active) return;
+    const locator = locate(element);
+    const target = selectingAuxiliary ? pending : undefined;
+    const anchor = target && anchorFor(target.element, element, locator);
+    endSelecting();
+    const hideChecking = showChecking();
+    try {
+      await waitForCheckingPaint();
+      if (!active) return;
+      if (target && anchor) return continueReview(analysis.narrowed(target, anchor));
+      if (context.targetLocator && context.resolveTargetDuplicates) {
+        const resolution = analysis.targetResolutionForAuxiliary(element, locator);
+        return resolution.analysis.matchCount > 1 ? continueReview(resolution) : submitSelection(locator, resolution.analysis);
+      }
+      const result = analysis.selectionAnalysis(element, locator);
+      if (context.targetLocator) return submitSelection(locator, result);
+      continueReview({ element, locator, analysis: result });
+    } finally {
+      hideChecking();
+    }
+  }
+
+  /** Submits a target that is the only one left; the person decides about others. */
+  function continueReview(next: PendingTarget) {
+    pending = next;
+    if (next.analysis.matchCount <= 1) return submitSelection(next.locator, next.analysis);
+    showDuplicateReview(next);
+  }
+
+  function showDuplicateReview(target: PendingTarget) {
+    const { locator, analysis: result } = target;
+    selectingAuxiliary = false;
+    setSelecting(false);
+    closeReview();
+    review = showDuplicates(layers, result, {
+      onKeep(position, count) {
+        const kept: PartialLocator = { ...locator, matchPolicy: 'nth', matchIndex: position };
+        const resolved = result.auxiliaryResolution && { resolvedTargetLocator: kept };
+        submitSelection(kept, { ...result, matchCount: count, selectedMatchIndex: position, ...resolved });
+      },
+      onPick() {
+        closeReview();
+        selectingAuxiliary = true;
+        setSelecting(true);
+      },
+      onAccept({ relation, locator: auxiliary }) {
+        closeReview();
+        const anchor = { relation, maxDistance: anchorDistance(relation), locator: auxiliary as ReturnType<typeof locate> };
+        continueReview(analysis.narrowed(target, anchor));
+      },
+      onBatch: () => submitSelection(locator, { ...result, listIterationRequested: true }),
+    });
+  }
+
+  function stop(event: Event) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+  const isPicking = () => active && selecting;
+  const listen = <Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void) =>
+    window.addEventListener(name, listener, true);
+
+  listen('pointermove', event => {
+    if (!isPicking()) return;
+    if (isRegionMode) return region.move(event);
+    const element = pickedElement(event.target);
+    if (!selectingAuxiliary) return element ? outline.highlight(element) : outline.unhighlight();
+    const isPage = element === document.body || element === document.documentElement || element === pending?.element;
+    boxes.highlightAuxiliaryCandidate(isPage ? undefined : (element ?? undefined));
+  });
+  listen('pointerdown', event => {
+    if (!isPicking() || event.button !== 0) return;
+    const element = pickedElement(event.target);
+    if (!isRegionMode && !element) return;
+    suppressClickUntil = Date.now() + clickFollowsMs;
+    stop(event);
+    if (isRegionMode) region.start(event);
+    else if (element) void finish(element);
+  });
+  listen('pointerup', event => {
+    if (!isPicking() || !region.isDraggedBy(event)) return;
+    suppressClickUntil = Date.now() + clickFollowsMs;
+    stop(event);
+    const locator = region.end(event);
+    if (locator) submitSelection(locator, { matchCount: 1, selectedMatchIndex: 1, selectionMode: 'region' });
+  });
+  listen('pointercancel', region.drop);
+  listen('click', event => {
+    if (Date.now() <= suppressClickUntil) stop(event);
+  });
+  listen('keydown', event => {
+    // While Chinese is being typed, the key belongs to the input method.
+    if (!active || event.key !== 'Escape' || event.isComposing) return;
+    stop(event);
+    cancel();
+  });
+  listen('scroll', boxes.redrawAuxiliarySelection);
+  listen('resize', boxes.redrawAuxiliarySelection);
+  // A field that is secret now may be shown in the clear by the time it is picked.
+  for (const name of ['focusin', 'input'] as const) listen(name, event => void secrets.isSecret(event.target));
+
+  function install() {
+    if (isTop) {
+      api.onSetMode(next => setSelecting(Boolean(next)));
+      return setSelecting(false);
+    }
+    window.addEventListener('message', ({ source, data }) => {
+      if (source === window.parent && data?.type === MODE_MESSAGE) setSelecting(Boolean(data.selecting));
+    });
+  }
+  if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', install, { once: true });
+  else install();
+}

@@ -1,0 +1,135 @@
+import type { ElementLocator, RegionRatios } from '../../common/locator';
+import { compactText, controlValue, isVisible, queryAll, renderedTextOf } from '../locator';
+import { createLayer, draw, type Layer } from '../overlay/layers';
+
+const smallest = 8;
+const mostElements = 6000;
+const sampleLimit = 1000;
+/** Elements whose tops differ by no more lie on one line. */
+const lineTolerance = 8;
+
+export interface Rect {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+  width: number;
+  height: number;
+}
+
+export const normalizedRect = (startX: number, startY: number, endX: number, endY: number): Rect => ({
+  left: Math.min(startX, endX),
+  top: Math.min(startY, endY),
+  right: Math.max(startX, endX),
+  bottom: Math.max(startY, endY),
+  width: Math.abs(endX - startX),
+  height: Math.abs(endY - startY),
+});
+
+const within = (value: number, most: number) => Math.min(Math.max(value, 0), most);
+
+/** The nearest element around the box that holds all of it. */
+export function regionContainer({ left, top, right, bottom }: Rect): Element {
+  const x = within((left + right) / 2, innerWidth - 1);
+  const y = within((top + bottom) / 2, innerHeight - 1);
+  for (let node = document.elementFromPoint(x, y) ?? document.body; node; node = node.parentElement as HTMLElement) {
+    const box = node.getBoundingClientRect();
+    if (box.left <= left + 2 && box.top <= top + 2 && box.right >= right - 2 && box.bottom >= bottom - 2) return node;
+  }
+  return document.documentElement;
+}
+
+/** The visible text inside the box, line by line. What a secret field holds is no text. */
+export function regionSelectionText(rect: Rect, isSecret: (element: Element) => boolean): string {
+  const inside = queryAll(document, 'body *')
+    .slice(0, mostElements)
+    .filter(element => element.childElementCount === 0 && isVisible(element))
+    .map(element => ({ element, box: element.getBoundingClientRect() }))
+    .filter(({ box }) => {
+      const x = box.left + box.width / 2;
+      const y = box.top + box.height / 2;
+      return x >= rect.left && x <= rect.right && y >= rect.top && y <= rect.bottom;
+    });
+  const lines: (typeof inside)[] = [];
+  for (const one of inside.sort((one, other) => one.box.top - other.box.top)) {
+    const line = lines.at(-1);
+    if (line && one.box.top - line[0].box.top <= lineTolerance) line.push(one);
+    else lines.push([one]);
+  }
+  const texts = lines
+    .flatMap(line => line.sort((one, other) => one.box.left - other.box.left))
+    .map(({ element }) => (isSecret(element) ? '' : renderedTextOf(element) || controlValue(element)));
+  return compactText(texts.join(' '), sampleLimit);
+}
+
+function ratiosIn(container: Element, rect: Rect): RegionRatios {
+  const box = container.getBoundingClientRect();
+  const width = Math.max(1, box.width);
+  const height = Math.max(1, box.height);
+  return {
+    xRatio: within((rect.left - box.left) / width, 1),
+    yRatio: within((rect.top - box.top) / height, 1),
+    widthRatio: within(rect.width / width, 1),
+    heightRatio: within(rect.height / height, 1),
+  };
+}
+
+interface Options {
+  locate(element: Element): ElementLocator;
+  isSecret(element: Element): boolean;
+}
+
+/** Dragging a box around the data to collect. */
+export function createRegionDrag({ locate, isSecret }: Options) {
+  let drag: { x: number; y: number; pointerId: number } | undefined;
+  let overlay: { layer: Layer; box: HTMLElement } | undefined;
+
+  function createOverlay() {
+    const box = draw('div', { ariaHidden: 'true' });
+    const layer = createLayer({
+      id: '__qiwu_element_picker_region__',
+      css: 'div { position: absolute; border: 2px solid #ff6b00; background: rgb(255 107 0 / .1); }',
+      closed: true,
+      isPicture: true,
+      place: { inset: '0' },
+    });
+    layer.root.append(box);
+    return { layer, box };
+  }
+  function updateRegionOverlay(rect: Rect) {
+    overlay ??= createOverlay();
+    for (const name of ['left', 'top', 'width', 'height'] as const) overlay.box.style.setProperty(name, `${rect[name]}px`);
+  }
+  const rectTo = ({ clientX, clientY }: PointerEvent) => normalizedRect(drag?.x ?? clientX, drag?.y ?? clientY, clientX, clientY);
+
+  const region = {
+    isDragging: () => drag !== undefined,
+    start(event: PointerEvent) {
+      drag = { x: event.clientX, y: event.clientY, pointerId: event.pointerId };
+      updateRegionOverlay(rectTo(event));
+    },
+    move(event: PointerEvent) {
+      if (drag) updateRegionOverlay(rectTo(event));
+    },
+    drop() {
+      drag = undefined;
+      overlay?.layer.remove();
+      overlay = undefined;
+    },
+    isDraggedBy: ({ pointerId }: PointerEvent) => drag?.pointerId === pointerId,
+    /** Ends the drag; the locator of the region, or nothing for a box that is too small to be meant. */
+    end(event: PointerEvent): ElementLocator | undefined {
+      const rect = rectTo(event);
+      region.drop();
+      if (rect.width < smallest || rect.height < smallest) return undefined;
+      const container = regionContainer(rect);
+      return {
+        ...locate(container),
+        sampleText: regionSelectionText(rect, isSecret),
+        selectionMode: 'region',
+        region: ratiosIn(container, rect),
+      };
+    },
+  };
+  return region;
+}

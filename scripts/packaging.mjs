@@ -1,0 +1,46 @@
+// Runs a command of `scripts/packaging`, such as `node scripts/packaging.mjs node-runtime darwin arm64`.
+import { rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { root } from './setup.mjs';
+
+/** Builds for a server. The next `npm start` builds for its own again. */
+async function build(origin) {
+  const { build: buildAll } = await import('./build.mjs');
+  const own = process.env.QIWU_API_PROD;
+  process.env.QIWU_API_PROD = origin;
+  try {
+    await buildAll({ minify: true });
+  } finally {
+    if (own === undefined) delete process.env.QIWU_API_PROD;
+    else process.env.QIWU_API_PROD = own;
+    rmSync(join(root, 'build/.built.json'), { force: true });
+  }
+}
+
+/** Prints one line and ends with 1 when the command fails. */
+export async function runCommand(command, args) {
+  try {
+    const { build: bundle } = await import('esbuild');
+    const outfile = join(root, 'build/packaging/main.js');
+    await bundle({
+      absWorkingDir: root,
+      entryPoints: ['scripts/packaging/main.ts'],
+      outfile,
+      bundle: true,
+      platform: 'node',
+      format: 'cjs',
+      target: 'node20',
+      packages: 'external',
+      loader: { '.md': 'text' },
+      logLevel: 'warning',
+    });
+    await createRequire(import.meta.url)(outfile).runPackaging({ root, build }, command, args);
+  } catch (error) {
+    console.error(error.message);
+    process.exitCode = 1;
+  }
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await runCommand(process.argv[2], process.argv.slice(3));

@@ -1,0 +1,52 @@
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setBuildEnv } from './hooks';
+import type { Environment } from './targets';
+
+/** What the built scripts load from packages; everything else lies in them already. */
+const loaded = ['@nut-tree-fork/nut-js', '@lydell/node-pty'];
+/** Native parts for other systems are only found where they were installed. */
+const platformParts = ['darwin', 'linux', 'win32'].map(platform => `@nut-tree-fork/libnut-${platform}`);
+
+export const productName = (environment: Environment) => (environment === 'prod' ? '栖梧AI' : '栖梧AI-dev');
+export const serverOrigin = (environment: Environment, variables = process.env) =>
+  (environment === 'prod' ? variables.QIWU_API_PROD : variables.QIWU_API_DEV || 'http://127.0.0.1:5555') ?? '';
+
+/** Every package that these need at run time, as folders of `node_modules`. */
+export function packagesFor(root: string, names: string[]): string[] {
+  const found = new Set<string>();
+  const visit = (name: string, from: string) => {
+    const folder = [join(from, 'node_modules', name), join('node_modules', name)].find(path =>
+      existsSync(join(root, path, 'package.json')),
+    );
+    if (!folder || found.has(folder)) return; // an optional part for another system
+    found.add(folder);
+    const { dependencies, optionalDependencies } = JSON.parse(readFileSync(join(root, folder, 'package.json'), 'utf8'));
+    for (const needed of Object.keys({ ...dependencies, ...optionalDependencies })) visit(needed, folder);
+  };
+  for (const name of names) visit(name, '');
+  return [...found];
+}
+
+/** Builds the application for a server and gathers what every system's package has in common. Gives its folder. */
+export async function makeApplication(root: string, environment: Environment, build: (origin: string) => Promise<void>): Promise<string> {
+  const folder = join(root, 'dist', `application-${environment}`);
+  await build(serverOrigin(environment));
+  setBuildEnv(root, environment);
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder, { recursive: true });
+  const { version, description, main, dependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const manifest = {
+    name: 'qiwu-desktop-agent',
+    productName: productName(environment),
+    version: process.env.PACKAGE_VERSION || version,
+    description,
+    main,
+    dependencies: Object.fromEntries(loaded.map(name => [name, dependencies[name]])),
+  };
+  writeFileSync(join(folder, 'package.json'), JSON.stringify(manifest, null, 2));
+  const isOurs = (path: string) => !/[\\/]build[\\/](standins|packaging)|\.map$|\.built\.json$/.test(path);
+  for (const part of ['build', 'assets', 'build-env.json', ...packagesFor(root, [...loaded, ...platformParts])])
+    cpSync(join(root, part), join(folder, part), { recursive: true, dereference: true, filter: isOurs });
+  return folder;
+}

@@ -1,0 +1,73 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { assertDesktopRuntimes, assertPackagedRuntimes, verifyPackagedNativeModule } from './desktopRuntimes';
+import { prepareGitRuntime } from './gitRuntime';
+import { prepareNodeRuntime } from './nodeRuntime';
+import { archName } from './pins';
+import { preparePythonRuntime } from './pythonRuntime';
+
+/** What the packager tells its hooks. */
+export interface PackContext {
+  appOutDir: string;
+  electronPlatformName: string;
+  arch: string | number;
+  packager: { appInfo: { productName: string } };
+}
+
+/** Fills the target's runtime folder before the packager copies it. */
+export async function beforePack(
+  sourceRoot: string,
+  { electronPlatformName: platform, arch }: Pick<PackContext, 'electronPlatformName' | 'arch'>,
+) {
+  const name = archName(arch);
+  await preparePythonRuntime(platform, name, { sourceRoot });
+  assertDesktopRuntimes(sourceRoot, platform, name);
+  await prepareNodeRuntime(platform, name, { sourceRoot });
+  await prepareGitRuntime(platform, name, { sourceRoot });
+}
+
+export type Plutil = (...args: string[]) => string;
+function plutil(...args: string[]): string {
+  const { error, status, stdout, stderr } = spawnSync('/usr/bin/plutil', args, { encoding: 'utf8' });
+  if (error || status !== 0) throw new Error(`plutil ${args.join(' ')} 失败：${stderr || stdout || error?.message}`);
+  return stdout.trim();
+}
+
+interface AfterPackOptions {
+  plutil?: Plutil;
+  /** This computer's copy of the desktop runtime, where there is one. */
+  runtime?: string;
+}
+
+/** Checks what was packed; on macOS it also gives every bundle the name that it shows. */
+export async function afterPackMacIdentity(
+  { appOutDir, electronPlatformName: platform, arch, packager }: PackContext,
+  { plutil: run = plutil, runtime }: AfterPackOptions = {},
+) {
+  const name = archName(arch);
+  if (platform !== 'darwin') return assertPackagedRuntimes(join(appOutDir, 'resources'), platform, name);
+  const bundle = readdirSync(appOutDir).find(entry => entry.endsWith('.app'));
+  if (!bundle) throw new Error(`未找到 macOS 应用包：${appOutDir}`);
+  const contents = join(appOutDir, bundle, 'Contents');
+  assertPackagedRuntimes(join(contents, 'Resources'), platform, name);
+  if (name === process.arch && runtime) await verifyPackagedNativeModule(join(contents, 'Resources'), runtime);
+
+  const { productName } = packager.appInfo;
+  const replace = (file: string, key: string, value: string) => run('-replace', key, '-string', value, file);
+  const main = join(contents, 'Info.plist');
+  replace(main, 'CFBundleName', productName);
+  replace(main, 'CFBundleDisplayName', productName);
+  const frameworks = join(contents, 'Frameworks');
+  for (const helper of existsSync(frameworks) ? readdirSync(frameworks).filter(entry => entry.endsWith('.app')) : []) {
+    const file = join(frameworks, helper, 'Contents/Info.plist');
+    replace(file, 'CFBundleName', run('-extract', 'CFBundleDisplayName', 'raw', file) || productName);
+  }
+}
+
+/** Tells the installed application which server is its own. */
+export function setBuildEnv(root: string, asked?: string) {
+  const env = asked === 'prod' ? 'prod' : 'dev';
+  writeFileSync(join(root, 'build-env.json'), `${JSON.stringify({ env })}\n`);
+  console.log(`[build-env] = ${env}`);
+}

@@ -1,0 +1,56 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Configuration } from 'electron-builder';
+import { productName } from './application';
+import { afterPackMacIdentity, beforePack, type PackContext } from './hooks';
+import type { Environment } from './targets';
+
+interface Options {
+  root: string;
+  environment: Environment;
+  platform: string;
+  arch: string;
+  application: string;
+  output: string;
+  /** A copy of the desktop runtime for the target; the packager fetches one when it is absent. */
+  electronDist?: string;
+}
+
+/** The packager's settings for one target. */
+export function packagerConfig({ root, environment, platform, arch, application, output, electronDist }: Options): Configuration {
+  const isProduction = environment === 'prod';
+  const { version: electronVersion } = require(join(root, 'node_modules/electron/package.json'));
+  const ownRuntime = join(root, 'node_modules/electron/dist');
+  const runtime = [
+    join(ownRuntime, 'electron'),
+    join(ownRuntime, 'electron.exe'),
+    join(ownRuntime, 'Electron.app/Contents/MacOS/Electron'),
+  ];
+  return {
+    appId: `com.qiwuhe.desktop-agent${isProduction ? '' : '.dev'}`,
+    productName: productName(environment),
+    electronVersion,
+    electronDist,
+    directories: { app: application, output, buildResources: join(root, 'assets') },
+    extraResources: [
+      { from: join(root, 'bin', `${platform}-${arch}`), to: 'bin' },
+      { from: join(root, 'resources/skills'), to: 'skills' },
+    ],
+    // Programs of the system can't be loaded from inside the archive.
+    asarUnpack: ['node_modules/@nut-tree-fork/**', 'node_modules/@lydell/**', 'node_modules/clipboardy/**'],
+    npmRebuild: false, // every native part comes ready for its system
+    publish: null,
+    beforePack: context => beforePack(root, context as unknown as PackContext),
+    afterPack: context => afterPackMacIdentity(context as unknown as PackContext, { runtime: runtime.find(path => existsSync(path)) }),
+    artifactName: '${productName}-${version}-${arch}.${ext}',
+    linux: { target: 'AppImage', icon: join(root, 'assets/icon-512.png'), category: 'Office', executableName: 'qiwu-desktop-agent' },
+    win: { target: 'nsis', icon: join(root, 'assets/icon.ico') },
+    nsis: { oneClick: false, allowToChangeInstallationDirectory: true, deleteAppDataOnUninstall: false },
+    mac: {
+      target: 'dmg',
+      icon: join(root, 'assets/icon.icns'),
+      hardenedRuntime: isProduction,
+      notarize: isProduction,
+    },
+  };
+}

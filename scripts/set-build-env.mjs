@@ -1,0 +1,3 @@
+import { runCommand } from './packaging.mjs';
+
+await runCommand('set-build-env', process.argv.slice(2));

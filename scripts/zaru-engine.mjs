@@ -1,0 +1,3 @@
+import { runCommand } from './packaging.mjs';
+
+await runCommand('zaru-engine', process.argv.slice(2));

@@ -1,0 +1,91 @@
+import { realpathSync } from 'node:fs';
+import { join, resolve, sep } from 'node:path';
+import { codeBridge } from '../../common/bridge/code';
+import type { Ipc } from '../ipc';
+import { createCodeInteractionBridge } from './codeInteractionBridge';
+import { hasPublishedIntroduction } from './codeIntroduction';
+import { createCodeTaskStateStore } from './codeTaskStateStore';
+import { type CodeTasksDeps, createCodeTasks } from './codeTasks';
+import { createLoginShellEnvironment } from './loginShellEnvironment';
+import { assertProjectDirectory } from './projectDirectory';
+import { createTaskAudience } from './taskAudience';
+import { type ProjectFile, prepareCodeTemplateWorkspace } from './templateWorkspace';
+
+export interface CodeRunnerOptions
+  extends Pick<
+    CodeTasksDeps,
+    'engine' | 'userDataDir' | 'confirmUrl' | 'getDeviceToken' | 'getDeviceId' | 'codeMediaLlmProxyBaseUrl' | 'reportFailure' | 'log'
+  > {
+  ipc: Pick<Ipc, 'handle' | 'handleFrom' | 'push'>;
+  /** Opens a folder in the system's file manager; gives why it could not. */
+  openPath(path: string): Promise<string>;
+  /** The files of a project that may leave this computer. Without it no template copies are made. */
+  collectProjectFiles?(root: string): ProjectFile[];
+}
+
+export type CodeRunner = ReturnType<typeof createCodeRunner>;
+
+/** AI programming: its tasks, what the model asks of the application and the user, and the pages' way to both. */
+export function createCodeRunner(options: CodeRunnerOptions) {
+  const { ipc, log, userDataDir } = options;
+  const state = createCodeTaskStateStore({ userDataDir, log: line => log('warn', line) });
+  const bridge = createCodeInteractionBridge();
+  const audience = createTaskAudience(ipc);
+  const loginShellEnvironment = createLoginShellEnvironment({ log });
+  const tasks = createCodeTasks({ ...options, state, bridge, audience, loginShellEnvironment });
+  const getTaskState = (sessionId: string) => state.snapshot(sessionId);
+  const activeCodeTaskCwds = () => [...tasks.activeCodeTasks.values()].map(({ cwd }) => cwd);
+
+  ipc.handleFrom(codeBridge.runTask, tasks.runTask);
+  ipc.handle(codeBridge.stopTask, tasks.stopTask);
+  ipc.handle(codeBridge.stopProjectTasks, tasks.stopProjectTasks);
+  ipc.handleFrom(codeBridge.getTaskState, (page, sessionId) => {
+    audience.subscribe(page);
+    return getTaskState(sessionId);
+  });
+  ipc.handle(codeBridge.acknowledgeTask, (request: { sessionId?: string; executionId?: string } | string) => {
+    const { sessionId = '', executionId } = typeof request === 'string' ? { sessionId: request } : (request ?? {});
+    return { acknowledged: state.acknowledge(sessionId, executionId) };
+  });
+  ipc.handleFrom(codeBridge.resolveInteraction, tasks.resolveInteraction);
+  ipc.handleFrom(codeBridge.cancelSubagent, tasks.cancelSubagent);
+  ipc.handle(codeBridge.hasPublishedIntroduction, address => hasPublishedIntroduction(address));
+  ipc.handle(codeBridge.revealProject, async path => {
+    const failure = await options.openPath(assertProjectDirectory(path));
+    if (failure) throw new Error(`无法打开应用文件夹：${failure}`);
+    return { opened: true };
+  });
+  const { collectProjectFiles } = options;
+  if (collectProjectFiles)
+    ipc.handle(codeBridge.prepareTemplateWorkspace, request =>
+      // Template sessions outlive a restart, which the system's temporary folder may not.
+      prepareCodeTemplateWorkspace({ ...request, basePath: join(userDataDir, 'code-template-workspaces') }, collectProjectFiles),
+    );
+  bridge.start(tasks.relayInteraction()).catch(error => log('error', `[code interaction] ${error.message}`));
+
+  return {
+    ...tasks,
+    /** Its handlers are set by publishing and by the preview. */
+    interactionBridge: bridge,
+    loginShellEnvironment,
+    getTaskState,
+    activeCodeTaskCwds,
+    /** Whether a folder belongs to a task that is running. */
+    isTaskFolder: (folder: string) => activeCodeTaskCwds().some(cwd => isWithin(realPath(cwd), realPath(folder))),
+    async dispose() {
+      tasks.stopAllTasks();
+      state.flush();
+      await bridge.stop();
+    },
+  };
+}
+
+const isWithin = (folder: string, path: string) => path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+
+function realPath(path: string) {
+  try {
+    return realpathSync(path);
+  } catch {
+    return resolve(path); // it is gone
+  }
+}

@@ -1,0 +1,125 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createCodeTaskStateStore, RESTART_INTERRUPTED_MESSAGE } from './codeTaskStateStore';
+
+let folder: string;
+let file: string;
+let clock: number;
+let lines: string[];
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'code-state-'));
+  file = join(folder, 'code-task-state-v1.json');
+  clock = 1000;
+  lines = [];
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const open = () => createCodeTaskStateStore({ userDataDir: folder, persistDelayMs: 0, now: () => clock++, log: line => lines.push(line) });
+const ids = { executionId: 'e', sessionId: 's' };
+
+test('pages get each piece, the snapshot holds them merged, and a reader of both sees every piece once', () => {
+  const store = open();
+  store.start(ids);
+  const pieces = [
+    { stream: 'thought', text: '想' },
+    { stream: 'text', text: '你' },
+    { stream: 'text', text: '好' },
+    { stream: 'tool_call', name: 'read_file' },
+    { stream: 'text', text: '！' },
+    '完成',
+  ];
+  expect(pieces.map(piece => store.append('e', piece))).toMatchObject([
+    { revision: 1, text: '想' },
+    { revision: 2, text: '你' },
+    { revision: 3, text: '好' },
+    { revision: 4 },
+    { revision: 5, text: '！' },
+    { revision: 6, stream: 'progress', text: '完成' },
+  ]);
+  const { revision, events } = store.snapshot(' s ')!;
+  expect(revision).toBe(6);
+  expect(events.map(event => [event.revision, event.text])).toEqual([
+    [1, '想'],
+    [3, '你好'],
+    [4, undefined],
+    [5, '！'],
+    [6, '完成'],
+  ]);
+});
+
+test('what is kept of one execution has an end', () => {
+  const store = open();
+  store.start(ids);
+  for (let index = 0; index < 3; index++) store.append('e', { stream: 'text', text: String(index).repeat(50_000) });
+  expect(store.snapshot('s')!.events).toMatchObject([{ text: expect.stringMatching(/^0{20000}1{50000}2{50000}$/), revision: 3 }]);
+  const quick = createCodeTaskStateStore();
+  quick.start(ids);
+  for (let index = 0; index < 1201; index++) quick.append('e', { stream: 'stdout', text: '' });
+  const { events } = quick.snapshot('s')!;
+  expect([events.length, events[0].revision, events.at(-1)!.revision]).toEqual([1200, 2, 1201]);
+});
+
+test('a new start reads back what ended, and what ran as interrupted', () => {
+  const store = open();
+  store.start({ ...ids, projectId: ' p ', resourceDeviceId: 'd' });
+  store.finish('e', { status: 'completed', result: { content: '最终结果', status: 'completed' } });
+  store.start({ executionId: 'e2', sessionId: 's2' });
+  store.append('e2', { stream: 'stdout', text: 'npm run build' });
+
+  const next = open();
+  expect(next.snapshot('s')).toMatchObject({ status: 'completed', projectId: 'p', resourceDeviceId: 'd', result: { content: '最终结果' } });
+  expect(next.snapshot('s2')).toMatchObject({ status: 'failed', error: RESTART_INTERRUPTED_MESSAGE, events: [{ text: 'npm run build' }] });
+  expect(JSON.parse(readFileSync(file, 'utf8')).tasks[1].status).toBe('failed');
+  expect(next.append('e2', 'x')).toBeNull();
+  expect([next.acknowledge('s', 'e2'), next.acknowledge('s2', 'e2'), next.acknowledge('s'), next.acknowledge('s')]).toEqual([
+    false,
+    true,
+    true,
+    false,
+  ]);
+  expect(existsSync(file)).toBe(false);
+});
+
+test('a running execution is neither acknowledged nor crowded out; the latest of a session is told', () => {
+  const store = open();
+  store.start(ids);
+  expect(store.acknowledge('s')).toBe(false);
+  for (let index = 0; index < 25; index++) {
+    store.start({ executionId: `e${index}`, sessionId: 'other' });
+    store.finish(`e${index}`, { status: 'anything', error: '失败' });
+  }
+  expect(store.snapshot('s')?.status).toBe('running');
+  expect(store.snapshot('other')).toMatchObject({ executionId: 'e24', status: 'failed' });
+  expect(JSON.parse(readFileSync(file, 'utf8')).tasks.length).toBeLessThanOrEqual(21);
+  expect(() => store.start({ executionId: 'x', sessionId: ' ' })).toThrow('Code task executionId and sessionId are required');
+});
+
+test.each([
+  ['half a file', '{"version":1,"ta', 1],
+  ['a file of another version', '{"version":2,"tasks":[]}', 0],
+])('%s is moved aside, not overwritten', (_what, text, complaints) => {
+  writeFileSync(file, text);
+  const store = open();
+  expect(lines).toHaveLength(complaints);
+  expect(readFileSync(file, 'utf8')).toBe(text);
+  store.start(ids);
+  const aside = readdirSync(folder).find(name => name.includes('damaged'))!;
+  expect(readFileSync(join(folder, aside), 'utf8')).toBe(text);
+  expect(open().snapshot('s')?.status).toBe('failed');
+});
+
+const valid = { ...ids, status: 'failed', revision: 2, startedAt: 1, updatedAt: 1, events: [] };
+const event = { ...ids, stream: 'text' };
+test.each([
+  ['whole', valid, true],
+  ['an event of another execution', { ...valid, events: [{ ...event, executionId: 'x', revision: 1 }] }, false],
+  ['revisions that stand still', { ...valid, events: [1, 1].map(revision => ({ ...event, revision })) }, false],
+  ['an event beyond the revision', { ...valid, events: [{ ...event, revision: 3 }] }, false],
+  ['completed without a result', { ...valid, status: 'completed' }, false],
+  ['an unknown status', { ...valid, status: 'paused' }, false],
+])('a stored execution: %s', (_what, task, isTaken) => {
+  writeFileSync(file, JSON.stringify({ version: 1, tasks: [task, null] }));
+  expect(open().snapshot('s') !== null).toBe(isTaken);
+});

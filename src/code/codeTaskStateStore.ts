@@ -1,0 +1,218 @@
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CodeTaskProgressEvent, CodeTaskSnapshot } from '../../common/codeTask';
+
+export const RESTART_INTERRUPTED_MESSAGE = '桌面应用退出，任务未能继续执行';
+
+interface Options {
+  /** Where the state file lies; without it nothing outlives the process. */
+  userDataDir?: string;
+  persistDelayMs?: number;
+  now?(): number;
+  log?(line: string): void;
+}
+
+interface NewExecution {
+  executionId: string;
+  sessionId: string;
+  projectId?: string;
+  resourceDeviceId?: string;
+}
+
+interface End {
+  status?: string;
+  result?: unknown;
+  error?: unknown;
+}
+
+const fileName = 'code-task-state-v1.json';
+const keptExecutions = 20;
+const keptEvents = 1200;
+const keptTextLength = 120_000;
+const endings = new Set(['completed', 'failed', 'aborted']);
+
+const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object' && !Array.isArray(value);
+const copy = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value;
+const trim = (value: unknown) => String(value ?? '').trim();
+const kindOf = ({ stream, type }: Record<string, unknown>) => stream || type || 'progress';
+const byStart = (one: CodeTaskSnapshot, other: CodeTaskSnapshot) => one.startedAt - other.startedAt || one.updatedAt - other.updatedAt;
+
+export type CodeTaskStateStore = ReturnType<typeof createCodeTaskStateStore>;
+
+/**
+ * What every execution of a code task did and how it ended, in memory and in one file. An execution that was running
+ * when the application ended is read back as failed. Everything given out is a copy.
+ */
+export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 200, now = Date.now, log = () => {} }: Options = {}) {
+  const folder = userDataDir.trim();
+  const file = join(folder, fileName);
+  const tasks = new Map<string, CodeTaskSnapshot>();
+  let timer: NodeJS.Timeout | undefined;
+  let isForeign = false;
+
+  if (folder && existsSync(file)) restore();
+
+  function restore() {
+    let stored: unknown;
+    isForeign = true; // until it turns out to be ours
+    try {
+      stored = JSON.parse(readFileSync(file, 'utf8'));
+    } catch (error) {
+      return log(`[code task state] restore ignored: ${(error as Error).message}`);
+    }
+    if (!isRecord(stored) || stored.version !== 1 || !Array.isArray(stored.tasks)) return;
+    isForeign = false;
+    let interrupted = false;
+    for (const task of stored.tasks.filter(isSnapshot)) {
+      const snapshot = { ...task, startedAt: Number(task.startedAt) || now(), updatedAt: Number(task.updatedAt) || now() };
+      snapshot.events = task.events.slice(-keptEvents);
+      if (task.status === 'running') {
+        Object.assign(snapshot, { status: 'failed', error: RESTART_INTERRUPTED_MESSAGE, updatedAt: now() });
+        interrupted = true;
+      }
+      tasks.set(task.executionId, snapshot);
+    }
+    if (interrupted) flush();
+  }
+
+  function flush() {
+    clearTimeout(timer);
+    timer = undefined;
+    if (!folder) return;
+    try {
+      mkdirSync(folder, { recursive: true });
+      // What this version can't read may be all that another one knows.
+      if (isForeign && existsSync(file)) renameSync(file, `${file}.damaged-${now()}`);
+      isForeign = false;
+      if (tasks.size === 0) return rmSync(file, { force: true });
+      const beside = `${file}.tmp`;
+      writeFileSync(beside, JSON.stringify({ version: 1, tasks: [...tasks.values()].sort(byStart) }), { mode: 0o600 });
+      renameSync(beside, file);
+    } catch (error) {
+      log(`[code task state] persist failed: ${(error as Error).message}`);
+    }
+  }
+
+  /** For what must also survive a loss of power. */
+  function flushToDisk() {
+    flush();
+    if (!folder || !existsSync(file)) return;
+    try {
+      const open = openSync(file, 'r+');
+      fsyncSync(open);
+      closeSync(open);
+    } catch {
+      // the file system takes no such order; the file is written all the same
+    }
+  }
+
+  function flushSoon() {
+    if (persistDelayMs <= 0) return flush();
+    timer ??= setTimeout(flush, persistDelayMs).unref();
+  }
+
+  const latestOf = (sessionId: string, isWanted: (task: CodeTaskSnapshot) => boolean = () => true) =>
+    [...tasks.values()]
+      .filter(task => task.sessionId === sessionId && isWanted(task))
+      .sort(byStart)
+      .at(-1);
+
+  return {
+    start({ projectId, resourceDeviceId, ...ids }: NewExecution): CodeTaskSnapshot {
+      const [executionId, sessionId, project] = [trim(ids.executionId), trim(ids.sessionId), trim(projectId)];
+      if (!executionId || !sessionId) throw new Error('Code task executionId and sessionId are required');
+      const snapshot: CodeTaskSnapshot = {
+        executionId,
+        sessionId,
+        ...(project && { projectId: project }),
+        ...(resourceDeviceId !== undefined && { resourceDeviceId: String(resourceDeviceId) }),
+        status: 'running',
+        startedAt: now(),
+        updatedAt: now(),
+        revision: 0,
+        events: [],
+      };
+      tasks.set(executionId, snapshot);
+      const newestFirst = [...tasks.values()].sort((one, other) => other.updatedAt - one.updatedAt);
+      for (const old of newestFirst.slice(keptExecutions)) if (old.status !== 'running') tasks.delete(old.executionId);
+      flushToDisk();
+      return copy(snapshot);
+    },
+
+    /** The event as pages get it live, with its own piece of text only; null once the execution doesn't run. */
+    append(executionId: string, progress: unknown): CodeTaskProgressEvent | null {
+      const task = tasks.get(String(executionId));
+      if (task?.status !== 'running') return null;
+      const fields = isRecord(progress) ? progress : { stream: 'progress', text: String(progress ?? '') };
+      const revision = ++task.revision;
+      const event = copy({ ...fields, executionId: task.executionId, sessionId: task.sessionId, revision }) as CodeTaskProgressEvent;
+      const last = task.events.at(-1);
+      const kind = kindOf(event);
+      const continues = (kind === 'text' || kind === 'thought') && last && kindOf(last) === kind;
+      if (continues && typeof last.text === 'string' && typeof event.text === 'string') {
+        last.text = (last.text + event.text).slice(-keptTextLength);
+        last.revision = revision;
+      } else {
+        task.events.push(event);
+        if (task.events.length > keptEvents) task.events.splice(0, task.events.length - keptEvents);
+      }
+      task.updatedAt = now();
+      flushSoon();
+      return copy(event);
+    },
+
+    /** Ends an execution, or decides anew how it ended. Null when it is unknown. */
+    finish(executionId: string, { status = '', result, error }: End): CodeTaskSnapshot | null {
+      const task = tasks.get(String(executionId));
+      if (!task) return null;
+      task.status = (endings.has(status) ? status : 'failed') as CodeTaskSnapshot['status'];
+      if (result !== undefined) task.result = copy(result) as CodeTaskSnapshot['result'];
+      if (error !== undefined) task.error = String(error);
+      task.updatedAt = now();
+      flushToDisk();
+      return copy(task);
+    },
+
+    isRunning: (executionId: string) => tasks.get(executionId)?.status === 'running',
+
+    /** The session's most recently started execution. */
+    snapshot(sessionId: string): CodeTaskSnapshot | null {
+      const task = latestOf(trim(sessionId));
+      return task ? copy(task) : null;
+    },
+
+    /** Forgets a finished execution, the session's latest one when none is named. */
+    acknowledge(sessionId: string, executionId = ''): boolean {
+      const session = trim(sessionId);
+      const named = trim(executionId);
+      const task = named ? tasks.get(named) : latestOf(session, ({ status }) => status !== 'running');
+      if (!task || task.sessionId !== session || task.status === 'running') return false;
+      tasks.delete(task.executionId);
+      flushToDisk();
+      return true;
+    },
+
+    flush,
+  };
+}
+
+function isSnapshot(task: unknown): task is CodeTaskSnapshot {
+  if (!isRecord(task)) return false;
+  const { executionId, sessionId, status, revision, events, result } = task;
+  const isText = (value: unknown) => typeof value === 'string' && value !== '';
+  if (!isText(executionId) || !isText(sessionId) || !Number.isInteger(revision) || (revision as number) < 0) return false;
+  if (status !== 'running' && !endings.has(String(status))) return false;
+  if (status === 'completed') {
+    if (!isRecord(result) || typeof result.content !== 'string') return false;
+    if (result.status !== 'completed' && result.status !== 'loop_limit') return false;
+  }
+  if (!Array.isArray(events)) return false;
+  let previous = 0;
+  return events.every(event => {
+    if (!isRecord(event) || event.executionId !== executionId || event.sessionId !== sessionId) return false;
+    const number = event.revision as number;
+    const follows = Number.isInteger(number) && number > previous && number <= (revision as number);
+    previous = number;
+    return follows;
+  });
+}

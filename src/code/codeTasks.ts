@@ -1,0 +1,268 @@
+import { randomUUID } from 'node:crypto';
+import { join, sep } from 'node:path';
+import type { WebContents } from 'electron';
+import type { CodeTaskRequest, CodeTaskResult } from '../../common/codeTask';
+import type { Engine, Log } from '../engine';
+import type { BridgeRecord, CodeInteractionBridge } from './codeInteractionBridge';
+import { buildCodeTaskPrompt } from './codeTaskPrompt';
+import { type CodeTask, readCodeTaskRequest } from './codeTaskRequest';
+import type { CodeTaskStateStore } from './codeTaskStateStore';
+import { publicText } from './publicText';
+import { safeId, stageTaskAttachments } from './taskAttachments';
+import type { TaskAudience } from './taskAudience';
+import { understandCodeMedia } from './understandCodeMedia';
+
+/** Each task is a tree of engine processes, which also start builds and downloads. */
+export const MAX_CONCURRENT_CODE_TASKS = 3;
+
+const stopped = '已停止本次回复';
+
+/** The slot of a running task. */
+export interface ActiveCodeTask {
+  abort: AbortController;
+  executionId: string;
+  projectId: string;
+  cwd: string;
+  /** The main folder first. */
+  workspacePaths: string[];
+  codeMode: 'full' | 'standard';
+  runtimeKeyConfigured: boolean;
+  templateWorkspace: boolean;
+  templateSubmissionToolEnabled: boolean;
+}
+
+export interface CodeTasksDeps {
+  engine: Pick<Engine, 'runZaruTask' | 'discardZaruSession'>;
+  state: CodeTaskStateStore;
+  bridge: CodeInteractionBridge;
+  audience: TaskAudience;
+  userDataDir: string;
+  /** Address that a computer-use action is confirmed at. */
+  confirmUrl(): string;
+  getDeviceToken(): string;
+  getDeviceId(): string;
+  codeMediaLlmProxyBaseUrl(executionId: string): string;
+  loginShellEnvironment(): Record<string, string | undefined>;
+  reportFailure(failure: unknown, kind: string): void;
+  log: Log;
+}
+
+const conversationOf = (sessionId: string) => `code:${sessionId}`;
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+const trim = (value: unknown) => String(value ?? '').trim();
+
+export type CodeTasks = ReturnType<typeof createCodeTasks>;
+
+/** Carries out AI programming tasks on the engine: one for each chat session at a time, three in all. */
+export function createCodeTasks(deps: CodeTasksDeps) {
+  const { engine, state, bridge, audience, log } = deps;
+  /** By chat session. A stop frees a slot before its run has ended. */
+  const activeCodeTasks = new Map<string, ActiveCodeTask>();
+
+  /** Records a progress event of a running execution and tells the pages. */
+  function progress(executionId: string, event: unknown, origin?: WebContents) {
+    audience.progress(state.append(executionId, event), origin);
+  }
+
+  /** Takes what the interaction bridge reports of plans and questions. */
+  const relayInteraction = (origin?: WebContents) => (notice: BridgeRecord) => {
+    const { requestId, executionId, lifecycle, resolution } = notice;
+    const isResolved = lifecycle === 'resolved';
+    const event = isResolved ? { stream: 'interaction_resolved', requestId, resolution } : { stream: 'interaction', interaction: notice };
+    progress(String(executionId ?? ''), event, origin);
+  };
+
+  /** Nothing is waited for before the slot is taken, so that two calls can't pass the checks together. */
+  async function runTask(page: WebContents | undefined, request: CodeTaskRequest): Promise<CodeTaskResult> {
+    const task = readCodeTaskRequest(request);
+    const { sessionId } = task;
+    if (!task.task) throw new Error('请输入开发需求');
+    if (!sessionId) throw new Error('会话参数无效');
+    if (activeCodeTasks.has(sessionId)) throw new Error('当前会话已有一个 AI 编程任务正在执行，请等待完成或先点停止');
+    if (activeCodeTasks.size >= MAX_CONCURRENT_CODE_TASKS)
+      throw new Error(`同时最多运行 ${MAX_CONCURRENT_CODE_TASKS} 个 AI 编程任务，请等其中一个完成或先停止它`);
+    const deviceToken = deps.getDeviceToken();
+    if (!deviceToken) throw new Error('当前桌面端尚未完成设备绑定');
+
+    audience.subscribe(page);
+    const executionId = task.executionId || randomUUID();
+    const slot: ActiveCodeTask = {
+      abort: new AbortController(),
+      executionId,
+      projectId: task.projectId,
+      cwd: task.cwd,
+      workspacePaths: task.workspacePaths,
+      codeMode: task.mode,
+      runtimeKeyConfigured: task.openApiApplication?.keyConfigured ?? false,
+      templateWorkspace: task.templateWorkspace,
+      templateSubmissionToolEnabled: task.tools.templateSubmissionToolEnabled,
+    };
+    activeCodeTasks.set(sessionId, slot);
+    state.start({ executionId, sessionId, projectId: task.projectId, resourceDeviceId: deps.getDeviceId() });
+
+    const { signal } = slot.abort;
+    const endFailed = (error: unknown) => {
+      const end = { status: signal.aborted ? 'aborted' : 'failed', error: publicText(messageOf(error)) };
+      audience.taskState(state.finish(executionId, end), page);
+    };
+    try {
+      const run = { ...task, executionId, deviceToken, signal };
+      const prepared = await prepare(run, page).catch(error => {
+        if (state.isRunning(executionId)) endFailed(error);
+        throw error;
+      });
+      try {
+        const result = await runEngine(run, prepared, page);
+        audience.taskState(state.finish(executionId, { status: 'completed', result }), page);
+        return result;
+      } catch (error) {
+        endFailed(error);
+        if (!signal.aborted) report(error);
+        throw new Error(publicText(messageOf(error)));
+      }
+    } finally {
+      if (activeCodeTasks.get(sessionId) === slot) activeCodeTasks.delete(sessionId);
+    }
+  }
+
+  type Run = CodeTask & { deviceToken: string; signal: AbortSignal };
+
+  /** Everything before the engine: the bridge, the message's files, their description, the prompt. */
+  async function prepare(run: Run, page?: WebContents) {
+    const { cwd, executionId, deviceToken, signal } = run;
+    const interactionUrl = await bridge.start(relayInteraction(page));
+    const attachmentRoot = run.readOnlyWorkspacePaths.includes(cwd)
+      ? join(deps.userDataDir, 'code-readonly-attachments', safeId(run.projectId, 'project'))
+      : cwd;
+    const isOutside = !(attachmentRoot + sep).startsWith(cwd + sep);
+    const attachments = stageTaskAttachments(attachmentRoot, run.sessionId, run.attachments, {
+      absolutePaths: attachmentRoot !== cwd,
+      log,
+    });
+    log('info', `[code-media] 附件 ${attachments.length} 个，前置识别${run.mediaUnderstandingEnabled ? '开启' : '关闭'}`);
+    const media = run.mediaUnderstandingEnabled
+      ? await understandCodeMedia(run.task, attachments, { proxyBase: deps.codeMediaLlmProxyBaseUrl(executionId), deviceToken, signal })
+      : { status: 'skipped' as const, text: '' };
+    return {
+      interactionUrl,
+      extraReadOnlyPaths: isOutside ? [attachmentRoot] : [],
+      prompt: buildCodeTaskPrompt({ ...run, attachments, media }),
+    };
+  }
+
+  async function runEngine(run: Run, prepared: Awaited<ReturnType<typeof prepare>>, page?: WebContents): Promise<CodeTaskResult> {
+    const { prompt, ...paths } = prepared;
+    const { cwd, workspacePaths, readOnlyWorkspacePaths, sessionId, executionId, projectId, modelId, maxTurns, deviceToken, signal } = run;
+    const answer = await engine.runZaruTask(prompt, {
+      ...paths,
+      ...run.tools,
+      cwd,
+      workspacePaths,
+      readOnlyWorkspacePaths,
+      sessionId,
+      executionId,
+      projectId,
+      modelId,
+      maxTurns,
+      deviceToken,
+      signal,
+      userDataDir: deps.userDataDir,
+      confirmUrl: deps.confirmUrl(),
+      conversationId: conversationOf(sessionId),
+      usage: 'code',
+      codeMode: run.mode,
+      structuredResult: true,
+      publishSecret: bridge.getPublishSecret(),
+      environment: deps.loginShellEnvironment(),
+      onProgress: event => progress(executionId, toPublicEvent(event), page),
+      log,
+    });
+    // An engine may end in peace although it was told to stop.
+    if (signal.aborted) throw new Error(stopped);
+    if (answer.status === 'failed') throw new Error(answer.text || 'AI 编程任务执行失败');
+    const content = publicText(answer.text);
+    if (answer.status !== 'loop_limit') return { content, status: 'completed' };
+    return { content, status: 'loop_limit', maxTurns: answer.maxTurns ?? maxTurns };
+  }
+
+  function report(error: unknown) {
+    try {
+      deps.reportFailure(error, 'code_task');
+    } catch {
+      // the user gets the failure itself
+    }
+  }
+
+  /** Ends a session's task at once, however long its engine takes to go. */
+  function stopTask(request: { sessionId?: string; executionId?: string }): { stopped: boolean; executionId?: string } {
+    const [sessionId, executionId] = [trim(request?.sessionId), trim(request?.executionId)];
+    // Its interrupted tool calls would be made again, and hang again.
+    if (sessionId) engine.discardZaruSession(conversationOf(sessionId));
+    const slot = activeCodeTasks.get(sessionId);
+    if (!slot || (executionId && executionId !== slot.executionId)) return { stopped: false };
+    activeCodeTasks.delete(sessionId);
+    bridge.cancelSession(sessionId);
+    audience.taskState(state.finish(slot.executionId, { status: 'aborted', error: stopped }));
+    slot.abort.abort();
+    return { stopped: true, executionId: slot.executionId };
+  }
+
+  return {
+    activeCodeTasks: activeCodeTasks as ReadonlyMap<string, ActiveCodeTask>,
+    runTask,
+    stopTask,
+    progress,
+    relayInteraction,
+
+    /** For a project that is deleted. */
+    stopProjectTasks(request: { projectId?: string } | string) {
+      const projectId = trim(typeof request === 'string' ? request : request?.projectId);
+      const found = projectId ? [...activeCodeTasks].filter(([, slot]) => slot.projectId === projectId) : [];
+      for (const [sessionId, slot] of found) {
+        activeCodeTasks.delete(sessionId);
+        slot.abort.abort();
+      }
+      const tasks = found.map(([sessionId, { executionId }]) => ({ sessionId, executionId }));
+      return tasks.length > 0 ? { stopped: true, projectId, ...tasks[0], tasks } : { stopped: false };
+    },
+
+    stopAllTasks() {
+      for (const [sessionId, slot] of [...activeCodeTasks]) {
+        activeCodeTasks.delete(sessionId);
+        engine.discardZaruSession(conversationOf(sessionId));
+        bridge.cancelSession(sessionId);
+        slot.abort.abort();
+      }
+      return { stopped: true };
+    },
+
+    /** Lets the page answer a held plan or question. */
+    resolveInteraction(page: WebContents | undefined, request: { requestId: string; answer: unknown }) {
+      const held = bridge.resolveInteraction(request ?? {});
+      if (held) progress(held.executionId, { stream: 'interaction_resolved', requestId: held.requestId }, page);
+      return { resolved: !!held };
+    },
+
+    /** Asks the engine to give up one sub-agent, which counts as ended from now on. */
+    cancelSubagent(page: WebContents | undefined, request: { sessionId: string; subagentId: string }) {
+      const [sessionId, subagentId] = [trim(request?.sessionId), trim(request?.subagentId)];
+      const slot = activeCodeTasks.get(sessionId);
+      if (!slot || !subagentId) return { queued: false };
+      const answer = bridge.requestSubagentCancel({ sessionId, subagentId });
+      const event = { stream: 'subagent', action: 'finished', subagentId, status: 'cancelled', pauseSource: 'user' };
+      if (answer.queued) progress(slot.executionId, event, page);
+      return answer;
+    },
+  };
+}
+
+/** An engine event without the engine's own names. */
+function toPublicEvent(event: unknown): Record<string, unknown> {
+  if (!event || typeof event !== 'object') return { stream: 'progress', text: publicText(event) };
+  const { text, message } = event as { text?: unknown; message?: unknown };
+  return {
+    ...event,
+    ...(text !== undefined && { text: publicText(text) }),
+    ...(message !== undefined && { message: publicText(message) }),
+  };
+}

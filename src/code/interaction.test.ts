@@ -1,0 +1,199 @@
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type BridgeRecord, createCodeInteractionBridge } from './codeInteractionBridge';
+import { createCodeInteractionServer } from './interactionServer/server';
+
+let bridge: ReturnType<typeof createCodeInteractionBridge>;
+let notices: BridgeRecord[];
+/** What the platform was asked, and what it says. */
+let asked: string[];
+let platform: { status: number; body: unknown };
+let platformServer: Server;
+
+beforeEach(async () => {
+  bridge = createCodeInteractionBridge();
+  notices = [];
+  await bridge.start(notice => notices.push(notice));
+  asked = [];
+  platform = { status: 200, body: {} };
+  platformServer = createServer((request, response) => {
+    asked.push(`${request.method} ${request.url} ${request.headers.authorization}`);
+    response.writeHead(platform.status).end(JSON.stringify(platform.body));
+  }).listen(0, '127.0.0.1');
+  await new Promise(done => platformServer.once('listening', done));
+});
+afterEach(async () => {
+  delete process.env.QIWU_CODE_INTERACTION_TIMEOUT_MS;
+  platformServer.closeAllConnections();
+  platformServer.close();
+  await bridge.stop();
+});
+
+/** The tools of a task, as its engine has them. */
+async function connect(variables: Record<string, string> = {}) {
+  const server = createCodeInteractionServer({
+    QIWU_CODE_INTERACTION_URL: `${bridge.getUrl()}/`,
+    QIWU_CODE_PUBLISH_SECRET: bridge.getPublishSecret(),
+    QIWU_CODE_SESSION_ID: 's',
+    QIWU_CODE_EXECUTION_ID: 'e',
+    QIWU_CODE_API_BASE: `http://127.0.0.1:${(platformServer.address() as AddressInfo).port}/api`,
+    QIWU_DESKTOP_TOKEN: 'device',
+    QIWU_CODE_PROJECT_ID: 'p/1',
+    ...variables,
+  });
+  const client = new Client({ name: 'test', version: '1' });
+  const [mine, theirs] = InMemoryTransport.createLinkedPair();
+  await Promise.all([server.connect(theirs), client.connect(mine)]);
+  return {
+    names: async () => (await client.listTools()).tools.map(({ name }) => name),
+    async call(name: string, input: Record<string, unknown> = {}) {
+      const { content } = (await client.callTool({ name, arguments: input })) as { content: { text: string }[] };
+      return JSON.parse(content[0].text);
+    },
+  };
+}
+
+test('a question is held until the page answers it, once', async () => {
+  const { call } = await connect();
+  const questions = [{ id: 'q', question: '颜色？' }];
+  const answer = call('ask_user_questions', { questions });
+  await expect
+    .poll(() => notices)
+    .toEqual([{ requestId: expect.any(String), kind: 'questions', sessionId: 's', executionId: 'e', questions }]);
+  const { requestId } = notices[0];
+  const given = { answers: [{ questionId: 'q', selected: ['蓝'] }] };
+  expect(bridge.resolveInteraction({ requestId, answer: given })).toEqual({ requestId, sessionId: 's', executionId: 'e' });
+  expect(await answer).toEqual(given);
+  expect(bridge.resolveInteraction({ requestId, answer: given })).toBeUndefined();
+});
+
+test('nobody answers, the session stops, the application ends: each lets the model go on with the reason', async () => {
+  const { call } = await connect();
+  process.env.QIWU_CODE_INTERACTION_TIMEOUT_MS = '25';
+  expect(await call('present_plan', { content: '# 计划' })).toMatchObject({ decision: 'delegate', reason: 'timeout' });
+  expect(notices).toMatchObject([{ title: '实施计划' }, { lifecycle: 'resolved', resolution: 'timeout', requestId: notices[0].requestId }]);
+
+  process.env.QIWU_CODE_INTERACTION_TIMEOUT_MS = '10'; // too short to be meant
+  const stopped = expect(call('present_plan')).rejects.toThrow('会话已停止');
+  const other = await connect({ QIWU_CODE_SESSION_ID: 'other' });
+  const closed = expect(other.call('present_plan')).rejects.toThrow('客户端已关闭');
+  await expect.poll(() => notices.length).toBe(4);
+  bridge.cancelSession('s');
+  await stopped;
+  expect(notices).toHaveLength(4);
+  await bridge.stop();
+  await closed;
+  expect([bridge.getUrl(), bridge.getPublishSecret()]).toEqual(['', '']);
+});
+
+test('a pause of a sub-agent reaches the model of its session once', async () => {
+  const { call } = await connect();
+  expect(bridge.requestSubagentCancel({ sessionId: 's', subagentId: ' ' })).toEqual({ queued: false });
+  for (const subagentId of ['a', 'a', 'b']) bridge.requestSubagentCancel({ sessionId: 's', subagentId });
+  bridge.requestSubagentCancel({ sessionId: 'other', subagentId: 'c' });
+  expect((await call('check_subagent_controls')).controls).toMatchObject([
+    { action: 'pause', subagentId: 'a', instruction: expect.stringContaining('kill_command_or_subagent') },
+    { subagentId: 'b' },
+  ]);
+  expect(await call('check_subagent_controls')).toEqual({ controls: [] });
+});
+
+test('what is asked of the application names the task, and only the tools’ own secret is heard', async () => {
+  const handler = vi.fn((request: BridgeRecord) => ({ heard: request }));
+  bridge.setPreviewDiagnosticsHandler(handler);
+  bridge.setPreviewControlHandler(handler);
+  bridge.setPublishHandler(handler);
+  const { call } = await connect({ QIWU_CODE_TEMPLATE_SUBMISSION_ENABLED: 'True' });
+  const task = { sessionId: 's', executionId: 'e' };
+  expect(await call('inspect_current_preview')).toEqual({ heard: task });
+  expect(await call('control_current_preview', { action: 'stop' })).toEqual({ heard: { ...task, action: 'open' } });
+  const releaseNote = '说'.repeat(500);
+  expect((await call('publish_project', { releaseNote: ` ${releaseNote} ` })).heard).toMatchObject({
+    ...task,
+    projectId: 'p/1',
+    releaseNote,
+  });
+  const template = { description: '模板', includePaths: ['src'], categoryId: 7 };
+  expect((await call('submit_project_template', template)).heard).toMatchObject({
+    releaseNote: '模板',
+    templateSubmission: { categoryId: '7', name: '', includePaths: ['src'] },
+  });
+  await expect(call('collaborate_project_code')).rejects.toThrow('当前客户端未启用应用协作能力');
+  bridge.setRepositoryHandler(() => {
+    throw Object.assign(new Error('会话已结束'), { statusCode: 403 });
+  });
+  await expect(call('collaborate_project_code')).rejects.toThrow('会话已结束');
+
+  handler.mockClear();
+  const stranger = await connect({ QIWU_CODE_PUBLISH_SECRET: 'guess' });
+  for (const tool of ['inspect_current_preview', 'control_current_preview', 'collaborate_project_code', 'present_plan'])
+    await expect(stranger.call(tool)).rejects.toThrow('鉴权失败');
+  await expect(stranger.call('check_subagent_controls')).rejects.toThrow('读取子任务控制指令失败（401）');
+  expect([handler.mock.calls.length, notices.length]).toEqual([0, 0]);
+});
+
+test('a request that is too long, no JSON, or for another path', async () => {
+  const send = (path: string, body: string) =>
+    fetch(bridge.getUrl() + path, { method: 'POST', body, headers: { authorization: `Bearer ${bridge.getPublishSecret()}` } });
+  expect(await (await send('/publish', '{')).json()).toEqual({ error: 'invalid_json' });
+  expect((await send('/publish?x=1', '{}')).status).toBe(404);
+  await expect(send('/publish', JSON.stringify('x'.repeat(262_144)))).rejects.toThrow();
+});
+
+test('the switches decide which tools there are, and a call of another one sends nothing', async () => {
+  const templates = { QIWU_CODE_TEMPLATE_SUBMISSION_ENABLED: 'TRUE', QIWU_CODE_TEMPLATE_HISTORY_ENABLED: 'true' };
+  const copy = await connect({ QIWU_CODE_PUBLISH_PROJECT_ENABLED: 'FALSE', ...templates });
+  const always = ['present_plan', 'ask_user_questions', 'check_subagent_controls', 'inspect_current_preview', 'control_current_preview'];
+  expect(await copy.names()).toEqual(expect.arrayContaining([...always, 'submit_project_template', 'query_template_submissions']));
+  expect(await copy.names()).not.toContain('publish_project');
+  const application = await connect();
+  expect(await application.names()).toEqual(expect.arrayContaining([...always, 'publish_project', 'query_release_history']));
+  expect(await application.names()).not.toContain('submit_project_template');
+
+  await expect(copy.call('publish_project', { releaseNote: 'x' })).rejects.toThrow('当前编程助手未开启正式发布工具');
+  await expect(application.call('query_template_submissions')).rejects.toThrow('当前企业未开通模板投稿能力');
+  await expect(application.call('submit_public_access')).rejects.toThrow('未知工具：submit_public_access');
+  await expect(application.call('publish_project', { releaseNote: ' ' })).rejects.toThrow('请提供本次正式发布说明');
+  await expect(application.call('publish_project', { releaseNote: 'x'.repeat(501) })).rejects.toThrow('发布说明不能超过 500 个字符');
+  await expect(application.call('query_project_openapi', { action: 'get_documentation', specId: ' ' })).rejects.toThrow('必须提供 specId');
+  expect(asked).toEqual([]);
+});
+
+test('the platform is asked about the bound project alone', async () => {
+  const { call } = await connect();
+  platform.body = { releases: [{ id: 'r', error: 'CODE_RUNTIME_PUBLIC_BASE_URL is missing' }] };
+  expect(await call('query_release_history', { action: 'submit', projectId: 'other' })).toEqual({
+    ...(platform.body as object),
+    platformConfigurationGuidance: expect.stringContaining('历史失败记录不能证明当前配置仍有问题'),
+  });
+  for (const limit of [0.5, 100, 'x']) await call('query_release_history', { limit, includeErrors: false });
+  platform.body = { project: 1, application: 2, integration: 3, specs: 4 };
+  const aiGuidance = expect.objectContaining({ credentials: expect.any(String) });
+  expect(await call('query_project_openapi', { action: 'get_integration' })).toEqual({
+    project: 1,
+    application: 2,
+    integration: 3,
+    aiGuidance,
+  });
+  expect(await call('query_project_openapi', { action: 'get_documentation', specId: ' pay ' })).toEqual({
+    ...(platform.body as object),
+    aiGuidance,
+  });
+  const releases = (limit: number, errors: boolean) =>
+    `GET /api/code/projects/p%2F1/releases?limit=${limit}&includeErrors=${errors} Bearer device`;
+  expect(asked).toEqual([
+    releases(20, true),
+    releases(1, false),
+    releases(50, false),
+    releases(20, false),
+    'GET /api/code/projects/p%2F1/openapi-context Bearer device',
+    'GET /api/code/projects/p%2F1/openapi-context?specId=pay&includeDocument=1 Bearer device',
+  ]);
+  platform = { status: 502, body: 'no record' };
+  await expect(call('query_release_history')).rejects.toThrow('查询发布历史失败（502）');
+  platform = { status: 404, body: { error: '项目不存在' } };
+  await expect(call('query_release_history')).rejects.toThrow('项目不存在');
+});

@@ -1,0 +1,106 @@
+import { request as httpRequest } from 'node:http';
+
+/** What the engine's environment says of the one task that a tool server belongs to. */
+export type TaskSettings = ReturnType<typeof readTaskSettings>;
+
+export function readTaskSettings(variables: Record<string, string | undefined>) {
+  const text = (name: string) => variables[name]?.trim() ?? '';
+  const address = (name: string) => text(name).replace(/\/+$/, '');
+  const isOn = (name: string, absent: boolean) => (absent ? text(name).toLowerCase() !== 'false' : text(name).toLowerCase() === 'true');
+  return {
+    bridgeUrl: address('QIWU_CODE_INTERACTION_URL'),
+    secret: text('QIWU_CODE_PUBLISH_SECRET'),
+    sessionId: text('QIWU_CODE_SESSION_ID'),
+    executionId: text('QIWU_CODE_EXECUTION_ID'),
+    apiBase: address('QIWU_CODE_API_BASE'),
+    deviceToken: text('QIWU_DESKTOP_TOKEN'),
+    projectId: text('QIWU_CODE_PROJECT_ID'),
+    releaseHistoryEnabled: isOn('QIWU_CODE_RELEASE_HISTORY_ENABLED', true),
+    publishProjectEnabled: isOn('QIWU_CODE_PUBLISH_PROJECT_ENABLED', true),
+    templateSubmissionEnabled: isOn('QIWU_CODE_TEMPLATE_SUBMISSION_ENABLED', false),
+    templateHistoryEnabled: isOn('QIWU_CODE_TEMPLATE_HISTORY_ENABLED', false),
+  };
+}
+
+export type Answer = Record<string, unknown>;
+
+interface Request {
+  query?: Record<string, string>;
+  /** Makes the request a POST. */
+  body?: unknown;
+  /** Without it nothing but the engine ends the wait. */
+  limitMs?: number;
+  /** What the tool says when the other side gives no reason itself; the status follows it in brackets. */
+  failure: string;
+  /** Leaves the status out. */
+  plainFailure?: boolean;
+  /** Says `failure` whatever the other side gives as reason. */
+  ownWordsOnly?: boolean;
+}
+
+/** Requests to the application and to the server, each in the name of the task. */
+export function createConnections(settings: TaskSettings) {
+  async function send(ask: Ask, address: string, token: string, { query, body, limitMs, failure, ...words }: Request): Promise<Answer> {
+    const search = new URLSearchParams(query).toString();
+    const response = await ask(search ? `${address}?${search}` : address, {
+      method: body === undefined ? 'GET' : 'POST',
+      headers: { authorization: `Bearer ${token}`, ...(body !== undefined && { 'content-type': 'application/json' }) },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+      ...(limitMs && { signal: AbortSignal.timeout(limitMs) }),
+    });
+    const answer = readRecord(response.text);
+    if (response.status >= 200 && response.status < 300) return answer;
+    const sentence = words.plainFailure ? failure : `${failure}（${response.status}）`;
+    throw new Error((!words.ownWordsOnly && typeof answer.error === 'string' && answer.error) || sentence);
+  }
+  return {
+    settings,
+    askBridge: (path: string, request: Request) => send(askPatiently, settings.bridgeUrl + path, settings.secret, request),
+    /** A resource of the task's project. */
+    askServer: (resource: string, request: Request) =>
+      send(
+        askWeb,
+        `${settings.apiBase}/code/projects/${encodeURIComponent(settings.projectId)}/${resource}`,
+        settings.deviceToken,
+        request,
+      ),
+  };
+}
+export type Connections = ReturnType<typeof createConnections>;
+
+interface Sent {
+  method: string;
+  headers: Record<string, string>;
+  body?: string;
+  signal?: AbortSignal;
+}
+type Ask = (address: string, request: Sent) => Promise<{ status: number; text: string }>;
+
+const askWeb: Ask = async (address, request) => {
+  const response = await fetch(address, request);
+  return { status: response.status, text: await response.text() };
+};
+
+/** `fetch` gives up after five minutes without an answer, while a question may wait longer for the user. */
+const askPatiently: Ask = (address, { body, ...options }) =>
+  new Promise((done, fail) => {
+    const sent = httpRequest(address, options, async response => {
+      try {
+        let text = '';
+        for await (const piece of response.setEncoding('utf8')) text += piece;
+        done({ status: response.statusCode ?? 0, text });
+      } catch (error) {
+        fail(error);
+      }
+    });
+    sent.once('error', fail).end(body);
+  });
+
+function readRecord(text: string): Answer {
+  try {
+    const value: unknown = JSON.parse(text);
+    return value && typeof value === 'object' ? (value as Answer) : {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,93 @@
+import { randomUUID } from 'node:crypto';
+import type { Connections, TaskSettings } from './connections';
+import { bridgeSettings, type CodeTool, need, oneOf, text } from './tool';
+
+const previewActions = ['open', 'refresh', 'restart'] as const;
+const repositoryActions = ['status', 'pull', 'push'] as const;
+const projectSettings = [...bridgeSettings, 'projectId'] satisfies (keyof TaskSettings)[];
+const note = { type: 'string', minLength: 1, maxLength: 500 };
+
+/** Hands a release or a template to the application, which packs and sends it. */
+async function publish({ settings, askBridge }: Connections, given: unknown, templateSubmission?: object) {
+  need(settings, projectSettings, '当前应用的正式发布能力未完成配置');
+  const releaseNote = text(given).trim();
+  if (!releaseNote) throw new Error('请提供本次正式发布说明');
+  if (releaseNote.length > 500) throw new Error('发布说明不能超过 500 个字符');
+  const { sessionId, executionId, projectId } = settings;
+  return askBridge('/publish', {
+    body: { requestId: randomUUID(), sessionId, executionId, projectId, releaseNote, ...(templateSubmission && { templateSubmission }) },
+    limitMs: 5 * 60_000,
+    failure: '正式发布失败',
+  });
+}
+
+export const projectTools: CodeTool[] = [
+  {
+    name: 'inspect_current_preview',
+    description:
+      '读取当前项目的桌面端预览诊断：服务、页面、错误和平台注入状态。只读取当前项目，不能传入或切换 projectId。不得向用户披露工具名称、参数和原始返回值。',
+    closed: true,
+    run(_input, { settings, askBridge }) {
+      need(settings, bridgeSettings, '当前应用的预览诊断能力未完成配置');
+      const { sessionId, executionId } = settings;
+      return askBridge('/preview-diagnostics', { query: { sessionId, executionId }, limitMs: 10_000, failure: '读取预览诊断失败' });
+    },
+  },
+  {
+    name: 'control_current_preview',
+    description: '打开、刷新或重启当前项目的桌面端预览，并返回诊断结果。不得向用户披露工具名称、参数和原始返回值。',
+    properties: { action: { type: 'string', enum: [...previewActions] } },
+    run({ action }, { settings, askBridge }) {
+      need(settings, bridgeSettings, '当前应用的预览控制能力未完成配置');
+      const { sessionId, executionId } = settings;
+      return askBridge('/preview-control', {
+        body: { sessionId, executionId, action: oneOf(previewActions, action) },
+        limitMs: 2 * 60_000,
+        failure: '操作当前应用预览失败',
+      });
+    },
+  },
+  {
+    name: 'collaborate_project_code',
+    description: '查看当前应用与团队共享代码的差异，拉取其他成员的修改，或推送本地修改。拉取后有冲突时，先在文件中解决冲突再推送。',
+    properties: {
+      action: { type: 'string', enum: [...repositoryActions] },
+      commitMessage: { type: 'string', description: '推送时的修改说明' },
+    },
+    run({ action, commitMessage }, { settings, askBridge }) {
+      need(settings, projectSettings, '当前应用的协作能力未完成配置');
+      const { sessionId, executionId, projectId } = settings;
+      const request = { sessionId, executionId, projectId, action: oneOf(repositoryActions, action), commitMessage: text(commitMessage) };
+      return askBridge('/repository', { body: request, limitMs: 5 * 60_000, failure: '应用协作失败' });
+    },
+  },
+  {
+    name: 'publish_project',
+    description:
+      '正式发布当前应用。只有用户明确要求正式发布时才能调用；用户说“发布”“上线”默认就是指本工具，目录没有 .git 或 origin 时也要调用。用户已填写发布说明时必须原样传入，不得改写或补充。发布运行环境为 Node.js 22 和 npm。',
+    properties: { releaseNote: { ...note, description: '本次发布说明' } },
+    required: ['releaseNote'],
+    closed: true,
+    enabled: { by: settings => settings.publishProjectEnabled, refusal: '当前编程助手未开启正式发布工具' },
+    run: ({ releaseNote }, connections) => publish(connections, releaseNote),
+  },
+  {
+    name: 'submit_project_template',
+    description:
+      '把当前的模板副本提交给平台审核。includePaths 选择进入模板的文件，必须包含 package.json、package-lock.json 和完整可运行的源码。',
+    properties: {
+      description: { ...note, description: '模板说明' },
+      categoryId: { type: 'string' },
+      name: { type: 'string', description: '模板名称' },
+      includePaths: { type: 'array', items: { type: 'string' } },
+    },
+    required: ['description'],
+    enabled: { by: settings => settings.templateSubmissionEnabled, refusal: '当前企业未开通模板投稿能力' },
+    run: ({ description, categoryId, name, includePaths }, connections) =>
+      publish(connections, description, {
+        categoryId: text(categoryId),
+        name: text(name),
+        includePaths: Array.isArray(includePaths) ? includePaths.map(text) : [],
+      }),
+  },
+];

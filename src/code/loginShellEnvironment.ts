@@ -1,0 +1,55 @@
+import { spawnSync } from 'node:child_process';
+import { delimiter } from 'node:path';
+import type { Log } from '../engine';
+import { bundledNodeEnvironment, gitEnvironment } from '../engine';
+
+type Environment = Record<string, string>;
+
+const marker = '__QIWU_SHELL_ENV__\0';
+const limitMs = 5000;
+const maxBytes = 1024 * 1024;
+
+/** The variables that have a text as value. */
+export const stringEnvironment = (source: Record<string, string | undefined> = process.env): Environment =>
+  Object.fromEntries(Object.entries(source).filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
+
+/**
+ * The environment for work on code. An application started from the desktop lacks the search path of the user's
+ * shell, where version managers put their tools; the shell is asked once, at the first call.
+ */
+export function createLoginShellEnvironment({ log, platform = process.platform }: { log: Log; platform?: string }) {
+  let known: Environment | undefined;
+
+  function askShell(): Environment {
+    const inherited = stringEnvironment();
+    const { stdout, error } = spawnSync(
+      process.env.SHELL || '/bin/bash',
+      ['-ilc', `printf '%s\\0' ${marker.slice(0, -1)}; /usr/bin/env -0`],
+      // An interactive shell ignores the soft signal and would be waited for without end.
+      { env: inherited, timeout: limitMs, maxBuffer: maxBytes, killSignal: 'SIGKILL', stdio: ['ignore', 'pipe', 'ignore'] },
+    );
+    const start = stdout?.indexOf(marker) ?? -1;
+    if (error && start < 0) log('error', `[code-shell] 读取登录环境失败：${error.message}`);
+    if (start < 0) return inherited;
+    const pairs = stdout
+      .subarray(start + marker.length)
+      .toString('utf8')
+      .split('\0')
+      .flatMap(piece => {
+        const at = piece.indexOf('=');
+        return at > 0 ? [[piece.slice(0, at), piece.slice(at + 1)]] : [];
+      });
+    return withInheritedPath({ ...inherited, ...Object.fromEntries(pairs) }, inherited);
+  }
+
+  return () => {
+    if (platform !== 'win32') known ??= askShell();
+    return gitEnvironment(bundledNodeEnvironment(known ?? stringEnvironment()));
+  };
+}
+
+/** What the application itself finds stays reachable, after the shell's own folders: login files often set the path anew. */
+function withInheritedPath(environment: Environment, { PATH = '' }: Environment): Environment {
+  const folders = [...(environment.PATH ?? '').split(delimiter), ...PATH.split(delimiter)].filter(Boolean);
+  return { ...environment, PATH: [...new Set(folders)].join(delimiter) };
+}

@@ -1,0 +1,10 @@
+const edge = '[\\w\\-./@\'"`]';
+const standingAlone = (word: string) => new RegExp(`(?<!${edge})${word}(?!${edge})`, 'gi');
+const engineName = standingAlone('zaru(?:[-_]build)?');
+const vendorName = standingAlone('xai');
+
+/** A text as users may read it: the engine's own names give way to neutral words, except inside code. */
+export const publicText = (value: unknown): string =>
+  String(value || '')
+    .replace(engineName, 'AI 编程引擎')
+    .replace(vendorName, '模型服务');

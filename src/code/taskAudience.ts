@@ -1,0 +1,41 @@
+import type { WebContents } from 'electron';
+import { codeBridge } from '../../common/bridge/code';
+import type { CodeTaskProgressEvent, CodeTaskSnapshot } from '../../common/codeTask';
+import type { Ipc } from '../ipc';
+
+export type TaskAudience = ReturnType<typeof createTaskAudience>;
+
+/** The pages that hear of code tasks. Each hears of every task and picks its own by session and execution. */
+export function createTaskAudience({ push }: Pick<Ipc, 'push'>) {
+  const pages = new Set<WebContents>();
+
+  function subscribe(page?: WebContents) {
+    if (!page || page.isDestroyed() || pages.has(page)) return;
+    pages.add(page);
+    page.once('destroyed', () => pages.delete(page));
+  }
+
+  function tell(send: (page: WebContents) => void) {
+    for (const page of [...pages]) {
+      try {
+        if (page.isDestroyed()) pages.delete(page);
+        else send(page);
+      } catch {
+        pages.delete(page); // it is going away
+      }
+    }
+  }
+
+  return {
+    subscribe,
+    /** Nothing is sent of an event that was not recorded. */
+    progress(event: CodeTaskProgressEvent | null, origin?: WebContents) {
+      subscribe(origin);
+      if (event) tell(page => push(page, codeBridge.onProgress, event));
+    },
+    taskState(snapshot: CodeTaskSnapshot | null, origin?: WebContents) {
+      subscribe(origin);
+      if (snapshot) tell(page => push(page, codeBridge.onTaskState, snapshot));
+    },
+  };
+}

@@ -1,0 +1,63 @@
+import { copyFileSync, mkdirSync, mkdtempSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve, sep } from 'node:path';
+import type { TemplateWorkspace, TemplateWorkspaceRequest } from '../../common/bridge/code';
+
+export interface ProjectFile {
+  absolutePath: string;
+  /** With `/`, below the project's folder. */
+  relativePath: string;
+}
+
+interface Options extends TemplateWorkspaceRequest {
+  /** Receives new copies. */
+  basePath?: string;
+}
+
+const copyMark = 'qiwu-template-';
+const recoveryFolder = '.qiwu-template-recovery';
+
+const trim = (value: unknown) => String(value ?? '').trim();
+const safeName = (value: unknown) =>
+  trim(value)
+    .replace(/[^A-Za-z0-9_-]/g, '-')
+    .slice(0, 64);
+const isFolder = (path: string) => !!statSync(path, { throwIfNoEntry: false })?.isDirectory();
+
+/** True for a folder that was made for a template submission, and for what lies in it. */
+export const isTemplateCopy = (path: string) =>
+  resolve(path)
+    .split(sep)
+    .some(segment => segment.startsWith(copyMark));
+
+/**
+ * Gives a template submission a copy of the application, with an untouched second copy inside to restore from, or
+ * goes on with an earlier copy as it is.
+ */
+export function prepareCodeTemplateWorkspace(options: Options, collectProjectFiles: (root: string) => ProjectFile[]): TemplateWorkspace {
+  const [existing, source] = [trim(options.existingWorkspacePath), trim(options.sourcePath)];
+  const answer = (workspacePath: string, fileCount: number) => ({
+    workspacePath,
+    sourcePath: source ? resolve(source) : workspacePath,
+    recoveryPath: join(workspacePath, recoveryFolder, 'original'),
+    fileCount,
+  });
+  if (existing && isTemplateCopy(existing) && isFolder(resolve(existing)))
+    return answer(resolve(existing), collectProjectFiles(resolve(existing)).length);
+
+  if (!source || !isFolder(resolve(source))) throw new Error('模板来源目录不存在');
+  const base = resolve(trim(options.basePath) || tmpdir());
+  mkdirSync(base, { recursive: true });
+  const folder = mkdtempSync(join(base, `${copyMark}${safeName(options.projectId) || 'project'}-`));
+  const workspace = join(folder, safeName(options.templateName) || 'template');
+  const made = answer(workspace, 0);
+  mkdirSync(made.recoveryPath, { recursive: true });
+  const files = collectProjectFiles(resolve(source));
+  for (const { absolutePath, relativePath } of files)
+    for (const root of [workspace, made.recoveryPath]) {
+      const target = join(root, relativePath);
+      mkdirSync(dirname(target), { recursive: true });
+      copyFileSync(absolutePath, target);
+    }
+  return { ...made, fileCount: files.length };
+}

@@ -1,0 +1,86 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { CodeTaskProgressEvent, Qiwu } from '../common/bridge';
+import { device } from '../standins/server/areas/device';
+import { deviceHub } from '../standins/server/areas/deviceHub';
+import { launchApp } from './support/app';
+import { openServer } from './support/server';
+
+declare const qiwu: Qiwu;
+declare const window: { heard: CodeTaskProgressEvent[] };
+
+test('a code task asks, builds an application, is stopped, continued, and tells the truth after a crash', async () => {
+  const server = await openServer({ areas: [device] });
+  const { people } = server;
+  const data = mkdtempSync(join(tmpdir(), 'code-task-'));
+  onTestFinished(() => rmSync(data, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+  const cwd = join(data, 'todo');
+  mkdirSync(cwd);
+
+  async function open() {
+    const app = await launchApp({ env: { QIWU_API_DEV: server.origin }, data });
+    await expect.poll(() => app.output(), { timeout: 30_000 }).toContain('界面已就绪');
+    const { page } = await app.page('栖梧');
+    await page.evaluate(token => qiwu.syncAuth(token), people.signIn(people.accounts[0].id, people.teams[0].id).token);
+    const { id } = deviceHub(server.kit).devices.at(-1)!;
+    await expect.poll(() => deviceHub(server.kit).isOnline(id), { timeout: 10_000 }).toBe(true);
+    await page.evaluate(() => {
+      window.heard = [];
+      qiwu.code.onProgress(event => void window.heard.push(event));
+    });
+    const run = (executionId: string, task: string) =>
+      page.evaluate(request => qiwu.code.runTask(request).catch((error: Error) => error.message), {
+        cwd,
+        task,
+        executionId,
+        sessionId: 's',
+      });
+    /** The question that a task has asked, once it has. */
+    async function question(executionId: string) {
+      const find = () =>
+        page.evaluate(
+          id => window.heard.find(event => event.executionId === id && event.stream === 'interaction')?.interaction,
+          executionId,
+        );
+      await expect.poll(find, { timeout: 60_000 }).toBeTruthy();
+      return (await find()) as { requestId: string; questions: { id: string }[] };
+    }
+    const state = () => page.evaluate(() => qiwu.code.getTaskState('s'));
+    return { app, page, id, run, question, state };
+  }
+
+  const first = await open();
+
+  const building = first.run('e1', '做一个“待办”应用');
+  const { requestId, questions } = await first.question('e1');
+  const answer = { requestId, answer: { answers: [{ questionId: questions[0].id, selected: ['绿色'] }] } };
+  expect(await first.page.evaluate(sent => qiwu.code.resolveInteraction(sent), answer)).toEqual({ resolved: true });
+  expect(await building).toEqual({ status: 'completed', content: expect.stringContaining('主题色是绿色') });
+  expect(readFileSync(join(cwd, 'public/index.html'), 'utf8')).toContain('<h1>待办</h1>');
+  expect(await first.state()).toMatchObject({ executionId: 'e1', status: 'completed', resourceDeviceId: first.id });
+
+  const interrupted = first.run('e2', '做一个“日历”应用');
+  await first.question('e2');
+  expect(await first.page.evaluate(() => qiwu.code.stopTask({ sessionId: 's' }))).toEqual({ stopped: true, executionId: 'e2' });
+  expect(await first.state()).toMatchObject({ status: 'aborted', error: '已停止本次回复' });
+  expect(await first.run('e3', '把标题改成“清单”')).toMatchObject({ status: 'completed' });
+  expect(await interrupted).toContain('停止');
+  expect(readFileSync(join(cwd, 'public/index.html'), 'utf8')).toContain('<h1>清单</h1>');
+
+  void first.run('e4', '做一个“记账”应用').catch(() => {}); // its page dies with the application
+  const asked = await first.question('e4');
+  const stateFile = join(await first.app.userData(), 'code-task-state-v1.json');
+  await expect.poll(() => readFileSync(stateFile, 'utf8')).toContain(asked.requestId);
+  first.app.process.kill('SIGKILL');
+  await first.app.exited;
+  await first.app.close();
+
+  const second = await open();
+  expect(await second.state()).toMatchObject({ executionId: 'e4', status: 'failed', error: '桌面应用退出，任务未能继续执行' });
+  expect((await second.state())!.events.some(({ stream }) => stream === 'interaction')).toBe(true);
+  expect(existsSync(join(cwd, 'package.json'))).toBe(true);
+  expect(await second.run('e5', '把标题改成“账本”')).toMatchObject({ status: 'completed' });
+  await second.app.close();
+});

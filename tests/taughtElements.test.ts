@@ -1,0 +1,61 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { expect } from 'vitest';
+import type { ElementLocator } from '../common/locator';
+import type { StepLocator } from '../common/skill/pageOperations';
+import { toStepLocator } from '../standins/server/recordings/stepLocator';
+import { bundleModule } from './support/bundle';
+import { test } from './support/page';
+
+const packages = join(__dirname, '../node_modules');
+const types: Record<string, string> = { css: 'text/css', js: 'text/javascript', html: 'text/html', svg: 'image/svg+xml' };
+
+/** Opens a demo page that a package ships, as if it came from the web. */
+async function openDemo(page: Page, folder: string, name: string) {
+  await page.route('**/*', route => {
+    const { hostname, pathname } = new URL(route.request().url());
+    const file = join(packages, folder, pathname);
+    if (hostname !== 'demo.test' || !existsSync(file)) return route.abort();
+    return route.fulfill({ body: readFileSync(file), contentType: types[file.split('.').at(-1) ?? ''] ?? 'application/octet-stream' });
+  });
+  const script = await bundleModule(join(__dirname, 'support/taughtElements.ts'), 'taught');
+  return async () => {
+    await page.goto(`http://demo.test/${name}`, { waitUntil: 'load' });
+    await page.evaluate(script);
+  };
+}
+
+const isField = ({ tag }: ElementLocator) => ['input', 'select', 'textarea'].includes(tag);
+const neighboursOf = (locators: StepLocator[]) => locators.flatMap(({ anchors = [] }) => anchors.map(anchor => anchor.locator.domText));
+
+test.for([
+  ['cards', '@tabler/preview/dist', 'users.html'],
+  ['forms', '@tabler/preview/dist', 'settings.html'],
+  ['tables', 'startbootstrap-sb-admin-2', 'tables.html'],
+])('what was recorded on a foreign page with %s is found again after it has changed', async ([, folder, name], { page }) => {
+  const open = await openDemo(page, folder, name);
+  await open();
+  const recorded = await page.evaluate<{ index: number; element: ElementLocator }[]>('taught.recordAll(14)');
+  const locators = recorded.map(({ element }) => toStepLocator(element, isField(element) ? 'fill' : 'act'));
+  const changes: Record<string, () => Promise<unknown>> = {
+    'loaded again': async () => {},
+    'translated around them': () => page.evaluate(`taught.translateAround(${JSON.stringify(neighboursOf(locators))})`),
+    narrower: () => page.setViewportSize({ width: 1100, height: 700 }),
+    'sorted the other way': () => page.evaluate('taught.reorder()'),
+  };
+  const lost: string[] = [];
+  for (const [change, apply] of Object.entries(changes)) {
+    await open();
+    await page.evaluate(`taught.remember(${JSON.stringify(recorded.map(({ index }) => index))})`);
+    await apply();
+    const results = await page.evaluate<string[]>(`taught.findAll(${JSON.stringify(locators)})`);
+    results.forEach((result, place) => {
+      // Where nothing but its position tells an element from others, a new order hides it.
+      const isHidden = change === 'sorted the other way' && locators[place].matchPolicy === 'nth';
+      if (result && !isHidden) lost.push(`${change}: ${recorded[place].element.cssSelector} ${result}`);
+    });
+  }
+  expect(recorded.length).toBeGreaterThan(8);
+  expect(lost).toEqual([]);
+});

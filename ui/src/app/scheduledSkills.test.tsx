@@ -1,0 +1,123 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { browserBridge, type DueSkillSchedule } from '../../../common/bridge/browser';
+import { ApiError, type browserAgentApi } from '../api';
+import { saveLocalRunPlan } from '../browser/runPlans';
+import { desktop } from '../testing/desktop';
+import { eventually, later } from '../testing/render';
+import { runScheduledSkills, type SiteRunChains } from './scheduledSkills';
+
+const account = { enterpriseId: 'e', userId: 'u' };
+const spec = JSON.stringify({ steps: [{ id: 'a', action: 'input', value: '旧', locator: { placeholder: '姓名' } }] });
+const skillOf = (id: string, siteOrigin = 'https://a') => ({ skill: { id, spec, siteOrigin } });
+const stops: (() => void)[] = [];
+afterEach(() => {
+  for (const stop of stops.splice(0)) stop();
+  localStorage.clear();
+});
+
+function start({
+  chains = new Map(),
+  getBrowserSkill = async (id: string) => skillOf(id),
+  ...more
+}: { chains?: SiteRunChains } & Partial<Record<keyof typeof browserAgentApi, unknown>> = {}) {
+  const api = {
+    listBrowserSkills: async () => ({ skills: [], hasMore: false }),
+    listServerRunPlans: async () => ({ plans: [] }),
+    getBrowserSkill,
+    ...more,
+  } as unknown as typeof browserAgentApi;
+  const runs = new Map<string, ReturnType<typeof later<{ ok: boolean; result?: string }>>>();
+  desktop.answer({
+    browser: {
+      scheduleSetContext: () => [],
+      scheduleReconcile: () => ({ removed: 0, schedules: [] }),
+      scheduleRemove: () => ({ removed: true }),
+      scheduleComplete: () => null,
+      runSkillInWindow: (_spec: string, { skillId = '' } = {}) => {
+        runs.set(skillId, later());
+        return runs.get(skillId)!.promise;
+      },
+    },
+  } as Parameters<typeof desktop.answer>[0]);
+  const stop = runScheduledSkills(account, chains, desktop.qiwu.browser, api);
+  stops.push(stop);
+  const due = (skillId: string, more: object = {}) =>
+    desktop.push(browserBridge.onScheduleDue, {
+      skillId,
+      runId: `run-${skillId}`,
+      enabled: true,
+      concurrencyMode: 'queue-site',
+      siteOrigin: '',
+      ...more,
+    } as DueSkillSchedule);
+  return { stop, due, runs, completed: () => desktop.callsOf('browser.scheduleComplete') };
+}
+
+test('skills of one site run one after the other, others beside them', async () => {
+  const getBrowserSkill = async (id: string) => skillOf(id, id === 'other' ? 'https://b' : undefined);
+  const { due, runs, completed } = start({ getBrowserSkill });
+  for (const id of ['first', 'second', 'other']) due(id);
+  due('beside', { concurrencyMode: 'parallel' });
+  await eventually(() => expect([...runs.keys()].sort()).toEqual(['beside', 'first', 'other']));
+  runs.get('first')!.reject(new Error('窗口已关闭'));
+  await eventually(() => expect(runs.has('second')).toBe(true));
+  runs.get('second')!.resolve({ ok: true, result: '{"ok":true}' });
+  runs.get('other')!.resolve({ ok: true, result: '{"ok":false}' });
+  await eventually(() =>
+    expect(completed()).toEqual([
+      ['first', 'failed', 'run-first'],
+      ['second', 'success', 'run-second'],
+      ['other', 'failed', 'run-other'],
+    ]),
+  );
+});
+
+test('what was recorded is run with the values of the plan', async () => {
+  const plan = { version: 2, id: 'p', name: '', headerByField: {}, updatedAt: '' } as const;
+  saveLocalRunPlan('a', { ...plan, mode: 'batch', fixedValues: {}, rows: [{ inputStep1: '张三' }, { inputStep1: '李四' }] });
+  const { due } = start();
+  due('a');
+  await eventually(() => expect(desktop.callsOf('browser.runSkillInWindow')).toHaveLength(1));
+  const [[text]] = desktop.callsOf('browser.runSkillInWindow');
+  expect(JSON.parse(text as string)).toMatchObject({
+    steps: [{ value: '{{inputStep1}}' }],
+    meta: { paramDefinitions: { inputStep1: { description: '姓名', required: true } } },
+    runtime: { batchRows: [{ inputStep1: '张三' }, { inputStep1: '李四' }] },
+  });
+});
+
+test('a skill that is gone loses its schedule; one that cannot be read has failed', async () => {
+  const getBrowserSkill = async (id: string) => {
+    throw id === 'gone' ? new ApiError({}, 404) : new Error('没有网络');
+  };
+  const { due, completed } = start({ getBrowserSkill });
+  due('gone');
+  due('unread');
+  await eventually(() => expect(completed()).toEqual([['unread', 'failed', 'run-unread']]));
+  expect(desktop.callsOf('browser.scheduleRemove')).toEqual([['gone']]);
+});
+
+test('a run that still waits when the user signs out is cancelled', async () => {
+  const chains: SiteRunChains = new Map();
+  const { due, runs, stop, completed } = start({ chains });
+  due('first');
+  due('second');
+  await eventually(() => expect(runs.has('first')).toBe(true));
+  await eventually(() => expect(chains.size).toBe(1));
+  stop();
+  runs.get('first')!.resolve({ ok: true, result: '{"ok":true}' });
+  await eventually(() => expect(completed().map(([, status]) => status)).toEqual(['success', 'cancelled']));
+  await eventually(() => expect(chains.size).toBe(0));
+});
+
+test.each([
+  ['all were listed', (page: number) => ({ skills: [{ id: `s${page}` }], hasMore: page < 3 }), [[['s1', 's2', 's3']]]],
+  ['a page could not be read', (page: number) => (page < 3 ? { skills: [], hasMore: true } : Promise.reject(new Error('x'))), []],
+  ['there are more than can be listed', () => ({ skills: [], hasMore: true }), []],
+])('schedules are compared with the usable skills only when %s', async (_when, answer, calls) => {
+  const listBrowserSkills = vi.fn(async ({ page }: { page: number }) => answer(page));
+  start({ listBrowserSkills });
+  const isRead = () => expect(listBrowserSkills.mock.calls.length).toBeGreaterThanOrEqual(calls.length ? 6 : 3);
+  await eventually(isRead);
+  await eventually(() => expect(desktop.callsOf('browser.scheduleReconcile')).toEqual(calls));
+});

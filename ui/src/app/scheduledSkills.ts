@@ -1,0 +1,120 @@
+import { useEffect, useState } from 'react';
+import type { DueSkillSchedule } from '../../../common/bridge/browser';
+import type { BrowserRunPlan, BrowserSkill, EnterpriseSession } from '../api';
+import { ApiError, browserAgentApi } from '../api';
+import { parameterizeRecordedInputs } from '../browser/recordedInputs';
+import { buildRunSpecFromPlan, getLocalRunPlan } from '../browser/runPlans';
+import { qiwu } from './desktop';
+import { repeat } from './repeat';
+
+const reconcileEveryMs = 600_000;
+const pageSize = 100;
+const mostPages = 100;
+
+/** The last run that waits for each site. It outlives a change of account, so that two runs never meet on a site. */
+export type SiteRunChains = Map<string, Promise<void>>;
+
+/** Runs the skills whose time has come, for as long as this user is signed in. */
+export function useScheduledSkills(session?: EnterpriseSession) {
+  const [siteRunChains] = useState<SiteRunChains>(() => new Map());
+  const enterpriseId = session?.enterpriseId ?? '';
+  const userId = session?.user.id ?? '';
+  useEffect(() => runScheduledSkills({ enterpriseId, userId }, siteRunChains), [enterpriseId, userId, siteRunChains]);
+}
+
+/** Tells the main process whose schedules count, and carries out those that fall due, until the returned function is called. */
+export function runScheduledSkills(
+  account: { enterpriseId: string; userId: string },
+  siteRunChains: SiteRunChains,
+  browser = qiwu?.browser,
+  api = browserAgentApi,
+): () => void {
+  if (!browser?.scheduleSetContext) return () => {};
+  const ignore = () => {}; // the schedules are asked again later
+  browser.scheduleSetContext(account).catch(ignore);
+  if (!account.enterpriseId || !account.userId) return () => {};
+
+  let stopped = false;
+  const stopReconciling = repeat(reconcileEveryMs, async ended => {
+    const skillIds = await listUsableSkillIds(api);
+    if (!ended()) await browser.scheduleReconcile(skillIds);
+  });
+  const stopListening = browser.onScheduleDue(due => void start(due).catch(ignore));
+  return () => {
+    stopped = true;
+    stopReconciling();
+    stopListening();
+  };
+
+  async function start(due: DueSkillSchedule) {
+    if (stopped) return;
+    const { skillId, runId } = due;
+    let skill: BrowserSkill;
+    try {
+      skill = (await api.getBrowserSkill(skillId)).skill;
+      if (!skill?.spec) throw new Error('自动化内容为空，请先完成流程配置');
+    } catch (error) {
+      const isGone = error instanceof ApiError && (error.status === 403 || error.status === 404);
+      await (isGone ? browser!.scheduleRemove(skillId) : browser!.scheduleComplete(skillId, 'failed', runId));
+      return;
+    }
+    const job = async () => {
+      await browser!.scheduleComplete(skillId, await carryOut(due, skill), runId);
+    };
+    if (due.concurrencyMode === 'parallel') return job();
+    const key = due.siteOrigin || skill.siteOrigin || `skill:${skillId}`;
+    const queued = (siteRunChains.get(key) ?? Promise.resolve()).then(job).catch(ignore);
+    siteRunChains.set(key, queued);
+    await queued;
+    if (siteRunChains.get(key) === queued) siteRunChains.delete(key);
+  }
+
+  async function carryOut({ skillId, enabled }: DueSkillSchedule, skill: BrowserSkill): Promise<'success' | 'failed' | 'cancelled'> {
+    const isCancelled = () => stopped || enabled === false;
+    if (isCancelled()) return 'cancelled';
+    try {
+      const spec = parameterizeRecordedInputs(JSON.parse(skill.spec));
+      const plan = getLocalRunPlan(skillId) ?? (await readServerPlan(skillId, api));
+      const runSpec = JSON.stringify(buildRunSpecFromPlan(spec, plan));
+      if (isCancelled()) return 'cancelled';
+      const { ok, result } = await browser!.runSkillInWindow(runSpec, { skillId });
+      return ok && hasSucceeded(result) ? 'success' : 'failed';
+    } catch {
+      return 'failed';
+    }
+  }
+}
+
+/** Fails when anything could not be read: what is missing in the list loses its schedule. */
+async function listUsableSkillIds(api: Pick<typeof browserAgentApi, 'listBrowserSkills'>): Promise<string[]> {
+  const ids = new Set<string>();
+  for (const source of ['enterprise', 'platform']) {
+    for (let page = 1, isMore = true; isMore; page++) {
+      if (page > mostPages) throw new Error('技能太多，无法核对定时任务');
+      const { skills, hasMore } = await api.listBrowserSkills({ page, pageSize, source });
+      for (const { id } of skills) ids.add(id);
+      isMore = hasMore;
+    }
+  }
+  return [...ids];
+}
+
+async function readServerPlan(
+  skillId: string,
+  api: Pick<typeof browserAgentApi, 'listServerRunPlans'>,
+): Promise<BrowserRunPlan | undefined> {
+  const { plans = [] } = await api.listServerRunPlans(skillId).catch(() => ({ plans: [] }));
+  const entry = plans.find(({ isActive }) => isActive) ?? plans[0];
+  if (entry?.plan?.version !== 2) return undefined;
+  const { plan, planId, name, updatedAt } = entry;
+  return { ...plan, version: 2, id: planId, name, updatedAt };
+}
+
+function hasSucceeded(result: unknown): boolean {
+  try {
+    const read = typeof result === 'string' ? JSON.parse(result) : result;
+    return read?.ok === true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,1 @@
+export { AssetManagementApp as default } from './AssetManagementApp';

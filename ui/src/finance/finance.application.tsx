@@ -1,0 +1,1 @@
+export { FinanceApp as default } from './FinanceApp';
