@@ -19,7 +19,7 @@ import { qiwuBridge } from './common/bridge/index';
 import type { BrowserSkillSpec } from './common/skill/spec';
 import { createAgentRoom } from './src/agent';
 import { createBrowser } from './src/browser';
-import { type CodeRunner, createCodeRunner } from './src/code';
+import { type CodeRunner, collectProjectFiles, createCodeRunner, createPublishing } from './src/code';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
 import { apiBase, codeMediaLlmProxyBaseUrl, ENV, httpBase, llmProxyBaseUrl } from './src/env';
@@ -172,8 +172,10 @@ async function start() {
     getDeviceId: () => store.getState().deviceId ?? '',
     codeMediaLlmProxyBaseUrl,
     openPath: shell.openPath,
+    collectProjectFiles,
     reportFailure,
   });
+  createPublishing({ ...code, ipc, httpBase, getDeviceToken: () => store.getState().deviceToken ?? '', isPackaged: app.isPackaged });
   const runRecords = createRunRecords({
     userDataDir,
     workspaceRoot: () => engine.workspaceRoot(userDataDir),

@@ -70,6 +70,35 @@ interface MessageQuery {
   beforeId?: string;
 }
 
+/** One published version of an application. */
+export interface CodeRelease {
+  id: string;
+  projectId: string;
+  version: number;
+  /** `active` is the version that users see, `archived` an earlier one. */
+  status: 'publishing' | 'active' | 'archived' | 'failed';
+  deploymentStatus?: 'created' | 'queued' | 'building' | 'deploying' | 'ready' | 'failed' | 'cancelled' | 'superseded' | 'deleted';
+  hostingProvider: string;
+  hostingDeploymentId: string;
+  rollbackAvailable?: boolean;
+  rollbackUnavailableReason?: string;
+  releaseNotes: string;
+  deploymentError?: string;
+  deploymentUrl: string;
+  publishedAt?: string;
+  createdAt: string;
+}
+
+/** What is deployed: a release package that is uploaded already, and the commit that it was made of. */
+export interface CodeDeployment {
+  artifactUrl: string;
+  applicationType: string;
+  sourceSubdir: string;
+  dockerfilePath: string;
+  port: number;
+  sourceCommitSha: string;
+}
+
 /** AI programming: projects, their sessions, releases and templates. */
 export const codeTable = {
   listCodeProjects: operation('GET /api/enterprise/code/projects')
@@ -151,10 +180,16 @@ export const codeTable = {
     .returns<{ domain: CodeAllowedDomain }>(),
   deleteCodeAllowedDomain: operation('DELETE /api/enterprise/code/allowed-domains/:id').takes<undefined>().returns<object>(),
 
-  listCodeReleases: operation('GET /api/enterprise/code/releases'),
-  checkCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/check'),
-  deployCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/deploy'),
-  rollbackCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/rollback'),
+  listCodeReleases: operation('GET /api/enterprise/code/releases').takes<undefined>().returns<{ releases: CodeRelease[] }>(),
+  checkCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/check')
+    .takes<undefined>()
+    .returns<{ release: CodeRelease; checked: { status: string } }>(),
+  deployCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/deploy')
+    .takes<CodeDeployment>()
+    .returns<{ release: CodeRelease; deploymentStarted: boolean }>(),
+  rollbackCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/rollback')
+    .takes<undefined>()
+    .returns<{ release: CodeRelease }>(),
 
   listCodeTemplates: operation('GET /api/enterprise/code/templates'),
   listCodeTemplateCategories: operation('GET /api/enterprise/code/template-categories'),

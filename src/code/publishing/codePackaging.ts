@@ -1,7 +1,8 @@
-import { readFileSync, statSync } from 'node:fs';
+import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { crc32, deflateRaw } from 'node:zlib';
+import { crc32, deflateRaw, deflateRawSync } from 'node:zlib';
 import { Zip, type ZipInputFile } from 'fflate';
 import type { ReleaseBundle } from '../../../common/bridge/code';
 import { generatedDeploymentFiles } from './deploymentFiles';
@@ -9,9 +10,10 @@ import { inspectNodeProject } from './nodeProject';
 import { collectProjectFiles, normalizedIncludePaths, type ProjectFileEntry } from './projectFiles';
 
 const MAX_ZIP_BYTES = 100 * 1024 ** 2;
-/** How much is read and compressed at a time. */
-const batch = { files: 256, bytes: 32 * 1024 ** 2 };
-const deflate = promisify(deflateRaw);
+const smallBytes = 256 * 1024;
+/** How long the application's windows may wait while files are packed. */
+const workMs = 15;
+const deflateElsewhere = promisify(deflateRaw);
 
 /** What a release says of databases: the platform has none, local data stays here, nothing was migrated. */
 const databasePolicy = {
@@ -51,7 +53,6 @@ export async function packageNodeProject(folder: string, options: { includePaths
   };
 }
 
-/** Node's own compression works beside the event loop, on several processors. */
 async function zipFiles(files: ProjectFileEntry[], texts: { name: string; content: string }[]): Promise<Buffer> {
   const pieces: Uint8Array[] = [];
   let size = 0;
@@ -61,43 +62,43 @@ async function zipFiles(files: ProjectFileEntry[], texts: { name: string; conten
     size += piece.length;
     if (size > MAX_ZIP_BYTES) throw new Error('应用 ZIP 超过 100MB，请移除大文件后重试');
   });
-  async function pack(filename: string, content: Buffer | undefined) {
-    if (!content) return undefined;
+  async function add(filename: string, content: Buffer) {
     const entry: ZipInputFile = { filename, size: content.length, crc: crc32(content), compression: 8 };
-    return { entry, packed: await deflate(content, { level: 9 }) };
+    const packed = await compress(content);
+    zip.add(entry);
+    entry.ondata?.(null, packed, true);
   }
-  async function add(packing: ReturnType<typeof pack>[]) {
-    for (const file of await Promise.all(packing)) {
-      if (!file) continue;
-      zip.add(file.entry);
-      file.entry.ondata?.(null, file.packed, true);
-    }
+  let pausedAt = performance.now();
+  const room = Buffer.allocUnsafe(smallBytes);
+  for (const file of files) {
+    const content = readIfThere(file, room);
+    if (content) await add(file.relativePath, content);
+    if (performance.now() - pausedAt < workMs) continue;
+    await setImmediate();
+    pausedAt = performance.now();
   }
-  for (const group of inBatches(files)) await add(group.map(file => pack(file.relativePath, readIfThere(file.absolutePath))));
-  await add(texts.map(({ name, content }) => pack(name, Buffer.from(content))));
+  for (const { name, content } of texts) await add(name, Buffer.from(content));
   zip.end();
   return Buffer.concat(pieces);
 }
 
-function* inBatches(files: ProjectFileEntry[]) {
-  let group: ProjectFileEntry[] = [];
-  let bytes = 0;
-  for (const file of files) {
-    if (group.length === batch.files || (group.length > 0 && bytes + file.size > batch.bytes)) {
-      yield group;
-      [group, bytes] = [[], 0];
-    }
-    group.push(file);
-    bytes += file.size;
-  }
-  yield group;
-}
+/** A small file is done before another thread could begin with it. */
+const compress = (content: Buffer) =>
+  content.length < smallBytes
+    ? deflateRawSync(content, { level: 9, chunkSize: Math.max(64, content.length >> 1) })
+    : deflateElsewhere(content, { level: 9 });
 
-function readIfThere(path: string) {
+/** A small file is read into `room`, which is much quicker for thousands of them. */
+function readIfThere({ absolutePath, size }: ProjectFileEntry, room: Buffer) {
+  let file: number | undefined;
   try {
-    return readFileSync(path);
+    file = openSync(absolutePath, 'r');
+    if (size < room.length && readSync(file, room, 0, room.length, 0) === size) return room.subarray(0, size);
+    return readFileSync(absolutePath);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined; // deleted since the folder was read
     throw error;
+  } finally {
+    if (file !== undefined) closeSync(file);
   }
 }

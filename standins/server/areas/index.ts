@@ -3,6 +3,7 @@ export { accounts } from './accounts';
 export { archive } from './archive';
 export { assets } from './assets';
 export { code } from './code';
+export { codePublishing } from './codePublishing';
 export { desktop } from './desktop';
 export { device } from './device';
 export { diagnostics } from './diagnostics';
