@@ -64,7 +64,7 @@ test('a server gets its session and its port, and is gone with all that it start
   const { firstUrl } = await startPreviewServices(token, 'shop-app');
   expect(firstUrl).toBe(`http://127.0.0.1:${service.launchPort}/`);
   expect(service.health?.status).toBe('healthy');
-  await expect.poll(() => lines.join('\n')).toMatch(/app shop-app 中文[^]*已托管开发凭证/);
+  await expect.poll(() => lines.join('\n')).toMatch(/app shop-app 中文.*已托管开发凭证/s);
   expect(JSON.stringify([lines, context.logs])).not.toMatch(/development-token|0123456789/);
   expect(beats).toContain(`POST /api/code-runtime/development/heartbeat Bearer ${token}`);
 
