@@ -20,7 +20,7 @@ import type { BrowserSkillSpec } from './common/skill/spec';
 import { createAgentRoom } from './src/agent';
 import { createBrowser } from './src/browser';
 import { type Canvases, createCanvases } from './src/canvas';
-import { type CodeRunner, collectProjectFiles, createCodeRunner, createPublishing } from './src/code';
+import { type CodeRunner, createCodeRunner, createPublishing } from './src/code';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
 import { apiBase, codeMediaLlmProxyBaseUrl, ENV, httpBase, llmProxyBaseUrl } from './src/env';
@@ -173,7 +173,6 @@ async function start() {
     getDeviceId: () => store.getState().deviceId ?? '',
     codeMediaLlmProxyBaseUrl,
     openPath: shell.openPath,
-    collectProjectFiles,
     reportFailure,
   });
   createPublishing({ ...code, ipc, httpBase, getDeviceToken: () => store.getState().deviceToken ?? '', isPackaged: app.isPackaged });
