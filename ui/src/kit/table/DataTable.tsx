@@ -37,7 +37,7 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   label?: string;
   /** Where columns stand that don't say it themselves. */
   align?: Column<Row>['align'];
-  /** Narrower gaps, for many columns. */
+  /** Closer together in usual windows, so that many columns are in sight without scrolling. */
   dense?: boolean;
   /** What can be done with a row, in a column of its own at the right edge. */
   commands?(row: Row): Command[];
