@@ -67,6 +67,7 @@ function describeDialog({ id, kind, options }: OpenDialog): DrawnDialog {
     detail: message?.detail ?? '',
     buttons: message?.buttons?.length ? message.buttons : ['确定'],
     defaultButton: message?.defaultId ?? 0,
+    cancelButton: message?.cancelId,
     checkbox: message?.checkboxLabel,
     folder: isAbsolute(start) ? (kind === 'save' ? dirname(start) : start) : app.getPath('home'),
     fileName: kind === 'save' ? basename(start) : '',

@@ -41,6 +41,7 @@ export interface DrawnDialog {
   detail: string;
   buttons: string[];
   defaultButton: number;
+  cancelButton?: number;
   checkbox?: string;
   /** For files: where to begin, what to show, what can be chosen. */
   folder: string;

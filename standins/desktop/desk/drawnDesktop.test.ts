@@ -103,6 +103,19 @@ test('the clipboard is one: of the application, its pages and the person', async
   window.destroy();
 });
 
+test('a dialog takes the keys and gives them back', async () => {
+  const { window, ask } = await open('<input style="position:absolute;left:0;top:0;width:200px;height:40px">');
+  await person.mouse.click(150, 70);
+  const answer = dialog.showMessageBox({ message: '放弃修改？', buttons: ['放弃', '继续编辑'], cancelId: 1 });
+  await person.getByText('放弃修改？').waitFor();
+  await person.keyboard.press('Escape');
+  expect((await answer).response).toBe(1);
+  await person.getByText('放弃修改？').waitFor({ state: 'detached' });
+  await person.keyboard.type('ok');
+  await expect.poll(() => ask(`document.querySelector('input').value`)).toBe('ok');
+  window.destroy();
+});
+
 test('a person chooses a file that exists, and sees what the application opens', async () => {
   const path = join(folder, '报告.txt');
   writeFileSync(path, '正文');

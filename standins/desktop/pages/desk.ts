@@ -54,7 +54,7 @@ const screens = createScreens(link, keyboard.focusAt);
 const windows = createWindows(link, screens, desktop, scale);
 const strip = createStrip(link, desktop);
 const dialogs = createDialogs(link);
-keyboard.focusAt(0, 0);
+keyboard.takeBack();
 
 function show(desk: Desk) {
   if (desk.size.width !== size.width || desk.size.height !== size.height) {
@@ -63,7 +63,7 @@ function show(desk: Desk) {
   }
   windows.show(desk);
   strip.show(desk);
-  dialogs.show(desk.dialogs);
+  if (dialogs.show(desk.dialogs)) keyboard.takeBack();
   document.title = desk.windows.findLast(({ focused }) => focused)?.title ?? '桌面';
 }
 

@@ -1,4 +1,4 @@
-import type { WebRequestFilter } from 'electron';
+import type { WebRequest as Electron, WebRequestFilter } from 'electron';
 import type { Protocol } from '../chromium/protocol';
 
 export interface RequestDetails {
@@ -35,11 +35,11 @@ export class WebRequest {
 
   constructor(private readonly onChange: () => void) {}
 
-  onBeforeRequest = this.#setter('onBeforeRequest');
-  onBeforeSendHeaders = this.#setter('onBeforeSendHeaders');
-  onHeadersReceived = this.#setter('onHeadersReceived');
-  onCompleted = this.#setter('onCompleted');
-  onErrorOccurred = this.#setter('onErrorOccurred');
+  onBeforeRequest = this.#setter('onBeforeRequest') as Electron['onBeforeRequest'];
+  onBeforeSendHeaders = this.#setter('onBeforeSendHeaders') as Electron['onBeforeSendHeaders'];
+  onHeadersReceived = this.#setter('onHeadersReceived') as Electron['onHeadersReceived'];
+  onCompleted = this.#setter('onCompleted') as Electron['onCompleted'];
+  onErrorOccurred = this.#setter('onErrorOccurred') as Electron['onErrorOccurred'];
 
   has = (moment: Moment) => this.#rules.has(moment);
 

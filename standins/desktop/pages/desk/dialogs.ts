@@ -9,28 +9,38 @@ export function createDialogs(link: Link) {
   let shown: { id: number; element: HTMLElement; list?: (listing: FolderListing) => void } | undefined;
 
   return {
-    show([dialog]: DrawnDialog[]) {
-      if (shown?.id === dialog?.id) return;
+    /** True when the last one has just closed. */
+    show([dialog]: DrawnDialog[]): boolean {
+      if (shown?.id === dialog?.id) return false;
       shown?.element.remove();
       shown = undefined;
-      if (!dialog) return;
+      if (!dialog) return true;
       shown = { id: dialog.id, ...(dialog.kind === 'message' ? messageBox(dialog, link) : fileDialog(dialog, link)) };
       document.body.append(shown.element);
       (shown.element.querySelector<HTMLElement>('.name') ?? shown.element.querySelector<HTMLElement>('.default, input'))?.focus();
+      return false;
     },
     list: (listing: FolderListing) => shown?.list?.(listing),
   };
 }
 
-const box = (title: string, ...content: (Node | false | undefined)[]) =>
-  make('div', { className: 'shade' }, make('dialog', { open: true }, make('h1', {}, title), ...content));
+function box(title: string, ...content: (Node | false | undefined)[]) {
+  const element = make('div', { className: 'shade' }, make('dialog', { open: true }, make('h1', {}, title), ...content));
+  element.onkeydown = ({ key }) => {
+    if (key === 'Escape') element.querySelector<HTMLElement>('.cancel')?.click();
+  };
+  return element;
+}
 
-function messageBox({ id, title, message, detail, buttons, defaultButton, checkbox }: DrawnDialog, link: Link) {
+function messageBox({ id, title, message, detail, buttons, defaultButton, cancelButton, checkbox }: DrawnDialog, link: Link) {
   const check = make('input', { type: 'checkbox' });
   const answer = (button: number) => () => link.tell({ do: 'answer', dialog: id, button, checked: check.checked });
-  const choices = buttons.map((text, at) =>
-    make('button', { className: at === defaultButton ? 'default' : '', onclick: answer(at) }, text),
-  );
+  const choices = buttons.map((text, at) => {
+    const button = make('button', { onclick: answer(at) }, text);
+    button.classList.toggle('default', at === defaultButton);
+    button.classList.toggle('cancel', at === cancelButton);
+    return button;
+  });
   const element = box(
     title,
     make('p', {}, message),
@@ -129,7 +139,13 @@ function fileDialog(dialog: DrawnDialog, link: Link) {
     address,
     make('main', {}, places, list),
     kind === 'save' && name,
-    make('footer', {}, dialog.createFolder && newFolder, make('button', { onclick: () => answer([]) }, '取消'), confirm),
+    make(
+      'footer',
+      {},
+      dialog.createFolder && newFolder,
+      make('button', { className: 'cancel', onclick: () => answer([]) }, '取消'),
+      confirm,
+    ),
   );
   element.querySelector('dialog')!.classList.add('files');
   return { element, list: show };

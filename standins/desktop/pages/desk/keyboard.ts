@@ -2,8 +2,12 @@ import type { KeyMessage } from '../../desk/deskMessages';
 import { make, px } from './dom';
 import type { Link } from './link';
 
+const isMac = navigator.platform.startsWith('Mac');
+/** The pages run on Linux, where commands are given with another key than on a Mac. */
 const modifiersOf = ({ shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
-  (['shift', 'control', 'alt', 'meta'] as const).filter((_, at) => [shiftKey, ctrlKey, altKey, metaKey][at]);
+  (['shift', 'control', 'alt', 'meta'] as const).filter(
+    (_, at) => [shiftKey, ctrlKey || (isMac && metaKey), altKey, metaKey && !isMac][at],
+  );
 
 /** Keys go on as they are; what an input method writes, Chinese above all, goes through a field of its own. */
 export function createKeyboard(link: Link, desktop: HTMLElement) {
@@ -38,7 +42,15 @@ export function createKeyboard(link: Link, desktop: HTMLElement) {
     link.tell({ do: 'paste', text, picture: picture && (await toPng(picture)) });
   };
 
+  // a button of the desktop's own that was pressed has nothing more to do with keys
+  addEventListener('click', () => takeBack());
+  const takeBack = () => {
+    if (!document.querySelector('dialog')) field.focus({ preventScroll: true });
+  };
+
   return {
+    /** The keys are the windows' again, unless a dialog wants them. */
+    takeBack,
     /** Takes the keys; the input method's window opens near this place. */
     focusAt(x: number, y: number) {
       Object.assign(field.style, { left: px(x), top: px(y) });
