@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -92,13 +92,22 @@ test('a folder gets a repository of its own, is filled again when emptied, and j
   await repository.push({ cwd, projectId });
   expect(parent.git('status', '--porcelain')).toBe('?? outside.txt\n?? 应用/');
 
+  // A crash left these; one that is new belongs to a Git at work.
+  parent.write({ '应用/.git/index.lock': '', '应用/.git/refs/heads/main.lock': '' });
+  await expect(repository.pull({ cwd, projectId })).resolves.toMatchObject({ updated: true });
+  parent.write({ '应用/b.txt': '' });
+  await expect(repository.push({ cwd, projectId })).rejects.toThrow('index.lock');
+  for (const name of ['index', 'refs/heads/main']) utimesSync(join(cwd, `.git/${name}.lock`), 0, 0);
+  await repository.push({ cwd, projectId });
+  rmSync(join(cwd, 'b.txt'));
+
   rmSync(join(cwd, '首页.html'));
-  expect(await repository.pull({ cwd, projectId })).toMatchObject({ updated: true, fileCount: 2 });
+  expect(await repository.pull({ cwd, projectId })).toMatchObject({ updated: true, fileCount: 3 });
   expect(readdirSync(cwd)).toContain('首页.html');
 
   const other = makeFolder({ 'local-only.txt': '本地' });
   await repository.pull({ cwd: other.path, projectId, preserveLocalCommitMessage: '先留着' });
-  expect(readdirSync(other.path).sort()).toEqual(['.git', '.hidden', 'local-only.txt', '首页.html']);
+  expect(readdirSync(other.path).sort()).toEqual(['.git', '.hidden', 'b.txt', 'local-only.txt', '首页.html']);
   expect(other.git('log', '--format=%s')).toContain('先留着');
   await expect(repository.status({ cwd: join(cwd, 'gone'), projectId })).rejects.toThrow('请选择有效的本地应用文件夹');
   await expect(repository.status({ cwd, projectId: 'gone' })).rejects.toMatchObject({
@@ -117,13 +126,14 @@ async function withTemplate(zip: Uint8Array) {
 }
 
 test('a template is filled in and installed into an empty folder only', async () => {
-  const binary = strToU8('{{name}}\0');
+  const binary = Buffer.from('{{name}}\xff', 'latin1');
   const places = strToU8('{{name}} {{QIWU_TEMPLATE:name}} __name__ {{other}}');
   const repository = await withTemplate(zipSync({ 'a/页面.txt': places, 'b.bin': binary }));
   const folder = makeFolder();
   const input = { cwd: folder.path, templateId: 't', replacements: { name: '$& 店' } };
   expect(await repository.installTemplate(input)).toEqual({ installed: true, cwd: folder.path });
-  expect([folder.read('a/页面.txt'), folder.read('b.bin')]).toEqual(['$& 店 $& 店 $& 店 {{other}}', '{{name}}\0']);
+  expect(folder.read('a/页面.txt')).toBe('$& 店 $& 店 $& 店 {{other}}');
+  expect(readFileSync(join(folder.path, 'b.bin'))).toEqual(binary);
   await expect(repository.installTemplate(input)).rejects.toThrow('模板只能安装到空文件夹，请重新选择');
 });
 

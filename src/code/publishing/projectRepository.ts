@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { secretFilePatterns } from './projectFiles';
 import { type Git, itemsOf } from './runGit';
@@ -22,13 +22,26 @@ const excluded = [
   'node_modules/',
 ];
 
+/** No Git command holds a lock this long. */
+const lockMs = 10 * 60_000;
+
 const author = { 'user.name': '栖梧AI 协作', 'user.email': 'code@qiwu.local' };
 
 const changed = (status: string, path: string): RepositoryChangedFile => ({ status, path, additions: 0, deletions: 0 });
 
+/** A Git that was ended in its work, as by a crash, leaves locks that would stop every later one. */
+function removeOldLocks(folder: string) {
+  for (const name of ['index', 'HEAD', 'config', 'refs/heads/main']) {
+    const lock = join(folder, '.git', `${name}.lock`);
+    const changedAt = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
+    if (changedAt !== undefined && changedAt < performance.timeOrigin && Date.now() - changedAt > lockMs) rmSync(lock, { force: true });
+  }
+}
+
 /** Gives an application's folder a repository of its own, also where it lies in somebody else's. */
 export async function ensureRepository(git: Git, folder: string): Promise<void> {
   if (!existsSync(join(folder, '.git'))) await git(folder, ['init', '-b', 'main', '.']);
+  removeOldLocks(folder);
   const { stdout } = await git(folder, ['rev-parse', '--show-toplevel', '--git-path', 'info/exclude'], true);
   const [top, excludeFile = ''] = stdout.split(/\r?\n/);
   if (!top || !existsSync(top) || realpathSync.native(top) !== realpathSync.native(folder))
