@@ -4,6 +4,7 @@ import { device } from '../standins/server/areas/device';
 import { deviceHub } from '../standins/server/areas/deviceHub';
 import { launchApp } from './support/app';
 import { openServer } from './support/server';
+import { startSite } from './support/site';
 
 declare const qiwu: Qiwu;
 
@@ -28,4 +29,19 @@ test('a computer that is bound by its code carries out a task from the server', 
 
   const task = { type: 'execute', task: '写一个文件 你好.txt，然后运行 `cat 你好.txt`', conversationId: 'c' };
   expect(await hub.ask(id, task)).toMatchObject({ success: true, answer: expect.stringContaining('命令的输出') });
+
+  // A task in the browser goes along from page to page and into new tabs, in a window of its own.
+  const shop = await startSite({
+    '/': '<title>茶铺</title><a href="/list">全部商品</a>',
+    '/list': '<title>全部商品</title><p><a href="/green">绿茶</a> ¥35</p><p><a href="/black" target="_blank">红茶</a> ¥28.5</p>',
+    '/black': '<title>红茶</title><p>¥28.5</p><form action="/basket"><button>加入购物车</button></form>',
+    '/basket': '<title>购物车</title><p>红茶 ¥28.5</p>',
+  });
+  try {
+    await hub.ask(id, { type: 'navigate', url: `${shop.origin}/` });
+    const buy = { type: 'execute', channel: 'browser', task: '找到最便宜的一种，放进购物车', conversationId: 'b' };
+    expect(await hub.ask(id, buy)).toMatchObject({ success: true, answer: '已经放进购物车。购物车里有：红茶 ¥28.5' });
+  } finally {
+    await shop.close();
+  }
 });

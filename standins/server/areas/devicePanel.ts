@@ -77,7 +77,8 @@ function runDevicePanel(root: HTMLElement) {
   const starts: [string, () => Fields][] = [
     ['截图', () => ({ type: 'screenshot', hint: '' })],
     ['打开网页', () => ({ type: 'navigate', url: 'https://example.com', newTab: true })],
-    ['浏览器任务', () => ({ type: 'execute', channel: 'browser', task: '点击「登录」', conversationId })],
+    ['浏览器任务', () => ({ type: 'execute', channel: 'browser', task: '找到最便宜的一种，放进购物车', conversationId })],
+    ['读取网页', () => ({ type: 'scrape', payload: { url: 'https://example.com' } })],
     ['取回文件', () => ({ type: 'capture_file', path: '~/便签.txt' })],
   ];
   const show = (message: Fields) => {
@@ -190,7 +191,8 @@ function runDevicePanel(root: HTMLElement) {
       if (kind === 'tool_call') return say('soft', `· 使用工具 ${event.name}`);
       if (kind === 'tool_call_update' || kind === 'response_end') return;
       const { stream: _stream, stage: _stage, ...rest } = event;
-      return say('soft', `· ${kind} ${JSON.stringify(rest)}`);
+      const [told] = String(event.text ?? event.tabUrl ?? event.task ?? '').split('\n');
+      return say('soft', `· ${kind} ${told || JSON.stringify(rest)}`);
     }
     flowing = undefined;
     if (message.type === 'ready') return say('soft', '电脑报告了它的能力');
