@@ -40,7 +40,8 @@ export function progressChange(state: TaskState, event: ProgressEvent): Change |
       const index = number(event.index) || state.index;
       const total = number(event.total) || state.total;
       const place = index ? (total ? `第 ${Math.min(index, total)} / ${total} 步` : `第 ${index} 步`) : '';
-      const intent = isQuiet ? '' : text(event.intent);
+      // A skill names the intent of its step; the web agent says in a text what it does.
+      const intent = isQuiet ? '' : text(event.intent) || text(event.text).split('\n')[0];
       const isEnding = state.status === 'pausing' || state.status === 'stopping';
       return {
         status: isEnding ? state.status : 'running',

@@ -27,10 +27,15 @@ test('a quiet task never names page or intent', () => {
   const state = { sourceKind: 'application', privacyMode: 'status-only', status: 'running', index: 0, total: 5 } as TaskState;
   const secret = '打开 https://bank.example 查余额';
   const steps = ['start', 'step', 'paused', 'resumed', 'stopping', 'error', 'done'].map(stage =>
-    progressChange(state, { stage, index: 2, intent: secret, message: secret }),
+    progressChange(state, { stage, index: 2, intent: secret, message: secret, text: secret }),
   );
   expect(JSON.stringify([...steps, endChange(state, { taskId: 'T', success: false, message: secret })])).not.toMatch(/bank|余额/);
   expect(progressChange(state, { stage: 'breakpoint', message: secret })).toBeUndefined();
+});
+
+test('the window says what the web agent does', () => {
+  const state = { status: 'running', index: 0, total: 0 } as TaskState;
+  expect(progressChange(state, { stage: 'step', text: '点击“红茶”\n\n从当前页面继续' })?.stepText).toBe('点击“红茶”');
 });
 
 let site: Site;
