@@ -195,7 +195,8 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
     }
     const signIn = service.initialLoginUrl; // good for one page
     service.initialLoginUrl = '';
-    return loadPage(contents, signIn || canvasTabUrl(context, tab));
+    await loadPage(contents, signIn || canvasTabUrl(context, tab));
+    if (!contents.isDestroyed()) contents.navigationHistory.clear(); // back must not lead to "starting"
   }
 
   return {
