@@ -1,8 +1,11 @@
-import { httpBase } from '../env';
-
 /** Asks the platform in the device's name. A refusal rejects with the platform's own sentence. */
-export async function desktopAgentJson(path: string, deviceToken: string, init: { method: string; body: string }): Promise<unknown> {
-  const response = await fetch(httpBase() + path, {
+export async function desktopAgentJson(
+  serverBase: string,
+  path: string,
+  deviceToken: string,
+  init: { method: string; body: string },
+): Promise<unknown> {
+  const response = await fetch(serverBase + path, {
     ...init,
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${deviceToken}` },
   });

@@ -11,12 +11,13 @@ type Asked = Record<string, unknown>;
 export interface PreviewControlDeps {
   activeCodeTasks: ReadonlyMap<string, ActiveCodeTask>;
   getDeviceToken(): string;
+  httpBase(): string;
   canvasForProject(folder: string): OpenCanvas | undefined;
   openCanvas(request: OpenCanvasRequest, options: OpenOptions): Promise<unknown>;
 }
 
 /** The preview in the hands of the model: only that of the application which its own running task works on. */
-export function createPreviewControl({ activeCodeTasks, canvasForProject, openCanvas, getDeviceToken }: PreviewControlDeps) {
+export function createPreviewControl({ activeCodeTasks, canvasForProject, openCanvas, getDeviceToken, httpBase }: PreviewControlDeps) {
   function activePreviewTask({ sessionId, executionId }: Asked): ActiveCodeTask {
     const task = activeCodeTasks.get(String(sessionId ?? '').trim());
     if (task && task.executionId === String(executionId ?? '').trim()) return task;
@@ -27,7 +28,7 @@ export function createPreviewControl({ activeCodeTasks, canvasForProject, openCa
     const deviceToken = getDeviceToken();
     if (!deviceToken) throw new Error('当前桌面端尚未完成设备绑定');
     const path = `/api/desktop-agent/code/projects/${encodeURIComponent(projectId)}/development-session`;
-    const answer = (await desktopAgentJson(path, deviceToken, { method: 'POST', body: '{}' })) as {
+    const answer = (await desktopAgentJson(httpBase(), path, deviceToken, { method: 'POST', body: '{}' })) as {
       session?: { token?: string; appId?: string };
     } | null;
     const session = answer?.session;
