@@ -19,7 +19,8 @@ import { qiwuBridge } from './common/bridge/index';
 import type { BrowserSkillSpec } from './common/skill/spec';
 import { createAgentRoom } from './src/agent';
 import { createBrowser } from './src/browser';
-import { type CodeRunner, createCodeRunner } from './src/code';
+import { type Canvases, createCanvases } from './src/canvas';
+import { type CodeRunner, createCodeRunner, createPublishing } from './src/code';
 import { createDeviceBridge } from './src/device';
 import { createEngine } from './src/engine';
 import { apiBase, codeMediaLlmProxyBaseUrl, ENV, httpBase, llmProxyBaseUrl } from './src/env';
@@ -147,7 +148,7 @@ async function start() {
     mainWindow: () => mainWindow.get(),
   });
   const tools = createTools({
-    ...unavailable.preview,
+    captureTargetForProject: (folder, url, path) => canvases.captureTargetForProject(folder, url, path),
     isTaskFolder: folder => code.isTaskFolder(folder),
     ipc,
     log,
@@ -172,6 +173,17 @@ async function start() {
     getDeviceId: () => store.getState().deviceId ?? '',
     codeMediaLlmProxyBaseUrl,
     openPath: shell.openPath,
+    reportFailure,
+  });
+  createPublishing({ ...code, ipc, httpBase, getDeviceToken: () => store.getState().deviceToken ?? '', isPackaged: app.isPackaged });
+  const canvases: Canvases = createCanvases({
+    ...code,
+    ipc,
+    log,
+    httpBase,
+    clipboard,
+    openExternal: shell.openExternal,
+    getDeviceToken: () => store.getState().deviceToken ?? '',
     reportFailure,
   });
   const runRecords = createRunRecords({
@@ -296,7 +308,7 @@ async function start() {
     ['电脑操作服务', tools.computerUseBridge.stop],
     ['网页截图服务', tools.mediaCaptureBridge.stop],
     ['引擎', engine.stopAllZaruProcesses],
-    ['预览服务', unavailable.preview.stopPreview],
+    ['预览服务', canvases.stopPreview],
     ['确认服务', confirmation.close],
     ['定时执行', skills.browserSkillScheduler.dispose],
     ['设备连接', device.dispose],

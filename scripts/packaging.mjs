@@ -1,5 +1,5 @@
 // Runs a command of `scripts/packaging`, such as `node scripts/packaging.mjs node-runtime darwin arm64`.
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -22,6 +22,9 @@ async function build(origin) {
 /** Prints one line and ends with 1 when the command fails. */
 export async function runCommand(command, args) {
   try {
+    // Credentials of the developer, which are never part of the sources.
+    const own = join(root, '.env.local');
+    if (existsSync(own)) process.loadEnvFile(own);
     const { build: bundle } = await import('esbuild');
     const outfile = join(root, 'build/packaging/main.js');
     await bundle({

@@ -6,7 +6,7 @@ test('only own pages at their own address are heard', async () => {
   const { ipc, askFrom, tellFrom } = createTestIpc();
   const heard = vi.fn();
   ipc.handle(qiwuBridge.resolveServerUrl, url => `answer to ${url}`);
-  ipc.handle(qiwuBridge.code.getCanvasState, () => 'state');
+  ipc.handle(qiwuBridge.code.getCanvasState, () => 'state' as never);
   ipc.listen(qiwuBridge.trayResize, heard);
   const [main, tray, stranger, browsed] = [
     testPage(`${ownPage}?a=1#/settings`),

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -69,18 +69,29 @@ test('a code task asks, builds an application, is stopped, continued, and tells 
   expect(await interrupted).toContain('停止');
   expect(readFileSync(join(cwd, 'public/index.html'), 'utf8')).toContain('<h1>清单</h1>');
 
-  void first.run('e4', '做一个“记账”应用').catch(() => {}); // its page dies with the application
-  const asked = await first.question('e4');
+  // An engine that neither speaks nor listens would work on unseen.
+  void first.run('e4', 'zaru-scene:deaf').catch(() => {}); // its page dies with the application
   const stateFile = join(await first.app.userData(), 'code-task-state-v1.json');
-  await expect.poll(() => readFileSync(stateFile, 'utf8')).toContain(asked.requestId);
+  const engines = () => /pids (\d+) (\d+)/.exec(readFileSync(stateFile, 'utf8'))?.slice(1).map(Number) ?? [];
+  await expect.poll(engines, { timeout: 60_000 }).toHaveLength(2);
+  const running = engines();
   first.app.process.kill('SIGKILL');
   await first.app.exited;
   await first.app.close();
+  await expect.poll(() => running.filter(isAlive), { timeout: 10_000 }).toEqual([]);
 
   const second = await open();
   expect(await second.state()).toMatchObject({ executionId: 'e4', status: 'failed', error: '桌面应用退出，任务未能继续执行' });
-  expect((await second.state())!.events.some(({ stream }) => stream === 'interaction')).toBe(true);
-  expect(existsSync(join(cwd, 'package.json'))).toBe(true);
+  expect((await second.state())!.events.at(-1)!.text).toContain('pids');
   expect(await second.run('e5', '把标题改成“账本”')).toMatchObject({ status: 'completed' });
   await second.app.close();
 });
+
+function isAlive(pid: number) {
+  try {
+    process.kill(pid, 0);
+    return !/^State:\s*Z/m.test(process.platform === 'linux' ? readFileSync(`/proc/${pid}/status`, 'utf8') : '');
+  } catch {
+    return false;
+  }
+}

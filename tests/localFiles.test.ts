@@ -1,16 +1,17 @@
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
 import { launchApp } from './support/app';
+import { removeFolder } from './support/removeFolder';
 import { startSite } from './support/site';
 
 declare const qiwu: Qiwu;
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'local-files-')));
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+afterAll(() => removeFolder(folder));
 
 test('a page shows copies of remote pictures and pictures of a project, and gets the files that the user chooses', async () => {
   const picture = await readFile(join(import.meta.dirname, '../assets/icon-128.png'));

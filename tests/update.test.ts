@@ -1,9 +1,10 @@
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
 import { launchApp } from './support/app';
+import { removeFolder } from './support/removeFolder';
 import { openServer } from './support/server';
 import { startSite } from './support/site';
 
@@ -51,7 +52,7 @@ test('a new version is found, survives a broken and a damaged download, replaces
     if (pid && isRunning(pid)) process.kill(pid);
     await expect.poll(() => pid && isRunning(pid), { timeout: 20_000 }).toBeFalsy();
     await site.close();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+    await removeFolder(folder);
   });
   const installed = file('栖梧AI.AppImage');
   const old = writeAppImage(installed, '1.0.0');

@@ -1,3 +1,4 @@
+import type { CanvasLogEntry, CanvasPublicState, NewCanvasTab, OpenCanvasRequest } from '../canvas';
 import type { CodeTaskProgressEvent, CodeTaskRequest, CodeTaskResult, CodeTaskSnapshot } from '../codeTask';
 import { invoke, listen, listenAs, pass, type WindowKind } from './contract';
 
@@ -29,6 +30,11 @@ export interface ReleaseBundle {
   port: number;
   [policy: string]: unknown;
 }
+/** An application's folder on this computer, and its project on the server. */
+export interface CodeRepositoryPlace {
+  cwd: string;
+  projectId: string;
+}
 export interface PullAnswer {
   updated: boolean;
   message?: string;
@@ -45,10 +51,16 @@ export const codeBridge = {
   hasPublishedIntroduction: invoke('code:has-published-introduction', pass<string>()).returns<boolean>(),
   runTask: invoke('code:run-task', pass<CodeTaskRequest>()).returns<CodeTaskResult>(),
   revealProject: invoke('code:reveal-project', pass<string>()).returns<{ opened: boolean }>(),
-  repositoryStatus: invoke('code:repository-status', pass<Payload>()).returns<unknown>(),
-  repositoryPush: invoke('code:repository-push', pass<Payload>()).returns<unknown>(),
-  repositoryPull: invoke('code:repository-pull', pass<Payload>()).returns<PullAnswer>(),
-  installTemplate: invoke('code:install-template', pass<Payload>()).returns<{ installed: boolean; cwd: string }>(),
+  repositoryStatus: invoke('code:repository-status', pass<CodeRepositoryPlace>()).returns<unknown>(),
+  repositoryPush: invoke('code:repository-push', pass<CodeRepositoryPlace & { commitMessage?: string }>()).returns<unknown>(),
+  repositoryPull: invoke(
+    'code:repository-pull',
+    pass<CodeRepositoryPlace & { preserveLocalCommitMessage?: string }>(),
+  ).returns<PullAnswer>(),
+  installTemplate: invoke('code:install-template', pass<{ cwd: string; templateId: string; replacements?: Payload }>()).returns<{
+    installed: boolean;
+    cwd: string;
+  }>(),
   prepareTemplateWorkspace: invoke('code:prepare-template-workspace', pass<TemplateWorkspaceRequest>()).returns<TemplateWorkspace>(),
   getTaskState: invoke('code:get-task-state', pass<string>()).returns<CodeTaskSnapshot | null>(),
   acknowledgeTask: invoke('code:ack-task', (sessionId: string, executionId?: string) => ({ sessionId, executionId })).returns<{
@@ -67,45 +79,54 @@ export const codeBridge = {
     executionId?: string;
     tasks?: { sessionId: string; executionId: string }[];
   }>(),
-  openCanvas: invoke('code:open-canvas', pass<Payload>()).returns<{ url: string; viewport: string; starting: boolean }>(),
-  getCanvasState: invoke('code:canvas-get-state', canvasOnly).returns<unknown>(),
-  newCanvasTab: invoke('code:canvas-new-tab', pass<unknown>(), canvasOnly).returns<unknown>(),
-  closeCanvasTab: invoke('code:canvas-close-tab', pass<string>(), canvasOnly).returns<unknown>(),
-  activateCanvasTab: invoke('code:canvas-activate-tab', pass<string>(), canvasOnly).returns<unknown>(),
-  navigateCanvas: invoke('code:canvas-navigate', (tabId: string, path: string) => ({ tabId, path }), canvasOnly).returns<unknown>(),
-  goBackCanvas: invoke('code:canvas-go-back', pass<string>(), canvasOnly).returns<unknown>(),
-  goForwardCanvas: invoke('code:canvas-go-forward', pass<string>(), canvasOnly).returns<unknown>(),
-  refreshCanvas: invoke('code:refresh-canvas', pass<string>(), canvasOnly).returns<unknown>(),
-  setCanvasViewport: invoke(
-    'code:set-canvas-viewport',
-    (tabId: string, viewport: string) => ({ tabId, viewport }),
+  openCanvas: invoke('code:open-canvas', pass<OpenCanvasRequest>()).returns<{ url: string; viewport: string; starting: boolean }>(),
+  getCanvasState: invoke('code:canvas-get-state', canvasOnly).returns<CanvasPublicState>(),
+  newCanvasTab: invoke('code:canvas-new-tab', pass<NewCanvasTab>(), canvasOnly).returns<CanvasPublicState>(),
+  closeCanvasTab: invoke('code:canvas-close-tab', pass<string>(), canvasOnly).returns<CanvasPublicState>(),
+  activateCanvasTab: invoke('code:canvas-activate-tab', pass<string>(), canvasOnly).returns<CanvasPublicState>(),
+  navigateCanvas: invoke(
+    'code:canvas-navigate',
+    (tabId: string, path: string) => ({ tabId, path }),
     canvasOnly,
-  ).returns<unknown>(),
-  newCanvasTerminal: invoke('code:canvas-new-terminal', canvasOnly).returns<unknown>(),
-  closeCanvasTerminal: invoke('code:canvas-close-terminal', pass<string>(), canvasOnly).returns<unknown>(),
-  activateCanvasTerminal: invoke('code:canvas-activate-terminal', pass<string>(), canvasOnly).returns<unknown>(),
+  ).returns<CanvasPublicState>(),
+  goBackCanvas: invoke('code:canvas-go-back', pass<string>(), canvasOnly).returns<CanvasPublicState>(),
+  goForwardCanvas: invoke('code:canvas-go-forward', pass<string>(), canvasOnly).returns<CanvasPublicState>(),
+  refreshCanvas: invoke('code:refresh-canvas', pass<string>(), canvasOnly).returns<{ refreshed: boolean; restarted: boolean }>(),
+  setCanvasViewport: invoke('code:set-canvas-viewport', (tabId: string, viewport: string) => ({ tabId, viewport }), canvasOnly).returns<{
+    changed: boolean;
+  }>(),
+  newCanvasTerminal: invoke('code:canvas-new-terminal', canvasOnly).returns<CanvasPublicState>(),
+  closeCanvasTerminal: invoke('code:canvas-close-terminal', pass<string>(), canvasOnly).returns<CanvasPublicState>(),
+  activateCanvasTerminal: invoke('code:canvas-activate-terminal', pass<string>(), canvasOnly).returns<CanvasPublicState>(),
   writeCanvasTerminal: invoke(
     'code:canvas-write-terminal',
     (terminalId: string, data: string) => ({ terminalId, data }),
     canvasOnly,
-  ).returns<unknown>(),
+  ).returns<{ written: boolean }>(),
   resizeCanvasTerminal: invoke(
     'code:canvas-resize-terminal',
     (terminalId: string, columns: number, rows: number) => ({ terminalId, columns, rows }),
     canvasOnly,
-  ).returns<unknown>(),
-  clearCanvasTerminal: invoke('code:canvas-clear-terminal', pass<string>(), canvasOnly).returns<unknown>(),
-  readClipboardText: invoke('code:canvas-read-clipboard', canvasOnly).returns<unknown>(),
-  writeClipboardText: invoke('code:canvas-write-clipboard', pass<string>(), canvasOnly).returns<unknown>(),
-  clearCanvasLogs: invoke('code:canvas-clear-logs', canvasOnly).returns<unknown>(),
-  appendCanvasLog: invoke('code:canvas-append-log', pass<{ level: 'warning' | 'error'; message: string; projectCwd?: string }>()).returns<{
+  ).returns<{ resized: boolean }>(),
+  clearCanvasTerminal: invoke('code:canvas-clear-terminal', pass<string>(), canvasOnly).returns<{ cleared: boolean }>(),
+  readClipboardText: invoke('code:canvas-read-clipboard', canvasOnly).returns<string>(),
+  writeClipboardText: invoke('code:canvas-write-clipboard', pass<string>(), canvasOnly).returns<{ written: boolean }>(),
+  clearCanvasLogs: invoke('code:canvas-clear-logs', canvasOnly).returns<{ cleared: boolean }>(),
+  appendCanvasLog: invoke(
+    'code:canvas-append-log',
+    pass<{ level: 'warning' | 'error'; message: string; detail?: string; projectCwd?: string }>(),
+  ).returns<{
     appended: boolean;
   }>(),
-  setCanvasTerminalLayout: invoke('code:canvas-set-terminal-layout', pass<Payload>(), canvasOnly).returns<unknown>(),
-  setCanvasFocusMode: invoke('code:canvas-set-focus-mode', pass<boolean>(), canvasOnly).returns<unknown>(),
-  onCanvasState: listen<unknown>('code:canvas-state'),
+  setCanvasTerminalLayout: invoke(
+    'code:canvas-set-terminal-layout',
+    pass<{ collapsed?: boolean; height?: number }>(),
+    canvasOnly,
+  ).returns<CanvasPublicState>(),
+  setCanvasFocusMode: invoke('code:canvas-set-focus-mode', pass<boolean>(), canvasOnly).returns<CanvasPublicState>(),
+  onCanvasState: listen<CanvasPublicState>('code:canvas-state'),
   onCanvasTerminalData: listen<{ id: string; data: string }>('code:canvas-terminal-data'),
-  onCanvasLog: listen<unknown>('code:canvas-log-entry'),
+  onCanvasLog: listen<CanvasLogEntry>('code:canvas-log-entry'),
   onCanvasLogsCleared: listenAs<undefined, []>('code:canvas-logs-cleared', () => []),
   stopPreview: invoke('code:stop-preview', (projectCwd: string) => ({ projectCwd })).returns<{ stopped: boolean }>(),
   packageProject: invoke('code:package-project', pass<{ cwd: string }>()).returns<ReleaseBundle>(),

@@ -36,10 +36,15 @@ export function createLayer({ id, css, closed = false, place, isPicture = false 
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(`${common}${css}`);
   root.adoptedStyleSheets = [sheet];
-  // Everything outside an open modal dialog is out of the pointer's reach.
+  // Everything outside an open modal dialog is out of the pointer's reach, and below it.
   const dialogs = document.querySelectorAll('dialog:modal');
-  const parent = (!isPicture && dialogs[dialogs.length - 1]) || document.documentElement;
+  const dialog = dialogs[dialogs.length - 1];
+  const parent = (!isPicture && dialog) || document.documentElement;
   parent.append(host);
+  if (isPicture && dialog) {
+    host.popover = 'manual';
+    host.showPopover();
+  }
   return { host, root, remove: () => host.remove() };
 }
 

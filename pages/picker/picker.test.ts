@@ -186,6 +186,21 @@ test('a region is known by its place in what contains it, and by the text in it'
   });
 });
 
+test('the box is seen over a dialog of the page', async ({ page }) => {
+  const body = html(
+    '<dialog style="width:500px;height:300px;transform:scale(1)">内容</dialog><script>document.querySelector("dialog").showModal()</script>',
+  );
+  const { select } = await openPicker(page, body, { selectionMode: 'region' });
+  await select();
+  const clip = { x: 500, y: 350, width: 100, height: 60 };
+  const before = await page.screenshot({ clip });
+  await page.mouse.move(clip.x + 10, clip.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(clip.x + 80, clip.y + 50, { steps: 2 });
+  expect((await page.screenshot({ clip })).equals(before)).toBe(false);
+  expect(await page.locator('#__qiwu_element_picker_region__ div').boundingBox()).toEqual({ x: 510, y: 360, width: 70, height: 40 });
+});
+
 test('frames at any depth follow the mode, and a pick in one tells where it was made', async ({ page }) => {
   const pages = {
     '/': html(`<iframe src="/outer" width=600 height=300></iframe><script>addEventListener('message', () => {})</script>`),

@@ -1,6 +1,6 @@
 import type { ElementLocator, UiSnapshot } from '../../common/locator';
 import type { LoopBoundary, RecordEvent, RecorderPageApi, RecordingNode } from '../../common/recording';
-import { fingerprint, isSecretControl, uiSnapshot } from '../locator';
+import { createSecrets, fingerprint, uiSnapshot } from '../locator';
 import { distinctionOf, twinsOf } from './distinction';
 
 /** What one document knows of the recording. A navigation begins with a new one. */
@@ -46,15 +46,8 @@ export function createRecorderState(): RecorderState {
 }
 
 export function createSession(state: RecorderState, api: RecorderPageApi, onCount: () => void): RecorderSession {
-  const secrets = new WeakSet<Element>();
-  const isSecret = (element: Element) => {
-    if (isSecretControl(element)) secrets.add(element);
-    return secrets.has(element);
-  };
-  const locate = (element: unknown) => {
-    const locator = fingerprint(element);
-    return locator && isSecret(element as Element) ? { ...locator, text: '', domText: '' } : locator;
-  };
+  const { isSecret, withoutSecret } = createSecrets();
+  const locate = (element: unknown) => withoutSecret(element, fingerprint(element));
   return {
     state,
     api,

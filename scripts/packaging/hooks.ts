@@ -3,7 +3,7 @@ import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { assertDesktopRuntimes, assertPackagedRuntimes, verifyPackagedNativeModule } from './desktopRuntimes';
 import { prepareGitRuntime } from './gitRuntime';
-import { prepareNodeRuntime } from './nodeRuntime';
+import { beforePackNode } from './nodeRuntime';
 import { archName } from './pins';
 import { preparePythonRuntime } from './pythonRuntime';
 
@@ -23,7 +23,7 @@ export async function beforePack(
   const name = archName(arch);
   await preparePythonRuntime(platform, name, { sourceRoot });
   assertDesktopRuntimes(sourceRoot, platform, name);
-  await prepareNodeRuntime(platform, name, { sourceRoot });
+  await beforePackNode(sourceRoot, { electronPlatformName: platform, arch });
   await prepareGitRuntime(platform, name, { sourceRoot });
 }
 

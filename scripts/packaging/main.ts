@@ -46,6 +46,8 @@ async function makeWhatCanBeMade({ root, build }: Context) {
     console.log(`\n${platform}-${arch}${problems.length ? ' 还缺：' : ' 可以打包'}`);
     for (const problem of problems) console.log(`  - ${problem}`);
     for (const problem of forProduction) console.log(`  - （正式包）${problem}`);
+    if (!process.env.QIWU_ELECTRON_DIST)
+      console.log('  - Electron 运行时：打包时从网上下载，或用环境变量 QIWU_ELECTRON_DIST 指定它的文件夹');
     if (problems.length === 0) ready.push(`${platform}-${arch}`);
   }
   console.log('');

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { runtimeFiles } from '../../src/engine';
 import { zipEntries } from '../../src/zipEntries';
-import { pinFiles, requirePin, runtimePins, sha256 } from './pins';
+import { archName, pinFiles, requirePin, runtimePins, sha256 } from './pins';
 import { download, extractTar, inTemporaryFolder, isInside, type PreparationOptions, replaceFolder, writeEntry } from './unpack';
 
 const stampName = '.qiwu-node-runtime.json';
@@ -51,6 +51,10 @@ export async function prepareNodeRuntime(platform: string, arch: string, { sourc
   });
   return target;
 }
+
+/** A hook for packages that need nothing else. */
+export const beforePackNode = (sourceRoot: string, context: { electronPlatformName: string; arch: string | number }) =>
+  prepareNodeRuntime(context.electronPlatformName, archName(context.arch), { sourceRoot });
 
 function stampOf(folder: string): unknown {
   try {

@@ -65,6 +65,8 @@ export function missingFor(root: string, platform: string, arch: string, environ
       ...(platform === 'linux' ? ['QIWU_UPDATE_PUBLIC_KEY'] : []),
     ];
     for (const name of settings) if (!variables[name]) problems.push(`没有设置环境变量 ${name}`);
+    // Without a signature the installed application refuses the next version.
+    if (platform === 'win32' && !variables.CSC_LINK && !variables.WIN_CSC_LINK) problems.push('没有设置签名证书的环境变量 CSC_LINK');
   }
   return problems;
 }

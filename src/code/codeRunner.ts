@@ -9,7 +9,7 @@ import { type CodeTasksDeps, createCodeTasks } from './codeTasks';
 import { createLoginShellEnvironment } from './loginShellEnvironment';
 import { assertProjectDirectory } from './projectDirectory';
 import { createTaskAudience } from './taskAudience';
-import { type ProjectFile, prepareCodeTemplateWorkspace } from './templateWorkspace';
+import { prepareCodeTemplateWorkspace } from './templateWorkspace';
 
 export interface CodeRunnerOptions
   extends Pick<
@@ -19,8 +19,6 @@ export interface CodeRunnerOptions
   ipc: Pick<Ipc, 'handle' | 'handleFrom' | 'push'>;
   /** Opens a folder in the system's file manager; gives why it could not. */
   openPath(path: string): Promise<string>;
-  /** The files of a project that may leave this computer. Without it no template copies are made. */
-  collectProjectFiles?(root: string): ProjectFile[];
 }
 
 export type CodeRunner = ReturnType<typeof createCodeRunner>;
@@ -55,12 +53,10 @@ export function createCodeRunner(options: CodeRunnerOptions) {
     if (failure) throw new Error(`无法打开应用文件夹：${failure}`);
     return { opened: true };
   });
-  const { collectProjectFiles } = options;
-  if (collectProjectFiles)
-    ipc.handle(codeBridge.prepareTemplateWorkspace, request =>
-      // Template sessions outlive a restart, which the system's temporary folder may not.
-      prepareCodeTemplateWorkspace({ ...request, basePath: join(userDataDir, 'code-template-workspaces') }, collectProjectFiles),
-    );
+  ipc.handle(codeBridge.prepareTemplateWorkspace, request =>
+    // Template sessions outlive a restart, which the system's temporary folder may not.
+    prepareCodeTemplateWorkspace({ ...request, basePath: join(userDataDir, 'code-template-workspaces') }),
+  );
   bridge.start(tasks.relayInteraction()).catch(error => log('error', `[code interaction] ${error.message}`));
 
   return {

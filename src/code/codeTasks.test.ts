@@ -94,7 +94,7 @@ test('progress and end reach every page, also one that came later', async () => 
   const reloaded = testPage();
   ipc.ipc.admit(reloaded.sender, 'main');
   expect(await ipc.askFrom(reloaded, codeBridge.getTaskState, 's')).toMatchObject({ status: 'running', revision: 1 });
-  ipc.main.sender.isDestroyed = () => true;
+  Object.assign(ipc.main.sender, { isDestroyed: () => true });
   run.options.onProgress!({ stream: 'text', text: '好' });
   run.end(done);
   expect(await answer).toEqual({ content: 'AI 编程引擎 写好了', status: 'completed' });

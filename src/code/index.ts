@@ -4,3 +4,4 @@ export type { ActiveCodeTask } from './codeTasks';
 export { stringEnvironment } from './loginShellEnvironment';
 export { assertProjectDirectory } from './projectDirectory';
 export { publicText } from './publicText';
+export { collectProjectFiles, createDesktopAgentJson, createPublishing, type DesktopAgentJson } from './publishing';

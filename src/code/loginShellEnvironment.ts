@@ -25,8 +25,16 @@ export function createLoginShellEnvironment({ log, platform = process.platform }
     const { stdout, error } = spawnSync(
       process.env.SHELL || '/bin/bash',
       ['-ilc', `printf '%s\\0' ${marker.slice(0, -1)}; /usr/bin/env -0`],
-      // An interactive shell ignores the soft signal and would be waited for without end.
-      { env: inherited, timeout: limitMs, maxBuffer: maxBytes, killSignal: 'SIGKILL', stdio: ['ignore', 'pipe', 'ignore'] },
+      {
+        env: inherited,
+        timeout: limitMs,
+        maxBuffer: maxBytes,
+        stdio: ['ignore', 'pipe', 'ignore'],
+        // An interactive shell ignores the soft signal and would be waited for without end.
+        killSignal: 'SIGKILL',
+        // With a terminal it would take that over, and from the background stop this whole process group.
+        ...({ detached: true } as object),
+      },
     );
     const start = stdout?.indexOf(marker) ?? -1;
     if (error && start < 0) log('error', `[code-shell] 读取登录环境失败：${error.message}`);

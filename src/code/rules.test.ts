@@ -21,14 +21,17 @@ const make = (name: string) => {
   return join(folder, name);
 };
 
-test.each([
+test.each<[string | undefined, string]>([
   ['zaru', 'AI 编程引擎'],
   ['Zaru-Build 出错', 'AI 编程引擎 出错'],
   ['ZARU_BUILD failed', 'AI 编程引擎 failed'],
   ['使用zaru完成', '使用AI 编程引擎完成'],
   ['zaru: error', 'AI 编程引擎: error'],
   ['xAI，', '模型服务，'],
-  ...['zaru-sdk', "'zaru'", 'window.zaru', 'zaru-builder', 'zaru.', 'xai-sdk', '~/.zaru/skills'].map(text => [text, text]),
+  ...['zaru-sdk', "'zaru'", 'window.zaru', 'zaru-builder', 'zaru.', 'xai-sdk', '~/.zaru/skills'].map((text): [string, string] => [
+    text,
+    text,
+  ]),
   [undefined, ''],
 ])('what users read instead of %s', (text, shown) => expect(publicText(text)).toBe(shown));
 
@@ -202,16 +205,17 @@ test('the login shell’s variables come after whatever it says, and it is asked
 test('a template copy can be changed and restored, and is found again', () => {
   const source = make('crm/src');
   writeFileSync(join(source, 'index.js'), '原来');
-  const files = (root: string) => [{ absolutePath: join(root, 'src/index.js'), relativePath: 'src/index.js' }];
+  for (const name of ['.env', 'local.sqlite', 'node_modules/x.js']) writeFileSync(join(make('crm/node_modules'), '..', name), '');
   const request = { sourcePath: join(folder, 'crm'), basePath: join(folder, 'copies'), projectId: 'p/1', templateName: '示例模板' };
-  const made = prepareCodeTemplateWorkspace(request, files);
+  const made = prepareCodeTemplateWorkspace(request);
   expect(made.workspacePath).toMatch(/copies\/qiwu-template-p-1-\w{6}\/----$/);
+  expect([made.fileCount, readdirSync(made.workspacePath).sort()]).toEqual([1, ['.qiwu-template-recovery', 'src']]);
   writeFileSync(join(made.workspacePath, 'src/index.js'), '改过');
   expect(readFileSync(join(made.recoveryPath, 'src/index.js'), 'utf8')).toBe('原来');
   expect(readFileSync(join(source, 'index.js'), 'utf8')).toBe('原来');
-  expect(prepareCodeTemplateWorkspace({ ...request, existingWorkspacePath: made.workspacePath }, files)).toEqual(made);
+  expect(prepareCodeTemplateWorkspace({ ...request, existingWorkspacePath: made.workspacePath })).toEqual(made);
   expect(readFileSync(join(made.workspacePath, 'src/index.js'), 'utf8')).toBe('改过');
-  const other = prepareCodeTemplateWorkspace({ ...request, existingWorkspacePath: source, projectId: '' }, files);
+  const other = prepareCodeTemplateWorkspace({ ...request, existingWorkspacePath: source, projectId: '' });
   expect(other.workspacePath).toContain('/qiwu-template-project-');
-  expect(() => prepareCodeTemplateWorkspace({ sourcePath: join(folder, 'gone') }, files)).toThrow('模板来源目录不存在');
+  expect(() => prepareCodeTemplateWorkspace({ sourcePath: join(folder, 'gone') })).toThrow('模板来源目录不存在');
 });

@@ -2,12 +2,7 @@ import { copyFileSync, mkdirSync, mkdtempSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve, sep } from 'node:path';
 import type { TemplateWorkspace, TemplateWorkspaceRequest } from '../../common/bridge/code';
-
-export interface ProjectFile {
-  absolutePath: string;
-  /** With `/`, below the project's folder. */
-  relativePath: string;
-}
+import { collectProjectFiles } from './publishing';
 
 interface Options extends TemplateWorkspaceRequest {
   /** Receives new copies. */
@@ -34,7 +29,7 @@ export const isTemplateCopy = (path: string) =>
  * Gives a template submission a copy of the application, with an untouched second copy inside to restore from, or
  * goes on with an earlier copy as it is.
  */
-export function prepareCodeTemplateWorkspace(options: Options, collectProjectFiles: (root: string) => ProjectFile[]): TemplateWorkspace {
+export function prepareCodeTemplateWorkspace(options: Options): TemplateWorkspace {
   const [existing, source] = [trim(options.existingWorkspacePath), trim(options.sourcePath)];
   const answer = (workspacePath: string, fileCount: number) => ({
     workspacePath,

@@ -160,7 +160,7 @@ test('the configuration of a desktop run', () => {
 });
 
 test('the configuration of a standard code run', () => {
-  const interaction = { interactionUrl: 'i', interactionToken: 'i-token', sessionId: 's', executionId: 'e/1' };
+  const interaction = { interactionUrl: 'i', publishSecret: 'i-token', sessionId: 's', executionId: 'e/1' };
   const config = writeConfig({ ...standard, modelId: ' big ', cwd: '/p', ...interaction, publishProjectToolEnabled: false }, 'off');
   const proxies = 'https://server/api/desktop-agent';
   expect(config.model['qiwu-desktop']).toMatchObject({ model: 'big', base_url: `${proxies}/code-llm-proxy/contexts/e%2F1/v1` });
@@ -173,7 +173,7 @@ test('the configuration of a standard code run', () => {
   expect(config.mcp_servers['qiwu-code-interaction']).toMatchObject({
     tool_timeout_sec: 1800,
     env: {
-      QIWU_CODE_INTERACTION_TOKEN: 'i-token',
+      QIWU_CODE_PUBLISH_SECRET: 'i-token',
       QIWU_CODE_RELEASE_HISTORY_ENABLED: 'true',
       QIWU_CODE_PUBLISH_PROJECT_ENABLED: 'false',
       QIWU_CODE_TEMPLATE_HISTORY_ENABLED: 'false',

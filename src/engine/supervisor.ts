@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
 import type { Env } from '../env';
 import { buildArgs, normalizeMaxTurns } from './commandLine';
+import { guardEngine } from './engineGuard';
 import { terminateZaruProcessTree } from './processTree';
 import { createPromptFolder } from './promptFolder';
 import { type RunTimes, runTimes } from './runTimes';
@@ -31,6 +32,7 @@ export function createSupervisor(deps: { env: Env; security: Security; log: Log;
     const engine = spawn(program, args, { cwd, env: environment, stdio: 'pipe', detached, windowsHide: true });
     if (engine.pid) activeZaruProcesses.add(engine);
     engine.once('exit', () => activeZaruProcesses.delete(engine));
+    guardEngine(engine);
     return engine;
   }
 

@@ -58,11 +58,10 @@ export interface ZaruTaskOptions {
   log?: Log;
   structuredResult?: boolean;
   interactionUrl?: string;
-  /** Bearer token of the bridge at `interactionUrl`. */
-  interactionToken?: string;
   sessionId?: string;
   executionId?: string;
   projectId?: string;
+  /** Bearer token of the bridge at `interactionUrl`. */
   publishSecret?: string;
   releaseHistoryToolEnabled?: boolean;
   publishProjectToolEnabled?: boolean;

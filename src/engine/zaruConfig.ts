@@ -98,7 +98,6 @@ export function createConfigWriter(deps: {
       !!hasInteraction &&
         ownServer('qiwu-code-interaction', 1800, {
           QIWU_CODE_INTERACTION_URL: options.interactionUrl,
-          QIWU_CODE_INTERACTION_TOKEN: options.interactionToken,
           QIWU_CODE_SESSION_ID: options.sessionId,
           QIWU_CODE_EXECUTION_ID: options.executionId,
           QIWU_CODE_API_BASE: apiBase,

@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { browserBridge, type PickerResult } from '../../common/bridge/browser';
 import { type Site, startSite } from '../../tests/support/site';
 import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
+import { ownPages } from '../ownWindow';
 import {
   type BrowserElementPicker,
   createBrowserElementPicker,
@@ -20,7 +21,8 @@ beforeAll(async () => {
   site = await startSite({
     '/': '<title>主界面</title>',
     '/shop': '<title>商城</title><a id=new href="/order" target=_blank>新窗口</a><button id=buy>购买</button>',
-    '/order': '<title>订单</title><button id=send>发送</button>',
+    '/order': '<title>订单</title><iframe id=form src="/form"></iframe>',
+    '/form': '<button id=send style="position:fixed;inset:0">发送</button>',
     '/moved': '<title>登录</title><script>location.replace("/shop")</script>',
   });
   browser = await startTestBrowser(`${site.origin}/`);
@@ -65,9 +67,11 @@ async function openedAt(path: string) {
 }
 
 test('the user picks an element of a real page, and the asking window has the focus again', async () => {
-  const answer = browser.ask(browserBridge.pickElement, { url: `${site.origin}/shop`, title: '下单' }) as Promise<PickerResult>;
+  const editor = new BrowserWindow({ width: 600, height: 400 });
+  browser.ipc.admit(editor.webContents, 'editor', [ownPages.product]);
+  const answer = browser.askFrom<PickerResult>(editor, browserBridge.pickElement, { url: `${site.origin}/shop`, title: '下单' });
   const { window, page, startSelecting, pressOn } = await openedAt('/shop');
-  expect([window.getTitle(), window.getParentWindow()]).toEqual(['选择元素 · 下单', browser.window]);
+  expect(window.getTitle()).toBe('选择元素 · 下单');
   const [width, height] = window.getContentSize();
   expect(await page.executeJavaScript('[innerWidth, innerHeight]')).toEqual([width, height - 68]);
   await startSelecting();
@@ -79,19 +83,20 @@ test('the user picks an element of a real page, and the asking window has the fo
     matchCount: 1,
     selectedMatchIndex: 1,
   });
-  await expect.poll(() => [pickerWindows().length, page.isDestroyed(), browser.window.isFocused()]).toEqual([0, true, true]);
+  await expect.poll(() => [pickerWindows().length, page.isDestroyed(), editor.isFocused()]).toEqual([0, true, true]);
+  editor.destroy();
   expect(logged()).toEqual([`[element-picker] 已打开元素选择窗口：${site.origin}/shop`, '[element-picker] 已选择元素：button 购买']);
 });
 
-test('redirects and new windows stay in the one page', async () => {
+test('redirects and new windows stay in the one page, whose frames can be picked in', async () => {
   const answer = picker.openPicker({ url: `${site.origin}/moved` });
   const first = await openedAt('/shop');
   await first.pressOn('#new');
   const { page, startSelecting, pressOn } = await openedAt('/order');
   expect(page).toBe(first.page);
   await startSelecting();
-  await pressOn('#send');
-  expect(await answer).toMatchObject({ ok: true, url: `${site.origin}/order`, locator: { id: 'send' } });
+  await pressOn('#form');
+  expect(await answer).toMatchObject({ ok: true, url: `${site.origin}/form`, locator: { id: 'send', inFrame: true } });
 });
 
 test('it ends cancelled by its toolbar, by its window and by a newer request', async () => {

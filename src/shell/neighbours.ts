@@ -2,7 +2,6 @@ import { shell } from 'electron';
 import type { BridgeAnswers } from '../../common/bridge/contract';
 import type { BrowserSkillSchedule, qiwuBridge } from '../../common/bridge/index';
 import { type BridgeContext, unavailableExecutors } from '../device';
-import type { CaptureTarget } from '../tools';
 
 // What the shell uses of the rooms that are still to come, and hands on to the device and the engine.
 // `unavailable` stands in for them: each room that comes takes the place of one of its members in main.ts.
@@ -65,12 +64,6 @@ export interface SkillRunner {
 /** `stopAll` of the scrape runner gives the number of ended sidecars. */
 export type WebAgent = Pick<BridgeContext, 'browserAgent' | 'scrapeRunner'>;
 
-/** The application that a code task builds, as it runs on this computer. */
-export interface CodePreview {
-  stopPreview(): unknown;
-  captureTargetForProject(folder: string, url: string, path: string): CaptureTarget | undefined;
-}
-
 const sentence = '该功能尚不可用';
 const refuse = (): never => {
   throw new Error(sentence);
@@ -107,9 +100,8 @@ const skills: SkillRunner = {
 };
 
 const agent: WebAgent = executors;
-const preview: CodePreview = { stopPreview: nothing, captureTargetForProject: nothing };
 
-export const unavailable = { browser, skills, agent, preview };
+export const unavailable = { browser, skills, agent };
 
 const failed = () => ({ ok: false, error: sentence });
 const none = () => [];
@@ -118,10 +110,6 @@ const none = () => [];
 export const unavailableAnswers = {
   reason: sentence,
   answers: {
-    code: {
-      appendCanvasLog: () => ({ appended: false }),
-      stopPreview: () => ({ stopped: false }),
-    },
     browser: {
       getState: () => ({ activeId: null, tabs: [], zoomFactor: 1 }),
       closeTab: failed,

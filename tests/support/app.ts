@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright';
@@ -7,6 +7,7 @@ import { expect } from 'vitest';
 import { WebSocket } from 'ws';
 import { desktopCommand } from '../../scripts/runtime.mjs';
 import type { Control } from '../../standins/desktop/desk/control';
+import { removeFolder } from './removeFolder';
 
 type Remote<Api> = {
   [Name in keyof Api]: Api[Name] extends (...values: infer Values) => infer Answer
@@ -93,7 +94,7 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
     clearTimeout(impatient);
     desktop.end();
     while (hasBrowsers(data)) await new Promise(done => setTimeout(done, 50));
-    if (!given) rmSync(data, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+    if (!given) await removeFolder(data);
   };
   return {
     desktop: desktop.remote,

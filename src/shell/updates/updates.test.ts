@@ -237,8 +237,7 @@ test('on Windows the installer is started once its signature is trusted', async 
 });
 
 /** An update on macOS up to the end of the old version; `finish` is what the helper does after it. */
-async function updateMac(image: string) {
-  const mac = createFakeMac();
+async function updateMac(image: string, mac = createFakeMac()) {
   const bundle = writeBundle(join(folder, '栖梧AI.app'), '1.2.0');
   let payload: HelperPayload | undefined;
   const set = setUp('darwin', {
@@ -289,6 +288,28 @@ test('on macOS a version that can not be put in place leads back to the old one'
     expect([versionOf(bundle), opened]).toEqual(['1.2.0', ['1.2.0']]);
     expect(readFileSync(join(updates, 'install-error.log'), 'utf8')).toContain(reason);
   }
+});
+
+test('on macOS a whole application is there wherever an update is cut short', async () => {
+  let calls = 1;
+  for (let lasting = 0; lasting < calls; lasting++) {
+    const mac = createFakeMac();
+    calls = 0;
+    const runFile: typeof mac.runFile = async (...call) => {
+      if (calls++ >= lasting) throw new Error('no tool answers any more');
+      return mac.runFile(...call);
+    };
+    const { manager, bundle, finish } = await updateMac('1.3.0 whole', { ...mac, runFile });
+    const handedOver = await manager.install().then(
+      () => true,
+      () => false,
+    );
+    if (handedOver) await finish();
+    await mac.runFile('/usr/bin/codesign', ['--verify', '--deep', '--strict', bundle]);
+    expect(['1.2.0', '1.3.0'], `after ${lasting} calls`).toContain(versionOf(bundle));
+    rmSync(join(folder, 'data'), { recursive: true });
+  }
+  expect(calls).toBeGreaterThan(10);
 });
 
 test('a new AppImage that can not be copied leaves the old one, which is started again', async () => {

@@ -44,18 +44,21 @@ export const returnSeeds: {
   holder: number;
   remark: string;
   proofs: Drawing[];
+  /** Days since it was asked for. */
+  age: number;
   approved?: boolean;
   reviewRemark?: string;
 }[] = [
-  { asset: 'ThinkPad X1 Carbon', holder: 0, remark: '换用新电脑，旧机器已清空数据。', proofs: ['laptop'], approved: true },
-  { asset: '微单相机', holder: 0, remark: '', proofs: [], approved: false, reviewRemark: '双十一拍摄还要用，请月底再归还' },
+  { asset: 'ThinkPad X1 Carbon', holder: 0, remark: '换用新电脑，旧机器已清空数据。', proofs: ['laptop'], age: 9, approved: true },
+  { asset: '微单相机', holder: 0, remark: '', proofs: [], age: 6, approved: false, reviewRemark: '双十一拍摄还要用，请月底再归还' },
   {
     asset: 'MacBook Pro 14 英寸',
     holder: 3,
     remark: '项目结束，归还备用机。\n外壳右上角有一道划痕，使用不受影响。',
     proofs: ['laptop', 'scratch', 'laptop'],
+    age: 1.2,
   },
-  { asset: '4K 显示器 27 英寸', holder: 2, remark: '工位调整，不再需要第二块屏幕。', proofs: [] },
+  { asset: '4K 显示器 27 英寸', holder: 2, remark: '工位调整，不再需要第二块屏幕。', proofs: [], age: 0.1 },
 ];
 
 export const assetSeeds = [

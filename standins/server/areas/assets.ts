@@ -28,7 +28,6 @@ type StoredRequest = AssetReturnRequest & { unitId: string };
 type Owner = { id: string };
 
 const typeLabels: Record<AssetType, string> = { fixed: '固定资产', virtual: '虚拟资产' };
-const now = () => new Date().toISOString();
 
 /** Assets, their single units and who holds them. */
 export const assets: Area = kit => {
@@ -41,27 +40,33 @@ export const assets: Area = kit => {
   const steps = teamRecords<StoredStep>(kit, 'asset-steps', '操作记录');
   const requests = teamRecords<StoredRequest>(kit, 'asset-requests', '归还申请');
   const records = teamRecords<StoredAsset>(kit, 'assets', '资产', {
-    seed: team =>
-      assetSeeds.map(({ holders, value, ...asset }, index) => {
-        const id = `asset-${index + 1}`;
-        addUnits(team, id, asset.quantity, '入库建档', value);
-        for (const [at, userId] of holders.entries()) hold(team, unitsOf(team, id)[at], userId, '林晓');
-        const cover = coverSeeds[asset.name];
-        const createdAt = new Date(Date.now() - (index + 3) * 12 * 86_400_000).toISOString();
-        const stored = { id, ...asset, images: cover ? [draw(cover, asset.name)] : [], createdAt };
-        for (const { holder, remark, proofs, approved, reviewRemark } of returnSeeds.filter(entry => entry.asset === asset.name)) {
-          const request = askReturn(
-            team,
-            unitsOf(team, id)[holder],
-            stored,
-            remark,
-            proofs.map(proof => draw(proof, '归还凭证')),
-          );
-          if (approved !== undefined) review(team, request, approved, '林晓', reviewRemark);
-        }
-        return stored;
-      }),
+    seed(team) {
+      const stored = assetSeeds.map((seed, index) => makeSeed(team, `asset-${index + 1}`, seed, (index + 3) * 12));
+      daysAgo = 0;
+      return stored;
+    },
   });
+
+  // What the company did before the server was first started happened on days of the past.
+  let daysAgo = 0;
+  const now = () => new Date(Date.now() - daysAgo * 86_400_000).toISOString();
+
+  function makeSeed(team: Owner, id: string, { holders, value, ...asset }: (typeof assetSeeds)[number], age: number): StoredAsset {
+    daysAgo = age;
+    const cover = coverSeeds[asset.name];
+    const stored = { id, ...asset, images: cover ? [draw(cover, asset.name)] : [], createdAt: now() };
+    addUnits(team, id, asset.quantity, '入库建档', value);
+    daysAgo = age - 2;
+    for (const [at, userId] of holders.entries()) hold(team, unitsOf(team, id)[at], userId, '林晓');
+    for (const { holder, remark, proofs, approved, reviewRemark, age } of returnSeeds.filter(entry => entry.asset === asset.name)) {
+      daysAgo = age;
+      const images = proofs.map(proof => draw(proof, '归还凭证'));
+      const request = askReturn(team, unitsOf(team, id)[holder], stored, remark, images);
+      daysAgo = age - 0.7;
+      if (approved !== undefined) review(team, request, approved, '林晓', reviewRemark);
+    }
+    return stored;
+  }
 
   function draw(name: Drawing, fileName: string): AssetImage {
     const { url } = storeFile(kit, `${fileName}.svg`, drawingOf(name), 'image/svg+xml');
@@ -315,7 +320,8 @@ export const assets: Area = kit => {
       const found = requests
         .all(team)
         .filter(request => (!assetType || request.assetType === assetType) && (!status || request.status === status))
-        .filter(request => matches(keyword, request.assetName, request.assetCode, request.applicantName));
+        .filter(request => matches(keyword, request.assetName, request.assetCode, request.applicantName))
+        .sort((one, other) => other.createdAt.localeCompare(one.createdAt));
       const { items, total } = pageOf(found, call);
       return { items: items.map(({ unitId: _unit, ...request }) => request), total };
     },

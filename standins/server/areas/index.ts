@@ -2,6 +2,8 @@
 export { accounts } from './accounts';
 export { archive } from './archive';
 export { assets } from './assets';
+export { code } from './code';
+export { codePublishing } from './codePublishing';
 export { desktop } from './desktop';
 export { device } from './device';
 export { diagnostics } from './diagnostics';

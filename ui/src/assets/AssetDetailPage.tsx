@@ -212,6 +212,7 @@ function Units({ ledger }: { ledger: ReturnType<typeof useLedger<AssetUnit, { as
       <DataTable
         data-asset-unit-list=""
         label="资产单件列表"
+        align="left"
         ledger={ledger}
         columns={columns}
         scroll={{ y: 560 }}

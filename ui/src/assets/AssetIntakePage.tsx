@@ -43,7 +43,7 @@ function AssetEntry({ categories, onEnd }: { categories: AssetCategories; onEnd(
   const save = useSaveAsset();
   const panel = useRef<HTMLDivElement>(null);
   const name = useRef<HTMLInputElement>(null);
-  useEffect(() => name.current?.select(), []);
+  useEffect(() => name.current?.focus(), []);
 
   const draft = form.values;
   const choices = categoryChoices(categories.list, draft.assetType);

@@ -35,7 +35,7 @@ async function pick(field: string, option: string) {
   await page.getByRole('option', { name: option, exact: true }).click();
 }
 
-test('an asset is read from its photo, booked once although an answer was lost, assigned, handed back and exported', async () => {
+test('an asset is read from its photo and booked once although an answer was lost', async () => {
   const create = assetApi.createAsset;
   const booking = vi.spyOn(assetApi, 'createAsset').mockImplementationOnce(async (...sent) => {
     await create(...sent);
@@ -63,11 +63,14 @@ test('an asset is read from its photo, booked once although an answer was lost, 
   const { items } = await assetApi.listAssets({ keyword: '打印机' });
   expect(items.map(asset => [asset.name, asset.code, asset.quantity, asset.images.length])).toEqual([['惠普彩色打印机', 'DY-001', 2, 1]]);
   expect(booking).toHaveBeenCalledTimes(2);
+});
 
+test('what was searched for is exported to a spreadsheet with the date of Beijing', async () => {
+  open();
   await go('资产台账');
-  await page.getByRole('searchbox', { name: '搜索资产' }).fill('  彩色打印机 ');
+  await page.getByRole('searchbox', { name: '搜索资产' }).fill('  制冰机 ');
   await button('搜索').click();
-  await expect.element(page.getByRole('searchbox', { name: '搜索资产' })).toHaveValue('彩色打印机');
+  await expect.element(page.getByRole('searchbox', { name: '搜索资产' })).toHaveValue('制冰机');
   await eventually(() => expect(button('查看详情').elements()).toHaveLength(1));
   let saved: { name: string; content: Blob } | undefined;
   const keep = URL.createObjectURL;
@@ -86,9 +89,14 @@ test('an asset is read from its photo, booked once although an answer was lost, 
   vi.useRealTimers();
   link.mockRestore();
   const rows = await readSheet(new File([saved!.content], saved!.name));
-  expect(rows.slice(1).map(row => row[0])).toEqual(['惠普彩色打印机']);
+  expect(rows.slice(1).map(row => row[0])).toEqual(['商用制冰机']);
+});
 
-  await button('查看详情').click();
+test('units are assigned, handed back and approved', async () => {
+  const made = await assetApi.createAsset({ name: '盘点扫码枪', assetType: 'fixed', assetCategory: '电子设备', quantity: 2, images: [] });
+  open();
+  await go('资产台账');
+  await button('盘点扫码枪').click();
   await page.getByRole('checkbox', { name: '全选当前页的空闲资产' }).click();
   await button('转让已选资产').click();
   await told('转让 2 件空闲资产');
@@ -97,16 +105,16 @@ test('an asset is read from its photo, booked once although an answer was lost, 
   await eventually(() => expect(page.getByRole('cell', { name: '使用中 · 顾清扬' }).elements()).toHaveLength(2));
   await expect.element(button('转让').first()).toBeDisabled();
 
-  const [unit] = (await assetApi.listAssetUnits(items[0].id)).items;
-  const handBack = new URLSearchParams({ id: unit.id, remark: '换新打印机' });
+  const [unit] = (await assetApi.listAssetUnits(made.id)).items;
+  const handBack = new URLSearchParams({ id: unit.id, remark: '盘点结束' });
   await fetch('/operator/assets/return', { method: 'POST', body: handBack });
   await go('资产申请');
-  await page.getByRole('searchbox', { name: '搜索资产申请' }).fill('彩色打印机');
+  await page.getByRole('searchbox', { name: '搜索资产申请' }).fill('扫码枪');
   await button('搜索').click();
   await eventually(() => expect(button('通过').elements()).toHaveLength(1));
   await button('通过').click();
   await expect.element(page.getByRole('cell', { name: '已通过' })).toBeVisible();
-  expect(await assetApi.getAsset(items[0].id)).toMatchObject({ quantity: 2, idleQuantity: 1 });
+  expect(await assetApi.getAsset(made.id)).toMatchObject({ quantity: 2, idleQuantity: 1 });
 });
 
 test('an asset and a unit are corrected from the detail, and the ledger knows it', async () => {

@@ -69,7 +69,6 @@ function timeOf(instant?: string) {
 const columns: Column<AssetReturnRequest>[] = [
   {
     title: '资产信息',
-    align: 'left',
     cell: ({ assetName, assetCode, assetType, assetImages }) => (
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.25 }}>
         <AssetCoverThumb asset={{ name: assetName, assetType, images: assetImages }} size={40} />
@@ -95,7 +94,7 @@ const columns: Column<AssetReturnRequest>[] = [
   {
     title: '审批人信息',
     cell: ({ reviewerName, reviewRemark }) => (
-      <Box sx={{ maxWidth: 128 }}>
+      <Box sx={{ maxWidth: 104 }}>
         {reviewerName || '—'}
         {reviewRemark && <Small>{reviewRemark}</Small>}
       </Box>
@@ -174,6 +173,8 @@ export function AssetRequestsPage() {
         </FilterBar>
         <DataTable
           label="资产申请列表"
+          align="left"
+          dense
           ledger={ledger}
           columns={[...columns, actions]}
           whileLoading="replace"

@@ -1,10 +1,7 @@
 import { Box, type Column, type Command, DataTable, type EmptyTexts, type Ledger } from '../kit';
 
 /** The table of a ledger; a click on a row opens it. */
-export function LegalLedgerTable<Row extends object>({
-  columns,
-  ...table
-}: {
+export function LegalLedgerTable<Row extends object>(table: {
   ledger: Ledger<Row>;
   columns: Column<Row>[];
   commands(row: Row): Command[];
@@ -13,19 +10,10 @@ export function LegalLedgerTable<Row extends object>({
 }) {
   return (
     <Box className="lc-next-table" sx={widths}>
-      <DataTable
-        {...table}
-        columns={columns.map(column => ({ ...column, align: column.align ?? 'left' }))}
-        pager="always"
-        whileLoading="replace"
-        loadingText="正在加载…"
-      />
+      <DataTable {...table} align="left" dense pager="always" whileLoading="replace" loadingText="正在加载…" />
     </Box>
   );
 }
 
-/** Closer together in usual windows, so that the status of a row is in sight without scrolling. */
-const widths = {
-  '&& [data-content]': { maxWidth: { xs: 144, xl: 260 } },
-  '&& th, && td': { px: { xs: 1.5, xl: 2 } },
-} as const;
+/** Narrower in usual windows, so that the status of a row is in sight without scrolling. */
+const widths = { '&& [data-content]': { maxWidth: { xs: 144, xl: 260 } } } as const;

@@ -82,6 +82,12 @@ const subjects: Subject[] = [
 const commands = (contract: Contract) => [
   { label: '查看', onClick: () => toast.info(`查看 ${contract.id}`) },
   { label: '编辑', onClick: () => toast.info(`编辑 ${contract.id}`) },
+  {
+    label: '归档',
+    disabled: contract.state !== 'done',
+    hint: contract.state === 'done' ? undefined : '只有已完成的合同可以归档',
+    onClick: () => toast.success('合同已归档'),
+  },
   { label: '删除', danger: true, ask: `确定删除“${contract.name}”吗？`, onClick: () => toast.success('合同已删除') },
 ];
 const many = contracts(Number(new URLSearchParams(location.search).get('rows') ?? 10_000));
@@ -107,6 +113,9 @@ export default function Tables() {
       <PersonnelContent>
         {tab === 'plain' && (
           <DataTable
+            label="合同"
+            align="left"
+            dense
             rows={contracts(8)}
             columns={columns}
             commands={commands}

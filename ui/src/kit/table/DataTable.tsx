@@ -35,6 +35,10 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   columns: Column<Row>[];
   /** Accessible name. */
   label?: string;
+  /** Where columns stand that don't say it themselves. */
+  align?: Column<Row>['align'];
+  /** Closer together in usual windows, so that many columns are in sight without scrolling. */
+  dense?: boolean;
   /** What can be done with a row, in a column of its own at the right edge. */
   commands?(row: Row): Command[];
   commandsAs?: 'buttons' | 'menu';
@@ -133,7 +137,11 @@ function Grid<Row>({
   const fixedLayout = equalWidth || virtual;
   const [actionWidth, measureActions] = useActionWidth(box, fixedLayout);
 
-  const placed = placeColumns(commands ? [...columns, commandColumn(commands, commandsAs, columns)] : columns, tree !== undefined);
+  const placed = placeColumns(
+    commands ? [...columns, commandColumn(commands, commandsAs, columns)] : columns,
+    tree !== undefined,
+    table.align,
+  );
   const spare = !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
   const { onRowClick, underRow, dimmed } = table;
   const look: LineLook<Row> = { columns: placed, spare, equalWidth, tree, onRowClick, underRow, dimmed };
@@ -143,6 +151,7 @@ function Grid<Row>({
     <Box
       ref={box}
       data-table-box=""
+      data-dense={table.dense ? '' : undefined}
       data-sideways={sideways ? '' : undefined}
       {...(needsFocus && { tabIndex: 0, role: 'group', 'aria-label': '表格' })}
       sx={[tableLook, { maxHeight: greatestHeight, minHeight: isEmpty ? 220 : 0 }]}

@@ -26,7 +26,11 @@ export interface PlacedColumn<Row> extends Column<Row> {
 const actionKeys = new Set(['action', 'actions', 'operation']);
 
 /** In a tree the first column begins at its left edge, where the levels are told apart. */
-export function placeColumns<Row>(columns: readonly Column<Row>[], tree: boolean): PlacedColumn<Row>[] {
+export function placeColumns<Row>(
+  columns: readonly Column<Row>[],
+  tree: boolean,
+  align: Column<Row>['align'] = 'center',
+): PlacedColumn<Row>[] {
   const placed = columns.map((column, index): PlacedColumn<Row> => {
     const isLast = index === columns.length - 1;
     const isAction = column.fixed === 'right' || actionKeys.has(column.key ?? '') || (isLast && column.title === '操作');
@@ -34,7 +38,7 @@ export function placeColumns<Row>(columns: readonly Column<Row>[], tree: boolean
       ...column,
       id: column.key ?? column.dataIndex ?? String(index),
       isAction,
-      align: tree && index === 0 ? 'left' : (column.align ?? (isAction ? 'right' : 'center')),
+      align: tree && index === 0 ? 'left' : (column.align ?? (isAction ? 'right' : align)),
     };
   });
   pin(placed, 'left');

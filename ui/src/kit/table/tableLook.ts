@@ -41,6 +41,7 @@ export const tableLook = {
     transition: 'background-color 180ms',
     ...still,
   },
+  '&[data-dense] > table > * > tr > *': { px: { xs: 1.25, xl: 2 } },
   '& > table > tbody:last-of-type > tr:last-of-type > td': { borderBottom: 0 },
   '& > table > tbody > tr[data-row]:hover > td': { backgroundColor: workspaceTokens.rowHoverBg },
   '& > table > tbody > tr[data-clickable]': { cursor: 'pointer' },

@@ -1,0 +1,41 @@
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { load } from '../typescript.mjs';
+
+export const title = 'Packing an application of 5,000 files, beside the system’s zip';
+
+export async function measure() {
+  const { packageNodeProject } = await load('src/code/publishing/codePackaging.ts');
+  const folder = mkdtempSync(join(tmpdir(), 'package-bench-'));
+  const project = join(folder, 'project');
+  try {
+    for (let index = 0; index < 4998; index++) {
+      const below = join(project, 'src', String(index % 100));
+      mkdirSync(below, { recursive: true });
+      const lines = Array.from(
+        { length: 20 + (index % 200) },
+        (_, line) => `export const value${index}_${line} = ${(index * 7919 + line * 104729) % 99991};`,
+      );
+      writeFileSync(join(below, `${index}.js`), lines.join('\n'));
+    }
+    writeFileSync(join(project, 'package.json'), JSON.stringify({ scripts: { build: 'vite build' } }));
+    writeFileSync(join(project, 'package-lock.json'), '{}');
+
+    const times = { own: [], zip: [] };
+    for (let round = 0; round < 5; round++) {
+      let start = performance.now();
+      await packageNodeProject(project);
+      times.own.push(performance.now() - start);
+      start = performance.now();
+      const { error, status } = spawnSync('zip', ['-q', '-r', '-9', join(folder, `${round}.zip`), '.'], { cwd: project });
+      if (error || status) throw error ?? new Error(`zip ended with ${status}`);
+      times.zip.push(performance.now() - start);
+    }
+    const [own, zip] = [times.own, times.zip].map(all => all.sort((one, other) => one - other)[2]);
+    return [`package ${own.toFixed(0)} ms, zip ${zip.toFixed(0)} ms: ${(own / zip).toFixed(2)} times (aim: at most 1.5)`];
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,144 @@
+import type { WebContents } from 'electron';
+import { codeBridge } from '../../common/bridge/code';
+import { type CanvasPublicState, pageArea, phoneScreen } from '../../common/canvas';
+import type { Ipc } from '../ipc';
+import {
+  activeTab,
+  type CanvasContext,
+  livePage,
+  openWindow,
+  previewableServices,
+  runningPreviewServices,
+  serviceById,
+} from './canvasContext';
+import { appendEntry, createLogEntry, type LogInput } from './canvasLog';
+import { canvasTabUrl } from './canvasTabUrl';
+import type { ProcessEnder } from './processTree';
+
+/** What every canvas needs of the application. */
+export interface CanvasDeps {
+  ipc: Ipc;
+  log(level: string, message: string): void;
+  /** Origin of the server. */
+  httpBase(): string;
+  loginShellEnvironment(): Record<string, string | undefined>;
+  openExternal(url: string): unknown;
+  terminateProcessTree: ProcessEnder['terminateProcessTree'];
+  reportFailure(failure: unknown, kind: string): void;
+  /** Ids that differ over all canvases of a run. */
+  nextId(kind: 'tab' | 'terminal' | 'log'): string;
+}
+
+export type Canvas = ReturnType<typeof createCanvas>;
+
+/** One application's preview: its record, and the few things that all parts of it do with it. */
+export function createCanvas(context: CanvasContext, deps: CanvasDeps) {
+  const { ipc, nextId } = deps;
+  const toPage = (push: (page: WebContents) => void) => {
+    const window = openWindow(context);
+    if (window) push(window.webContents);
+  };
+
+  function publicState(): CanvasPublicState {
+    const { services, tabs, terminals, activeTabId, activeTerminalId, logs, terminalHeight, terminalCollapsed, focusMode } = context;
+    return {
+      services: services.map(({ id, label, relativePath, cwd, command, kind, previewable, port, url, error }) => ({
+        id,
+        label,
+        relativePath,
+        workingDirectory: cwd,
+        command,
+        kind,
+        previewable,
+        port,
+        url,
+        running: Boolean(url),
+        error,
+      })),
+      tabs: tabs.map(tab => {
+        const { id, title, favicon, path, serviceId, viewport, loading } = tab;
+        const service = serviceById(context, serviceId);
+        const history = livePage(tab)?.navigationHistory;
+        return {
+          id,
+          title,
+          favicon,
+          path,
+          serviceId,
+          serviceLabel: service?.label ?? '',
+          url: service?.url ? canvasTabUrl(context, tab) : path,
+          viewport,
+          loading,
+          canGoBack: history?.canGoBack() ?? false,
+          canGoForward: history?.canGoForward() ?? false,
+        };
+      }),
+      activeTabId,
+      terminals: terminals.map(({ id, name, running, output }) => ({ id, name, running, output })),
+      activeTerminalId,
+      logs,
+      terminalHeight,
+      terminalCollapsed,
+      focusMode,
+      previewRunning: runningPreviewServices(context).length > 0,
+    };
+  }
+
+  const canvas = {
+    context,
+    deps,
+    publicState,
+    pushState: () => toPage(page => ipc.push(page, codeBridge.onCanvasState, publicState())),
+    pushTerminalData: (id: string, data: string) => toPage(page => ipc.push(page, codeBridge.onCanvasTerminalData, { id, data })),
+
+    appendLog(input: LogInput) {
+      const entry = createLogEntry(() => nextId('log'), input, context.token);
+      if (!entry) return;
+      context.logs = appendEntry(context.logs, entry);
+      toPage(page => ipc.push(page, codeBridge.onCanvasLog, entry));
+    },
+    clearLogs() {
+      context.logs = [];
+      toPage(page => ipc.push(page, codeBridge.onCanvasLogsCleared, undefined));
+      return { cleared: true };
+    },
+
+    /** Puts the active tab's page into its place and hides the others. */
+    layout() {
+      const window = openWindow(context);
+      if (!window) return;
+      const [width, height] = window.getContentSize();
+      const area = pageArea({ width, height }, context);
+      const shown = activeTab(context);
+      for (const tab of context.tabs) {
+        const contents = livePage(tab);
+        if (!contents) continue;
+        tab.view.setVisible(tab === shown);
+        if (tab !== shown) continue;
+        const { bounds, scale, radius } = tab.viewport === 'mobile' ? phoneScreen(area) : { bounds: area, scale: 1, radius: 0 };
+        contents.setZoomFactor(scale);
+        tab.view.setBorderRadius(radius);
+        tab.view.setBounds(bounds);
+      }
+    },
+
+    setFocusMode(enabled: boolean) {
+      if (Boolean(enabled) === context.focusMode) return publicState();
+      context.focusMode = Boolean(enabled);
+      const window = openWindow(context);
+      if (window && window.isFullScreen() !== context.focusMode) window.setFullScreen(context.focusMode);
+      canvas.layout();
+      canvas.pushState();
+      return publicState();
+    },
+    /** Escape leaves the full-window preview, wherever the keyboard's focus is; the page gets the key too. */
+    watchEscape(contents: WebContents) {
+      contents.on('before-input-event', (_event, { type, key }) => {
+        if (type === 'keyDown' && key === 'Escape' && context.focusMode) canvas.setFocusMode(false);
+      });
+    },
+    /** The service that a new tab shows when nothing names one. */
+    usualService: () => serviceById(context, activeTab(context)?.serviceId ?? '') ?? previewableServices(context)[0],
+  };
+  return canvas;
+}

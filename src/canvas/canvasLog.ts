@@ -1,0 +1,71 @@
+import { type CanvasLogEntry, type LogLevel, maxLogEntries } from '../../common/canvas';
+import { publicText } from '../code';
+
+export interface LogInput {
+  level?: string;
+  source?: string;
+  message: unknown;
+  detail?: unknown;
+  url?: string;
+  method?: string;
+  status?: unknown;
+  tabTitle?: string;
+}
+
+/** Stands in a text where a development token was. */
+export const tokenMark = '[已托管开发凭证]';
+export const withoutToken = (text: string, token: string) => (token ? text.replaceAll(token, tokenMark) : text);
+
+const levels: readonly string[] = ['error', 'warning', 'info', 'debug'];
+const maxLength = 6000;
+
+/** The entry for a report; nothing when it says nothing. */
+export function createLogEntry(id: () => string, input: LogInput, token: string): CanvasLogEntry | undefined {
+  const text = (value: unknown) => withoutToken(canvasLogText(value), token).trim().slice(0, maxLength);
+  const message = text(input.message);
+  if (!message) return undefined;
+  const status = input.status === undefined || input.status === null || input.status === '' ? Number.NaN : Number(input.status);
+  return {
+    id: id(),
+    timestamp: Date.now(),
+    level: levels.includes(input.level ?? '') ? (input.level as LogLevel) : 'info',
+    source: String(input.source || 'browser').slice(0, 40),
+    message,
+    detail: text(input.detail),
+    url: withoutToken(safeCanvasLogUrl(input.url), token),
+    method: String(input.method ?? '').slice(0, 16),
+    ...(Number.isFinite(status) && { status }),
+    tabTitle: String(input.tabTitle ?? '').slice(0, 100),
+  };
+}
+
+export const appendEntry = (logs: readonly CanvasLogEntry[], entry: CanvasLogEntry) => [...logs, entry].slice(-maxLogEntries);
+
+/** A text without engine names, window titles and colours. */
+export function canvasLogText(value: unknown): string {
+  return withoutSystemCommands(publicText(value))
+    .replace(/\x1b\[[0-?]*[ -/]*[@-~]/g, '')
+    .replace(/\r(?!\n)/g, '\n');
+}
+
+/** Each lasts to the next bell or, where none follows, to the last closing sequence. */
+function withoutSystemCommands(text: string) {
+  let result = '';
+  for (let at = 0; ; ) {
+    const start = text.indexOf('\x1b]', at);
+    if (start < 0) return result + text.slice(at);
+    const bell = text.indexOf('\x07', start);
+    const end = bell >= 0 ? bell + 1 : text.lastIndexOf('\x1b\\') + 2;
+    if (end < start + 2) return result + text.slice(at);
+    result += text.slice(at, start);
+    at = end;
+  }
+}
+
+/** An address without what may be secret in it. */
+export function safeCanvasLogUrl(value: unknown): string {
+  const text = String(value ?? '');
+  if (!URL.canParse(text)) return text.slice(0, 600);
+  const { origin, protocol, host, pathname } = new URL(text);
+  return (origin === 'null' ? `${protocol}//${host}` : origin) + pathname;
+}

@@ -1,0 +1,1 @@
+export { type Canvases, createCanvases } from './canvases';

@@ -1,0 +1,212 @@
+import { existsSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import type { BrowserWindow } from 'electron';
+import { type OpenCanvasRequest, terminalHeights, type Viewport } from '../../common/canvas';
+import { assertProjectDirectory, hasLocalIntroduction } from '../code';
+import { createOwnWindow, ownPages } from '../ownWindow';
+import type { Canvas } from './canvas';
+import { activeTab, livePage, openWindow, previewableServices, runningPreviewServices, serviceById } from './canvasContext';
+import { canvasTabUrl } from './canvasTabUrl';
+import type { FederatedLoginRequests } from './federatedLogin';
+import { discoverPreviewServices } from './previewServices';
+import { reasonOf, type ServiceRuns } from './serviceRuns';
+import { statusPage } from './statusPage';
+import { loadPage, type Tabs } from './tabs';
+import type { Terminals } from './terminals';
+
+const introduction = { path: '/introduction.html', title: '应用介绍页' };
+const windowSize = { width: 1320, height: 900, minWidth: 760, minHeight: 620 };
+
+interface Parts {
+  tabs: Tabs;
+  terminals: Terminals;
+  runs: ServiceRuns;
+  login: FederatedLoginRequests;
+  /** The window has gone, with all that it showed. */
+  onClosed(): void;
+}
+export interface OpenOptions {
+  /** The model asked for it: the user's windows stay as they are. */
+  background?: boolean;
+}
+
+/** Opens an application's canvas, or brings up the one it has. */
+export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, onClosed }: Parts) {
+  const { context, deps, appendLog, layout, pushState } = canvas;
+
+  async function createWindow(folder: string) {
+    const window = createOwnWindow(deps.ipc, 'canvas', {
+      ...windowSize,
+      title: 'AI编程预览',
+      show: false,
+      backgroundColor: '#f5f4f2',
+    });
+    context.window = window;
+    window.on('page-title-updated', event => event.preventDefault());
+    window.on('resize', layout);
+    window.on('enter-full-screen', () => setImmediate(layout)); // the sizes told before are interim
+    window.on('leave-full-screen', () => {
+      canvas.setFocusMode(false);
+      layout();
+    });
+    window.on('closed', () => {
+      tabs.destroyCanvasTabs();
+      terminals.destroyCanvasTerminals();
+      runs.stopPreview();
+      Object.assign(context, { window: undefined, projectCwd: '', projectRoots: [], terminalCollapsed: true, focusMode: false });
+      onClosed();
+    });
+    canvas.watchEscape(window.webContents);
+    await loadPage(window.webContents, ownPages.canvas);
+    if (!window.isDestroyed()) window.setTitle(`${basename(folder)} · AI编程预览`);
+    return window;
+  }
+
+  function checkOpen(window: BrowserWindow) {
+    if (window.isDestroyed()) throw new Error('AI编程预览窗口已关闭');
+  }
+
+  async function openCanvasInContext(folder: string, request: OpenCanvasRequest, { background = false }: OpenOptions = {}) {
+    const { workspacePaths = [], runtimeToken = '', runtimeAppId = '' } = request;
+    const viewport: Viewport = request.viewport === 'mobile' ? 'mobile' : 'pc';
+    const roots = [...new Set([folder, ...workspacePaths.map(assertProjectDirectory)])];
+    context.codeMode = request.mode === 'full' ? 'full' : 'standard';
+    context.credentialConfigured = request.runtimeKeyConfigured === true;
+    const isSameProject = context.projectCwd === folder && roots.join('\n') === context.projectRoots.join('\n');
+
+    const isNew = !openWindow(context);
+    const window = openWindow(context) ?? (await createWindow(folder));
+    checkOpen(window);
+    if (!background) canvas.setFocusMode(false);
+
+    const { services, startupActive, token, appId } = context;
+    const isUsable = services.length > 0 && (startupActive || services.every(({ url }) => url));
+    const isReusable = isSameProject && context.tabs.length > 0 && isUsable && token === runtimeToken && appId === runtimeAppId;
+    if (isReusable) await addIntroductions(viewport, request.introductionPreview === true);
+    else await rebuild(window, folder, roots, viewport, request.introductionPreview === true);
+
+    checkOpen(window);
+    if (!background) {
+      window.show();
+      window.focus();
+    } else if (isNew) window.showInactive();
+    if (!isReusable) startInBackground(folder, request);
+    pushState();
+    return {
+      url: (isReusable && runningPreviewServices(context)[0]?.url) || '',
+      viewport: activeTab(context)?.viewport ?? 'pc',
+      starting: context.startupActive,
+    };
+  }
+
+  const introductionTab = () => context.tabs.find(({ path }) => path === introduction.path);
+
+  async function addIntroductions(viewport: Viewport, isWanted: boolean) {
+    const { activeTabId } = context;
+    for (const { id, cwd } of previewableServices(context)) {
+      const hasTab = context.tabs.some(tab => tab.serviceId === id && tab.path === introduction.path);
+      if (!hasTab && hasLocalIntroduction(cwd)) await tabs.createCanvasTab({ ...introduction, serviceId: id, viewport });
+    }
+    tabs.activateCanvasTab(activeTabId);
+    if (!isWanted) return;
+    const tab = introductionTab();
+    if (tab) tabs.activateCanvasTab(tab.id);
+    else await tabs.createCanvasTab({ ...introduction, viewport });
+  }
+
+  async function rebuild(window: BrowserWindow, folder: string, roots: string[], viewport: Viewport, wantsIntroduction: boolean) {
+    context.terminalCollapsed = true;
+    tabs.destroyCanvasTabs();
+    terminals.destroyCanvasTerminals();
+    canvas.clearLogs();
+    runs.stopPreview();
+    context.projectCwd = folder;
+    context.projectRoots = roots;
+    context.services = discoverPreviewServices(roots);
+    const services = previewableServices(context);
+    if (context.services.length === 0)
+      throw new Error(
+        existsSync(join(folder, 'package.json'))
+          ? '应用中没有发现带 npm run dev 脚本的前端应用'
+          : '应用中没有发现可运行的前端 package.json，请先让 AI 初始化应用',
+      );
+    if (services.length === 0) throw new Error('应用中发现了服务端，但没有发现可预览的前端应用');
+
+    for (const { id, label, cwd } of services) {
+      await tabs.createCanvasTab({ serviceId: id, path: '/', title: label, viewport });
+      if (hasLocalIntroduction(cwd) || (wantsIntroduction && id === services[0].id))
+        await tabs.createCanvasTab({ ...introduction, serviceId: id, viewport });
+    }
+    checkOpen(window); // a shell started now would have nobody to end it
+    context.activeTabId = ((wantsIntroduction && introductionTab()) || context.tabs[0])?.id ?? '';
+    try {
+      terminals.createCanvasTerminal();
+    } catch (error) {
+      appendLog({ level: 'error', source: 'app', message: '交互终端启动失败，但不影响应用预览', detail: reasonOf(error) });
+    }
+    layout();
+  }
+
+  /** The caller has its answer as soon as the window is there; what fails from here on is told in the tabs and in the log. */
+  function startInBackground(folder: string, { runtimeToken = '', runtimeAppId = '', runtimeKeyConfigured }: OpenCanvasRequest) {
+    Object.assign(context, { token: runtimeToken, appId: runtimeAppId, credentialConfigured: runtimeKeyConfigured === true });
+    context.startupActive = true;
+    const generation = context.startupGeneration;
+    const isOver = () => context.startupGeneration !== generation || context.projectCwd !== folder;
+    const fail = (message: string) => appendLog({ level: 'error', source: 'dev-server', message });
+
+    async function start() {
+      const { failures } = await runs.startPreviewServices(runtimeToken, runtimeAppId, generation);
+      if (isOver()) return;
+      await login.preparePreviewFederatedLogin(runtimeToken);
+      if (isOver()) return;
+      await Promise.all(context.tabs.map(showService));
+      for (const failure of failures) fail(failure);
+      pushState();
+    }
+    start()
+      .catch(async error => {
+        if (isOver()) return;
+        const reason = reasonOf(error);
+        fail(reason);
+        await Promise.allSettled(
+          context.tabs.map(tab => {
+            const detail = serviceById(context, tab.serviceId)?.error || reason;
+            const contents = livePage(tab);
+            return contents && loadPage(contents, statusPage('应用预览启动失败', detail, true));
+          }),
+        );
+        pushState();
+      })
+      .finally(() => {
+        if (context.startupGeneration !== generation) return;
+        context.startupActive = false;
+        pushState();
+      });
+  }
+
+  async function showService(tab: (typeof context.tabs)[number]) {
+    const contents = livePage(tab);
+    if (!contents) return;
+    const service = serviceById(context, tab.serviceId);
+    if (!service?.url) {
+      const detail = service?.error || '请检查该端的 dev 脚本';
+      return loadPage(contents, statusPage(`${service?.label ?? '该端'}启动失败`, detail, true));
+    }
+    const signIn = service.initialLoginUrl; // good for one page
+    service.initialLoginUrl = '';
+    return loadPage(contents, signIn || canvasTabUrl(context, tab));
+  }
+
+  return {
+    openCanvasInContext,
+    setCanvasTerminalLayout({ collapsed, height }: { collapsed?: unknown; height?: unknown } = {}) {
+      if (typeof collapsed === 'boolean') context.terminalCollapsed = collapsed;
+      if (typeof height === 'number' && Number.isFinite(height))
+        context.terminalHeight = Math.min(terminalHeights.most, Math.max(terminalHeights.least, Math.round(height)));
+      layout();
+      pushState();
+      return canvas.publicState();
+    },
+  };
+}

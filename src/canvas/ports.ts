@@ -1,0 +1,27 @@
+import { createServer } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
+
+/** The port that a listener on 127.0.0.1 got; port 0 asks for any. */
+function tryPort(port: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const server = createServer().unref();
+    server.once('error', reject);
+    server.listen(port, '127.0.0.1', () => {
+      const address = server.address();
+      server.close(() => resolve(typeof address === 'object' && address ? address.port : port));
+    });
+  });
+}
+
+export const freePort = () => tryPort(0);
+
+/** Waits until a port can be taken again, for as long as the forced end of its last owner may take. */
+export async function portReleased(port: number, limitMs = 4000) {
+  for (const end = Date.now() + limitMs; Date.now() < end; await wait(100)) {
+    const isFree = await tryPort(port).then(
+      () => true,
+      () => false,
+    );
+    if (isFree) return;
+  }
+}

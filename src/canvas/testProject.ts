@@ -1,0 +1,23 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { onTestFinished } from 'vitest';
+
+/** A folder with these files; an object becomes a JSON file. It goes with the test. */
+export function createProject(files: Record<string, string | object>): string {
+  // its own path is part of what discovery reads
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'app-')));
+  onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, name)), { recursive: true });
+    writeFileSync(join(root, name), typeof content === 'string' ? content : JSON.stringify(content));
+  }
+  return root;
+}
+
+/** A manifest with a dev script and these packages. */
+export const manifest = (name: string, dev: string, ...packages: string[]) => ({
+  name,
+  scripts: { dev },
+  dependencies: Object.fromEntries(packages.map(entry => [entry, '*'])),
+});

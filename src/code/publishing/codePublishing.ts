@@ -1,0 +1,220 @@
+import { sep } from 'node:path';
+import type { ReleaseBundle } from '../../../common/bridge/code';
+import type { ActiveCodeTask } from '../codeTasks';
+import { publicText } from '../publicText';
+import { packageNodeProject } from './codePackaging';
+import type { CodeRepository } from './codeRepository';
+import type { DesktopAgentJson } from './desktopAgentJson';
+import { CONFLICT } from './projectRepository';
+import { readCredential, uploadFile } from './uploadFile';
+
+type Request = Record<string, unknown>;
+
+interface PublishIssue {
+  code: string;
+  message: string;
+  suggestion?: string;
+}
+
+export type CodePublishResult =
+  | {
+      success: true;
+      version: number;
+      status: string;
+      deploymentStarted: boolean;
+      databasePolicy: unknown;
+      message: string;
+    }
+  | { success: false; stage: 'submission' | 'repository_conflict' | 'validation' | 'upload'; issues: PublishIssue[] };
+
+export interface CodePublishingDeps {
+  /** The running tasks by chat session: only what they work on is published or synced. */
+  activeCodeTasks: ReadonlyMap<string, ActiveCodeTask>;
+  /** Records an event of a task and tells the pages. */
+  progress(executionId: string, event: unknown): void;
+  repository: Pick<CodeRepository, 'status' | 'push' | 'pull'>;
+  apiJson: DesktopAgentJson;
+  getToken(): string;
+}
+
+const SYNC_REQUIRED = 'CODE_REPOSITORY_SYNC_REQUIRED';
+const trim = (value: unknown) => String(value ?? '').trim();
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+const codeOf = (error: unknown) => String((error as { code?: unknown } | undefined)?.code ?? '');
+const failure = (stage: Extract<CodePublishResult, { success: false }>['stage'], issue: PublishIssue): CodePublishResult => ({
+  success: false,
+  stage,
+  issues: [issue],
+});
+
+/** The packager's sentences tell the code; the first that fits holds. */
+const issueCodes: [RegExp, string][] = [
+  [/缺少 package\.json|package\.json 不是有效/, 'PACKAGE_JSON_INVALID'],
+  [/package-lock\.json/, 'PACKAGE_LOCK_MISSING'],
+  [/必须提供 build 脚本/, 'BUILD_SCRIPT_MISSING'],
+  [/process\.env\.PORT/, 'PORT_NOT_CONFIGURED'],
+  [/监听 0\.0\.0\.0/, 'HOST_NOT_CONFIGURED'],
+  [/start 脚本|暂不支持 Next\.js/, 'UNSUPPORTED_START_COMMAND'],
+  [/ZIP 超过 100MB/, 'ARCHIVE_TOO_LARGE'],
+  [/展开大小超过 1GB|应用文件超过/, 'PROJECT_TOO_LARGE'],
+];
+
+export function releaseValidationIssue(error: unknown): PublishIssue {
+  const message = publicText(messageOf(error));
+  return {
+    code: issueCodes.find(([words]) => words.test(message))?.[1] ?? 'RELEASE_VALIDATION_FAILED',
+    message,
+    suggestion: '请按正式发布规范修改当前应用并完成构建验证后，再次调用 publish_project。',
+  };
+}
+
+const conflictIssue = (message: string): PublishIssue => ({
+  code: CONFLICT,
+  message,
+  suggestion: '请检查带有冲突标记的文件，合并双方修改并验证后再次发布；再次发布会自动提交并推送。',
+});
+
+/** What the assistant of a running task may do with its application: publish it, offer it as a template, sync its code. */
+export function createCodePublishing({ activeCodeTasks, progress, repository, apiJson, getToken }: CodePublishingDeps) {
+  /** Projects whose release is on its way. */
+  const activeCodePublishRequests = new Set<string>();
+
+  /** Only the task that runs now is served, and only for its own folder. */
+  function taskOf(request: Request, refusal: string) {
+    const task = activeCodeTasks.get(trim(request.sessionId));
+    if (!task || task.executionId !== trim(request.executionId) || task.projectId !== trim(request.projectId)) throw new Error(refusal);
+    return task;
+  }
+  function deviceToken() {
+    const token = getToken();
+    if (!token) throw new Error('当前桌面端尚未完成设备绑定');
+    return token;
+  }
+  const post = (projectId: string, resource: string, body: object) =>
+    apiJson(`/api/desktop-agent/code/projects/${encodeURIComponent(projectId)}/${resource}`, deviceToken(), {
+      method: 'POST',
+      body: JSON.stringify(body),
+    });
+  const describe = ({ runtime, applicationType, sourceSubdir, dockerfilePath, port }: ReleaseBundle) => ({
+    runtime,
+    applicationType,
+    sourceSubdir,
+    dockerfilePath,
+    port,
+  });
+
+  async function uploadReleaseBundle({ fileName, contentType, size, base64 }: ReleaseBundle, projectId: string): Promise<string> {
+    const answer = await post(projectId, 'release-upload-credential', { fileName, contentType, size });
+    const credential = readCredential(answer, '平台未返回有效的发布包上传凭证');
+    if (size > (Number(credential.maxSize) || 0)) throw new Error('应用压缩包超过平台上传限制');
+    return uploadFile(credential, new File([Buffer.from(base64, 'base64')], fileName, { type: contentType }), '应用发布包上传失败');
+  }
+
+  /** Gives the cloud copy's new head, or what keeps the code from getting there. Whoever was overtaken pulls once. */
+  async function syncCode({ cwd, projectId }: ActiveCodeTask, commitMessage: string): Promise<string | PublishIssue> {
+    const push = async () => {
+      const answer = await repository.push({ cwd, projectId, commitMessage });
+      return String(answer.repository?.headCommitSha || answer.push?.afterCommitSha || '');
+    };
+    try {
+      return await push();
+    } catch (error) {
+      if (codeOf(error) === CONFLICT) return conflictIssue(messageOf(error));
+      if (!['CODE_REPOSITORY_OUT_OF_DATE', 'REPOSITORY_OUT_OF_DATE'].includes(codeOf(error))) throw error;
+    }
+    const pulled = await repository.pull({ cwd, projectId });
+    return pulled.conflict ? conflictIssue(`${pulled.message}：${(pulled.conflicts ?? []).join('、')}`) : push();
+  }
+
+  async function publish(task: ActiveCodeTask, releaseNote: string): Promise<CodePublishResult> {
+    const { cwd, projectId, executionId } = task;
+    const synced = await syncCode(task, releaseNote);
+    if (typeof synced !== 'string') return failure('repository_conflict', synced);
+    let bundle: ReleaseBundle;
+    try {
+      bundle = await packageNodeProject(cwd);
+    } catch (error) {
+      return failure('validation', releaseValidationIssue(error));
+    }
+    let artifactUrl: string;
+    try {
+      artifactUrl = await uploadReleaseBundle(bundle, projectId);
+    } catch (error) {
+      return failure('upload', { code: 'ARTIFACT_UPLOAD_FAILED', message: publicText(messageOf(error)) });
+    }
+    try {
+      const body = { releaseNote, artifactUrl, ...describe(bundle), sourceCommitSha: synced };
+      const { release, deploymentStarted } = await post(projectId, 'releases', body);
+      const version = Number(release?.version) || 0;
+      progress(executionId, { stream: 'release_submitted', projectId, version });
+      return {
+        success: true,
+        version,
+        status: deploymentStarted ? 'publishing' : release?.status || 'publishing',
+        deploymentStarted: !!deploymentStarted,
+        databasePolicy: bundle.databasePolicy,
+        message: `${deploymentStarted ? '正式发布任务已提交，正在构建和上线。' : '发布记录已创建，但托管部署尚未启动。'}本地数据库数据文件已强制排除；平台未执行外部数据库迁移。`,
+      };
+    } catch (error) {
+      const message = publicText(messageOf(error));
+      if (codeOf(error) === SYNC_REQUIRED)
+        return failure('submission', {
+          code: SYNC_REQUIRED,
+          message,
+          suggestion: '通过平台应用同步能力拉取并处理冲突后重试正式发布；不要配置 Git 远端或向用户索取仓库地址、凭据。',
+        });
+      const isRunning = /正在进行|正在发布|重复/.test(message);
+      return failure('submission', { code: isRunning ? 'RELEASE_IN_PROGRESS' : 'RELEASE_SUBMISSION_FAILED', message });
+    }
+  }
+
+  async function submitCurrentCodeTemplate(request: Request): Promise<unknown> {
+    const given = request.templateSubmission;
+    const template = (given && typeof given === 'object' ? given : {}) as Request;
+    const [categoryId, name] = [trim(template.categoryId), trim(template.name)];
+    const description = trim(request.description || request.releaseNote);
+    const includePaths = Array.isArray(template.includePaths) ? template.includePaths : [];
+    const { cwd, projectId, ...task } = taskOf(request, '模板投稿工具只能操作当前正在执行的模板副本');
+    if (!task.templateWorkspace || !cwd.includes(`${sep}qiwu-template-`))
+      throw new Error('模板投稿必须在平台创建的独立副本中进行，已阻止修改正式应用目录');
+    if (!task.templateSubmissionToolEnabled) throw new Error('当前企业未开通模板投稿能力');
+    if (!categoryId || !name || !description) throw new Error('模板名称、分类和说明不能为空');
+    let bundle: ReleaseBundle;
+    try {
+      bundle = await packageNodeProject(cwd, { includePaths });
+    } catch (error) {
+      return failure('validation', releaseValidationIssue(error));
+    }
+    const artifactUrl = await uploadReleaseBundle(bundle, projectId);
+    return post(projectId, 'template-submissions', { name, categoryId, description, artifactUrl, ...describe(bundle), includePaths });
+  }
+
+  return {
+    submitCurrentCodeTemplate,
+
+    async publishCurrentCodeProject(request: Request): Promise<unknown> {
+      if (request.templateSubmission) return submitCurrentCodeTemplate(request);
+      const releaseNote = trim(request.releaseNote);
+      const task = taskOf(request, '正式发布工具只能操作当前正在执行的编程应用');
+      if (!releaseNote || releaseNote.length > 500) throw new Error('发布说明必须为 1 至 500 个字符');
+      const { projectId } = task;
+      if (activeCodePublishRequests.has(projectId))
+        return failure('submission', { code: 'RELEASE_IN_PROGRESS', message: '当前应用已有正式发布请求正在处理，请勿重复提交' });
+      deviceToken();
+      activeCodePublishRequests.add(projectId);
+      try {
+        return await publish(task, releaseNote);
+      } finally {
+        activeCodePublishRequests.delete(projectId);
+      }
+    },
+
+    async repositoryCurrentCodeProject(request: Request): Promise<unknown> {
+      const { cwd, projectId } = taskOf(request, '应用协作只能操作当前会话的应用');
+      if (request.action === 'pull') return repository.pull({ cwd, projectId });
+      if (request.action === 'push')
+        return repository.push({ cwd, projectId, commitMessage: trim(request.commitMessage) || 'AI 助手同步代码' });
+      return repository.status({ cwd, projectId });
+    },
+  };
+}

@@ -1,0 +1,176 @@
+import { createWriteStream, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream } from 'node:stream/web';
+import type { CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
+import type { DesktopAgentJson } from './desktopAgentJson';
+import { isEmptyFolder, unpackTemplate } from './installTemplate';
+import {
+  CONFLICT,
+  cloudHead,
+  collectRepositoryChangedFiles,
+  commitWork,
+  conflictMessage,
+  ensureRepository,
+  keepIgnoredFiles,
+  localHead,
+  unmergedPaths,
+  workTreeChanges,
+} from './projectRepository';
+import { createGit, itemsOf } from './runGit';
+import { readCredential, uploadFile } from './uploadFile';
+
+export interface CodeRepositoryOptions {
+  apiJson: DesktopAgentJson;
+  /** The server's origin. */
+  apiBase(): string;
+  /** Empty while the computer isn't bound. */
+  getToken(): string;
+  isPackaged?: boolean;
+}
+
+export type CodeRepository = ReturnType<typeof createCodeRepositoryService>;
+
+/**
+ * Keeps an application's folder and its cloud copy in step. Commits travel as Git bundles of `main`, so no remote and
+ * no Git login is ever set up.
+ */
+export function createCodeRepositoryService({ apiJson, apiBase, getToken, isPackaged }: CodeRepositoryOptions) {
+  const git = createGit(isPackaged);
+
+  function folderOf(cwd: unknown) {
+    const folder = typeof cwd === 'string' && cwd.trim() ? resolve(cwd) : '';
+    if (!folder || !statSync(folder, { throwIfNoEntry: false })?.isDirectory()) throw new Error('请选择有效的本地应用文件夹');
+    return folder;
+  }
+  function deviceToken() {
+    const token = getToken();
+    if (!token) throw new Error('当前桌面端尚未完成设备绑定');
+    return token;
+  }
+  const pathOf = (projectId: string) => `/api/desktop-agent/code/projects/${encodeURIComponent(projectId)}`;
+  const recordOf = (projectId: string) => apiJson(`${pathOf(projectId)}/repository`, deviceToken());
+  const post = (path: string, body: object) => apiJson(path, deviceToken(), { method: 'POST', body: JSON.stringify(body) });
+
+  async function download(path: string, failure: string) {
+    const response = await fetch(apiBase() + path, { headers: { Authorization: `Bearer ${deviceToken()}` } });
+    if (response.ok) return response;
+    const answer = (await response.json().catch(() => undefined)) as { error?: unknown } | undefined;
+    throw new Error((typeof answer?.error === 'string' && answer.error) || `${failure}（${response.status}）`);
+  }
+
+  async function withBundleFile<Answer>(projectId: string, work: (file: string) => Promise<Answer>): Promise<Answer> {
+    const folder = mkdtempSync(join(tmpdir(), 'qiwu-repository-'));
+    try {
+      return await work(join(folder, `${encodeURIComponent(projectId)}.bundle`));
+    } finally {
+      rmSync(folder, { recursive: true, force: true });
+    }
+  }
+
+  async function uploadBundle(projectId: string, path: string) {
+    const content = readFileSync(path);
+    const fileName = `${projectId}-${Date.now()}.bundle`;
+    const answer = await post(`${pathOf(projectId)}/repository-upload-credential`, { fileName, size: content.length });
+    const credential = readCredential(answer, '平台未返回有效的仓库上传凭证');
+    const file = new File([content], fileName, { type: 'application/octet-stream' });
+    return { bundleUrl: await uploadFile(credential, file, '仓库上传失败'), bundleSize: content.length };
+  }
+
+  /** Fetches the cloud copy's `main` to a name of its own. */
+  const fetchCloud = (folder: string, projectId: string) =>
+    withBundleFile(projectId, async file => {
+      const { body } = await download(`${pathOf(projectId)}/repository/bundle`, '仓库下载失败');
+      if (body) await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(file));
+      if (!statSync(file, { throwIfNoEntry: false })?.size) throw new Error('云端仓库没有返回可下载的代码内容');
+      // The folder may have been in step with another project before.
+      await git(folder, ['fetch', file, `+refs/heads/main:${cloudHead}`]);
+    });
+
+  const conflict = (conflicts: string[]): PullAnswer => ({ updated: false, conflict: true, conflicts, message: conflictMessage });
+
+  return {
+    async status({ cwd, projectId }: Place) {
+      const folder = folderOf(cwd);
+      await ensureRepository(git, folder);
+      const changes = await workTreeChanges(git, folder);
+      const head = await localHead(git, folder);
+      return { localHead: head, changes, clean: changes.length === 0, ...(await recordOf(projectId)) };
+    },
+
+    async push({ cwd, projectId, commitMessage }: Place & { commitMessage?: string }) {
+      const folder = folderOf(cwd);
+      deviceToken();
+      await ensureRepository(git, folder);
+      const expectedHeadCommitSha: string = (await recordOf(projectId)).repository?.headCommitSha ?? '';
+      const message = (commitMessage || '同步应用到云端').slice(0, 500);
+      await commitWork(git, folder, message);
+      const headCommitSha = await localHead(git, folder);
+      if (!headCommitSha) throw new Error('应用中还没有可推送的代码文件');
+      if (expectedHeadCommitSha) {
+        const { code } = await git(folder, ['merge-base', '--is-ancestor', expectedHeadCommitSha, 'HEAD'], true);
+        if (code !== 0)
+          throw Object.assign(new Error('云端已有更新，请先拉取最新代码并完成冲突处理'), { code: 'CODE_REPOSITORY_OUT_OF_DATE' });
+      }
+      const changedFiles = await collectRepositoryChangedFiles(git, folder, expectedHeadCommitSha, headCommitSha);
+      return withBundleFile(projectId, async file => {
+        await git(folder, ['update-ref', 'refs/heads/main', 'HEAD']);
+        await git(folder, ['bundle', 'create', file, 'refs/heads/main']);
+        return post(`${pathOf(projectId)}/repository/push`, {
+          expectedHeadCommitSha,
+          headCommitSha,
+          commitMessage: message,
+          changedFiles,
+          additions: 0,
+          deletions: 0,
+          ...(await uploadBundle(projectId, file)),
+        });
+      });
+    },
+
+    /** A conflict is left in the files, for the assistant or the user; the next push commits what they make of it. */
+    async pull({ cwd, projectId, preserveLocalCommitMessage }: Place & { preserveLocalCommitMessage?: string }): Promise<PullAnswer> {
+      const folder = folderOf(cwd);
+      deviceToken();
+      const headCommitSha: string = (await recordOf(projectId)).repository?.headCommitSha ?? '';
+      if (!headCommitSha) return { updated: false, message: '云端仓库还没有代码' };
+      await ensureRepository(git, folder);
+      const changes = await workTreeChanges(git, folder);
+      const isBare = readdirSync(folder).every(name => name.startsWith('.'));
+      const isToFill = isBare && changes.every(({ status }) => status === 'D');
+      if (!isToFill) {
+        try {
+          await commitWork(git, folder, preserveLocalCommitMessage || '拉取云端前保留本地修改');
+        } catch (error) {
+          const { code, conflicts } = error as { code?: string; conflicts?: string[] };
+          if (code === CONFLICT) return conflict(conflicts ?? []);
+          throw error;
+        }
+      }
+      await fetchCloud(folder, projectId);
+      await keepIgnoredFiles(git, folder);
+      if (isToFill || !(await localHead(git, folder))) await git(folder, ['checkout', '--force', '--no-track', '-B', 'main', cloudHead]);
+      else {
+        const merge = await git(folder, ['merge', '--no-edit', '--allow-unrelated-histories', cloudHead], true);
+        if (merge.code !== 0) return conflict(await unmergedPaths(git, folder));
+      }
+      const files = itemsOf(await git(folder, ['ls-tree', '-r', '--name-only', '-z', 'HEAD']));
+      const fileCount = files.filter(path => existsSync(join(folder, path))).length;
+      if (files.length > 0 && fileCount === 0) throw new Error('云端代码已下载，但未能写入所选文件夹，请检查文件夹权限后重试');
+      const message = fileCount ? `已拉取云端最新代码（${fileCount} 个文件）` : '已拉取云端最新代码';
+      return { updated: true, headCommitSha, fileCount, message };
+    },
+
+    async installTemplate({ cwd, templateId, replacements }: { cwd: string; templateId: string; replacements?: unknown }) {
+      const folder = folderOf(cwd);
+      deviceToken();
+      if (!isEmptyFolder(folder)) throw new Error('模板只能安装到空文件夹，请重新选择');
+      const response = await download(`/api/desktop-agent/code/templates/${encodeURIComponent(templateId)}/download`, '模板下载失败');
+      const values = replacements && typeof replacements === 'object' ? (replacements as Record<string, unknown>) : {};
+      unpackTemplate(new Uint8Array(await response.arrayBuffer()), folder, values);
+      return { installed: true, cwd: folder };
+    },
+  };
+}

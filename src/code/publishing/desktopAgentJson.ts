@@ -1,0 +1,21 @@
+export type DesktopAgentJson = ReturnType<typeof createDesktopAgentJson>;
+
+/** JSON requests to the server in the name of this computer. A refusal is an error with the answer's members and `status`. */
+export const createDesktopAgentJson =
+  (httpBase: () => string) =>
+  // biome-ignore lint/suspicious/noExplicitAny: each caller reads its own answer
+  async (path: string, deviceToken: string, init: RequestInit = {}): Promise<any> => {
+    const headers = new Headers({ 'Content-Type': 'application/json', Authorization: `Bearer ${deviceToken}` });
+    new Headers(init.headers).forEach((value, name) => {
+      headers.set(name, value);
+    });
+    const response = await fetch(httpBase() + path, { ...init, headers });
+    const parsed: unknown = await response.json().catch(() => ({}));
+    const answer = (parsed && typeof parsed === 'object' ? parsed : {}) as Record<string, unknown>;
+    if (response.ok) return answer;
+    const reason = typeof answer.error === 'string' ? answer.error : '';
+    const [, projectId] = /^\/api\/desktop-agent\/code\/projects\/([^/?]+)/.exec(path) ?? [];
+    const isDeleted = response.status === 404 && projectId && /(项目|应用)(不存在|已被删除)/.test(reason);
+    const message = isDeleted ? `CODE_PROJECT_DELETED:${projectId}:应用已被删除` : reason || `平台请求失败（${response.status}）`;
+    throw Object.assign(new Error(message), answer, { message, status: response.status }, isDeleted && { code: 'CODE_PROJECT_DELETED' });
+  };

@@ -1,0 +1,98 @@
+import { existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+export interface ProjectFileEntry {
+  absolutePath: string;
+  /** With `/`, below the project's folder. */
+  relativePath: string;
+  size: number;
+}
+
+interface ProjectIgnoreRule {
+  negated: boolean;
+  regex: RegExp;
+}
+
+export const MAX_EXPANDED_BYTES = 1024 ** 3;
+export const MAX_ARCHIVE_ENTRIES = 10_000;
+/** Places that the generated files of a release take. */
+const generatedEntries = 4;
+
+const IGNORED_DIRECTORIES = new Set(
+  '.git .qiwu .qiwu-template-recovery .venv venv node_modules dist build .next .nuxt .cache .parcel-cache .turbo coverage tmp temp'.split(
+    ' ',
+  ),
+);
+const SECRET_FILE_RE = /(^|\/)\.env(\..*)?$|[^/]\.(pem|key|p12|pfx)$|(^|\/)id_(rsa|ed25519)$/is;
+/** The same names in the words of a Git ignore file. */
+export const secretFilePatterns = ['.env', '.env.*', '?*.pem', '?*.key', '?*.p12', '?*.pfx', 'id_rsa', 'id_ed25519'];
+const DATABASE_DATA_FILE_RE = /[^/](\.(db3?|sqlite3?|dump|bak)|\.(db3?|sqlite3?)-(wal|shm|journal)|\.sql\.(gz|bz2|xz))$/i;
+
+const wildcards: Record<string, string> = { '**': '.*', '*': '[^/]*', '?': '[^/]' };
+
+function ignorePatternRegex(pattern: string): RegExp {
+  const start = pattern.startsWith('/') ? '^' : '(?:^|/)';
+  const name = pattern.replace(/^\//, '').replace(/\/$/, '');
+  const body = name.replace(/\*\*|[\\^$.*+?()[\]{}|/]/g, sign => wildcards[sign] ?? `\\${sign}`);
+  return new RegExp(`${start}${body}(?:$|/)`, 'su');
+}
+
+function projectIgnoreRules(root: string): ProjectIgnoreRule[] {
+  const file = join(root, '.qiwuignore');
+  if (!existsSync(file)) return [];
+  const lines = readFileSync(file, 'utf8')
+    .split(/\r?\n/)
+    .map(line => line.trim());
+  return lines
+    .filter(line => line && !line.startsWith('#'))
+    .map(line => ({ negated: line.startsWith('!'), regex: ignorePatternRegex(line.replace(/^!/, '')) }));
+}
+
+function shouldExclude(path: string, isDirectory: boolean, rules: ProjectIgnoreRule[]): boolean {
+  if (path.split('/').some(segment => IGNORED_DIRECTORIES.has(segment))) return true;
+  // A later rule may bring back a single file below an ignored folder.
+  if (isDirectory) return false;
+  if (SECRET_FILE_RE.test(path) || DATABASE_DATA_FILE_RE.test(path)) return true;
+  const decisive = rules.findLast(({ regex }) => regex.test(path));
+  return !!decisive && !decisive.negated;
+}
+
+/** The usable ones of the paths that limit a template to a part of the project. */
+export function normalizedIncludePaths(value: unknown): string[] {
+  if (!Array.isArray(value)) return [];
+  const paths = value.map(item =>
+    String(item ?? '')
+      .trim()
+      .replaceAll('\\', '/')
+      .replace(/^\.\//, '')
+      .replace(/\/+$/, ''),
+  );
+  const isInside = (path: string) => path.split('/').every(part => part && part !== '.' && part !== '..');
+  return [...new Set(paths.filter(isInside))].slice(0, 200);
+}
+
+/** The files of a project that may leave this computer: no secrets, no data, nothing that is built or installed, no links. */
+export function collectProjectFiles(root: string, options: { includePaths?: unknown } = {}): ProjectFileEntry[] {
+  const rules = projectIgnoreRules(root);
+  const included = normalizedIncludePaths(options.includePaths);
+  const isSelected = (path: string) => !included.length || included.some(start => path === start || path.startsWith(`${start}/`));
+  const files: ProjectFileEntry[] = [];
+  const folders = [''];
+  let total = 0;
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
+      const relativePath = folder ? `${folder}/${entry.name}` : entry.name;
+      if (shouldExclude(relativePath, entry.isDirectory(), rules)) continue;
+      if (entry.isDirectory()) folders.push(relativePath);
+      if (!entry.isFile() || !isSelected(relativePath)) continue;
+      const absolutePath = join(root, relativePath);
+      const { size } = lstatSync(absolutePath);
+      total += size;
+      files.push({ absolutePath, relativePath, size });
+      if (files.length + generatedEntries > MAX_ARCHIVE_ENTRIES) throw new Error('应用文件超过 10000 个，无法发布');
+      if (total > MAX_EXPANDED_BYTES) throw new Error('应用展开大小超过 1GB，无法发布');
+    }
+  }
+  const { compare } = new Intl.Collator();
+  return files.sort((one, other) => compare(one.relativePath, other.relativePath));
+}
