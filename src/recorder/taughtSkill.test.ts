@@ -58,21 +58,40 @@ const claims = `<title>报销</title><input type="file" id="photo"><button id="p
     more.onclick = () => { const input = Object.assign(document.createElement('input'), { type: 'file', id: 'new', onchange: tell }); input.click(); };
   </script>`;
 
+/** A date field of the browser, and one made of buttons whose first week shows days of the month before. */
+const leave = `<title>请假</title><label>开始 <input type="date" id="from"></label> <input id="until" readonly placeholder="结束日期">
+  <div id="panel" class="date-picker" hidden style="position:absolute;top:60px;width:280px;background:#fff">
+    <button id="later" aria-label="下个月">›</button><b id="month"></b><table><tbody id="days"></tbody></table></div><p id="said"></p><script>
+    let month = 6;
+    const draw = () => {
+      const first = new Date(2026, month, 1);
+      document.querySelector('#month').textContent = '2026年' + (month + 1) + '月';
+      days.innerHTML = Array.from({ length: 6 }, (_, week) => '<tr>' + Array.from({ length: 7 }, (_, day) => {
+        const date = new Date(2026, month, 1 - (first.getDay() + 6) % 7 + week * 7 + day);
+        return '<td data-month="' + (date.getMonth() + 1) + '"><span>' + date.getDate() + '</span></td>';
+      }).join('') + '</tr>').join('');
+    };
+    document.querySelector('#until').onclick = () => { panel.hidden = false; draw(); };
+    later.onclick = () => { month++; draw(); };
+    days.onclick = ({ target }) => {
+      document.querySelector('#until').value = target.closest('td').dataset.month + '-' + target.textContent;
+      panel.hidden = true;
+      said.textContent = document.querySelector('#from').value + ' ' + document.querySelector('#until').value;
+    };
+  </script>`;
+
 let order = teas;
 let site: Site;
 let browser: TestBrowser;
 beforeAll(async () => {
-  site = await startSite(({ url = '' }) =>
-    url.startsWith('/shop')
-      ? shop(order)
-      : url.startsWith('/login')
-        ? login
-        : url === '/orders'
-          ? orders
-          : url === '/claims'
-            ? claims
-            : '<title>主界面</title>',
-  );
+  const pages: Record<string, () => string> = {
+    '/shop': () => shop(order),
+    '/login': () => login,
+    '/orders': () => orders,
+    '/claims': () => claims,
+    '/leave': () => leave,
+  };
+  site = await startSite(({ url = '' }) => pages[url.replace(/\?.*/, '')]?.() ?? '<title>主界面</title>');
   browser = await startTestBrowser(`${site.origin}/`, { createRecorder: createBrowserRecorder });
   await browser.ask(browserBridge.setBounds, { x: 0, y: 0, width: 1200, height: 800 });
 });
@@ -147,6 +166,29 @@ test('a button hands its files to the input that it opens', async () => {
   const { run, browser: other } = await setup.open('about:blank');
   expect(await run(spec.steps, { params: { filePath } }, spec)).toMatchObject({ ok: true });
   expect(await other.see('got.textContent')).toBe('invoice:发票.pdf;new:发票.pdf;');
+});
+
+test('dates are chosen again, in a field of the browser and in a calendar of buttons', async () => {
+  const { see, pressOn, type, withoutQuestions } = createHand(browser);
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/leave`, false);
+  await browser.ask(browserBridge.recordStart, { url: `${site.origin}/leave`, title: '请假', intent: '' });
+  await withoutQuestions();
+  await see('document.querySelector("#from").focus()');
+  type('08032026');
+  await expect.poll(() => see('document.querySelector("#from").value')).toBe('2026-08-03');
+  await pressOn('#until');
+  await expect.poll(() => see('panel.hidden')).toBe(false);
+  await pressOn('#later');
+  await expect.poll(() => see('document.querySelector("#month").textContent')).toBe('2026年8月');
+  await pressOn('tr:nth-child(5) td:last-child span'); // the first "30" shown is July's
+  await expect.poll(() => see('said.textContent')).toBe('2026-08-03 8-30');
+  const { recording } = (await browser.ask(browserBridge.recordStop)) as { recording: Recording };
+  const spec = compileRecording(recording);
+
+  const { run, browser: other } = await setup.open('about:blank');
+  const result = await run(spec.steps, {}, spec);
+  expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
+  expect(await other.see('said.textContent')).toBe('2026-08-03 8-30');
 });
 
 test('one row stands for all: the rest of the list is done the same way, on every page', async () => {
