@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import type { RecordedStep, Recording } from '../../common/recording';
@@ -45,12 +47,29 @@ const orders = `<title>订单</title><table><thead><tr><th>单号</th><th>操作
     box.querySelector('button').onclick = () => { done.textContent += chosen; box.hidden = true; };
   </script>`;
 
+/** Both buttons open a file input that lies elsewhere: a hidden one, and one that is never put into the page. */
+const claims = `<title>报销</title><input type="file" id="photo"><button id="pick">选择发票</button><button id="more">上传附件</button><p id="got"></p>
+  <div hidden><input type="file" id="invoice"></div><script>
+    const tell = ({ target }) => { got.textContent += target.id + ':' + target.files[0].name + ';'; };
+    photo.onchange = invoice.onchange = tell;
+    pick.onclick = () => invoice.click();
+    more.onclick = () => { const input = Object.assign(document.createElement('input'), { type: 'file', id: 'new', onchange: tell }); input.click(); };
+  </script>`;
+
 let order = teas;
 let site: Site;
 let browser: TestBrowser;
 beforeAll(async () => {
   site = await startSite(({ url = '' }) =>
-    url.startsWith('/shop') ? shop(order) : url.startsWith('/login') ? login : url === '/orders' ? orders : '<title>主界面</title>',
+    url.startsWith('/shop')
+      ? shop(order)
+      : url.startsWith('/login')
+        ? login
+        : url === '/orders'
+          ? orders
+          : url === '/claims'
+            ? claims
+            : '<title>主界面</title>',
   );
   browser = await startTestBrowser(`${site.origin}/`, { createRecorder: createBrowserRecorder });
   await browser.ask(browserBridge.setBounds, { x: 0, y: 0, width: 1200, height: 800 });
@@ -107,6 +126,25 @@ test('what was shown once is done again, in a shop that has sorted its goods ane
   const result = await run(spec.steps, { params: { password: 'geheim' } }, spec);
   expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
   expect(await other.see('cart.textContent')).toBe('毛尖/绿茶/tea;');
+});
+
+test('a button hands its files to the input that it opens', async () => {
+  const { see, pressOn, withoutQuestions } = createHand(browser);
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/claims`, false);
+  await browser.ask(browserBridge.recordStart, { url: `${site.origin}/claims`, title: '报销', intent: '' });
+  await withoutQuestions();
+  await pressOn('#pick');
+  await pressOn('#more');
+  await expect.poll(() => see('document.querySelector("#__qiwu_rec_hud").shadowRoot.textContent')).toMatch(/3/);
+  const { recording } = (await browser.ask(browserBridge.recordStop)) as { recording: Recording };
+  const spec = compileRecording(recording);
+  expect(spec.steps.map(({ action }) => action)).toEqual(['navigate', 'upload', 'upload']);
+
+  const filePath = join(setup.folder, '发票.pdf');
+  writeFileSync(filePath, 'x');
+  const { run, browser: other } = await setup.open('about:blank');
+  expect(await run(spec.steps, { params: { filePath } }, spec)).toMatchObject({ ok: true });
+  expect(await other.see('got.textContent')).toBe('invoice:发票.pdf;new:发票.pdf;');
 });
 
 test('one row stands for all: the rest of the list is done the same way', async () => {
