@@ -40,9 +40,11 @@ const shop = (
 
 const orders = `<title>订单</title><table><thead><tr><th>单号</th><th>操作</th></tr></thead><tbody id="rows"></tbody></table>
   <div role="dialog" id="box" hidden style="position:fixed;top:300px;left:300px;width:300px;height:120px;background:#eee">确定领取？<button>确定</button></div>
-  <p id="done"></p><script>
+  <button id="next">下一页</button><p id="done"></p><script>
     let chosen = '';
-    rows.innerHTML = ['A1', 'B2', 'C3'].map(id => '<tr><td>' + id + '</td><td><button>领取</button></td></tr>').join('');
+    const show = ids => { rows.innerHTML = ids.map(id => '<tr><td>' + id + '</td><td><button>领取</button></td></tr>').join(''); };
+    show(['A1', 'B2', 'C3']);
+    next.onclick = () => { show(['D4', 'E5']); next.disabled = true; };
     rows.onclick = ({ target }) => { if (target.tagName === 'BUTTON') { chosen = target.closest('tr').cells[0].textContent; box.hidden = false; } };
     box.querySelector('button').onclick = () => { done.textContent += chosen; box.hidden = true; };
   </script>`;
@@ -147,15 +149,17 @@ test('a button hands its files to the input that it opens', async () => {
   expect(await other.see('got.textContent')).toBe('invoice:发票.pdf;new:发票.pdf;');
 });
 
-test('one row stands for all: the rest of the list is done the same way', async () => {
+test('one row stands for all: the rest of the list is done the same way, on every page', async () => {
   const page = await newPage();
   const { menu, events, pressInReview } = await record(page, orders, { annotates: true });
   const choose = (label: string) => menu.getByRole('button', { name: label, exact: true }).click();
   await page.getByRole('button', { name: '领取' }).nth(1).click();
   await choose('点击');
   await pressInReview('按顺序处理当前页面全部 3 个');
-  await page.getByRole('button', { name: '确定' }).click();
-  await choose('点击');
+  for (const name of ['确定', '下一页']) {
+    await page.getByRole('button', { name }).click();
+    await choose('点击');
+  }
   const steps: RecordedStep[] = [];
   for (const event of await events()) addEvent(steps, event, steps.length * 1000);
   await page.context().close();
@@ -163,11 +167,11 @@ test('one row stands for all: the rest of the list is done the same way', async 
   const meta = { name: '订单', origin: '', startUrl: '', title: '', intent: '' };
   const spec = compileRecording(buildRecording({ meta, steps, startTs: 0, now: 1, outcome: null, log() {} }));
   expect(spec.steps).toMatchObject([
-    { action: 'forEach', over: { css: 'tbody tr' }, body: ['step-2', 'step-3'] },
+    { action: 'forEach', over: { css: 'tbody tr' }, body: ['step-2', 'step-3'], until: { next: { domText: '下一页' } } },
     { action: 'click', locator: { scope: 'loopItem' } },
     { action: 'click', locator: { scope: 'dialog' } },
   ]);
   const { run, browser: other } = await setup.open(`${site.origin}/orders`);
   expect(await run(spec.steps, {}, spec)).toMatchObject({ ok: true });
-  expect(await other.see('done.textContent')).toBe('A1B2C3');
+  expect(await other.see('done.textContent')).toBe('A1B2C3D4E5');
 });
