@@ -1,6 +1,15 @@
 import { spawn, spawnSync } from 'node:child_process';
 
 const graceMs = 3000;
+/** Waits for the groups that it is given until all have gone, for the time of grace at most. */
+const lastForce = `
+  for turn in 1 2 3 4 5 6; do
+    sleep 0.5
+    left=
+    for group; do kill -s 0 -- "$group" && left=1; done
+    [ "$left" ] || exit 0
+  done
+  for group; do kill -s KILL -- "$group"; done`;
 
 export type ProcessEnder = ReturnType<typeof createProcessEnder>;
 
@@ -32,8 +41,7 @@ export function createProcessEnder() {
       if (process.platform === 'win32') return [...underWay.keys()].forEach(killTree);
       const left = [...underWay.values()].flat().filter(group => signal(-group, 0));
       if (left.length === 0) return;
-      const script = 'for i in 1 2 3 4 5 6; do sleep 0.5; kill -0 "$@" 2>/dev/null || exit 0; done; kill -9 "$@" 2>/dev/null';
-      spawn('/bin/sh', ['-c', script, 'sh', '--', ...left.map(group => `-${group}`)], { detached: true, stdio: 'ignore' })
+      spawn('/bin/sh', ['-c', lastForce, 'sh', ...left.map(group => `-${group}`)], { detached: true, stdio: 'ignore' })
         .on('error', () => {})
         .unref();
     },
