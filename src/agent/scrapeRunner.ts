@@ -178,7 +178,9 @@ async function openTarget(
   if (url) {
     tell({ stage: 'navigate', url });
     try {
-      return await view.navigateActiveOrNew(url, false);
+      const asked = await view.navigateActiveOrNew(url, false);
+      // The sidecar finds the page by its address, which a redirect has changed.
+      return view.getActiveWebContents()?.getURL() || asked;
     } catch (error) {
       throw new Error(`打开目标页失败：${(error as Error).message}`);
     }

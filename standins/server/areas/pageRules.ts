@@ -67,7 +67,12 @@ function readPrompt(prompt: string): PageView {
 /** Clicks and types what the request quotes, in its order. */
 function followWishes({ request, history, elements, title }: PageView, wishes: RegExpExecArray[]): PageStep {
   const goalOf = ([, , verb, text]: RegExpExecArray) => `${verb}“${text}”`;
-  const left = wishes.filter(wish => !history.includes(`Next Goal: ${goalOf(wish)}`));
+  let next = 0;
+  for (const [, goal] of history.matchAll(/^Next Goal: (.*)$/gm)) {
+    const place = wishes.findIndex((wish, index) => index >= next && goalOf(wish) === goal);
+    if (place >= 0) next = place + 1;
+  }
+  const left = wishes.slice(next);
   if (left.length === 0) return done(`已经完成：${firstLine(request)}`);
   for (const wish of isLaterPage(request) ? left : left.slice(0, 1)) {
     const [, field, verb, text] = wish;
@@ -81,8 +86,9 @@ function followWishes({ request, history, elements, title }: PageView, wishes: R
     const { index } = target;
     return { next_goal: goalOf(wish), action: types ? { input_text: { index, text } } : { click_element_by_index: { index } } };
   }
-  // The only click led here.
-  if (isLaterPage(request) && wishes.length === 1) return done(`已经完成：${firstLine(request)}。现在的页面是“${title}”。`);
+  // Only a click leads to another page: a single one that comes last has been made.
+  const isOnlyClick = wishes.findIndex(([, , verb]) => verb.startsWith('点')) === wishes.length - 1;
+  if (isLaterPage(request) && isOnlyClick) return done(`已经完成：${firstLine(request)}。现在的页面是“${title}”。`);
   const [, field, verb, text] = left[0];
   return done(`页面上没有找到“${verb === '输入' || verb === '填写' ? (field ?? '输入框') : text}”。`, false);
 }
