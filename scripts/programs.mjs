@@ -1,6 +1,6 @@
 // Programs that the start scripts run: started in groups of their own, heard, and ended with all they started.
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { desktopCommand } from './runtime.mjs';
 import { root } from './setup.mjs';
@@ -67,7 +67,8 @@ export function startProgram(command, args, { env = process.env, cwd = root } = 
 }
 
 /**
- * The development server on its usual port (or that of PORT), or on a free one where that is in use.
+ * The development server on its usual port (or that of PORT), or on a free one where that is in use. The folder's last port
+ * comes first: the product UI keeps its sign-in for the address it was loaded from.
  * `signIn` says with which account one gets in.
  */
 export async function startDevelopmentServer({ data, env }) {
@@ -77,10 +78,18 @@ export async function startDevelopmentServer({ data, env }) {
     const [, account, password] = await program.untilLine(/^登录：(\S+)，密码 ([^；\s]+)/m);
     return { ...program, origin, signIn: `${account} / ${password}` };
   };
-  return start(env.PORT || '5555').catch(error => {
+  const note = join(data, 'port');
+  const last = existsSync(note) ? readFileSync(note, 'utf8').trim() : '';
+  const inUse = error => {
     if (!error.message.includes('EADDRINUSE')) throw error;
-    return start('0');
-  });
+  };
+  const server =
+    (!env.PORT && /^[1-9]\d{3,4}$/.test(last) && (await start(last).catch(inUse))) ||
+    (await start(env.PORT || '5555').catch(inUse)) ||
+    (await start('0'));
+  mkdirSync(data, { recursive: true });
+  writeFileSync(note, new URL(server.origin).port);
+  return server;
 }
 
 /**

@@ -1,10 +1,11 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { startDevelopmentServer } from '../scripts/programs.mjs';
 
 const folder = mkdtempSync(join(tmpdir(), 'start-'));
 const started = new Set<ReturnType<typeof npmStart>>();
@@ -62,4 +63,20 @@ test('two instances start side by side, a third start finds the first, and nothi
   process.kill(pid, 'SIGKILL');
   expect(await two.exited).toBe(1);
   await expect.poll(processes).toEqual([]);
+});
+
+test('the development server comes back on the port of its folder, where the sign-in is kept', async () => {
+  const data = join(folder, 'server');
+  const env = { ...process.env, PORT: undefined };
+  mkdirSync(data);
+  writeFileSync(join(data, 'port'), String(await freePort()));
+  const origins: string[] = [];
+  for (let start = 0; start < 2; start++) {
+    const server = await startDevelopmentServer({ data, env });
+    origins.push(server.origin);
+    await server.stop();
+  }
+  expect(origins[1]).toBe(origins[0]);
+  expect(readFileSync(join(data, 'port'), 'utf8')).toBe(new URL(origins[0]).port);
+  expect(origins[0]).not.toContain(':5555');
 });

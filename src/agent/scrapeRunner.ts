@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { BrowserWindow, type WebContents } from 'electron';
 import type { DomExtractPayload } from '../../common/scrape/browserDom';
 import { BROWSER_PARTITION } from '../browser';
+import type { SidecarPlace } from '../engine';
 import { runBrowserDom } from './browserDom';
-import { createSidecarRuns, findSidecar, type SidecarPlace } from './scrapeSidecar';
+import { createSidecarRuns, findSidecar } from './scrapeSidecar';
 
 export interface ScrapePayload extends DomExtractPayload {
   url?: string;

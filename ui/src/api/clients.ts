@@ -7,6 +7,7 @@ import { feedbackTable } from '../../../common/api/feedback';
 import { onboardingTable } from '../../../common/api/onboarding';
 import { scheduledTasksTable } from '../../../common/api/scheduledTasks';
 import { usageTable, walletTable } from '../../../common/api/wallet';
+import type { Recording } from '../../../common/recording';
 import { type Client, createClient, type Transport, toQuery } from './client';
 import {
   apiRequest,
@@ -26,7 +27,17 @@ const standard: Transport = { json: apiRequest, file: fetchBlob, form: postFormD
 
 /** One method for each operation of every product area. */
 export const enterpriseApi = createClient(enterpriseTable, standard);
-export const browserAgentApi = createClient(browserAgentTable, standard);
+const browserAgent = createClient(browserAgentTable, standard);
+
+export const browserAgentApi = {
+  ...browserAgent,
+  /** Only an answer that names the stored skill counts as success. */
+  async saveBrowserRecording(content: Recording) {
+    const answer = await browserAgent.saveBrowserRecording({ content });
+    if (answer?.recordingKey && answer.skill?.id) return answer;
+    throw new Error('保存网页录制失败：服务端未返回已保存技能');
+  },
+};
 export const onboardingApi = createClient(onboardingTable, standard);
 export const walletApi = createClient(walletTable, standard);
 export const { getMyQuota, listUserLedger } = createClient(usageTable, { ...standard, json: ledgerRequest });

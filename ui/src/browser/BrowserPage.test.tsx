@@ -2,6 +2,7 @@ import '../testing/desktop';
 
 import { expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../../common/bridge';
+import { browserAgentApi } from '../api';
 import { desktop } from '../testing/desktop';
 import { eventually, page, render, userEvent } from '../testing/render';
 import BrowserPage from './BrowserPage';
@@ -95,14 +96,29 @@ test('bookmarks are kept in folders beside the page', async () => {
   await eventually(() => expect(called('navigate')).toEqual([['navigate', 1, 'https://1.example/']]));
 });
 
-test('one button starts a recording and ends it', async () => {
-  open({ recordStart: ok, recordStop: () => ({ steps: [] }) });
+test('a finished recording is stored as a skill, and stays until the server has taken it', async () => {
+  const recording = { version: 2, steps: [{}, {}] };
+  const answer = { recordingKey: 'r1', skill: { id: 's1', name: '下单' } };
+  const save = vi.spyOn(browserAgentApi, 'saveBrowserRecording').mockRejectedValueOnce(new Error('网络断开了'));
+  save.mockResolvedValue(answer as never);
+  open({ recordStart: ok, recordStop: () => ({ ok: true, recording }) });
   await expect.element(tabButton('网页1')).toBeVisible();
   await page.getByRole('button', { name: '录制操作' }).click();
   expect(called('recordStart')).toEqual([['recordStart', { url: 'https://1.example/', title: '网页1' }]]);
   desktop.push(qiwuBridge.browser.onRecordState, { recording: true, count: 2 });
   await page.getByRole('button', { name: '结束录制（2 步）' }).click();
-  await expect.element(page.getByText('录制已结束，共 2 步')).toBeVisible();
+  desktop.push(qiwuBridge.browser.onRecordState, { recording: false, count: 0 });
+  await expect.element(page.getByText('录制的 2 步还没有保存：网络断开了')).toBeVisible();
+  await expect.element(page.getByRole('button', { name: '录制操作' })).toBeDisabled();
+
+  await page.getByRole('button', { name: '重新保存' }).click();
+  await expect.element(page.getByText('录制已结束，共 2 步，已保存为技能「下单」')).toBeVisible();
+  await expect.element(page.getByText('还没有保存')).not.toBeInTheDocument();
+
+  // Ended with the bar in the page.
+  desktop.push(qiwuBridge.browser.onRecordFinished, { ...recording, steps: [{}] } as never);
+  await expect.element(page.getByText('共 1 步，已保存为技能')).toBeVisible();
+  expect(save.mock.calls.map(([{ steps }]) => steps.length)).toEqual([2, 2, 1]);
 });
 
 test('the native page is there only while the section is, and a browser that fails can be asked again', async () => {

@@ -1,12 +1,14 @@
 import { useEffect, useState } from 'react';
+import type { Recording } from '../../../common/recording';
 import { qiwu } from '../app/desktop';
 import type { SectionProps } from '../app/sections';
 import { NativeArea } from '../app/webViews/NativeArea';
-import { Box, Button, EmptyState, GlobeIcon, toast, uiColors } from '../kit';
+import { Box, Button, confirm, EmptyState, GlobeIcon, NoticeAlert, uiColors } from '../kit';
 import { BookmarksPanel } from './BookmarksPanel';
 import { type BrowserControls, command, useBookmarks, useTabs } from './controls';
 import { TabStrip } from './TabStrip';
 import { Toolbar } from './Toolbar';
+import { useRecordings } from './useRecordings';
 
 /** The built-in browser: its pages share one sign-in with all automation. */
 export default function BrowserPage({ shown }: SectionProps) {
@@ -29,6 +31,8 @@ function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean 
   const [recording, setRecording] = useState<{ count: number }>();
   useEffect(() => browser.onRecordState(({ recording: on, count }) => setRecording(on ? { count } : undefined)), [browser]);
 
+  const recordings = useRecordings(browser);
+
   const tab = tabs.find(({ id }) => id === activeId);
   const bookmarked = tab !== undefined && bookmarks.some(({ url }) => url === tab.url);
   const bookmark = () => {
@@ -38,12 +42,8 @@ function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean 
   };
   async function record() {
     if (!recording) return void command(browser.recordStart({ url: tab?.url, title: tab?.title }), '没能开始录制');
-    const { count } = recording;
-    const ended = await command(
-      browser.recordStop().then(() => ({ ok: true })),
-      '没能结束录制',
-    );
-    if (ended) toast.success(`录制已结束，共 ${count} 步`);
+    const ended = await command(browser.recordStop(), '没能结束录制');
+    if (ended) await recordings.save(ended.recording);
   }
 
   if (failure)
@@ -64,8 +64,10 @@ function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean 
         bookmarksShown={bookmarksShown}
         onShowBookmarks={() => setBookmarksShown(!bookmarksShown)}
         recording={recording}
+        recordingBlocked={recordings.saving || (recordings.unsaved !== undefined && !recording)}
         onRecord={record}
       />
+      {recordings.unsaved && <UnsavedRecording {...recordings} {...recordings.unsaved} />}
       <Box sx={{ display: 'flex', flex: 1, minHeight: 0 }}>
         <Box sx={{ flex: 1, minWidth: 0 }}>
           <NativeArea owner="browser" shown={shown} />
@@ -81,5 +83,37 @@ function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean 
         )}
       </Box>
     </Box>
+  );
+}
+
+type UnsavedRecordingProps = Pick<ReturnType<typeof useRecordings>, 'saving' | 'save' | 'discard'> & {
+  recording: Recording;
+  error: string;
+};
+
+function UnsavedRecording({ recording, error, saving, save, discard }: UnsavedRecordingProps) {
+  return (
+    <NoticeAlert
+      severity="warning"
+      sx={{ m: 1, alignItems: 'center' }}
+      action={
+        <>
+          <Button
+            color="inherit"
+            disabled={saving}
+            onClick={async () => {
+              if (await confirm({ message: '放弃这次录制？录到的操作不会保存。', danger: true, confirmText: '放弃' })) discard();
+            }}
+          >
+            放弃录制
+          </Button>
+          <Button disabled={saving} onClick={() => save(recording)}>
+            {saving ? '保存中…' : '重新保存'}
+          </Button>
+        </>
+      }
+    >
+      录制的 {recording.steps.length} 步还没有保存：{error}
+    </NoticeAlert>
   );
 }

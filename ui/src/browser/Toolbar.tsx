@@ -32,6 +32,7 @@ interface ToolbarProps {
   bookmarksShown: boolean;
   onShowBookmarks(): void;
   recording?: { count: number };
+  recordingBlocked: boolean;
   onRecord(): void;
 }
 
@@ -91,6 +92,7 @@ export function Toolbar(props: ToolbarProps) {
         variant="outlined"
         color={recording ? 'error' : 'inherit'}
         startIcon={recording ? <StopIcon /> : <RecordIcon sx={{ color: 'error.main' }} />}
+        disabled={props.recordingBlocked}
         onClick={props.onRecord}
         sx={{ ml: 0.5 }}
       >
