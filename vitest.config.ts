@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
@@ -6,6 +7,8 @@ import { findChromium } from './standins/chromium';
 import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
+// Most test files start a browser of several processes, a whole application two of them: the kinds take turns.
+const cores = availableParallelism();
 /** Long enough for a busy machine; a test that waits for a condition ends as soon as it holds. */
 const patience = 60_000;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
@@ -22,6 +25,8 @@ export default defineConfig({
         resolve: { alias: electron },
         test: {
           name: 'node',
+          maxWorkers: Math.max(2, Math.ceil(cores / 2)),
+          sequence: { groupOrder: 0 },
           include: ['{common,src,pages,tendril,standins,scripts}/**/*.test.ts'],
           expect: { poll: { timeout: 30_000 } },
           testTimeout: patience,
@@ -37,6 +42,8 @@ export default defineConfig({
         optimizeDeps: { entries: ['ui/src/**/*.{ts,tsx}'], force: true },
         test: {
           name: 'ui',
+          maxWorkers: Math.max(2, Math.ceil(cores / 2)),
+          sequence: { groupOrder: 1 },
           include: ['ui/**/*.test.{ts,tsx}'],
           testTimeout: patience,
           browser: {
@@ -55,6 +62,8 @@ export default defineConfig({
         resolve: { alias: electron },
         test: {
           name: 'app',
+          maxWorkers: Math.max(1, Math.floor(cores / 4)),
+          sequence: { groupOrder: 2 },
           include: ['tests/**/*.test.ts'],
           expect: { poll: { timeout: 60_000 } },
           testTimeout: 2 * patience,

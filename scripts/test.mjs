@@ -2,7 +2,6 @@
 // with --watch they run again on every change.
 import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
-import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { root, setUp } from './setup.mjs';
 
@@ -20,11 +19,11 @@ await buildChanged({ ui: only.length === 0 || only.some(path => path.startsWith(
 
 const home = join(root, '.cache/home');
 mkdirSync(home, { recursive: true });
-// Most test files start a browser of several processes; a narrowed run leaves room for the work beside it.
-const workers = only.length > 0 ? 2 : Math.max(2, Math.floor(availableParallelism() / 2));
+// A narrowed run leaves room for the work beside it.
+const workers = only.length > 0 ? ['--maxWorkers=2'] : [];
 const child = spawn(
   process.execPath,
-  ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', `--maxWorkers=${workers}`, ...only],
+  ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', ...workers, ...only],
   {
     cwd: root,
     stdio: 'inherit',

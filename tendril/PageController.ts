@@ -109,19 +109,19 @@ export class PageController extends EventTarget {
     if (!this.isIndexed) throw new Error('DOM tree not indexed yet. Can not perform actions on elements.');
   }
 
-  clickElement(index: number): Promise<ActionResult> {
+  clickElement(index: number, signal?: AbortSignal): Promise<ActionResult> {
     return attempt('click element', async () => {
       const element = this.#find(index);
       const label = this.#label(index);
       const opensTab = isAnchorElement(element) && element.target === '_blank';
-      await clickElement(element);
+      await clickElement(element, signal);
       return `✅ Clicked element (${label}).${opensTab ? ' ⚠️ Link opened in a new tab.' : ''}`;
     });
   }
 
-  inputText(index: number, text: string): Promise<ActionResult> {
+  inputText(index: number, text: string, signal?: AbortSignal): Promise<ActionResult> {
     return attempt('input text', async () => {
-      await inputTextElement(this.#find(index), text);
+      await inputTextElement(this.#find(index), text, signal);
       return `✅ Input text (${text}) into element (${this.#label(index)}).`;
     });
   }

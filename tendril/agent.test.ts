@@ -204,6 +204,14 @@ describe.concurrent('the user and the agent', patient, () => {
     await expect(execute(page, '再来')).rejects.toThrow('Tendril has been disposed. Create a new instance.');
   });
 
+  test('a stop while the pointer is on its way prevents the click', async ({ page }) => {
+    await open(page, () => '<button onclick="document.title = \'按过\'">按</button>', '/');
+    await putAgent(page, script, ({ find }) => ({ click_element_by_index: { index: find('按') } }));
+    await evaluate(page, "addEventListener('Tendril::MovePointerTo', () => agent.dispose())");
+    expect((await execute(page, '按')).status).toBe('stopped');
+    expect(await page.title()).toBe('');
+  });
+
   test('a question is answered in the panel, and a next task can be given there', async ({ page }) => {
     await open(page, () => form, '/');
     const tasks: string[] = [];

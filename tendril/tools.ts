@@ -52,8 +52,8 @@ export const tools: ReadonlyMap<string, AgentTool> = new Map<string, AgentTool>(
     {
       description: 'Click the element with this index.',
       inputSchema: input({ index }),
-      async execute(given: { index: number }) {
-        return (await this.pageController.clickElement(given.index)).message;
+      async execute(given: { index: number }, { signal }) {
+        return (await this.pageController.clickElement(given.index, signal)).message;
       },
     },
   ],
@@ -62,8 +62,8 @@ export const tools: ReadonlyMap<string, AgentTool> = new Map<string, AgentTool>(
     {
       description: 'Click an interactive input element and type the text into it.',
       inputSchema: input({ index, text: text() }),
-      async execute(given: { index: number; text: string }) {
-        return (await this.pageController.inputText(given.index, given.text)).message;
+      async execute(given: { index: number; text: string }, { signal }) {
+        return (await this.pageController.inputText(given.index, given.text, signal)).message;
       },
     },
   ],

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
 import { launchApp } from './support/app';
+import { openServer } from './support/server';
 import { type Site, startSite } from './support/site';
 import { createViteProject } from './support/viteProject';
 
@@ -28,7 +29,8 @@ const answers = (url: string) =>
 test('a fresh application runs in its canvas while it is written, beside another one, and leaves nothing behind', async () => {
   using shop = createViteProject('花店');
   using bakery = createViteProject('面包房');
-  await using app = await launchApp({ env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: site.origin } });
+  const server = await openServer();
+  await using app = await launchApp({ env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: server.origin } });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   const { page: main } = await app.page('主界面');
   const open = (cwd: string) =>
@@ -43,6 +45,7 @@ test('a fresh application runs in its canvas while it is written, beside another
   await expect.poll(() => flowers.textContent('body')).toContain('花店的订单');
   await expect.poll(() => bread.textContent('body')).toContain('面包房的订单');
   expect((await state()).tabs).toHaveLength(1);
+  expect((await state()).logs.filter(({ level }) => level === 'warning')).toEqual([]);
   const address = flowers.url();
 
   shop.setHeading('新的花店');

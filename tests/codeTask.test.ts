@@ -64,7 +64,8 @@ test('a code task asks, builds an application, is stopped, continued, and tells 
   const interrupted = first.run('e2', '做一个“日历”应用');
   await first.question('e2');
   expect(await first.page.evaluate(() => qiwu.code.stopTask({ sessionId: 's' }))).toEqual({ stopped: true, executionId: 'e2' });
-  expect(await first.state()).toMatchObject({ status: 'aborted', error: '已停止本次回复' });
+  // The engine's own words follow as soon as it has gone.
+  expect(await first.state()).toMatchObject({ status: 'aborted', error: expect.stringMatching(/^(已停止本次回复|任务已被停止)$/) });
   expect(await first.run('e3', '把标题改成“清单”')).toMatchObject({ status: 'completed' });
   expect(await interrupted).toContain('停止');
   expect(readFileSync(join(cwd, 'public/index.html'), 'utf8')).toContain('<h1>清单</h1>');

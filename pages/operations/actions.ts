@@ -1,5 +1,6 @@
-import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget } from '../../common/skill/pageOperations';
+import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
 import { innermost, isVisible, queryAll, tagOf } from '../locator';
+import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, type Pick, pick, type Root, renderedText } from './candidates';
 
 const toggleInput = 'input[type="checkbox" i], input[type="radio" i]';
@@ -262,13 +263,35 @@ function submitForm(field: Element) {
     field.form.requestSubmit();
 }
 
+const fileInput = 'input[type="file" i]';
+
+/** The file input that an element is, holds, labels or opens when it is clicked. */
+function fileInputOf(element: Element): HTMLInputElement | undefined {
+  if (element.matches(fileInput)) return element as HTMLInputElement;
+  const control = element.closest('label')?.control;
+  const near = element.querySelector<HTMLInputElement>(fileInput) ?? (control?.matches(fileInput) && (control as HTMLInputElement));
+  return near || fileInputOpenedBy(() => press(element as HTMLElement));
+}
+
+/** Pages hide their file inputs behind something nicer; one that is named exactly needs not be seen. */
+function unseenFileInput(locator: StepLocator | null | undefined): HTMLInputElement | undefined {
+  for (const { css } of locator ? [locator, ...(locator.fallbacks ?? [])] : []) {
+    const inputs = css ? queryAll(document, css).filter(element => element.matches(fileInput)) : [];
+    if (inputs.length === 1) return inputs[0] as HTMLInputElement;
+  }
+  return undefined;
+}
+
 /** Marks a file input so that files can be set from outside the page. */
 export function markFileInput({ locator }: PageOperations['markFileInput'][0]): PageOperations['markFileInput'][1] {
   const target = pick(locator, document);
-  if (target.status !== 'hit') return notPicked(target);
-  const fileInput = 'input[type="file" i]';
-  const input = target.element.matches(fileInput) ? target.element : target.element.querySelector(fileInput);
-  if (!input) return { status: 'miss', reason: 'not-file-input' };
+  const input = target.status === 'hit' ? fileInputOf(target.element) : unseenFileInput(locator);
+  if (!input) return target.status === 'hit' ? { status: 'miss', reason: 'not-file-input' } : notPicked(target);
+  if (!input.isConnected) {
+    // Scripts also open inputs that they never put into the page; outside of it none can be found.
+    input.hidden = true;
+    document.body.append(input);
+  }
   const mark = `qiwu-upload-${Date.now()}-${Math.random().toString(16).slice(2)}`;
   input.setAttribute('data-qiwu-upload', mark);
   return { status: 'ok', selector: `[data-qiwu-upload="${mark}"]` };

@@ -140,6 +140,18 @@ describe('an action', () => {
       { kind: 'markFileInput', locator: { css: '#u' } },
       { status: 'ok', selector: expect.stringMatching(/^\[data-qiwu-upload="qiwu-upload-\d+-/) },
     ],
+    [
+      'a file input that is not shown is found by its name',
+      '<input type=file id=u style="opacity:0">',
+      { kind: 'markFileInput', locator: { tag: 'input', css: '#u' } },
+      { status: 'ok' },
+    ],
+    [
+      'a button that opens no file input gets no files',
+      '<input type=file><button id=u>保存</button>',
+      { kind: 'markFileInput', locator: { css: '#u' } },
+      { status: 'miss', reason: 'not-file-input' },
+    ],
     ['an unknown operation is told', '', { kind: 'constructor' } as never, { status: 'unknown-op' }],
   ])('%s', async ([, html, operation, expected, title], { page }) => {
     await page.setContent(html);

@@ -119,7 +119,8 @@ test('a task goes along to another tab', async () => {
   const target = browser.browserView.getActiveWebContents();
   expect([
     room.browserAgent.migrateToWebContents(first),
-    room.browserAgent.migrateToWebContents(target, { id: 'tab-2', reason: 'popup' }),
+    // Whoever asks for the built-in browser's agent reaches the one that works there.
+    room.createAgent(browser.browserView).migrateToWebContents(target, { id: 'tab-2', reason: 'popup' }),
   ]).toEqual([false, true]);
   await expect(running).resolves.toBe('在新标签页完成');
 });

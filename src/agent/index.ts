@@ -28,8 +28,7 @@ export function createAgentRoom({ ipc, log, browser, userDataDir, llmProxyBaseUr
   const routes = createAgentRoutes();
   handleAgentPages({ ipc, routes, llmProxyBaseUrl });
 
-  /** A driver of its own for the browser of one task. */
-  const createAgent = (view: { getActiveWebContents(): WebContents | null | undefined }) =>
+  const createDriver = (view: { getActiveWebContents(): WebContents | null | undefined }) =>
     createBrowserAgent({
       browser: view,
       routes,
@@ -38,7 +37,9 @@ export function createAgentRoom({ ipc, log, browser, userDataDir, llmProxyBaseUr
       broadcast: event => ipc.push('main', qiwuBridge.browser.onAiProgress, event),
       log: message => log('info', `[browser-agent] ${message}`),
     });
-  const browserAgent = createAgent(browser);
+  const browserAgent = createDriver(browser);
+  /** The built-in browser has one driver for all, so that a change of tabs and a stop reach whoever works there. */
+  const createAgent = (view: BrowserViewFacade) => (view === browser ? browserAgent : createDriver(view));
 
   ipc.handle(qiwuBridge.browser.runAiTask, async task => {
     try {

@@ -20,6 +20,7 @@ beforeAll(async () => {
   app.commandLine.appendSwitch('remote-debugging-port', '0');
   site = await startSite(({ url, headers }) => {
     if (url === '/login') return { headers: { 'set-cookie': 'user=wang' }, body: '已登录' };
+    if (url === '/moved') return { status: 302, headers: { location: '/orders' } };
     if (url?.startsWith('/orders'))
       return signedIn(headers.cookie)
         ? `<h1>订单</h1>${table([
@@ -58,8 +59,8 @@ const program = (name: string, code: string) => {
   return path;
 };
 
-test('a page behind a sign-in gives the same rows through the sidecar and without it', async () => {
-  const url = `${site.origin}/orders`;
+test('a page behind a sign-in gives the same rows through the sidecar and without it, also after a redirect', async () => {
+  const url = `${site.origin}/moved`;
   const attached = setUp(join(appRoot, 'standins/scrape/bin/scrapling-sidecar'));
   const alone = setUp();
   const [one, other] = [JSON.parse(await attached.run({ url })), JSON.parse(await alone.run({ url }))];

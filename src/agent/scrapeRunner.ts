@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { BrowserWindow, type WebContents } from 'electron';
 import type { DomExtractPayload } from '../../common/scrape/browserDom';
 import { BROWSER_PARTITION } from '../browser';
+import type { SidecarPlace } from '../engine';
 import { runBrowserDom } from './browserDom';
-import { createSidecarRuns, findSidecar, type SidecarPlace } from './scrapeSidecar';
+import { createSidecarRuns, findSidecar } from './scrapeSidecar';
 
 export interface ScrapePayload extends DomExtractPayload {
   url?: string;
@@ -177,7 +178,9 @@ async function openTarget(
   if (url) {
     tell({ stage: 'navigate', url });
     try {
-      return await view.navigateActiveOrNew(url, false);
+      const asked = await view.navigateActiveOrNew(url, false);
+      // The sidecar finds the page by its address, which a redirect has changed.
+      return view.getActiveWebContents()?.getURL() || asked;
     } catch (error) {
       throw new Error(`打开目标页失败：${(error as Error).message}`);
     }

@@ -3,20 +3,9 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { app } from 'electron';
-import { type PythonLaunch, portablePythonLaunch } from '../engine';
+import { type PythonLaunch, portablePythonLaunch, type SidecarPlace } from '../engine';
 import { appRoot } from '../paths';
 
-export interface SidecarPlace {
-  platform?: string;
-  arch?: string;
-  /** The application's resources folder. */
-  resourcesPath?: string;
-  /** The application's own folder. */
-  sourceRoot?: string;
-  /** A command that goes before everything else. */
-  override?: string;
-  isPackaged?: boolean;
-}
 type Layout = 'portable' | 'onedir' | 'onefile';
 
 const stopped = '抽取任务已停止';

@@ -67,9 +67,10 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
   }
 
   async function openCanvasInContext(folder: string, request: OpenCanvasRequest, { background = false }: OpenOptions = {}) {
-    const { workspacePaths = [], runtimeToken = '', runtimeAppId = '' } = request;
+    const runtimeToken = request.runtimeToken ?? '';
+    const runtimeAppId = request.runtimeAppId ?? '';
     const viewport: Viewport = request.viewport === 'mobile' ? 'mobile' : 'pc';
-    const roots = [...new Set([folder, ...workspacePaths.map(assertProjectDirectory)])];
+    const roots = [...new Set([folder, ...(request.workspacePaths ?? []).map(assertProjectDirectory)])];
     context.codeMode = request.mode === 'full' ? 'full' : 'standard';
     context.credentialConfigured = request.runtimeKeyConfigured === true;
     const isSameProject = context.projectCwd === folder && roots.join('\n') === context.projectRoots.join('\n');
@@ -86,11 +87,12 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
     else await rebuild(window, folder, roots, viewport, request.introductionPreview === true);
 
     checkOpen(window);
+    context.credentialConfigured = request.runtimeKeyConfigured === true; // a rebuild has cleared it
     if (!background) {
       window.show();
       window.focus();
     } else if (isNew) window.showInactive();
-    if (!isReusable) startInBackground(folder, request);
+    if (!isReusable) startInBackground(folder, runtimeToken, runtimeAppId);
     pushState();
     return {
       url: (isReusable && runningPreviewServices(context)[0]?.url) || '',
@@ -148,9 +150,8 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
   }
 
   /** The caller has its answer as soon as the window is there; what fails from here on is told in the tabs and in the log. */
-  function startInBackground(folder: string, { runtimeToken = '', runtimeAppId = '', runtimeKeyConfigured }: OpenCanvasRequest) {
-    Object.assign(context, { token: runtimeToken, appId: runtimeAppId, credentialConfigured: runtimeKeyConfigured === true });
-    context.startupActive = true;
+  function startInBackground(folder: string, runtimeToken: string, runtimeAppId: string) {
+    Object.assign(context, { token: runtimeToken, appId: runtimeAppId, startupActive: true });
     const generation = context.startupGeneration;
     const isOver = () => context.startupGeneration !== generation || context.projectCwd !== folder;
     const fail = (message: string) => appendLog({ level: 'error', source: 'dev-server', message });
@@ -195,7 +196,8 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
     }
     const signIn = service.initialLoginUrl; // good for one page
     service.initialLoginUrl = '';
-    return loadPage(contents, signIn || canvasTabUrl(context, tab));
+    await loadPage(contents, signIn || canvasTabUrl(context, tab));
+    if (!contents.isDestroyed()) contents.navigationHistory.clear(); // back must not lead to "starting"
   }
 
   return {

@@ -1,8 +1,7 @@
 import type { OpenCanvasRequest } from '../../common/canvas';
-import type { ActiveCodeTask } from '../code';
+import { type ActiveCodeTask, createDesktopAgentJson } from '../code';
 import { openWindow, runningPreviewServices } from './canvasContext';
 import type { OpenCanvas } from './canvases';
-import { desktopAgentJson } from './desktopAgentJson';
 import { describePreview, notOpen } from './diagnostics';
 import type { OpenOptions } from './opening';
 
@@ -11,12 +10,15 @@ type Asked = Record<string, unknown>;
 export interface PreviewControlDeps {
   activeCodeTasks: ReadonlyMap<string, ActiveCodeTask>;
   getDeviceToken(): string;
+  httpBase(): string;
   canvasForProject(folder: string): OpenCanvas | undefined;
   openCanvas(request: OpenCanvasRequest, options: OpenOptions): Promise<unknown>;
 }
 
 /** The preview in the hands of the model: only that of the application which its own running task works on. */
-export function createPreviewControl({ activeCodeTasks, canvasForProject, openCanvas, getDeviceToken }: PreviewControlDeps) {
+export function createPreviewControl({ activeCodeTasks, canvasForProject, openCanvas, getDeviceToken, httpBase }: PreviewControlDeps) {
+  const desktopAgentJson = createDesktopAgentJson(httpBase);
+
   function activePreviewTask({ sessionId, executionId }: Asked): ActiveCodeTask {
     const task = activeCodeTasks.get(String(sessionId ?? '').trim());
     if (task && task.executionId === String(executionId ?? '').trim()) return task;
@@ -27,10 +29,7 @@ export function createPreviewControl({ activeCodeTasks, canvasForProject, openCa
     const deviceToken = getDeviceToken();
     if (!deviceToken) throw new Error('当前桌面端尚未完成设备绑定');
     const path = `/api/desktop-agent/code/projects/${encodeURIComponent(projectId)}/development-session`;
-    const answer = (await desktopAgentJson(path, deviceToken, { method: 'POST', body: '{}' })) as {
-      session?: { token?: string; appId?: string };
-    } | null;
-    const session = answer?.session;
+    const { session } = await desktopAgentJson(path, deviceToken, { method: 'POST', body: '{}' });
     if (!session?.token) throw new Error('平台未返回有效的应用预览会话');
     const { token: runtimeToken, appId: runtimeAppId = '' } = session;
     const request = { cwd, viewport: 'pc', mode: codeMode, workspacePaths, runtimeToken, runtimeAppId, runtimeKeyConfigured } as const;

@@ -1,13 +1,22 @@
 import { spawn, spawnSync } from 'node:child_process';
 
 const graceMs = 3000;
+/** Waits for the groups that it is given until all have gone, for the time of grace at most. */
+const lastForce = `
+  for turn in 1 2 3 4 5 6; do
+    sleep 0.5
+    left=
+    for group; do kill -s 0 -- "$group" && left=1; done
+    [ "$left" ] || exit 0
+  done
+  for group; do kill -s KILL -- "$group"; done`;
 
 export type ProcessEnder = ReturnType<typeof createProcessEnder>;
 
 /** Ends processes together with everything that they started. */
 export function createProcessEnder() {
-  /** Ends begun within the time of grace. */
-  const underWay = new Set<number[]>();
+  /** Ends begun within the time of grace: the process, and the groups of its tree. */
+  const underWay = new Map<number, number[]>();
 
   return {
     /**
@@ -17,11 +26,11 @@ export function createProcessEnder() {
     terminateProcessTree(pid: number | undefined, softSignals: readonly NodeJS.Signals[] = ['SIGTERM']) {
       if (!pid) return;
       const groups = process.platform === 'win32' ? [] : processGroups(pid);
-      underWay.add(groups);
+      underWay.set(pid, groups);
       if (groups.length === 0) signal(pid, 'SIGTERM');
       for (const softSignal of softSignals) for (const group of groups) signal(-group, softSignal);
       setTimeout(() => {
-        underWay.delete(groups);
+        underWay.delete(pid);
         if (process.platform === 'win32') killTree(pid);
         for (const group of groups) signal(-group, 'SIGKILL');
       }, graceMs).unref();
@@ -29,10 +38,10 @@ export function createProcessEnder() {
 
     /** At the application's end no timer comes any more: a small program that ends with its task uses the force in its place. */
     finishAfterQuit() {
-      const left = [...underWay].flat().filter(group => signal(-group, 0));
+      if (process.platform === 'win32') return [...underWay.keys()].forEach(killTree);
+      const left = [...underWay.values()].flat().filter(group => signal(-group, 0));
       if (left.length === 0) return;
-      const script = 'for i in 1 2 3 4 5 6; do sleep 0.5; kill -0 "$@" 2>/dev/null || exit 0; done; kill -9 "$@" 2>/dev/null';
-      spawn('/bin/sh', ['-c', script, 'sh', '--', ...left.map(group => `-${group}`)], { detached: true, stdio: 'ignore' })
+      spawn('/bin/sh', ['-c', lastForce, 'sh', ...left.map(group => `-${group}`)], { detached: true, stdio: 'ignore' })
         .on('error', () => {})
         .unref();
     },

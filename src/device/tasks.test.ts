@@ -155,10 +155,13 @@ test('a blocked file chooser is told with the result', async () => {
   });
 });
 
-test('a page that hangs holds up no task', async () => {
-  const { names, execute, context } = start();
+test('a page that hangs holds up no task, and a stop least of all', async () => {
+  const { names, execute, context, tasks, sent } = start();
   context.browserView.setAiFileChooserBlocked = () => new Promise(() => {});
   await execute('patient');
   await vi.advanceTimersByTimeAsync(2000);
   expect(names()).toEqual(['engine patient']);
+  tasks.stop('patient');
+  await vi.advanceTimersByTimeAsync(500);
+  expect(sent).toEqual([error('patient', '任务已被停止')]);
 });

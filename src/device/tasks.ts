@@ -21,6 +21,7 @@ const stopGraceMs = 5000;
 const makeRoomMs = 6500;
 const lateDownloadsMs = 250;
 const pageAnswerMs = 2000;
+const stoppedPageAnswerMs = 300;
 
 const stoppedOutcome: BrowserOutcome = { success: false, status: 'stopped', message: '执行已停止，当前页面已保留' };
 
@@ -90,7 +91,7 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
       answer = () => request.error(error);
     }
     try {
-      if (slot.holder === holder) await blockFileChoosers(false);
+      if (slot.holder === holder) await blockFileChoosers(false, signal.aborted ? stoppedPageAnswerMs : pageAnswerMs);
       if (isBrowser) finishWindow(taskId, outcome);
     } finally {
       slot.release(holder);
@@ -120,9 +121,9 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
   }
 
   /** The block holds from the call on; a page that hangs must not hold up the task. */
-  async function blockFileChoosers(blocked: boolean) {
+  async function blockFileChoosers(blocked: boolean, limitMs = pageAnswerMs) {
     try {
-      await Promise.race([browserView.setAiFileChooserBlocked(blocked), delay(pageAnswerMs)]);
+      await Promise.race([browserView.setAiFileChooserBlocked(blocked), delay(limitMs)]);
     } catch (error) {
       log('warn', `[bridge] 切换文件选择拦截失败：${messageOf(error)}`);
     }

@@ -1,6 +1,19 @@
 import { join } from 'node:path';
 import { allExist } from './runtimePath';
 
+/** Where a sidecar is looked for; every field has its value in the running application. */
+export interface SidecarPlace {
+  platform?: string;
+  arch?: string;
+  /** The application's resources folder. */
+  resourcesPath?: string;
+  /** The application's own folder. */
+  sourceRoot?: string;
+  /** A command that goes before everything else. */
+  override?: string;
+  isPackaged?: boolean;
+}
+
 export interface PythonLaunch {
   cmd: string;
   args: string[];

@@ -1,5 +1,5 @@
 export { BUILTIN_SKILLS } from './builtinSkills';
-export { type PythonLaunch, portablePythonLaunch } from './bundledPythonRuntime';
+export { type PythonLaunch, portablePythonLaunch, type SidecarPlace } from './bundledPythonRuntime';
 export { createEngine, type Engine, type EngineDeps } from './engine';
 export { writeBundledCodeSkills } from './engineSkills';
 export { type GitLaunch, gitEnvironment, gitLaunch, resolveGitRuntime } from './gitToolchain';

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import type { RecordedStep, Recording } from '../../common/recording';
@@ -38,20 +40,58 @@ const shop = (
 
 const orders = `<title>订单</title><table><thead><tr><th>单号</th><th>操作</th></tr></thead><tbody id="rows"></tbody></table>
   <div role="dialog" id="box" hidden style="position:fixed;top:300px;left:300px;width:300px;height:120px;background:#eee">确定领取？<button>确定</button></div>
-  <p id="done"></p><script>
+  <button id="next">下一页</button><p id="done"></p><script>
     let chosen = '';
-    rows.innerHTML = ['A1', 'B2', 'C3'].map(id => '<tr><td>' + id + '</td><td><button>领取</button></td></tr>').join('');
+    const show = ids => { rows.innerHTML = ids.map(id => '<tr><td>' + id + '</td><td><button>领取</button></td></tr>').join(''); };
+    show(['A1', 'B2', 'C3']);
+    next.onclick = () => { show(['D4', 'E5']); next.disabled = true; };
     rows.onclick = ({ target }) => { if (target.tagName === 'BUTTON') { chosen = target.closest('tr').cells[0].textContent; box.hidden = false; } };
     box.querySelector('button').onclick = () => { done.textContent += chosen; box.hidden = true; };
+  </script>`;
+
+/** Both buttons open a file input that lies elsewhere: a hidden one, and one that is never put into the page. */
+const claims = `<title>报销</title><input type="file" id="photo"><button id="pick">选择发票</button><button id="more">上传附件</button><p id="got"></p>
+  <div hidden><input type="file" id="invoice"></div><script>
+    const tell = ({ target }) => { got.textContent += target.id + ':' + target.files[0].name + ';'; };
+    photo.onchange = invoice.onchange = tell;
+    pick.onclick = () => invoice.click();
+    more.onclick = () => { const input = Object.assign(document.createElement('input'), { type: 'file', id: 'new', onchange: tell }); input.click(); };
+  </script>`;
+
+/** A date field of the browser, and one made of buttons whose first week shows days of the month before. */
+const leave = `<title>请假</title><label>开始 <input type="date" id="from"></label> <input id="until" readonly placeholder="结束日期">
+  <div id="panel" class="date-picker" hidden style="position:absolute;top:60px;width:280px;background:#fff">
+    <button id="later" aria-label="下个月">›</button><b id="month"></b><table><tbody id="days"></tbody></table></div><p id="said"></p><script>
+    let month = 6;
+    const draw = () => {
+      const first = new Date(2026, month, 1);
+      document.querySelector('#month').textContent = '2026年' + (month + 1) + '月';
+      days.innerHTML = Array.from({ length: 6 }, (_, week) => '<tr>' + Array.from({ length: 7 }, (_, day) => {
+        const date = new Date(2026, month, 1 - (first.getDay() + 6) % 7 + week * 7 + day);
+        return '<td data-month="' + (date.getMonth() + 1) + '"><span>' + date.getDate() + '</span></td>';
+      }).join('') + '</tr>').join('');
+    };
+    document.querySelector('#until').onclick = () => { panel.hidden = false; draw(); };
+    later.onclick = () => { month++; draw(); };
+    days.onclick = ({ target }) => {
+      document.querySelector('#until').value = target.closest('td').dataset.month + '-' + target.textContent;
+      panel.hidden = true;
+      said.textContent = document.querySelector('#from').value + ' ' + document.querySelector('#until').value;
+    };
   </script>`;
 
 let order = teas;
 let site: Site;
 let browser: TestBrowser;
 beforeAll(async () => {
-  site = await startSite(({ url = '' }) =>
-    url.startsWith('/shop') ? shop(order) : url.startsWith('/login') ? login : url === '/orders' ? orders : '<title>主界面</title>',
-  );
+  const pages: Record<string, () => string> = {
+    '/shop': () => shop(order),
+    '/login': () => login,
+    '/orders': () => orders,
+    '/claims': () => claims,
+    '/leave': () => leave,
+  };
+  site = await startSite(({ url = '' }) => pages[url.replace(/\?.*/, '')]?.() ?? '<title>主界面</title>');
   browser = await startTestBrowser(`${site.origin}/`, { createRecorder: createBrowserRecorder });
   await browser.ask(browserBridge.setBounds, { x: 0, y: 0, width: 1200, height: 800 });
 });
@@ -109,15 +149,59 @@ test('what was shown once is done again, in a shop that has sorted its goods ane
   expect(await other.see('cart.textContent')).toBe('毛尖/绿茶/tea;');
 });
 
-test('one row stands for all: the rest of the list is done the same way', async () => {
+test('a button hands its files to the input that it opens', async () => {
+  const { see, pressOn, withoutQuestions } = createHand(browser);
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/claims`, false);
+  await browser.ask(browserBridge.recordStart, { url: `${site.origin}/claims`, title: '报销', intent: '' });
+  await withoutQuestions();
+  await pressOn('#pick');
+  await pressOn('#more');
+  await expect.poll(() => see('document.querySelector("#__qiwu_rec_hud").shadowRoot.textContent')).toMatch(/3/);
+  const { recording } = (await browser.ask(browserBridge.recordStop)) as { recording: Recording };
+  const spec = compileRecording(recording);
+  expect(spec.steps.map(({ action }) => action)).toEqual(['navigate', 'upload', 'upload']);
+
+  const filePath = join(setup.folder, '发票.pdf');
+  writeFileSync(filePath, 'x');
+  const { run, browser: other } = await setup.open('about:blank');
+  expect(await run(spec.steps, { params: { filePath } }, spec)).toMatchObject({ ok: true });
+  expect(await other.see('got.textContent')).toBe('invoice:发票.pdf;new:发票.pdf;');
+});
+
+test('dates are chosen again, in a field of the browser and in a calendar of buttons', async () => {
+  const { see, pressOn, type, withoutQuestions } = createHand(browser);
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/leave`, false);
+  await browser.ask(browserBridge.recordStart, { url: `${site.origin}/leave`, title: '请假', intent: '' });
+  await withoutQuestions();
+  await see('document.querySelector("#from").focus()');
+  type('08032026');
+  await expect.poll(() => see('document.querySelector("#from").value')).toBe('2026-08-03');
+  await pressOn('#until');
+  await expect.poll(() => see('panel.hidden')).toBe(false);
+  await pressOn('#later');
+  await expect.poll(() => see('document.querySelector("#month").textContent')).toBe('2026年8月');
+  await pressOn('tr:nth-child(5) td:last-child span'); // the first "30" shown is July's
+  await expect.poll(() => see('said.textContent')).toBe('2026-08-03 8-30');
+  const { recording } = (await browser.ask(browserBridge.recordStop)) as { recording: Recording };
+  const spec = compileRecording(recording);
+
+  const { run, browser: other } = await setup.open('about:blank');
+  const result = await run(spec.steps, {}, spec);
+  expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
+  expect(await other.see('said.textContent')).toBe('2026-08-03 8-30');
+});
+
+test('one row stands for all: the rest of the list is done the same way, on every page', async () => {
   const page = await newPage();
   const { menu, events, pressInReview } = await record(page, orders, { annotates: true });
   const choose = (label: string) => menu.getByRole('button', { name: label, exact: true }).click();
   await page.getByRole('button', { name: '领取' }).nth(1).click();
   await choose('点击');
   await pressInReview('按顺序处理当前页面全部 3 个');
-  await page.getByRole('button', { name: '确定' }).click();
-  await choose('点击');
+  for (const name of ['确定', '下一页']) {
+    await page.getByRole('button', { name }).click();
+    await choose('点击');
+  }
   const steps: RecordedStep[] = [];
   for (const event of await events()) addEvent(steps, event, steps.length * 1000);
   await page.context().close();
@@ -125,11 +209,11 @@ test('one row stands for all: the rest of the list is done the same way', async 
   const meta = { name: '订单', origin: '', startUrl: '', title: '', intent: '' };
   const spec = compileRecording(buildRecording({ meta, steps, startTs: 0, now: 1, outcome: null, log() {} }));
   expect(spec.steps).toMatchObject([
-    { action: 'forEach', over: { css: 'tbody tr' }, body: ['step-2', 'step-3'] },
+    { action: 'forEach', over: { css: 'tbody tr' }, body: ['step-2', 'step-3'], until: { next: { domText: '下一页' } } },
     { action: 'click', locator: { scope: 'loopItem' } },
     { action: 'click', locator: { scope: 'dialog' } },
   ]);
   const { run, browser: other } = await setup.open(`${site.origin}/orders`);
   expect(await run(spec.steps, {}, spec)).toMatchObject({ ok: true });
-  expect(await other.see('done.textContent')).toBe('A1B2C3');
+  expect(await other.see('done.textContent')).toBe('A1B2C3D4E5');
 });

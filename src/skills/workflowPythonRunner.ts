@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
-import { type PythonLaunch, portablePythonLaunch } from '../engine';
+import { type PythonLaunch, portablePythonLaunch, type SidecarPlace } from '../engine';
 import { appRoot } from '../paths';
 
 const mostBytes = 2 * 1024 * 1024;
@@ -19,18 +19,6 @@ export interface PythonReply {
   logs?: string;
 }
 
-export interface RunnerPlace {
-  platform?: string;
-  arch?: string;
-  /** The application's resources folder. */
-  resourcesPath?: string;
-  /** The application's own folder. */
-  sourceRoot?: string;
-  /** A command that goes before everything else. */
-  override?: string;
-  isPackaged?: boolean;
-}
-
 /** The program that runs workflow scripts; never the system's own Python. Fails with the sentence for the user. */
 export function resolveRunner({
   platform = process.platform,
@@ -39,7 +27,7 @@ export function resolveRunner({
   sourceRoot = appRoot,
   override = process.env.QIWU_WORKFLOW_PYTHON_BIN,
   isPackaged = app.isPackaged,
-}: RunnerPlace = {}): PythonLaunch {
+}: SidecarPlace = {}): PythonLaunch {
   if (override) return { cmd: override, args: [] };
   const isWindows = platform === 'win32';
   const executable = isWindows ? 'workflow-python-runner.exe' : 'workflow-python-runner';
@@ -59,7 +47,7 @@ export function resolveRunner({
 }
 
 /** Runs the Python of workflow scripts, each in a process of its own that never outlives the call. */
-export function createWorkflowPythonRunner(place?: RunnerPlace) {
+export function createWorkflowPythonRunner(place?: SidecarPlace) {
   return {
     async run(payload: PythonRequest, options: { timeoutMs?: unknown; signal?: AbortSignal } = {}): Promise<PythonReply> {
       const { signal } = options;

@@ -49,8 +49,8 @@ export function scrollIntoViewIfNeeded(element: Element & { scrollIntoViewIfNeed
   else element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'nearest' });
 }
 
-/** Clicks as a user does: the pointer travels there, hovers, presses, focuses and lets go. */
-export async function clickElement(element: HTMLElement) {
+/** Clicks as a user does: the pointer travels there, hovers, presses, focuses and lets go. A stop on the way there prevents the click. */
+export async function clickElement(element: HTMLElement, signal?: AbortSignal) {
   blurLastClickedElement();
   lastClickedElement = element;
   scrollIntoViewIfNeeded(element);
@@ -61,8 +61,9 @@ export async function clickElement(element: HTMLElement) {
   const x = left + width / 2;
   const y = top + height / 2;
   await movePointerToElement(element, x, y);
+  signal?.throwIfAborted();
   clickPointer();
-  await sleep(0.1);
+  await sleep(0.1, signal);
 
   const target = targetAt(element, x, y);
   const pointer = { bubbles: true, cancelable: true, clientX: x, clientY: y, pointerType: 'mouse' };
@@ -88,10 +89,11 @@ function targetAt(element: HTMLElement, x: number, y: number): HTMLElement {
   return hit instanceof HTMLElement && element.contains(hit) ? hit : element;
 }
 
-export async function inputTextElement(element: HTMLElement, text: string) {
+export async function inputTextElement(element: HTMLElement, text: string, signal?: AbortSignal) {
   const isField = isInputElement(element) || isTextAreaElement(element);
   if (!isField && !element.isContentEditable) throw new Error('Element is not an input, textarea, or contenteditable');
-  await clickElement(element);
+  await clickElement(element, signal);
+  signal?.throwIfAborted();
   if (isField) {
     getNativeValueSetter(element).call(element, text);
     element.dispatchEvent(new Event('input', { bubbles: true }));

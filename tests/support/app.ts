@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright';
@@ -93,6 +93,7 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
     await exited;
     clearTimeout(impatient);
     desktop.end();
+    while (hasBrowsers(data)) await new Promise(done => setTimeout(done, 50));
     if (!given) await removeFolder(data);
   };
   return {
@@ -120,6 +121,18 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
     close,
     [Symbol.asyncDispose]: close,
   };
+}
+
+/** Chromium needs a moment to notice that its application has gone, and writes into the data folder until then. */
+function hasBrowsers(data: string): boolean {
+  if (process.platform !== 'linux') return false;
+  return readdirSync('/proc').some(pid => {
+    try {
+      return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(`--user-data-dir=${data}`);
+    } catch {
+      return false; // it has just ended
+    }
+  });
 }
 
 async function openControl(address: string) {

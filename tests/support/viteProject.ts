@@ -28,7 +28,8 @@ export function createViteProject(name: string) {
   write('server/package.json', JSON.stringify({ name: 'server', scripts: { dev: 'node index.js' } }));
   write(
     'server/index.js',
-    `require('http').createServer((question, answer) => answer.end('${name}的订单')).listen(process.env.PORT, '127.0.0.1');`,
+    `process.on('SIGTERM', () => {}); // as servers that first finish their work, and never do
+     require('http').createServer((question, answer) => answer.end('${name}的订单')).listen(process.env.PORT, '127.0.0.1');`,
   );
   symlinkSync(resolve('node_modules'), join(root, 'node_modules'));
   return {

@@ -67,8 +67,11 @@ test('secrets and installed packages never reach the cloud copy, and stay as the
   const { repository } = bindComputer('one');
   const secrets = { '.env': 'KEY=1', 'a/.env.local': '', 'keys/x.PEM': '', 'node_modules/p/index.js': '', '.qiwu/attachments/a': '' };
   const mine = makeFolder({ ...secrets, 'index.js': '1' });
+  // A project generator made a repository of its own.
+  mine.write({ '前端/.env': '', '前端/a.js': '', '前端/src/b.js': '' });
+  mine.git('init', '前端');
   await repository.push({ cwd: mine.path, projectId });
-  expect(mine.git('ls-files')).toBe('index.js');
+  expect(mine.git('ls-files')).toBe('index.js\n前端/a.js\n前端/src/b.js');
 
   // Somebody's older copy has the file; the one of this computer is kept beside.
   const theirs = makeFolder();

@@ -24,6 +24,7 @@ const IGNORED_DIRECTORIES = new Set(
   ),
 );
 const SECRET_FILE_RE = /(^|\/)\.env(\..*)?$|[^/]\.(pem|key|p12|pfx)$|(^|\/)id_(rsa|ed25519)$/is;
+export const isSecretFile = (path: string) => SECRET_FILE_RE.test(path);
 /** The same names in the words of a Git ignore file. */
 export const secretFilePatterns = ['.env', '.env.*', '?*.pem', '?*.key', '?*.p12', '?*.pfx', 'id_rsa', 'id_ed25519'];
 const DATABASE_DATA_FILE_RE = /[^/](\.(db3?|sqlite3?|dump|bak)|\.(db3?|sqlite3?)-(wal|shm|journal)|\.sql\.(gz|bz2|xz))$/i;
@@ -52,7 +53,7 @@ function shouldExclude(path: string, isDirectory: boolean, rules: ProjectIgnoreR
   if (path.split('/').some(segment => IGNORED_DIRECTORIES.has(segment))) return true;
   // A later rule may bring back a single file below an ignored folder.
   if (isDirectory) return false;
-  if (SECRET_FILE_RE.test(path) || DATABASE_DATA_FILE_RE.test(path)) return true;
+  if (isSecretFile(path) || DATABASE_DATA_FILE_RE.test(path)) return true;
   const decisive = rules.findLast(({ regex }) => regex.test(path));
   return !!decisive && !decisive.negated;
 }

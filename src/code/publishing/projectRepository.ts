@@ -1,6 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { secretFilePatterns } from './projectFiles';
+import { isSecretFile, secretFilePatterns } from './projectFiles';
 import { type Git, itemsOf } from './runGit';
 
 export interface RepositoryChangedFile {
@@ -99,6 +99,19 @@ function holdsConflict(file: string) {
   return !!statSync(file, { throwIfNoEntry: false })?.isFile() && /^(<{7}|>{7})( |\r?$)/m.test(readFileSync(file, 'utf8'));
 }
 
+/**
+ * Git takes a repository inside the folder, as some project generators make one, for somebody else's and leaves its files
+ * out. It takes them in as soon as it knows one of them.
+ */
+async function includeInnerRepositories(git: Git, folder: string) {
+  const untracked = itemsOf(await git(folder, ['ls-files', '--others', '--exclude-standard', '-z']));
+  for (const inner of untracked.filter(path => path.endsWith('/'))) {
+    const files = itemsOf(await git(join(folder, inner), ['ls-files', '--cached', '--others', '--exclude-standard', '-z'], true));
+    const first = files.find(path => !isSecretFile(path) && statSync(join(folder, inner, path), { throwIfNoEntry: false })?.isFile());
+    if (first) await git(folder, ['update-index', '--add', '--', inner + first]);
+  }
+}
+
 /** Commits the folder as it is, which also ends a merge. Throws while a file still holds the marks of a conflict. */
 export async function commitWork(git: Git, folder: string, message: string): Promise<void> {
   const changes = await allChanges(git, folder);
@@ -107,8 +120,9 @@ export async function commitWork(git: Git, folder: string, message: string): Pro
   const unmerged = changes.filter(({ status }) => /^(DD|AA|.?U.?)$/.test(status)).map(({ path }) => path);
   const conflicts = unmerged.filter(path => holdsConflict(join(folder, path)));
   if (conflicts.length > 0) throw Object.assign(new Error(`${conflictMessage}：${conflicts.join('、')}`), { code: CONFLICT, conflicts });
+  await includeInnerRepositories(git, folder);
   await git(folder, ['add', '--all']);
-  // A repository inside the folder may differ without anything to commit here.
+  // A submodule may differ without anything to commit here.
   const isStaged = (await git(folder, ['diff', '--cached', '--quiet'], true)).code !== 0;
   if (isStaged || isMerging) await git(folder, ['commit', '-m', message.slice(0, 500)]);
 }

@@ -39,8 +39,9 @@ async function uploadFiles(
 ): Promise<PageAnswer<'markFileInput'> | { status: 'miss' }> {
   const mark = () => run.operate(page, { kind: 'markFileInput', locator: step.locator });
   let marked = await mark();
-  // The field may still be on its way.
-  if (marked.status === 'miss' && (await waitForTarget(run, page, step, step.locator))) marked = await mark();
+  // The field may still be on its way. A button that was there has been clicked, and once is enough.
+  const isAwaited = marked.status === 'miss' && !('reason' in marked && marked.reason === 'not-file-input');
+  if (isAwaited && (await waitForTarget(run, page, step, step.locator))) marked = await mark();
   if (marked.status !== 'ok') return marked;
   try {
     return await withDebugger(page, async () => {

@@ -42,7 +42,9 @@ export class NavigationHistory {
   getEntryAtIndex = (index: number) => this.#entries[index] ?? null;
   getAllEntries = () => this.#entries.map(({ url, title }) => ({ url, title }));
   clear() {
-    this.page.tell('Page.resetNavigationHistory');
+    // a question that was under way still brings the old list
+    const cleared = this.page.command('Page.resetNavigationHistory').then(() => this.#read());
+    cleared.catch(() => {}); // the page closes
     this.#entries = this.#entries.slice(this.#index, this.#index + 1);
     this.#index = this.#entries.length - 1;
   }

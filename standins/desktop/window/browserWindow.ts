@@ -235,6 +235,7 @@ export class BrowserWindow extends EventEmitter {
     this.#title = title;
     deskChanged();
   }
+  getParentWindow = () => this.#parent;
   setResizable = (flag: boolean) => this.#option('resizable', flag);
   isResizable = () => this.options.resizable !== false;
   isMovable = () => this.options.movable !== false;

@@ -107,23 +107,72 @@ test('without a model several wishes are carried out one after the other, then t
   }
 });
 
-test('without a model the in-page agent types and clicks what the request quotes, then ends', async () => {
-  const page = { url: '', header: '', content: '[0]<a >首页 />\n[1]<input placeholder=手机号 />\n*[2]<button >登录 />', footer: '' };
-  const task = '在「手机号」输入「138」，点击「登录」';
-  const history: AgentHistoryEntry[] = [];
+/** What the in-page agent does, step by step, on pages that each show this. A later page starts with an empty history. */
+async function actOnPages(task: string, pages: [title: string, content: string, steps: number][]) {
   const actions = [];
-  for (let step = 0; step < 3; step++) {
-    const content = await buildUserPrompt({} as LoopOptions, { task, history, maxSteps: 9, page });
-    const [call] = answerByRules([{ role: 'user', content }], [{ function: { name: 'AgentOutput' } }]).tool_calls!;
-    actions.push(JSON.parse(call.function.arguments).action);
-    history.push({ type: 'step', reflection: {}, action: { output: 'ok' } } as AgentHistoryEntry);
+  for (const [number, [title, content, steps]] of pages.entries()) {
+    const history: AgentHistoryEntry[] = [];
+    const state = { url: '', header: `Current Page: [${title}](http://shop/)\n\n[Start of page]`, content, footer: '[End of page]' };
+    const request = number ? `${task}\n\n页面刚刚打开或切换到了新的标签页。请从当前页面继续完成原任务，不要重复已经完成的操作。` : task;
+    for (let step = 0; step < steps; step++) {
+      const prompt = await buildUserPrompt({} as LoopOptions, { task: request, history, maxSteps: 9, page: state });
+      const [call] = answerByRules([{ role: 'user', content: prompt }], [{ function: { name: 'AgentOutput' } }]).tool_calls!;
+      const { next_goal, action } = JSON.parse(call.function.arguments);
+      actions.push(action);
+      history.push({ type: 'step', reflection: { next_goal }, action: { output: 'ok' } } as AgentHistoryEntry);
+    }
   }
-  expect(actions).toEqual([
-    { input_text: { index: 1, text: '138' } },
-    { click_element_by_index: { index: 2 } },
-    { done: { success: true, text: `已经完成：${task}` } },
-  ]);
-});
+  return actions;
+}
+const clicks = (index: number) => ({ click_element_by_index: { index } });
+const ends = (text: string, success = true) => ({ done: { text, success } });
+
+const form = '[0]<a >首页 />\n[1]<input placeholder=手机号 />\n*[2]<button type=submit>登录 />';
+const list = '[0]<a >首页 />\n[1]<a >绿茶 />\n¥35.00\n[2]<a target=_blank>红茶 />\n¥28.50\n[3]<a >茶具\n套装 ¥128 />';
+const article = '[0]<a >购物车 (0) />\n红茶\n价格 ¥28.50\n[1]<button >加入购物车 />';
+const buy = '打开这家店，找到最便宜的一种，放进购物车';
+
+test.for([
+  [
+    '在「手机号」输入「138」，点击「登录」',
+    [['登录', form, 3]],
+    [{ input_text: { index: 1, text: '138' } }, clicks(2), ends('已经完成：在「手机号」输入「138」，点击「登录」')],
+  ],
+  ['点击「退出」', [['登录', form, 1]], [ends('页面上没有找到“退出”。', false)]],
+  [
+    '在「手机号」输入「138」，点击「登录」',
+    [
+      ['登录', form, 2],
+      ['订单', '没有订单', 1],
+    ],
+    [{ input_text: { index: 1, text: '138' } }, clicks(2), ends('已经完成：在「手机号」输入「138」，点击「登录」。现在的页面是“订单”。')],
+  ],
+  [
+    '点击「首页」，点击「退出」',
+    [
+      ['登录', form, 1],
+      ['首页', '欢迎', 1],
+    ],
+    [clicks(0), ends('页面上没有找到“首页”。', false)],
+  ],
+  [
+    buy,
+    [
+      ['茶铺', '欢迎光临\n[0]<a >进入商店 />', 1],
+      ['全部商品', list, 1],
+      ['红茶', article, 1],
+      ['购物车', '红茶 ¥28.50\n[0]<button >去结算 />', 1],
+    ],
+    [clicks(0), clicks(2), clicks(1), ends('已经放进购物车。购物车里有：红茶 ¥28.50')],
+  ],
+  [buy, [['红茶', article, 2]], [clicks(1), ends('点击了“加入购物车”，但页面没有显示商品已经在购物车里。', false)]],
+  [buy, [['新闻', '今天天气晴', 1]], [ends('页面“新闻”上没有找到商品和价格。', false)]],
+] as [string, [string, string, number][], unknown[]][])(
+  'without a model the in-page agent carries out "%s" by what the pages show (%#)',
+  async ([task, pages, actions]) => {
+    expect(await actOnPages(task, pages)).toEqual(actions);
+  },
+);
 
 test('with a model configured every question goes there, streamed back as it comes', async () => {
   const asked: Record<string, unknown>[] = [];

@@ -2,6 +2,7 @@
 // that the agent offers; the answer then tells what the tools gave.
 
 import { codeWish, planCodeTask, toolAnswers } from './codeRules';
+import { nextPageStep } from './pageRules';
 
 export interface ToolCall {
   id: string;
@@ -125,29 +126,6 @@ function toInput(wanted: Record<string, string>, names: string[]) {
       value,
     ]),
   );
-}
-
-/** The in-page agent sends the request, its history and the page's elements as text, and wants one action. */
-function nextPageStep(prompt: string) {
-  const section = (name: string) => new RegExp(`<${name}>([\\s\\S]*?)</${name}>`).exec(prompt)?.[1].trim() ?? '';
-  const request = section('user_request');
-  const done = (text: string, success = true) => ({ next_goal: '结束任务', action: { done: { text, success } } });
-  const wishes = [...request.matchAll(/(?:在[「“"]([^」”"]+)[」”"].{0,4})?(点击|点|输入|填写)[「“"]([^」”"]+)[」”"]/g)];
-  const taken = section('agent_history').match(/Action Results?/g)?.length ?? 0;
-  const wish = wishes[taken];
-  if (!wish) return done(wishes.length ? `已经完成：${request}` : `页面已经打开。开发服务器没有接入模型，只会点击和输入“引号”里的内容。`);
-  const [, field, verb, text] = wish;
-  const types = verb === '输入' || verb === '填写';
-  const elements = [...section('browser_state').matchAll(/\[(\d+)\]<(\w+)([^\n]*)/g)];
-  const target = elements.find(([, , tag, rest]) =>
-    types ? /input|textarea/i.test(tag) && rest.includes(field ?? '') : rest.includes(text),
-  );
-  if (!target) return done(`页面上没有找到“${types ? (field ?? '输入框') : text}”。`, false);
-  const index = Number(target[1]);
-  return {
-    next_goal: `${verb}“${text}”`,
-    action: types ? { input_text: { index, text } } : { click_element_by_index: { index } },
-  };
 }
 
 function textOf(message?: ChatMessage): string {

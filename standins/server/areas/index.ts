@@ -13,6 +13,7 @@ export { finance } from './finance';
 export { health } from './health';
 export { legal } from './legal';
 export { notices } from './notices';
+export { preview } from './preview';
 export { recordings } from './recordings';
 export { scheduledTasks } from './scheduledTasks';
 export { team } from './team';

@@ -138,4 +138,23 @@ describe('a demonstration', () => {
       ['step-6', 'click', undefined],
     ]);
   });
+
+  test('turning the page within a batch makes the list go on, and what is shown there again adds nothing', () => {
+    const inBatch = (more: object) => ({ over: { css: 'tr' }, count: 3, matchedIndex: 0, source: 'recording-review', ...more }) as const;
+    const next = element({ domText: '下一页', text: '下一页' });
+    const { steps } = compile(
+      { element: save, iteration: inBatch({ requested: true }) },
+      { type: 'scroll', to: { x: 0, y: 900 } },
+      { element: next, iteration: inBatch({ continuation: true }) },
+      { type: 'navigate', url: 'http://x/a?page=2', navigationEffect: true },
+      { element: save, iteration: inBatch({ requested: true, continuation: true }) },
+      { element: next, iteration: inBatch({ endBefore: true }) },
+    );
+    expect(steps.slice(1)).toMatchObject([
+      { action: 'forEach', body: ['step-3'], until: { next: { domText: '下一页' } } },
+      { id: 'step-3', action: 'click' },
+      { action: 'click', locator: { domText: '下一页' } },
+    ]);
+    expect(steps[2].waitForNavigation).toBeUndefined();
+  });
 });

@@ -16,6 +16,7 @@ export function compileRecording(recording: Recording): BrowserSkillSpec {
   const params: Record<string, unknown> = {};
   const paramDefinitions: Record<string, ParamDefinition & { description?: string }> = {};
   let loop: BrowserSkillStep | undefined;
+  let isCovered = false;
   const add = (step: Omit<BrowserSkillStep, 'id'>) => {
     const made = { enabled: true, failurePolicy: 'stop', ...step, id: `step-${steps.length + 1}` } as BrowserSkillStep;
     steps.push(made);
@@ -30,7 +31,13 @@ export function compileRecording(recording: Recording): BrowserSkillSpec {
     // The page that an action led to is awaited, not opened: its address holds this time's search words and record ids.
     if (step.navigationEffect) {
       const cause = steps.at(-1);
-      if (cause) cause.waitForNavigation = true;
+      if (cause && !isCovered) cause.waitForNavigation = true;
+      continue;
+    }
+    // The list turns its pages itself, and does on each what was shown on the first.
+    isCovered = !!loop && !!iteration?.continuation && (!!loop.until || turnsPage(step, loop.over?.css ?? ''));
+    if (isCovered) {
+      if (loop && element) loop.until ??= { next: toNextLocator(element) };
       continue;
     }
     if (iteration?.requested && iteration.over.css) {
@@ -87,6 +94,9 @@ function meaningful(steps: RecordedStep[]): RecordedStep[] {
       const { key = '', ctrlKey, metaKey } = step;
       return !handKeys.has(key) && !((ctrlKey || metaKey) && editingKeys.has(key.toLowerCase()));
     }
+    // On the way to the next step of a batch; every step brings its own target into view.
+    if (step.type === 'scroll' && !step.nodeAction)
+      return !steps.slice(index).find(({ type }) => type !== 'scroll')?.iteration?.continuation;
     if (step.type !== 'navigate' || step.navigationEffect || !before) return true;
     // A new tab brings its address along, and an opened page may lead on by itself.
     return before.type !== 'tab' && !(before.type === 'navigate' && step.ts - before.ts < redirectMs);
@@ -98,6 +108,23 @@ function liesIn({ ui, element }: RecordedStep, over: string): boolean {
   if (element?.scope === 'dialog') return false;
   const [tag = '', ...classes] = (over.split(/[\s>]+/).at(-1) ?? '').replace(/[:[].*$/, '').split('.');
   return (ui?.ancestors ?? []).some(brief => brief.tag === tag && classes.every(name => brief.cls.includes(name.replace(/\\/g, ''))));
+}
+
+const nextPageName = /^(下一?页|后一页|next( page)?)?\s*[›»>→]*$/i;
+const nextPageClass = /pag\S*next|btn-next/i;
+
+/** Whether a click asks for the next page of the list whose items were worked on. */
+function turnsPage(step: RecordedStep, over: string): boolean {
+  const { type, nodeAction = 'click', element, ui } = step;
+  if (type !== 'click' || nodeAction !== 'click' || !element || element.scope === 'dialog' || liesIn(step, over)) return false;
+  const name = nameOf(element);
+  return name ? nextPageName.test(name) : nextPageClass.test([...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '));
+}
+
+/** On the last page another element may stand where the control was. */
+function toNextLocator(element: ElementLocator): StepLocator {
+  const { fallbacks = [], ...locator } = toStepLocator(element);
+  return { ...locator, fallbacks: fallbacks.filter(({ tag, xpath }) => tag || !xpath) };
 }
 
 type Draft = Omit<BrowserSkillStep, 'id'>;

@@ -1,0 +1,79 @@
+type FilePicker = (...options: unknown[]) => Promise<unknown>;
+interface GuardedWindow extends Window {
+  __qiwuAiFileChooserBlocked?: boolean;
+  __qiwuAiFileChooserGuardInstalled?: boolean;
+  __qiwuFileChooserHeldUntil?: number;
+  __qiwuOriginalShowOpenFilePicker?: FilePicker;
+  showOpenFilePicker?: FilePicker;
+}
+
+const blockedEvent = 'qiwu-file-chooser-blocked';
+const heldMs = 1000;
+const page = window as GuardedWindow;
+const isBlocked = () => !!page.__qiwuAiFileChooserBlocked || Date.now() < (page.__qiwuFileChooserHeldUntil ?? 0);
+const announce = (target: EventTarget, detail?: HTMLInputElement) =>
+  target.dispatchEvent(new CustomEvent(blockedEvent, { bubbles: true, composed: true, detail }));
+
+/** The file input that a click would open, directly or through its label. */
+function fileInputOf(event: Event): HTMLInputElement | undefined {
+  const clicked = event.composedPath()[0];
+  const element = clicked instanceof Element ? clicked : undefined;
+  const control = element?.closest('label')?.control ?? element;
+  return control instanceof HTMLInputElement && control.type === 'file' ? control : undefined;
+}
+
+/**
+ * While file choosers are blocked, none of the system opens over the page; whoever wanted one is announced by an event.
+ * For a page's own world. Doing it again changes nothing.
+ */
+export function guardFileChoosers() {
+  const original = page.showOpenFilePicker;
+  if (typeof original === 'function' && !page.__qiwuOriginalShowOpenFilePicker) {
+    page.__qiwuOriginalShowOpenFilePicker = original;
+    page.showOpenFilePicker = (...options) => {
+      if (!isBlocked()) return original.apply(page, options);
+      announce(page);
+      return Promise.reject(new DOMException('AI_FILE_CHOOSER_BLOCKED', 'AbortError'));
+    };
+  }
+  if (page.__qiwuAiFileChooserGuardInstalled) return;
+  page.__qiwuAiFileChooserGuardInstalled = true;
+  page.addEventListener(
+    'click',
+    event => {
+      const input = isBlocked() ? fileInputOf(event) : undefined;
+      if (!input) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      announce(input);
+    },
+    true,
+  );
+  // An input outside the document sends its click past the window, and `showPicker` sends none.
+  for (const name of ['click', 'showPicker'] as const) {
+    const open = HTMLInputElement.prototype[name];
+    HTMLInputElement.prototype[name] = function (this: HTMLInputElement) {
+      const isUnheard = name === 'showPicker' || !this.isConnected;
+      if (!isBlocked() || this.type !== 'file' || !isUnheard) open.call(this);
+      else if (this.isConnected) announce(this);
+      else announce(page, this);
+    };
+  }
+}
+
+/** The file input whose chooser an action asks for. The chooser stays closed, also one that comes a little later. */
+export function fileInputOpenedBy(action: () => void): HTMLInputElement | undefined {
+  let opened: HTMLInputElement | undefined;
+  const hear = (event: Event) => {
+    for (const one of [event.composedPath()[0], (event as CustomEvent).detail]) if (one instanceof HTMLInputElement) opened ??= one;
+  };
+  guardFileChoosers();
+  page.__qiwuFileChooserHeldUntil = Date.now() + heldMs;
+  page.addEventListener(blockedEvent, hear, true);
+  try {
+    action();
+  } finally {
+    page.removeEventListener(blockedEvent, hear, true);
+  }
+  return opened;
+}

@@ -1,0 +1,181 @@
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { BrowserWindow, clipboard, ipcMain, type WebContents } from 'electron';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { codeBridge } from '../../common/bridge/code';
+import type { CanvasPublicState } from '../../common/canvas';
+import type { ActiveCodeTask } from '../code';
+import { createIpc } from '../ipc';
+import { ownPages } from '../ownWindow';
+import { createCanvases } from './canvases';
+import { createProject, manifest } from './testProject';
+
+type Answer = Record<string, unknown> & { diagnostics: Record<string, unknown> };
+
+let platform: Server;
+let sessions = 0;
+let loginAnswer: (targetUrl: string) => [status: number, answer: object];
+beforeEach(async () => {
+  sessions = 0;
+  platform = createServer(async (request, response) => {
+    let body = '';
+    for await (const chunk of request) body += chunk;
+    const reply = (status: number, answer: object) => response.writeHead(status).end(JSON.stringify(answer));
+    if (request.url?.endsWith('/preview-login-url')) return void reply(...loginAnswer(JSON.parse(body).targetUrl));
+    if (request.url === '/api/desktop-agent/code/projects/p%2F1/development-session')
+      return void reply(200, { session: { token: `session-token-${++sessions}`, appId: 'shop' } });
+    reply(200, {});
+  });
+  await new Promise<void>(done => platform.listen(0, '127.0.0.1', done));
+  loginAnswer = url => [200, { url: `${url}sign-in?once=1` }];
+});
+afterEach(() => void platform.close());
+
+/** Signs in by an address that works once, and fails for good after `/break`. */
+const server = `let broken = false;
+  require('http').createServer((question, answer) => {
+    if (question.url === '/break') broken = true;
+    if (question.url.startsWith('/sign-in')) return answer.writeHead(302, { location: '/', 'set-cookie': 'user=li' }).end();
+    answer.writeHead(broken ? 500 : 200, { 'content-type': 'text/html; charset=utf-8' });
+    answer.end('<title>' + (question.headers.cookie || '未登录') + '</title><a href="/second" target="_blank">另一页</a>');
+  }).listen(process.env.PORT, '127.0.0.1');`;
+
+function start(folder: string) {
+  const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
+  const ipc = createIpc({
+    ipcMain: {
+      handle(channel, handler) {
+        handlers.set(channel, handler as never);
+        ipcMain.handle(channel, handler);
+      },
+      on: (channel, listener) => ipcMain.on(channel, listener),
+    } as typeof ipcMain,
+    log: () => {},
+  });
+  let inspect!: (asked: object) => unknown;
+  let control!: (asked: object) => unknown;
+  const task = { executionId: 'e1', projectId: 'p/1', cwd: folder, workspacePaths: [folder], codeMode: 'standard' } as ActiveCodeTask;
+  const openExternal = vi.fn();
+  const canvases = createCanvases({
+    ipc,
+    log: () => {},
+    clipboard,
+    openExternal,
+    httpBase: () => `http://127.0.0.1:${(platform.address() as AddressInfo).port}`,
+    loginShellEnvironment: () => ({ PATH: process.env.PATH, HOME: process.env.HOME, SHELL: '/bin/sh' }),
+    reportFailure: vi.fn(),
+    activeCodeTasks: new Map([['s1', task]]),
+    getDeviceToken: () => 'device',
+    interactionBridge: {
+      setPreviewDiagnosticsHandler: handler => (inspect = handler as typeof inspect),
+      setPreviewControlHandler: handler => (control = handler as typeof control),
+    },
+  });
+  const windows = () => BrowserWindow.getAllWindows().filter(({ webContents }) => webContents.getURL() === ownPages.canvas);
+  onTestFinished(() => {
+    canvases.stopPreview();
+    for (const window of windows()) window.destroy();
+    for (const channel of handlers.keys()) ipcMain.removeHandler(channel);
+  });
+  const ask = (action: string, executionId = 'e1') => control({ sessionId: 's1', executionId, action }) as Promise<Answer>;
+  return {
+    canvases,
+    windows,
+    openExternal,
+    ask,
+    inspect: () => inspect({ sessionId: ' s1 ', executionId: 'e1' }) as Answer['diagnostics'],
+    /** As the canvas's own page. */
+    page: async <Value = CanvasPublicState>(method: { channel: string }, ...sent: unknown[]) =>
+      (await handlers.get(method.channel)?.(
+        { sender: windows()[0].webContents, senderFrame: { url: ownPages.canvas, parent: null } },
+        ...sent,
+      )) as Value,
+  };
+}
+
+test('the model opens, refreshes and restarts the preview of its own task, and the user keeps the desktop', async () => {
+  const folder = createProject({ 'package.json': manifest('shop', 'node index.js'), 'index.js': server });
+  const { canvases, windows, ask, inspect, page } = start(folder);
+  await expect(ask('open', 'another')).rejects.toMatchObject({ statusCode: 403 });
+  expect(inspect()).toMatchObject({ preview: 'not_open' });
+
+  expect(await ask('open')).toMatchObject({ action: 'opened', reused: false, diagnostics: { preview: 'starting' } });
+  const [window] = windows();
+  expect([window.isVisible(), window.isFocused()]).toEqual([true, false]);
+  await expect
+    .poll(inspect)
+    .toMatchObject({ preview: 'running', failedStage: null, tabs: [{ title: 'user=li', path: '/', loading: false }] });
+  await expect.poll(() => page(codeBridge.getCanvasState)).toMatchObject({ tabs: [{ canGoBack: false }] });
+
+  window.minimize();
+  expect(await ask('open')).toMatchObject({ action: 'opened', reused: true });
+  expect(await ask('refresh')).toMatchObject({ action: 'refreshed', reused: true });
+  expect(sessions).toBe(1);
+
+  const target = canvases.captureTargetForProject(folder, '', '/break')!;
+  await target.contents.loadURL(target.url).catch(() => {}); // it answers 500
+  await expect.poll(inspect).toMatchObject({ errors: expect.arrayContaining([expect.objectContaining({ status: 500 })]) });
+  expect(await ask('refresh')).toMatchObject({ action: 'restarted', reused: true, diagnostics: { preview: 'running' } });
+  expect(await ask('restart')).toMatchObject({ action: 'restarted', reused: false, diagnostics: { preview: 'starting' } });
+  expect([sessions, windows().length, window.isMinimized()]).toEqual([2, 1, true]);
+});
+
+test('tabs and terminals are opened and closed; a preview without sign-in opens all the same', async () => {
+  const folder = createProject({ 'package.json': manifest('shop', 'node index.js'), 'index.js': server });
+  const { canvases, windows, openExternal, page, inspect } = start(folder);
+  loginAnswer = () => [200, { url: 'http://elsewhere.test/' }];
+  await canvases.openCanvas({ cwd: folder, runtimeToken: 't1-secret' });
+  const [window] = windows();
+  const state = () => page(codeBridge.getCanvasState);
+  await expect.poll(async () => (await state()).tabs[0].title).toBe('未登录');
+  expect(inspect()).toMatchObject({
+    failedStage: 'federated_login',
+    services: [{ federatedLogin: { message: '平台返回的预览自动登录地址无效' } }],
+  });
+
+  const contents = (): WebContents => canvases.captureTargetForProject(folder, '', '')!.contents;
+  await contents().executeJavaScript('document.querySelector("a").click()', true);
+  await expect.poll(async () => (await state()).tabs.map(({ path }) => path)).toEqual(['/', '/second']);
+  await contents().executeJavaScript('window.open("https://elsewhere.test/"); fetch("https://elsewhere.test/api/x").catch(() => 0)', true);
+  await expect
+    .poll(async () => (await state()).logs.map(({ source, message }) => `${source} ${message}`))
+    .toContainEqual(expect.stringMatching(/^api GET net::ERR_\S+ https:\/\/elsewhere.test\/api\/x$/));
+  expect([openExternal.mock.calls.length, (await state()).tabs.length]).toEqual([0, 2]);
+  const [first, second] = (await state()).tabs;
+  expect((await page(codeBridge.closeCanvasTab, second.id)).activeTabId).toBe(first.id);
+  expect((await page(codeBridge.closeCanvasTab, first.id)).tabs).toMatchObject([{ path: '/' }]);
+
+  await page(codeBridge.newCanvasTerminal);
+  const three = await page(codeBridge.newCanvasTerminal);
+  const [one, two, last] = three.terminals;
+  await page(codeBridge.activateCanvasTerminal, two.id);
+  const left = await page(codeBridge.closeCanvasTerminal, two.id);
+  expect(left).toMatchObject({ activeTerminalId: last.id, terminals: [{ name: '终端 1' }, { id: last.id, name: '终端 2' }] });
+  await page(codeBridge.closeCanvasTerminal, last.id);
+  expect((await page(codeBridge.closeCanvasTerminal, one.id)).terminals).toMatchObject([{ name: '终端 1', running: true }]);
+  await page(codeBridge.writeCanvasTerminal, { data: 'echo $TERM_PROGRAM; exit 3\n' });
+  await expect.poll(async () => (await state()).terminals[0].output).toMatch(/QiwuheAI\r\n.*终端已结束，退出码 3/s);
+  await expect(page(codeBridge.writeCanvasTerminal, { data: 'x' })).rejects.toThrow('终端已经结束，请新建终端');
+
+  await page(codeBridge.setCanvasFocusMode, true);
+  expect(window.isFullScreen()).toBe(true);
+  await canvases.openCanvas({ cwd: folder, runtimeToken: 't1-secret' }); // the user comes back from the main window
+  expect([window.isFullScreen(), window.isFocused(), (await state()).focusMode]).toEqual([false, true, false]);
+  window.destroy();
+  expect(inspect()).toMatchObject({ preview: 'not_open' });
+});
+
+test('a folder without an application is refused, and one that fails to start says why in its tab', async () => {
+  const { canvases } = start('/');
+  const empty = createProject({ 'readme.md': '' });
+  await expect(canvases.openCanvas({ cwd: empty })).rejects.toThrow('应用中没有发现可运行的前端 package.json，请先让 AI 初始化应用');
+  const broken = createProject({ 'package.json': manifest('x', 'node index.js'), 'index.js': 'require("left-out")' });
+  await canvases.openCanvas({ cwd: broken, runtimeAppId: 'broken' });
+  await expect
+    .poll(() => {
+      const windows = BrowserWindow.getAllWindows().filter(({ contentView }) => contentView.children.length > 0);
+      const view = windows[0]?.contentView.children.at(-1) as unknown as { webContents?: WebContents };
+      return view?.webContents?.executeJavaScript('document.body.innerText');
+    })
+    .toMatch(/应用预览启动失败\s+应用依赖未安装或不完整/);
+});
