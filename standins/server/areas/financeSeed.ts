@@ -22,7 +22,7 @@ export const accountSeeds: FinanceAccount[] = [
     type: 'alipay',
     bankType: 'alipay',
     bankName: '支付宝',
-    accountNo: 'pay@qinglan-tea.example',
+    accountNo: '2088602199887314',
     companyId: 1,
     currency: 'CNY',
   },

@@ -3,6 +3,7 @@ import '../testing/desktop';
 import { expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../../common/bridge';
 import { browserAgentApi } from '../api';
+import { AppRootContext } from '../app/root';
 import { desktop } from '../testing/desktop';
 import { eventually, page, render, userEvent } from '../testing/render';
 import BrowserPage from './BrowserPage';
@@ -20,10 +21,17 @@ const tab = (id: number, extra = {}) => ({
 const three = { activeId: 1, zoomFactor: 1, tabs: [tab(1), tab(2), tab(3, { title: '' })] };
 const ok = () => ({ ok: true });
 
+const root = { session: { user: { id: 'u1' }, enterpriseId: 'e1' } } as never;
+const browserPage = (section: string, shown: boolean) => (
+  <AppRootContext.Provider value={root}>
+    <BrowserPage section={section} shown={shown} />
+  </AppRootContext.Provider>
+);
+
 function open(browser: object = {}, shown = true) {
   const answers = { getState: () => three, getBookmarks: () => ({ bookmarks: [], folders: [] }), setVisible: ok, setBounds: ok };
   desktop.answer({ browser: { ...answers, activateTab: ok, closeTab: ok, reorderTab: ok, navigate: ok, ...browser } as never });
-  return render(<BrowserPage section="browser" shown={shown} />);
+  return render(browserPage('browser', shown));
 }
 const pushTabs = (state: object) => desktop.push(qiwuBridge.browser.onTabs, state as never);
 const called = (...names: string[]) =>
@@ -101,7 +109,8 @@ test('a finished recording is stored as a skill, and stays until the server has 
   const answer = { recordingKey: 'r1', skill: { id: 's1', name: '下单' } };
   const save = vi.spyOn(browserAgentApi, 'saveBrowserRecording').mockRejectedValueOnce(new Error('网络断开了'));
   save.mockResolvedValue(answer as never);
-  open({ recordStart: ok, recordStop: () => ({ ok: true, recording }) });
+  const browser = { recordStart: ok, recordStop: () => ({ ok: true, recording }) };
+  const { unmount } = open(browser);
   await expect.element(tabButton('网页1')).toBeVisible();
   await page.getByRole('button', { name: '录制操作' }).click();
   expect(called('recordStart')).toEqual([['recordStart', { url: 'https://1.example/', title: '网页1' }]]);
@@ -111,6 +120,10 @@ test('a finished recording is stored as a skill, and stays until the server has 
   await expect.element(page.getByText('录制的 2 步还没有保存：网络断开了')).toBeVisible();
   await expect.element(page.getByRole('button', { name: '录制操作' })).toBeDisabled();
 
+  // The sign-in had run out, or the application was closed.
+  unmount();
+  open(browser);
+  await expect.element(page.getByText('录制的 2 步还没有保存：上次保存没有完成')).toBeVisible();
   await page.getByRole('button', { name: '重新保存' }).click();
   await expect.element(page.getByText('录制已结束，共 2 步，已保存为技能「下单」')).toBeVisible();
   await expect.element(page.getByText('还没有保存')).not.toBeInTheDocument();
@@ -128,6 +141,6 @@ test('the native page is there only while the section is, and a browser that fai
   setVisible.mockImplementation(async () => ({ ok: true, error: '' }));
   await page.getByRole('button', { name: '重试' }).click();
   await expect.element(tabButton('网页1')).toBeVisible();
-  rerender(<BrowserPage section="library" shown={false} />);
+  rerender(browserPage('library', false));
   await eventually(() => expect(setVisible.mock.lastCall).toEqual([false]));
 });

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { Recording } from '../../../common/recording';
 import { qiwu } from '../app/desktop';
+import { useAppRoot } from '../app/root';
 import type { SectionProps } from '../app/sections';
 import { NativeArea } from '../app/webViews/NativeArea';
 import { Box, Button, confirm, EmptyState, GlobeIcon, NoticeAlert, uiColors } from '../kit';
@@ -31,7 +32,8 @@ function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean 
   const [recording, setRecording] = useState<{ count: number }>();
   useEffect(() => browser.onRecordState(({ recording: on, count }) => setRecording(on ? { count } : undefined)), [browser]);
 
-  const recordings = useRecordings(browser);
+  const { session } = useAppRoot();
+  const recordings = useRecordings(browser, `${session.user.id}:${session.enterpriseId}`);
 
   const tab = tabs.find(({ id }) => id === activeId);
   const bookmarked = tab !== undefined && bookmarks.some(({ url }) => url === tab.url);

@@ -16,4 +16,6 @@ export function LegalLedgerTable<Row extends object>(table: {
 }
 
 /** Narrower in usual windows, so that the status of a row is in sight without scrolling. */
-const widths = { '&& [data-content]': { maxWidth: { xs: 144, xl: 260 } } } as const;
+const widths = {
+  '&& [data-content]': { maxWidth: { xs: 144, xl: 260 }, '@media (max-width: 1350px)': { maxWidth: 108 } },
+} as const;

@@ -84,6 +84,14 @@ test('problems are told in field order; a hidden field requires nothing', async 
   expect(onSubmit).toHaveBeenCalledOnce();
 });
 
+test('a problem told in a line goes as soon as it is mended', async () => {
+  dialog({ problemsAs: 'line' });
+  await save.click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('请填写名称');
+  await name.fill('云溪');
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+});
+
 test('Enter that ends a Chinese word does not save', async () => {
   const onSubmit = vi.fn(async () => saved);
   dialog({ onSubmit, ctrlEnter: true });

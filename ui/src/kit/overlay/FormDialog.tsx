@@ -67,6 +67,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const form = useForm(start, rules);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
+  const [toldProblem, setToldProblem] = useState('');
   const sending = useRef(false);
   const element = useRef<HTMLFormElement>(null);
   const formId = useId();
@@ -79,6 +80,8 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     element.current = form;
     if (form) focusFirstText(form);
   }, []);
+  // Gone as soon as the user has mended it.
+  const line = error || (toldProblem && problemsIn(rules, form.values).some(([, text]) => text === toldProblem) ? toldProblem : '');
   const cannotSave = blocked || waiting || !(ready?.(form.values) ?? true);
 
   function findProblem(): boolean {
@@ -86,7 +89,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     if (!problem) return false;
     form.check(problemsAs === 'field' ? undefined : 'first');
     if (problemsAs === 'toast' || (problemsAs === 'field' && !problem[0])) toast.error(problem[1]);
-    if (problemsAs === 'line') setError(problem[1]);
+    if (problemsAs === 'line') setToldProblem(problem[1]);
     element.current?.querySelector<HTMLElement>(`[name="${CSS.escape(problem[0])}"]`)?.focus();
     return true;
   }
@@ -97,6 +100,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     // Forms in dialogs above this one send their event here as well.
     if (event.target !== element.current || sending.current || cannotSave) return;
     setError('');
+    setToldProblem('');
     // A file that is still on its way would be missing from what is saved.
     if (element.current.querySelector('[aria-busy="true"]')) return toast.warning('文件正在上传，请稍候');
     if (findProblem()) return;
@@ -117,9 +121,9 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
       unsaved={form.changed && askBeforeDiscard}
       footer={close => (
         <>
-          {error && (
+          {line && (
             <Box role="alert" sx={{ flexBasis: '100%', color: 'error.main', overflowWrap: 'anywhere' }}>
-              {error}
+              {line}
             </Box>
           )}
           {leftCommands.map(command => (
