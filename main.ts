@@ -45,7 +45,6 @@ import {
   registerShellHandlers,
   reportConsoleErrors,
   startConfirmServer,
-  unavailable,
   unavailableAnswers,
 } from './src/shell';
 import { createRunRecords, createSkills, createStepServices, type Skills } from './src/skills';
@@ -107,32 +106,28 @@ async function start() {
     },
   });
 
-  // The rooms that are still to come. Each takes the place of its stand-in here.
-  const browser = {
-    ...unavailable.browser,
-    ...createBrowser({
-      ipc,
-      log,
-      store,
-      iconPath,
-      isDevelopment: ENV.BUILD_ENV === 'dev',
-      serverBase: httpBase,
-      mainWindow: { get: () => mainWindow.get(), show: () => mainWindow.show() },
-      recorder: () => browserRecorder,
-      runSkill: (spec, options) => runner().run(spec as BrowserSkillSpec, options),
-      controls: {
-        pause: taskId => runner().pause(taskId),
-        resume: taskId => runner().resume(taskId),
-        stop: taskId => stopAnyBrowserTask(taskId),
-        onTabActivated: (taskId, page, tab) => runner().migrateTendril(taskId, page, tab),
-        inspectDebugSession: () => runner().inspectDebugSession(),
-        setDebugVariables: values => runner().setDebugVariables(values),
-        stepDebugSession: () => runner().stepDebugSession(),
-        continueDebugSession: () => runner().continueDebugSession(),
-        stopDebugSession: () => runner().stopDebugSession(),
-      },
-    }),
-  };
+  const browser = createBrowser({
+    ipc,
+    log,
+    store,
+    iconPath,
+    isDevelopment: ENV.BUILD_ENV === 'dev',
+    serverBase: httpBase,
+    mainWindow: { get: () => mainWindow.get(), show: () => mainWindow.show() },
+    recorder: () => browserRecorder,
+    runSkill: (spec, options) => runner().run(spec as BrowserSkillSpec, options),
+    controls: {
+      pause: taskId => runner().pause(taskId),
+      resume: taskId => runner().resume(taskId),
+      stop: taskId => stopAnyBrowserTask(taskId),
+      onTabActivated: (taskId, page, tab) => runner().migrateTendril(taskId, page, tab),
+      inspectDebugSession: () => runner().inspectDebugSession(),
+      setDebugVariables: values => runner().setDebugVariables(values),
+      stepDebugSession: () => runner().stepDebugSession(),
+      continueDebugSession: () => runner().continueDebugSession(),
+      stopDebugSession: () => runner().stopDebugSession(),
+    },
+  });
   /** What the user chooses; nothing when they cancel. */
   async function pickPaths(options: OpenDialogOptions): Promise<string[]> {
     const window = mainWindow.get();
@@ -200,28 +195,25 @@ async function start() {
     getDeviceToken: () => store.getState().deviceToken ?? '',
     reportFailure,
   });
-  const skills = {
-    ...unavailable.skills,
-    ...createSkills({
-      ipc,
-      log,
-      store,
-      browser: browser.browserView,
-      observeRequests: browser.browserSession.observeRequests,
-      windows: browser.browserExecutionWindow,
-      createAgent: agent.createAgent,
-      userDataDir,
-      records: runRecords,
-      onScheduleDue: due => ipc.push('main', qiwuBridge.browser.onScheduleDue, due),
-      llmProxyBaseUrl,
-      broadcast: event => ipc.push('main', qiwuBridge.browser.onSkillProgress, event),
-      steps: createStepServices({
-        mainWindow: () => mainWindow.get(),
-        takeDownloads: browser.browserSession.takeDownloads,
-        scrape: (payload, options) => agent.scrapeRunner.run(payload, { ...options, userDataDir }),
-      }),
+  const skills = createSkills({
+    ipc,
+    log,
+    store,
+    browser: browser.browserView,
+    observeRequests: browser.browserSession.observeRequests,
+    windows: browser.browserExecutionWindow,
+    createAgent: agent.createAgent,
+    userDataDir,
+    records: runRecords,
+    onScheduleDue: due => ipc.push('main', qiwuBridge.browser.onScheduleDue, due),
+    llmProxyBaseUrl,
+    broadcast: event => ipc.push('main', qiwuBridge.browser.onSkillProgress, event),
+    steps: createStepServices({
+      mainWindow: () => mainWindow.get(),
+      takeDownloads: browser.browserSession.takeDownloads,
+      scrape: (payload, options) => agent.scrapeRunner.run(payload, { ...options, userDataDir }),
     }),
-  };
+  });
   const runner = (): Skills['browserSkillRunner'] => skills.browserSkillRunner;
 
   const confirmation = await startConfirmServer({ mainWindow: () => mainWindow.get(), log });

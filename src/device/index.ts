@@ -1,4 +1,3 @@
 export type { BridgeContext } from './context';
 export { createDeviceBridge, type DeviceBridge } from './deviceBridge';
 export { buildDeviceName, osLabel } from './deviceInfo';
-export { unavailableExecutors } from './unavailable';

@@ -5,7 +5,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { qiwuBridge, type SecuritySettings } from '../../common/bridge/index';
 import { createTestIpc } from '../../tests/support/ipc';
 import { registerShellHandlers, resolveServerUrl } from './handlers';
-import { unavailable } from './neighbours';
 import { createStopAnyBrowserTask } from './stopAnyBrowserTask';
 import { createStore } from './store';
 
@@ -31,7 +30,7 @@ function setUp() {
     store,
     device: { publishReadyContext } as never,
     engine: { getSecuritySettings: () => ({ allowShell: true }) as SecuritySettings, saveSecuritySettings },
-    skills: unavailable.skills,
+    skills: {} as never,
     telemetry: { syncAuth: () => {} },
     mainWindow: { get: () => undefined } as never,
     tray: () => undefined,

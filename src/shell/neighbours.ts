@@ -1,10 +1,8 @@
-import { shell } from 'electron';
 import type { BridgeAnswers } from '../../common/bridge/contract';
 import type { BrowserSkillSchedule, qiwuBridge } from '../../common/bridge/index';
-import { type BridgeContext, unavailableExecutors } from '../device';
+import type { BridgeContext } from '../device';
 
-// What the shell uses of the rooms that are still to come, and hands on to the device and the engine.
-// `unavailable` stands in for them: each room that comes takes the place of one of its members in main.ts.
+// What the shell uses of the other rooms.
 
 export interface BuiltInBrowser
   extends Pick<BridgeContext, 'browserExecutionOutcome' | 'browserExecutionErrorOutcome' | 'browserFileTransfer'> {
@@ -65,44 +63,6 @@ export interface SkillRunner {
 export type WebAgent = Pick<BridgeContext, 'browserAgent' | 'scrapeRunner'>;
 
 const sentence = '该功能尚不可用';
-const refuse = (): never => {
-  throw new Error(sentence);
-};
-const nothing = () => undefined;
-const executors = unavailableExecutors;
-
-const browser: BuiltInBrowser = {
-  ...executors,
-  browserView: {
-    ...executors.browserView,
-    isActiveSection: () => false,
-    reloadActive: nothing,
-    hostReloaded: nothing,
-    getActiveTabUrl: () => '',
-  },
-  browserExecutionWindow: { openForTask: async () => refuse(), updateProgress: nothing, finishTask: nothing, dispose: nothing },
-  openLink: url => void shell.openExternal(url),
-};
-
-const skills: SkillRunner = {
-  browserSkillRunner: { ...executors.browserSkillRunner, pause: () => false, resume: () => false, migrateTendril: nothing },
-  browserSkillScheduler: {
-    setContext: () => [],
-    list: () => [],
-    get: () => null,
-    upsert: refuse,
-    setEnabled: () => null,
-    remove: () => ({ removed: false }),
-    reconcile: () => ({ removed: 0, schedules: [] }),
-    complete: () => null,
-    dispose: nothing,
-  },
-};
-
-const agent: WebAgent = executors;
-
-export const unavailable = { browser, skills, agent };
-
 const failed = () => ({ ok: false, error: sentence });
 const none = () => [];
 
