@@ -48,9 +48,6 @@ test('a new version is found, survives a broken and a damaged download, replaces
   const server = await openServer();
   const site = await startSite({ '/': '<title>主界面</title>' });
   onTestFinished(async () => {
-    const pid = existsSync(file('pid')) && Number(readFileSync(file('pid'), 'utf8'));
-    if (pid && isRunning(pid)) process.kill(pid);
-    await expect.poll(() => pid && isRunning(pid), { timeout: 20_000 }).toBeFalsy();
     await site.close();
     await removeFolder(folder);
   });
@@ -74,7 +71,13 @@ test('a new version is found, survives a broken and a damaged download, replaces
       QIWU_UPDATE_PUBLIC_KEY: await (await fetch(`${server.origin}/client-releases/key`)).text(),
     },
   });
-  onTestFinished(() => app.close());
+  onTestFinished(async () => {
+    // The new version holds the old one's output open, so it goes first.
+    const pid = existsSync(file('pid')) && Number(readFileSync(file('pid'), 'utf8'));
+    if (pid && isRunning(pid)) process.kill(pid);
+    await expect.poll(() => pid && isRunning(pid), { timeout: 20_000 }).toBeFalsy();
+    await app.close();
+  });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   const { page } = await app.page('主界面');
   await expect.poll(() => page.evaluate(() => qiwu.getUpdateInfo())).toMatchObject({ hasUpdate: true, latestVersion: '1.1.0' });

@@ -127,6 +127,7 @@ test('an asset and a unit are corrected from the detail, and the ledger knows it
   await button('会议平板').click();
   await expect.element(page.getByRole('main', { name: '资产台账' })).toBeVisible();
 
+  await eventually(() => expect(button('编辑').elements().length).toBeGreaterThan(1));
   await button('编辑').last().click();
   await page.getByRole('spinbutton', { name: '资产价值' }).fill('-1');
   await button('保存').click();
