@@ -49,9 +49,7 @@ export const legal: Area = kit => {
     fields: Partial<Row>,
     stored?: Row,
   ): Partial<Row> {
-    const asked = stored?.archiveSubjectId ?? fields.archiveSubjectId ?? '';
-    // A page that has no list of subjects names the team itself, which stands for its own enterprise.
-    const archiveSubjectId = asked === team.id ? ownSubject(team) : asked;
+    const archiveSubjectId = stored?.archiveSubjectId ?? fields.archiveSubjectId ?? '';
     if (!stored && !subjectName(team, archiveSubjectId)) throw new Refusal(400, '请选择企业主体', 'SUBJECT_NOT_FOUND');
     if ((fields.attachments?.length ?? 0) > mostAttachments)
       throw new Refusal(400, `最多可添加 ${mostAttachments} 个附件`, 'TOO_MANY_FILES');
