@@ -1,14 +1,14 @@
 import { type ArchiveSubject, archiveTable } from '../../../common/api/archive';
-import { company, type Team } from '../company';
+import { company } from '../company';
 import { type Area, Refusal, type ServerKit } from '../kit';
 import { teamRecords } from '../teamRecords';
+
+export const teamName = (kit: ServerKit, id: string) => company(kit).teams.find(team => team.id === id)?.name ?? '';
 
 /** The enterprises of a team; the first one is the team's own. */
 export const archiveSubjects = (kit: ServerKit) =>
   teamRecords<ArchiveSubject>(kit, 'archive-subjects', '企业主体', {
-    start: team => [
-      { id: `subject-${team.id}`, name: (team as Team).name, unifiedSocialCreditCode: '91330106MA2QL0001X', isPrimary: true },
-    ],
+    start: ({ id }) => [{ id: `subject-${id}`, name: teamName(kit, id), unifiedSocialCreditCode: '91330106MA2QL0001X', isPrimary: true }],
     seed: () => [
       { id: 'subject-shops', name: '杭州青岚门店管理有限公司', unifiedSocialCreditCode: '91330108MA2QL0002Y', isPrimary: false },
     ],

@@ -5,7 +5,9 @@ import { openServer } from '../../../tests/support/server';
 const refusal = (status: number, code: string) => expect.objectContaining({ answer: expect.objectContaining({ status, code }) });
 
 test('a contract is entered, found, moved on by its rules and deleted', async () => {
-  const { enterprise } = (await openServer()).signedIn('林晓');
+  const server = await openServer();
+  await fetch(`${server.origin}/operator`); // looks into the records before anybody has signed in
+  const { enterprise } = server.signedIn('林晓');
   const [{ id: archiveSubjectId, name }] = (await enterprise.listArchiveSubjects()).subjects;
   const fields = { archiveSubjectId, contractName: '新茶推广合同', counterparty: '杭州电视台', amount: 0 };
   await expect(enterprise.createLegalContract({ ...fields, contractName: ' ' })).rejects.toEqual(refusal(400, 'FIELD_REQUIRED'));

@@ -15,7 +15,7 @@ import { type Area, html, Refusal } from '../kit';
 import { matches, pageOf } from '../paging';
 import { storeFile } from '../storage';
 import { teamRecords } from '../teamRecords';
-import { archiveSubjects } from './archive';
+import { archiveSubjects, teamName } from './archive';
 import { identifyParties, recognizeFiles, reviewContract } from './legalReading';
 import { sampleContract, seedContracts, seedLitigations, seedProperties } from './legalSeed';
 
@@ -31,7 +31,7 @@ export const legal: Area = kit => {
     seed: team => seedContracts(ownSubject(team), storeFile(kit, '明前龙井年度采购合同.docx', sampleContract())),
   });
   const properties = teamRecords<LegalIntellectualProperty>(kit, 'legal-properties', '产权记录', {
-    seed: team => seedProperties(ownSubject(team), (team as Team).name),
+    seed: team => seedProperties(ownSubject(team), teamName(kit, team.id)),
   });
   const litigations = teamRecords<LegalLitigation>(kit, 'legal-litigations', '案件', { seed: team => seedLitigations(ownSubject(team)) });
 
