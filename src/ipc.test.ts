@@ -33,7 +33,7 @@ test('only own pages at their own address are heard', async () => {
 
 test('an own page stays where it is; links go elsewhere', () => {
   const { main, openLink } = createTestIpc();
-  const refused = ['https://site/x', 'file:///tmp/dropped.html', `${ownPage}#/chat`].map(url => {
+  const refused = ['https://site/x', 'file:///dropped.html', `${ownPage}#/chat`].map(url => {
     const event = { url, preventDefault: vi.fn() };
     main.sender.emit('will-navigate', event);
     return event.preventDefault.mock.calls.length > 0;

@@ -1,8 +1,9 @@
-import { BrowserWindow, ipcMain, type WebContents } from 'electron';
+import { BrowserWindow, type WebContents } from 'electron';
 import { vi } from 'vitest';
-import { createIpc, type Ipc } from '../ipc';
+import type { Ipc } from '../ipc';
 import { ownPages } from '../ownWindow';
 import type { Log, Store } from '../shell';
+import { createTestIpc } from '../testIpc';
 import type { BrowserView } from './browserView';
 import { createBrowser } from './index';
 import type { RecorderHooks } from './recorderHooks';
@@ -24,18 +25,8 @@ export async function startTestBrowser(
   pageAddress: string,
   { serverBase = '', deviceToken = 'token', createRecorder }: TestBrowserOptions = {},
 ) {
-  const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
   const log = vi.fn();
-  const ipc = createIpc({
-    ipcMain: {
-      handle(channel, handler) {
-        handlers.set(channel, handler as never);
-        ipcMain.handle(channel, handler);
-      },
-      on: (channel, listener) => ipcMain.on(channel, listener),
-    } as typeof ipcMain,
-    log,
-  });
+  const { ipc, handlers } = createTestIpc(log);
   const window = new BrowserWindow({ width: 1200, height: 800, frame: false, show: true });
   await window.loadURL(pageAddress);
   ipc.admit(window.webContents, 'main', [pageAddress]);

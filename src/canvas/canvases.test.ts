@@ -5,8 +5,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { codeBridge } from '../../common/bridge/code';
 import type { CanvasPublicState } from '../../common/canvas';
 import type { ActiveCodeTask } from '../code';
-import { createIpc } from '../ipc';
 import { ownPages } from '../ownWindow';
+import { createTestIpc } from '../testIpc';
 import { createCanvases } from './canvases';
 import { createProject, manifest } from './testProject';
 
@@ -41,17 +41,7 @@ const server = `let broken = false;
   }).listen(process.env.PORT, '127.0.0.1');`;
 
 function start(folder: string) {
-  const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
-  const ipc = createIpc({
-    ipcMain: {
-      handle(channel, handler) {
-        handlers.set(channel, handler as never);
-        ipcMain.handle(channel, handler);
-      },
-      on: (channel, listener) => ipcMain.on(channel, listener),
-    } as typeof ipcMain,
-    log: () => {},
-  });
+  const { ipc, handlers } = createTestIpc();
   let inspect!: (asked: object) => unknown;
   let control!: (asked: object) => unknown;
   const task = { executionId: 'e1', projectId: 'p/1', cwd: folder, workspacePaths: [folder], codeMode: 'standard' } as ActiveCodeTask;

@@ -63,7 +63,7 @@ test('files are copied as files on every system', async () => {
     calls.push([program, args]);
     done(args.includes('/gone') ? new Error('找不到文件') : null);
   };
-  const paths = ['/tmp/report.json', "/tmp/它's 1.png", '/tmp/report.json'];
+  const paths = ['/files/report.json', "/files/它's 1.png", '/files/report.json'];
   await copyFilesToClipboard(paths, { platform: 'darwin', execFile });
   await copyFilesToClipboard(paths, { platform: 'win32', execFile });
   expect(calls[0]).toEqual(['/usr/bin/osascript', ['-e', MAC_COPY_FILES_SCRIPT, ...paths.slice(0, 2)]]);
@@ -73,8 +73,8 @@ test('files are copied as files on every system', async () => {
 
   const written: string[] = [];
   const clipboard = { writeBuffer: (format: string, data: Buffer) => void written.push(format, data.toString()) };
-  await copyFilesToClipboard(['/tmp/a b.json'], { platform: 'linux', clipboard });
-  expect(written).toEqual(['text/uri-list', 'file:///tmp/a%20b.json\r\n']);
+  await copyFilesToClipboard(['/files/a b.json'], { platform: 'linux', clipboard });
+  expect(written).toEqual(['text/uri-list', 'file:///files/a%20b.json\r\n']);
   await expect(copyFilesToClipboard([''], { platform: 'linux', clipboard })).rejects.toThrow('没有可复制的文件');
   await expect(copyFilesToClipboard(['/a'], { platform: 'linux' })).rejects.toThrow('当前系统不支持复制文件');
 });

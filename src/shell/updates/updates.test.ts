@@ -55,9 +55,9 @@ test.each([
 ])('the installer %o is kept on %s as %s', (info, platform, expected) => expect(safeFileName(info, platform)).toBe(expected));
 
 test('each system takes its own kind of installer', () => {
-  expect(() => assertSupportedInstaller('/tmp/a.DMG', 'darwin')).not.toThrow();
-  expect(() => assertSupportedInstaller('/tmp/update.dmg', 'win32')).toThrow('Windows 自动安装仅支持 EXE 安装包');
-  expect(() => assertSupportedInstaller('/tmp/..', 'linux')).toThrow('Linux 自动安装仅支持 AppImage 安装包');
+  expect(() => assertSupportedInstaller('/updates/a.DMG', 'darwin')).not.toThrow();
+  expect(() => assertSupportedInstaller('/updates/update.dmg', 'win32')).toThrow('Windows 自动安装仅支持 EXE 安装包');
+  expect(() => assertSupportedInstaller('/updates/..', 'linux')).toThrow('Linux 自动安装仅支持 AppImage 安装包');
 });
 
 test('a check tells of a newer version, and whether the running one may still be used', async () => {
@@ -398,7 +398,7 @@ test('the runnable backups of older versions go, and those started from them han
     [4322, older],
     [4323, other],
   ].map(([pid, bundle]) => `  ${pid} ${executable(String(bundle))} --flag`);
-  const guard = { platform: 'darwin', processList: `${list.join('\n')}\n5555 /tmp/unrelated`, kill, sleep: () => {} };
+  const guard = { platform: 'darwin', processList: `${list.join('\n')}\n5555 /opt/unrelated`, kill, sleep: () => {} };
   expect(terminateRunningBackupCopies({ ...guard, executablePath: executable(app) })).toEqual([4321, 4322]);
   expect(running.size).toBe(0); // one of them had to be killed
   expect(signals).not.toContainEqual([4321, 'SIGKILL']);

@@ -64,7 +64,7 @@ test('a skill that the user uploads is there for the next run of its usage, and 
   expect(await ask(skillsBridge.list)).toEqual({ skills: [], mcpServers: [] });
 });
 
-const link: Zippable = { 'SKILL.md': strToU8(skillMd), keys: [strToU8('/root/.ssh'), { os: 3, attrs: (0o120777 << 16) >>> 0 }] };
+const link: Zippable = { 'SKILL.md': strToU8(skillMd), keys: [strToU8('/etc/ssh'), { os: 3, attrs: (0o120777 << 16) >>> 0 }] };
 const many: Zippable = Object.fromEntries(Array.from({ length: 501 }, (_, at) => [`f${at}`, strToU8('x')]));
 test.each<[string, Uint8Array, string]>([
   ['a link', zipSync(link), '技能包不能包含符号链接'],
@@ -74,7 +74,7 @@ test.each<[string, Uint8Array, string]>([
     '技能包里有指向目录之外的文件',
   ],
   ['a way out with backslashes', zipSync({ 'SKILL.md': strToU8(skillMd), '..\\out.txt': strToU8('x') }), '技能包里有指向目录之外的文件'],
-  ['a whole path', zipSync({ 'SKILL.md': strToU8(skillMd), '/tmp/out.txt': strToU8('x') }), '技能包里有指向目录之外的文件'],
+  ['a whole path', zipSync({ 'SKILL.md': strToU8(skillMd), '/out.txt': strToU8('x') }), '技能包里有指向目录之外的文件'],
   ['no SKILL.md', zipSync({ 'readme.md': strToU8('x') }), '技能包里必须有 SKILL.md'],
   ['too many files', zipSync({ 'SKILL.md': strToU8(skillMd), ...many }), '技能包不能超过 500 个文件'],
   ['too many bytes', new Uint8Array(20 * 1024 * 1024 + 1), '技能包不能超过 20MB'],

@@ -1,0 +1,18 @@
+import { ipcMain } from 'electron';
+import { createIpc } from './ipc';
+
+/** The application's channels, whose handlers a test can also call itself. */
+export function createTestIpc(log: (level: string, message: string) => void = () => {}) {
+  const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
+  const ipc = createIpc({
+    ipcMain: {
+      handle(channel, handler) {
+        handlers.set(channel, handler as never);
+        ipcMain.handle(channel, handler);
+      },
+      on: (channel, listener) => ipcMain.on(channel, listener),
+    } as typeof ipcMain,
+    log,
+  });
+  return { ipc, handlers };
+}
