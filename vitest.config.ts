@@ -45,6 +45,7 @@ export default defineConfig({
           maxWorkers: Math.max(2, Math.ceil(cores / 2)),
           sequence: { groupOrder: 1 },
           include: ['ui/**/*.test.{ts,tsx}'],
+          setupFiles: [join(root, 'ui/src/testing/freshStorage.ts')],
           testTimeout: patience,
           browser: {
             enabled: true,

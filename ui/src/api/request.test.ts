@@ -19,7 +19,6 @@ const projectDeleted = vi.fn();
 const onDeleted = (event: Event) => projectDeleted((event as CustomEvent).detail);
 
 beforeEach(() => {
-  localStorage.clear();
   window.addEventListener(authExpiredEvent, expired);
   window.addEventListener(codeProjectDeletedEvent, onDeleted);
 });

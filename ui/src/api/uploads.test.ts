@@ -1,4 +1,4 @@
-import { beforeAll, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   authApi,
   enterpriseApi,
@@ -12,7 +12,7 @@ import {
   uploadResumeFile,
 } from '.';
 
-beforeAll(async () => {
+beforeEach(async () => {
   await authApi.login({ account: '13800000002', password: 'qiwu2026' });
 });
 

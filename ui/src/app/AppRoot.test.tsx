@@ -10,7 +10,6 @@ beforeEach(() => setAuthToken('development-sign-in'));
 afterEach(() => {
   vi.restoreAllMocks();
   clearAuthToken();
-  localStorage.clear();
   history.replaceState(null, '', address);
 });
 

@@ -7,7 +7,6 @@ import { useOnboarding } from './onboarding';
 
 afterEach(() => {
   vi.restoreAllMocks();
-  localStorage.clear();
 });
 
 const items = [

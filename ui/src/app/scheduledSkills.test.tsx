@@ -12,7 +12,6 @@ const skillOf = (id: string, siteOrigin = 'https://a') => ({ skill: { id, spec, 
 const stops: (() => void)[] = [];
 afterEach(() => {
   for (const stop of stops.splice(0)) stop();
-  localStorage.clear();
 });
 
 function start({

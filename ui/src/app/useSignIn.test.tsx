@@ -18,7 +18,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
-  localStorage.clear();
 });
 
 test('a start without the server keeps the sign-in and this computer bound, and enters by itself later', async () => {

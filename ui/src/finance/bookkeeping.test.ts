@@ -1,10 +1,8 @@
-import { beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { BookkeepingOptions } from '../api';
 import { amountOf, cleanAmount, listMissingDraftFields, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
 import { parseAttachmentList } from './FormModal';
 import { isImageVoucherUrl, voucherDisplayName } from './vouchers';
-
-beforeEach(() => localStorage.clear());
 
 const company = (id: number, name: string) => ({ id, name }) as BookkeepingOptions['companies'][number];
 const account = (id: number, name: string) => ({ id, name }) as BookkeepingOptions['accounts'][number];

@@ -1,9 +1,7 @@
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { qiwuBridge } from '../../../../common/bridge';
 import { fakeBridge } from '../../../../common/bridge/fake';
 import { createNoticeStore, serverNoticeId } from './store';
-
-afterEach(() => localStorage.clear());
 
 const lin = { userId: 'lin', enterpriseId: 'tea', enterpriseName: '青岚茶业' };
 function open(owner = lin) {

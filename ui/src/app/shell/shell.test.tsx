@@ -12,7 +12,6 @@ import { useTeamSwitch } from './useTeamSwitch';
 afterEach(() => {
   vi.restoreAllMocks();
   noticeStore.setNoticeOwner(undefined);
-  localStorage.clear();
 });
 
 const stored = (key: string) => jsonStorage.get<unknown>(key, undefined);

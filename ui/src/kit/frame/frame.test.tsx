@@ -11,7 +11,6 @@ import { PageErrorBoundary } from './PageErrorBoundary';
 
 afterEach(() => {
   vi.restoreAllMocks();
-  localStorage.clear();
 });
 
 const Rights = () => {

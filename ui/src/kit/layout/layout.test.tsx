@@ -15,7 +15,6 @@ import { thumbnailUrl } from './thumbnailUrl';
 
 afterEach(() => {
   vi.restoreAllMocks();
-  localStorage.clear();
 });
 
 test('the look is pinned, whatever an older installation stored and also without page storage', async () => {
