@@ -30,6 +30,11 @@ export interface ReleaseBundle {
   port: number;
   [policy: string]: unknown;
 }
+/** An application's folder on this computer, and its project on the server. */
+export interface CodeRepositoryPlace {
+  cwd: string;
+  projectId: string;
+}
 export interface PullAnswer {
   updated: boolean;
   message?: string;
@@ -46,10 +51,16 @@ export const codeBridge = {
   hasPublishedIntroduction: invoke('code:has-published-introduction', pass<string>()).returns<boolean>(),
   runTask: invoke('code:run-task', pass<CodeTaskRequest>()).returns<CodeTaskResult>(),
   revealProject: invoke('code:reveal-project', pass<string>()).returns<{ opened: boolean }>(),
-  repositoryStatus: invoke('code:repository-status', pass<Payload>()).returns<unknown>(),
-  repositoryPush: invoke('code:repository-push', pass<Payload>()).returns<unknown>(),
-  repositoryPull: invoke('code:repository-pull', pass<Payload>()).returns<PullAnswer>(),
-  installTemplate: invoke('code:install-template', pass<Payload>()).returns<{ installed: boolean; cwd: string }>(),
+  repositoryStatus: invoke('code:repository-status', pass<CodeRepositoryPlace>()).returns<unknown>(),
+  repositoryPush: invoke('code:repository-push', pass<CodeRepositoryPlace & { commitMessage?: string }>()).returns<unknown>(),
+  repositoryPull: invoke(
+    'code:repository-pull',
+    pass<CodeRepositoryPlace & { preserveLocalCommitMessage?: string }>(),
+  ).returns<PullAnswer>(),
+  installTemplate: invoke('code:install-template', pass<{ cwd: string; templateId: string; replacements?: Payload }>()).returns<{
+    installed: boolean;
+    cwd: string;
+  }>(),
   prepareTemplateWorkspace: invoke('code:prepare-template-workspace', pass<TemplateWorkspaceRequest>()).returns<TemplateWorkspace>(),
   getTaskState: invoke('code:get-task-state', pass<string>()).returns<CodeTaskSnapshot | null>(),
   acknowledgeTask: invoke('code:ack-task', (sessionId: string, executionId?: string) => ({ sessionId, executionId })).returns<{

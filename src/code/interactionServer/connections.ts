@@ -51,7 +51,8 @@ export function createConnections(settings: TaskSettings) {
     const answer = readRecord(response.text);
     if (response.status >= 200 && response.status < 300) return answer;
     const sentence = words.plainFailure ? failure : `${failure}（${response.status}）`;
-    throw new Error((!words.ownWordsOnly && typeof answer.error === 'string' && answer.error) || sentence);
+    const reason = (!words.ownWordsOnly && typeof answer.error === 'string' && answer.error) || sentence;
+    throw Object.assign(new Error(reason), { status: response.status });
   }
   return {
     settings,

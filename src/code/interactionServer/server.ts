@@ -1,12 +1,13 @@
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
+import { marketplaceTool } from '../publishing/marketplaceTool';
 import { createConnections, readTaskSettings } from './connections';
 import { platformTools } from './platformTools';
 import { projectTools } from './projectTools';
 import type { CodeTool } from './tool';
 import { userTools } from './userTools';
 
-const tools: CodeTool[] = [...userTools, ...projectTools, ...platformTools];
+const tools: CodeTool[] = [...userTools, ...projectTools, ...platformTools, marketplaceTool];
 
 /** The tools that reach beyond the project's folder, for the one task that the environment names. */
 export function createCodeInteractionServer(variables: Record<string, string | undefined>) {

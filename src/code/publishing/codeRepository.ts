@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
-import type { PullAnswer } from '../../../common/bridge/code';
+import type { CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
 import type { DesktopAgentJson } from './desktopAgentJson';
 import { isEmptyFolder, unpackTemplate } from './installTemplate';
 import {
@@ -29,11 +29,6 @@ export interface CodeRepositoryOptions {
   /** Empty while the computer isn't bound. */
   getToken(): string;
   isPackaged?: boolean;
-}
-
-interface Place {
-  cwd: string;
-  projectId: string;
 }
 
 export type CodeRepository = ReturnType<typeof createCodeRepositoryService>;

@@ -27,12 +27,11 @@ export function createPublishing({ ipc, interactionBridge, httpBase, getDeviceTo
   const apiJson = createDesktopAgentJson(httpBase);
   const repository = createCodeRepositoryService({ apiJson, apiBase: httpBase, getToken: getDeviceToken, isPackaged });
   const publishing = createCodePublishing({ ...tasks, repository, apiJson, getToken: getDeviceToken });
-  type Input<Name extends keyof typeof repository> = Parameters<(typeof repository)[Name]>[0];
 
-  ipc.handle(codeBridge.repositoryStatus, input => repository.status(input as unknown as Input<'status'>));
-  ipc.handle(codeBridge.repositoryPush, input => repository.push(input as unknown as Input<'push'>));
-  ipc.handle(codeBridge.repositoryPull, input => repository.pull(input as unknown as Input<'pull'>));
-  ipc.handle(codeBridge.installTemplate, input => repository.installTemplate(input as unknown as Input<'installTemplate'>));
+  ipc.handle(codeBridge.repositoryStatus, input => repository.status({ ...input }));
+  ipc.handle(codeBridge.repositoryPush, input => repository.push({ ...input }));
+  ipc.handle(codeBridge.repositoryPull, input => repository.pull({ ...input }));
+  ipc.handle(codeBridge.installTemplate, input => repository.installTemplate({ ...input }));
   ipc.handle(codeBridge.packageProject, ({ cwd }) => packageNodeProject(assertProjectDirectory(cwd)));
   interactionBridge.setPublishHandler(publishing.publishCurrentCodeProject);
   interactionBridge.setRepositoryHandler(publishing.repositoryCurrentCodeProject);

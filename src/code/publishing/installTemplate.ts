@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, resolve, sep } from 'node:path';
 import { unzipSync } from 'fflate';
@@ -15,7 +16,7 @@ function targetOf(folder: string, name: string) {
 }
 
 function fill(content: Uint8Array, replacements: Record<string, unknown>) {
-  if (content.length > maxTextBytes || content.includes(0)) return content;
+  if (content.length > maxTextBytes || content.includes(0) || !isUtf8(content)) return content;
   let text = Buffer.from(content).toString('utf8');
   for (const [key, value] of Object.entries(replacements))
     for (const place of [`{{${key}}}`, `{{QIWU_TEMPLATE:${key}}}`, `__${key}__`]) text = text.split(place).join(String(value ?? ''));
@@ -24,22 +25,30 @@ function fill(content: Uint8Array, replacements: Record<string, unknown>) {
 
 export const isEmptyFolder = (folder: string) => readdirSync(folder).length === 0;
 
-/** Unpacks a template into an empty folder and writes the given values into its texts. Unsafe ones leave nothing behind. */
+/** Unpacks a template into an empty folder and writes the given values into its texts. A refused one leaves nothing behind. */
 export function unpackTemplate(zip: Uint8Array, folder: string, replacements: Record<string, unknown>): void {
-  let [entries, bytes] = [0, 0];
-  const files = unzipSync(zip, {
-    filter({ name, originalSize }) {
-      if (name.endsWith('/')) return false;
-      targetOf(folder, name);
-      entries++;
-      bytes += originalSize;
-      if (entries > MAX_ARCHIVE_ENTRIES || bytes > MAX_EXPANDED_BYTES) throw new Error('模板文件过多或过大，无法安装');
-      return true;
-    },
-  });
-  for (const [name, content] of Object.entries(files)) {
+  for (const [name, content] of Object.entries(readArchive(zip, name => targetOf(folder, name)))) {
     const target = targetOf(folder, name);
     mkdirSync(dirname(target), { recursive: true });
     writeFileSync(target, fill(content, replacements), { mode: 0o600 });
+  }
+}
+
+function readArchive(zip: Uint8Array, check: (name: string) => void) {
+  let [entries, bytes] = [0, 0];
+  try {
+    return unzipSync(zip, {
+      filter({ name, originalSize }) {
+        if (name.endsWith('/')) return false;
+        check(name);
+        entries++;
+        bytes += originalSize;
+        if (entries > MAX_ARCHIVE_ENTRIES || bytes > MAX_EXPANDED_BYTES) throw new Error('模板文件过多或过大，无法安装');
+        return true;
+      },
+    });
+  } catch (error) {
+    // The archive's own faults have a number.
+    throw typeof (error as { code?: unknown }).code === 'number' ? new Error('模板文件已损坏，请重新下载') : error;
   }
 }

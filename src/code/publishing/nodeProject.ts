@@ -54,7 +54,7 @@ export function inspectNodeProject(root: string): NodeProjectProfile {
   const packages = { ...asRecord(manifest.dependencies), ...asRecord(manifest.devDependencies) };
   const site = (outputDirectory: string) =>
     ({ applicationType: 'static', outputDirectory, startTarget: '', port: CONTAINER_PORT }) as const;
-  if (packages.vite || /(^|\s)vite(\s|$)/.test(build)) return site('dist');
-  if (packages['react-scripts'] || /react-scripts\s+build/.test(build)) return site('build');
+  if ('vite' in packages || /(^|\s)vite(\s|$)/.test(build)) return site('dist');
+  if ('react-scripts' in packages || /react-scripts\s+build/.test(build)) return site('build');
   throw new Error('Node 服务的 start 脚本必须使用“node <入口文件>”，暂不支持 Next.js、tsx、Docker Compose 或其它运行时');
 }

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { secretFilePatterns } from './projectFiles';
 import { type Git, itemsOf } from './runGit';
@@ -22,17 +22,34 @@ const excluded = [
   'node_modules/',
 ];
 
+/** No Git command holds a lock this long. */
+const lockMs = 10 * 60_000;
+
+const author = { 'user.name': '栖梧AI 协作', 'user.email': 'code@qiwu.local' };
+
 const changed = (status: string, path: string): RepositoryChangedFile => ({ status, path, additions: 0, deletions: 0 });
+
+/** A Git that was ended in its work, as by a crash, leaves locks that would stop every later one. */
+function removeOldLocks(folder: string) {
+  for (const name of ['index', 'HEAD', 'config', 'refs/heads/main']) {
+    const lock = join(folder, '.git', `${name}.lock`);
+    const changedAt = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
+    if (changedAt !== undefined && changedAt < performance.timeOrigin && Date.now() - changedAt > lockMs) rmSync(lock, { force: true });
+  }
+}
 
 /** Gives an application's folder a repository of its own, also where it lies in somebody else's. */
 export async function ensureRepository(git: Git, folder: string): Promise<void> {
   if (!existsSync(join(folder, '.git'))) await git(folder, ['init', '-b', 'main', '.']);
-  const top = (await git(folder, ['rev-parse', '--show-toplevel'], true)).stdout.trim();
+  removeOldLocks(folder);
+  const { stdout } = await git(folder, ['rev-parse', '--show-toplevel', '--git-path', 'info/exclude'], true);
+  const [top, excludeFile = ''] = stdout.split(/\r?\n/);
   if (!top || !existsSync(top) || realpathSync.native(top) !== realpathSync.native(folder))
     throw new Error('无法为所选文件夹建立独立代码仓库，请重新选择应用文件夹');
-  await git(folder, ['config', 'user.name', '栖梧AI 协作'], true);
-  await git(folder, ['config', 'user.email', 'code@qiwu.local'], true);
-  const file = resolve(folder, (await git(folder, ['rev-parse', '--git-path', 'info/exclude'])).stdout.trim());
+  const known = (await git(folder, ['config', '--local', '--get-regexp', '^user\\.'], true)).stdout;
+  for (const [name, value] of Object.entries(author))
+    if (!known.includes(`${name} ${value}\n`)) await git(folder, ['config', name, value], true);
+  const file = resolve(folder, excludeFile);
   const present = existsSync(file) ? readFileSync(file, 'utf8') : '';
   const missing = excluded.filter(pattern => !present.split(/\r?\n/).includes(pattern));
   if (missing.length === 0) return;
@@ -45,17 +62,20 @@ export async function localHead(git: Git, folder: string): Promise<string> {
   return code === 0 ? stdout.trim() : '';
 }
 
-/** What differs from the last commit; nothing where that can't be read. */
-export async function workTreeChanges(git: Git, folder: string): Promise<RepositoryChangedFile[]> {
-  const items = itemsOf(await git(folder, ['status', '--porcelain', '-z'], true));
+/** What differs from the last commit. */
+async function allChanges(git: Git, folder: string, mayFail = false): Promise<RepositoryChangedFile[]> {
+  const items = itemsOf(await git(folder, ['status', '--porcelain', '-z'], mayFail));
   const changes: RepositoryChangedFile[] = [];
-  for (let at = 0; at < items.length && changes.length < maxListedFiles; at++) {
+  for (let at = 0; at < items.length; at++) {
     const [status, path] = [items[at].slice(0, 2), items[at].slice(3)];
     // The old name of a renamed or copied file is an item of its own.
     changes.push(changed(status.trim() || 'M', /[RC]/.test(status) ? `${items[++at]} -> ${path}` : path));
   }
   return changes;
 }
+
+/** The changes as they are shown; none where they can't be read. */
+export const workTreeChanges = async (git: Git, folder: string) => (await allChanges(git, folder, true)).slice(0, maxListedFiles);
 
 /** What a push brings: the difference between two commits, or every file the first time. */
 export async function collectRepositoryChangedFiles(git: Git, folder: string, expected: string, head: string) {
@@ -72,25 +92,24 @@ export async function collectRepositoryChangedFiles(git: Git, folder: string, ex
   return changes;
 }
 
-export const unmergedPaths = async (git: Git, folder: string) => [
-  ...new Set(itemsOf(await git(folder, ['diff', '--name-only', '--diff-filter=U', '-z'], true))),
-];
+export const unmergedPaths = async (git: Git, folder: string) =>
+  itemsOf(await git(folder, ['diff', '--name-only', '--diff-filter=U', '-z'], true));
 
-/** The conflicting files that nobody has put in order yet. */
-async function unsolvedPaths(git: Git, folder: string) {
-  return (await unmergedPaths(git, folder)).filter(path => {
-    const file = join(folder, path);
-    return statSync(file, { throwIfNoEntry: false })?.isFile() && /^(<{7}|>{7})( |\r?$)/m.test(readFileSync(file, 'utf8'));
-  });
+function holdsConflict(file: string) {
+  return !!statSync(file, { throwIfNoEntry: false })?.isFile() && /^(<{7}|>{7})( |\r?$)/m.test(readFileSync(file, 'utf8'));
 }
 
 /** Commits the folder as it is, which also ends a merge. Throws while a file still holds the marks of a conflict. */
 export async function commitWork(git: Git, folder: string, message: string): Promise<void> {
-  const conflicts = await unsolvedPaths(git, folder);
+  const changes = await allChanges(git, folder);
+  const isMerging = (await git(folder, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], true)).code === 0;
+  if (changes.length === 0 && !isMerging) return;
+  const unmerged = changes.filter(({ status }) => /^(DD|AA|.?U.?)$/.test(status)).map(({ path }) => path);
+  const conflicts = unmerged.filter(path => holdsConflict(join(folder, path)));
   if (conflicts.length > 0) throw Object.assign(new Error(`${conflictMessage}：${conflicts.join('、')}`), { code: CONFLICT, conflicts });
   await git(folder, ['add', '--all']);
+  // A repository inside the folder may differ without anything to commit here.
   const isStaged = (await git(folder, ['diff', '--cached', '--quiet'], true)).code !== 0;
-  const isMerging = (await git(folder, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], true)).code === 0;
   if (isStaged || isMerging) await git(folder, ['commit', '-m', message.slice(0, 500)]);
 }
 

@@ -118,7 +118,7 @@ export const codePublishing: Area = kit => {
   async function show(release: StoredRelease) {
     const { content } = readStored(kit, release.artifactUrl ?? '');
     const files = siteFiles(content, release.applicationType === 'service');
-    if (!files) return '开发服务器不构建应用，只能打开自带 index.html 的页面';
+    if (!files) return '开发服务器不构建应用，只能打开不需要构建的页面';
     const before = releasesOf(release.projectId).find(({ sitePort }) => sitePort)?.sitePort;
     release.sitePort = await sites.open(release.projectId, files, before);
     return '';

@@ -1,6 +1,6 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { unzipSync } from 'fflate';
+import { strFromU8, unzipSync } from 'fflate';
 import { typeOf } from '../fileTypes';
 import type { ServerKit } from '../kit';
 
@@ -9,12 +9,13 @@ type Files = Record<string, Uint8Array>;
 /** The folder that holds the start page of a package, which nobody builds here. */
 const siteFolders = ['dist/', 'build/', 'public/', ''];
 
-/** The files that visitors of a package may see; nothing when it has no start page of its own. */
+/** The files that visitors of a package may see; nothing when it has no start page that works as it is. */
 export function siteFiles(zip: Buffer, isService: boolean): Files | undefined {
   const files = unzipSync(zip);
   // The root of a service holds its program.
   const folder = siteFolders.find(start => files[`${start}index.html`] && (start || !isService));
-  if (folder === undefined) return undefined;
+  // A page that names sources shows nothing until they are built.
+  if (folder === undefined || /src="[^"]+\.(tsx?|jsx)"/.test(strFromU8(files[`${folder}index.html`]))) return undefined;
   const below = (start: string) =>
     Object.fromEntries(
       Object.entries(files).flatMap(([name, content]) => (name.startsWith(start) ? [[name.slice(start.length), content]] : [])),

@@ -1,0 +1,153 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { makeFolder, openPlatform } from '../../../tests/support/codePlatform';
+import type { ActiveCodeTask } from '../codeTasks';
+import { type CodePublishingDeps, createCodePublishing, releaseValidationIssue } from './codePublishing';
+
+const app = {
+  'package.json': '{"scripts":{"build":"vite build"}}',
+  'package-lock.json': '{}',
+  'index.html': '<h1>巡店</h1>',
+  '.env': 'KEY=1',
+};
+let platform: Awaited<ReturnType<typeof openPlatform>>;
+let folder: ReturnType<typeof makeFolder>;
+const task = { sessionId: 's', executionId: 'e' };
+beforeEach(async () => {
+  platform = await openPlatform();
+  folder = makeFolder(app);
+});
+
+function open({ slot, ...given }: Partial<CodePublishingDeps> & { slot?: Partial<ActiveCodeTask> } = {}) {
+  const { projectId } = platform;
+  const computer = platform.bindComputer('one');
+  const progress = vi.fn();
+  const running = { executionId: 'e', projectId, cwd: folder.path, ...slot } as ActiveCodeTask;
+  const publishing = createCodePublishing({ activeCodeTasks: new Map([['s', running]]), progress, ...computer, ...given });
+  const request = { ...task, projectId, releaseNote: ' 第一版 ' };
+  return { ...computer, ...publishing, progress, request, publish: () => publishing.publishCurrentCodeProject(request) };
+}
+
+test('a published site opens, a new version takes its place, and an earlier one comes back', async () => {
+  const { publish, progress } = open();
+  expect(await publish()).toMatchObject({ success: true, version: 1, status: 'publishing', deploymentStarted: true });
+  expect(progress).toHaveBeenCalledWith('e', { stream: 'release_submitted', projectId: platform.projectId, version: 1 });
+  const [release] = (await platform.product.listCodeReleases()).releases;
+  expect(release).toMatchObject({ status: 'active', releaseNotes: '第一版' });
+  const site = async (path = '') => (await fetch(release.deploymentUrl + path)).text();
+  expect(await site()).toBe('<h1>巡店</h1>');
+  expect(await site('.env')).toBe('<h1>巡店</h1>');
+
+  folder.write({ 'index.html': '<h1>第二版</h1>' });
+  await publish();
+  expect(await site()).toBe('<h1>第二版</h1>');
+  await platform.product.rollbackCodeRelease(release.id);
+  expect(await site()).toBe('<h1>巡店</h1>');
+  expect((await platform.product.listCodeReleases()).releases.map(({ version, status }) => [version, status])).toEqual([
+    [3, 'active'],
+    [2, 'archived'],
+    [1, 'archived'],
+  ]);
+});
+
+test('a colleague’s changes are merged before publishing, and a conflict ends it until it is solved', async () => {
+  const { publish } = open();
+  await publish();
+  const { projectId } = platform;
+  const { repository } = platform.bindComputer('two');
+  const colleague = makeFolder();
+  await repository.pull({ cwd: colleague.path, projectId });
+  colleague.write({ 'new.html': '新' });
+  await repository.push({ cwd: colleague.path, projectId });
+  folder.write({ 'other.html': '1' });
+  expect(await publish()).toMatchObject({ success: true, version: 2 });
+  expect(folder.read('new.html')).toBe('新');
+
+  await repository.pull({ cwd: colleague.path, projectId });
+  colleague.write({ 'index.html': '同事' });
+  await repository.push({ cwd: colleague.path, projectId });
+  folder.write({ 'index.html': '我' });
+  const conflict = {
+    success: false,
+    stage: 'repository_conflict',
+    issues: [{ code: 'CODE_REPOSITORY_CONFLICT', message: expect.stringMatching(/：index\.html$/), suggestion: expect.any(String) }],
+  };
+  expect(await publish()).toEqual(conflict);
+  expect(await publish()).toEqual(conflict);
+  folder.write({ 'index.html': '我们' });
+  expect(await publish()).toMatchObject({ success: true, version: 3 });
+});
+
+test('only the running task’s own application is published, once at a time, with a note', async () => {
+  const { publishCurrentCodeProject: publish, repositoryCurrentCodeProject: collaborate, request } = open();
+  await expect(publish({ ...request, executionId: 'other' })).rejects.toThrow('正式发布工具只能操作当前正在执行的编程应用');
+  await expect(collaborate({ ...request, projectId: 'other' })).rejects.toThrow('应用协作只能操作当前会话的应用');
+  await expect(publish({ ...request, releaseNote: '说'.repeat(501) })).rejects.toThrow('发布说明必须为 1 至 500 个字符');
+  const running = publish({ ...request, releaseNote: '说'.repeat(500) });
+  expect(await publish(request)).toMatchObject({ success: false, issues: [{ code: 'RELEASE_IN_PROGRESS' }] });
+  expect(await running).toMatchObject({ success: true });
+  expect(await collaborate({ ...request, action: 'merge' })).toMatchObject({ clean: true });
+});
+
+test.each<[string, string, object, object]>([
+  [
+    'the upload is too large',
+    'release-upload-credential',
+    { credential: { uploadUrl: 'x', accessUrl: 'x', formData: {}, maxSize: 9 } },
+    { stage: 'upload' },
+  ],
+  [
+    'the code has to be synced',
+    'releases',
+    { code: 'CODE_REPOSITORY_SYNC_REQUIRED' },
+    { stage: 'submission', issues: [{ suggestion: expect.stringContaining('不要配置 Git 远端') }] },
+  ],
+  ['another release runs', 'releases', { message: '应用正在发布' }, { stage: 'submission', issues: [{ code: 'RELEASE_IN_PROGRESS' }] }],
+])('when %s, the assistant gets the reason and may try again', async (_case, resource, answer, expected) => {
+  const { apiJson } = platform.bindComputer('one');
+  let isRefused = true;
+  const { publish } = open({
+    async apiJson(path, ...rest) {
+      if (!isRefused || !path.endsWith(`/${resource}`)) return apiJson(path, ...rest);
+      if ('credential' in answer) return answer;
+      throw Object.assign(new Error('拒绝'), answer);
+    },
+  });
+  expect(await publish()).toMatchObject({ success: false, ...expected });
+  isRefused = false;
+  expect(await publish()).toMatchObject({ success: true });
+});
+
+test('a template comes only from its copy, with the chosen files, and is installed from there once approved', async () => {
+  const templateSubmission = { categoryId: 'c', name: '巡店模板', includePaths: ['package.json', 'package-lock.json', 'index.html'] };
+  const allowed = { templateWorkspace: true, templateSubmissionToolEnabled: true };
+  const submit = (slot: Partial<ActiveCodeTask>, change = {}) => {
+    const { publishCurrentCodeProject, request } = open({ slot });
+    return publishCurrentCodeProject({ ...request, templateSubmission: { ...templateSubmission, ...change } });
+  };
+  await expect(submit(allowed)).rejects.toThrow('模板投稿必须在平台创建的独立副本中进行');
+  const cwd = join(folder.path, 'qiwu-template-x');
+  mkdirSync(cwd);
+  folder.write(Object.fromEntries(Object.entries(app).map(([name, text]) => [`qiwu-template-x/${name}`, text])));
+  await expect(submit({ ...allowed, cwd, templateSubmissionToolEnabled: false })).rejects.toThrow('当前企业未开通模板投稿能力');
+  await expect(submit({ ...allowed, cwd }, { name: ' ' })).rejects.toThrow('模板名称、分类和说明不能为空');
+  expect(await submit({ ...allowed, cwd }, { includePaths: ['package.json'] })).toMatchObject({
+    stage: 'validation',
+    issues: [{ code: 'PACKAGE_LOCK_MISSING' }],
+  });
+  const { submission } = (await submit({ ...allowed, cwd })) as { submission: { id: string } };
+  const approval = new URLSearchParams({ id: submission.id, status: 'approved' });
+  await fetch(`${platform.origin}/operator/code-template`, { method: 'POST', body: approval, redirect: 'manual' });
+  const target = makeFolder();
+  await open().repository.installTemplate({ cwd: target.path, templateId: submission.id });
+  expect(target.read('index.html')).toBe(app['index.html']);
+});
+
+test('what the packager refuses has a code by which it is mended', () => {
+  expect(releaseValidationIssue(new Error('zaru：应用文件超过 10000 个，无法发布'))).toMatchObject({
+    code: 'PROJECT_TOO_LARGE',
+    message: 'AI 编程引擎：应用文件超过 10000 个，无法发布',
+  });
+  expect(releaseValidationIssue(new Error('没有权限')).code).toBe('RELEASE_VALIDATION_FAILED');
+});

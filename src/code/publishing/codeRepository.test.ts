@@ -1,0 +1,148 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
+import { expect, onTestFinished, test } from 'vitest';
+import { makeFolder, openPlatform } from '../../../tests/support/codePlatform';
+import { createCodeRepositoryService } from './codeRepository';
+import { createDesktopAgentJson } from './desktopAgentJson';
+
+const conflicting = /<<<<<<< HEAD\n第二台\n=======\n第一台\n>>>>>>> /;
+
+test('two computers work on one application, and neither loses anything', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const [one, two] = [bindComputer('one').repository, bindComputer('two').repository];
+  const first = makeFolder({ '说明.md': '开始\n', 'a.txt': 'a' });
+  const second = makeFolder();
+  const [here, there] = [
+    { cwd: first.path, projectId },
+    { cwd: second.path, projectId },
+  ];
+  expect(await two.pull(there)).toEqual({ updated: false, message: '云端仓库还没有代码' });
+  expect(await one.status(here)).toMatchObject({ localHead: '', clean: false, repository: {} });
+  const pushed = await one.push({ ...here, commitMessage: '第一版' });
+  expect(pushed.repository.headCommitSha).toBe(first.git('rev-parse', 'HEAD'));
+  expect(first.git('log', '-1', '--format=%s|%an')).toBe('第一版|栖梧AI 协作');
+
+  const message = '已拉取云端最新代码（2 个文件）';
+  expect(await two.pull(there)).toMatchObject({ updated: true, fileCount: 2, message });
+  expect(second.read('说明.md')).toBe('开始\n');
+
+  first.write({ '说明.md': '第一台\n', 'one.txt': '1' });
+  await one.push(here);
+  second.write({ '说明.md': '第二台\n', 'two.txt': '2' });
+  expect((await two.status(there)).changes).toMatchObject([
+    { status: 'M', path: '说明.md' },
+    { status: '??', path: 'two.txt' },
+  ]);
+  await expect(two.push(there)).rejects.toMatchObject({ code: 'CODE_REPOSITORY_OUT_OF_DATE' });
+  const conflict = { updated: false, conflict: true, conflicts: ['说明.md'] };
+  expect(await two.pull(there)).toMatchObject(conflict);
+  expect(second.read('说明.md')).toMatch(conflicting);
+
+  // Nothing half merged is committed or sent, however often it is tried.
+  expect(await two.pull(there)).toMatchObject(conflict);
+  await expect(two.push(there)).rejects.toMatchObject({ code: 'CODE_REPOSITORY_CONFLICT', message: expect.stringContaining('：说明.md') });
+  expect(second.read('说明.md')).toMatch(conflicting);
+
+  second.write({ '说明.md': '两台\n' });
+  await two.push(there);
+  expect(await one.pull(here)).toMatchObject({ updated: true, fileCount: 4 });
+  expect([first.read('说明.md'), first.read('two.txt'), first.read('one.txt')]).toEqual(['两台\n', '2', '1']);
+
+  // Solved in favour of this side, nothing differs from the last commit; the merge still has to be ended.
+  first.write({ 'a.txt': '一' });
+  await one.push(here);
+  second.write({ 'a.txt': '二' });
+  expect(await two.pull(there)).toMatchObject({ conflicts: ['a.txt'] });
+  second.write({ 'a.txt': '二' });
+  second.git('add', 'a.txt');
+  await two.push(there);
+  expect(second.git('log', '-1', '--format=%p').split(' ')).toHaveLength(2);
+});
+
+test('secrets and installed packages never reach the cloud copy, and stay as they are when it has the like', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  const secrets = { '.env': 'KEY=1', 'a/.env.local': '', 'keys/x.PEM': '', 'node_modules/p/index.js': '', '.qiwu/attachments/a': '' };
+  const mine = makeFolder({ ...secrets, 'index.js': '1' });
+  await repository.push({ cwd: mine.path, projectId });
+  expect(mine.git('ls-files')).toBe('index.js');
+
+  // Somebody's older copy has the file; the one of this computer is kept beside.
+  const theirs = makeFolder();
+  await repository.pull({ cwd: theirs.path, projectId });
+  theirs.write({ '.env': 'KEY=theirs' });
+  theirs.git('add', '--force', '.env');
+  await repository.push({ cwd: theirs.path, projectId });
+  await repository.pull({ cwd: mine.path, projectId });
+  expect([mine.read('.env'), mine.read('.qiwu/replaced/.env')]).toEqual(['KEY=theirs', 'KEY=1']);
+});
+
+test('a folder gets a repository of its own, is filled again when emptied, and joins a history that began elsewhere', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  const parent = makeFolder({ 'outside.txt': '' });
+  parent.git('init');
+  const cwd = join(parent.path, '应用');
+  mkdirSync(cwd);
+  await expect(repository.push({ cwd, projectId })).rejects.toThrow('应用中还没有可推送的代码文件');
+  parent.write({ '应用/首页.html': '1', '应用/.hidden': '' });
+  await repository.push({ cwd, projectId });
+  expect(parent.git('status', '--porcelain')).toBe('?? outside.txt\n?? 应用/');
+
+  // A crash left these; one that is new belongs to a Git at work.
+  parent.write({ '应用/.git/index.lock': '', '应用/.git/refs/heads/main.lock': '' });
+  await expect(repository.pull({ cwd, projectId })).resolves.toMatchObject({ updated: true });
+  parent.write({ '应用/b.txt': '' });
+  await expect(repository.push({ cwd, projectId })).rejects.toThrow('index.lock');
+  for (const name of ['index', 'refs/heads/main']) utimesSync(join(cwd, `.git/${name}.lock`), 0, 0);
+  await repository.push({ cwd, projectId });
+  rmSync(join(cwd, 'b.txt'));
+
+  rmSync(join(cwd, '首页.html'));
+  expect(await repository.pull({ cwd, projectId })).toMatchObject({ updated: true, fileCount: 3 });
+  expect(readdirSync(cwd)).toContain('首页.html');
+
+  const other = makeFolder({ 'local-only.txt': '本地' });
+  await repository.pull({ cwd: other.path, projectId, preserveLocalCommitMessage: '先留着' });
+  expect(readdirSync(other.path).sort()).toEqual(['.git', '.hidden', 'b.txt', 'local-only.txt', '首页.html']);
+  expect(other.git('log', '--format=%s')).toContain('先留着');
+  await expect(repository.status({ cwd: join(cwd, 'gone'), projectId })).rejects.toThrow('请选择有效的本地应用文件夹');
+  await expect(repository.status({ cwd, projectId: 'gone' })).rejects.toMatchObject({
+    message: 'CODE_PROJECT_DELETED:gone:应用已被删除',
+    status: 404,
+  });
+});
+
+/** A service whose server gives this template. */
+async function withTemplate(zip: Uint8Array) {
+  const server = createServer((_request, response) => response.end(zip)).listen(0, '127.0.0.1');
+  await new Promise(done => server.once('listening', done));
+  onTestFinished(() => void server.close());
+  const apiBase = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return createCodeRepositoryService({ apiJson: createDesktopAgentJson(apiBase), apiBase, getToken: () => 'token' });
+}
+
+test('a template is filled in and installed into an empty folder only', async () => {
+  const binary = Buffer.from('{{name}}\xff', 'latin1');
+  const places = strToU8('{{name}} {{QIWU_TEMPLATE:name}} __name__ {{other}}');
+  const repository = await withTemplate(zipSync({ 'a/页面.txt': places, 'b.bin': binary }));
+  const folder = makeFolder();
+  const input = { cwd: folder.path, templateId: 't', replacements: { name: '$& 店' } };
+  expect(await repository.installTemplate(input)).toEqual({ installed: true, cwd: folder.path });
+  expect(folder.read('a/页面.txt')).toBe('$& 店 $& 店 $& 店 {{other}}');
+  expect(readFileSync(join(folder.path, 'b.bin'))).toEqual(binary);
+  await expect(repository.installTemplate(input)).rejects.toThrow('模板只能安装到空文件夹，请重新选择');
+});
+
+test.each(['../x', 'a/../../x', 'a\\..\\..\\x', 'C:\\x', '.git/hooks/pre-commit', 'a/.GIT/config'])(
+  'a template with %s is refused and leaves nothing',
+  async name => {
+    const repository = await withTemplate(zipSync({ 'good.txt': strToU8('1'), [name]: strToU8('1') }));
+    const folder = makeFolder();
+    await expect(repository.installTemplate({ cwd: folder.path, templateId: 't' })).rejects.toThrow('模板包含不安全的文件路径');
+    expect(readdirSync(folder.path)).toEqual([]);
+  },
+);

@@ -1,0 +1,73 @@
+import { execFileSync } from 'node:child_process';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Qiwu } from '../common/bridge/index';
+import { launchApp } from './support/app';
+import { type Site, startSite } from './support/site';
+import { createViteProject } from './support/viteProject';
+
+declare const qiwu: Qiwu;
+
+const token = 'development-session-4711';
+let site: Site;
+beforeAll(async () => {
+  site = await startSite({ '/': '<title>主界面</title>' });
+});
+afterAll(() => site.close());
+
+/** The programs that work in a folder. */
+const processesIn = (folder: string) =>
+  execFileSync('sh', ['-c', 'readlink /proc/[0-9]*/cwd || true'], { encoding: 'utf8' })
+    .split('\n')
+    .filter(cwd => cwd.startsWith(folder));
+const answers = (url: string) =>
+  fetch(url).then(
+    () => true,
+    () => false,
+  );
+
+test('a fresh application runs in its canvas while it is written, beside another one, and leaves nothing behind', async () => {
+  using shop = createViteProject('花店');
+  using bakery = createViteProject('面包房');
+  await using app = await launchApp({ env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: site.origin } });
+  await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
+  const { page: main } = await app.page('主界面');
+  const open = (cwd: string) =>
+    main.evaluate(([cwd, runtimeToken]) => qiwu.code.openCanvas({ cwd, runtimeToken, runtimeAppId: cwd }), [cwd, token]);
+
+  // Both at once, and one of them twice: the second call finds what the first one builds.
+  await Promise.all([open(shop.root), open(bakery.root), open(shop.root)]);
+  const { page: canvas, window } = await app.page('windows/canvas');
+  const state = () => canvas.evaluate(() => qiwu.code.getCanvasState());
+  const { page: flowers } = await app.page('花店');
+  const { page: bread } = await app.page('面包房');
+  await expect.poll(() => flowers.textContent('body')).toContain('花店的订单');
+  await expect.poll(() => bread.textContent('body')).toContain('面包房的订单');
+  expect((await state()).tabs).toHaveLength(1);
+  const address = flowers.url();
+
+  shop.setHeading('新的花店');
+  await expect.poll(() => flowers.textContent('h1')).toBe('新的花店');
+
+  await canvas.getByRole('button', { name: '移动端' }).click();
+  await expect.poll(() => flowers.evaluate(() => innerWidth)).toBe(430);
+  await canvas.getByRole('button', { name: '展开终端' }).click();
+  const shell = () => state().then(({ terminals }) => terminals[0].output);
+  await expect.poll(shell).toMatch(/[$#%] /);
+  await canvas.keyboard.type('node -i\n');
+  await expect.poll(shell).toContain('> ');
+  await canvas.keyboard.type('`${6 * 7} 朵玫瑰`\n');
+  await expect.poll(shell).toContain("'42 朵玫瑰'");
+  await expect.poll(() => canvas.locator('.xterm-rows').textContent()).toContain("'42 朵玫瑰'");
+
+  await canvas.getByRole('tab', { name: '日志' }).click();
+  await canvas.getByText('页面里的错误 [已托管开发凭证]').first().waitFor();
+  expect(app.output() + JSON.stringify(await state())).not.toContain(token);
+
+  expect(processesIn(shop.root).length).toBeGreaterThan(3);
+  await app.desktop.closeWindow(window);
+  await expect.poll(() => processesIn(shop.root)).toEqual([]);
+  expect(await answers(address)).toBe(false);
+  expect(await bread.textContent('body')).toContain('面包房的订单');
+  await app.close();
+  await expect.poll(() => processesIn(bakery.root)).toEqual([]);
+}, 110_000);

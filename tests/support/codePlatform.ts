@@ -1,0 +1,55 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { createCodeRepositoryService } from '../../src/code/publishing/codeRepository';
+import { createDesktopAgentJson } from '../../src/code/publishing/desktopAgentJson';
+import { code } from '../../standins/server/areas/code';
+import { codePublishing } from '../../standins/server/areas/codePublishing';
+import { device } from '../../standins/server/areas/device';
+import { deviceHub } from '../../standins/server/areas/deviceHub';
+import { openServer } from './server';
+
+export type Files = Record<string, string>;
+
+/** A folder for one test. */
+export function makeFolder(files: Files = {}) {
+  const path = mkdtempSync(join(tmpdir(), 'code-'));
+  onTestFinished(() => rmSync(path, { recursive: true, force: true }));
+  const write = (more: Files) => {
+    for (const [name, text] of Object.entries(more)) {
+      mkdirSync(dirname(join(path, name)), { recursive: true });
+      writeFileSync(join(path, name), text);
+    }
+  };
+  write(files);
+  return {
+    path,
+    write,
+    read: (name: string) => readFileSync(join(path, name), 'utf8'),
+    git: (...args: string[]) =>
+      execFileSync('git', ['-c', 'core.quotepath=false', ...args], { cwd: path, encoding: 'utf8', stdio: 'pipe' }).trim(),
+  };
+}
+
+/** A server with a project, and bound computers that work on it. */
+export async function openPlatform() {
+  const server = await openServer({ areas: [code, device, codePublishing] });
+  const { people, kit, origin } = server;
+  const [team] = people.teams;
+  const owner = people.members.find(({ enterpriseId, role }) => enterpriseId === team.id && role === 'owner')!;
+  const product = server.as(people.signIn(owner.userId, team.id).token).enterprise;
+  const { project } = await product.createCodeProject({ name: '巡店' });
+  return {
+    ...server,
+    product,
+    projectId: project.id,
+    bindComputer(name: string) {
+      const { token } = deviceHub(kit).addDevice({ userId: owner.userId, teamId: team.id, clientId: name, name, platform: '' });
+      const apiJson = createDesktopAgentJson(() => origin);
+      const getToken = () => token;
+      return { apiJson, getToken, repository: createCodeRepositoryService({ apiJson, apiBase: () => origin, getToken }) };
+    },
+  };
+}
