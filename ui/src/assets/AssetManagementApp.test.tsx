@@ -65,6 +65,25 @@ test('an asset is read from its photo and booked once although an answer was los
   expect(booking).toHaveBeenCalledTimes(2);
 });
 
+test('an asset whose answer was lost can still become one of the other type', async () => {
+  const create = assetApi.createAsset;
+  vi.spyOn(assetApi, 'createAsset').mockImplementationOnce(async (...sent) => {
+    await create(...sent);
+    throw new TypeError('Failed to fetch');
+  });
+  open();
+  await page.getByRole('textbox', { name: '资产名称' }).fill('门店热线');
+  await pick('资产类别', '电子设备');
+  await button('保存资产').click();
+  await told('资产保存失败');
+  await button('虚拟资产').click();
+  await pick('资产类别', '手机号');
+  await button('保存资产').click();
+  await expect.element(page.getByRole('textbox', { name: '资产名称' })).toHaveValue('');
+  const { items } = await assetApi.listAssets({ keyword: '门店热线' });
+  expect(items.map(asset => asset.assetType)).toEqual(['virtual']);
+});
+
 test('what was searched for is exported to a spreadsheet with the date of Beijing', async () => {
   open();
   await go('资产台账');

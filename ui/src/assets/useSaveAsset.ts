@@ -11,7 +11,12 @@ export function useSaveAsset(stored?: Asset): Save<AssetPayload, Asset> {
         ? assetApi.updateAsset(stored.id, payload)
         : call.create(
             key => assetApi.createAsset(payload, key),
-            made => assetApi.updateAsset(made.id, payload),
+            async made => {
+              if (made.assetType === payload.assetType) return assetApi.updateAsset(made.id, payload);
+              // The type of a stored asset stays, so the one whose answer was lost gives way to another.
+              await assetApi.deleteAsset(made.id, `replaced-${made.id}`);
+              return assetApi.createAsset(payload, call.requestKey);
+            },
           ),
     { success: stored ? '资产已更新' : '资产已创建', failure: '资产保存失败' },
   );
