@@ -5,7 +5,7 @@ import { type OpenCanvasRequest, terminalHeights, type Viewport } from '../../co
 import { assertProjectDirectory, hasLocalIntroduction } from '../code';
 import { createOwnWindow, ownPages } from '../ownWindow';
 import type { Canvas } from './canvas';
-import { activeTab, livePage, openWindow, previewableServices, runningPreviewServices, serviceById } from './canvasContext';
+import { activeTab, type CanvasTab, livePage, openWindow, previewableServices, runningPreviewServices, serviceById } from './canvasContext';
 import { canvasTabUrl } from './canvasTabUrl';
 import type { FederatedLoginRequests } from './federatedLogin';
 import { discoverPreviewServices } from './previewServices';
@@ -173,8 +173,7 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
         await Promise.allSettled(
           context.tabs.map(tab => {
             const detail = serviceById(context, tab.serviceId)?.error || reason;
-            const contents = livePage(tab);
-            return contents && loadPage(contents, statusPage('应用预览启动失败', detail, true));
+            return showFirst(tab, statusPage('应用预览启动失败', detail, true));
           }),
         );
         pushState();
@@ -186,18 +185,24 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
       });
   }
 
-  async function showService(tab: (typeof context.tabs)[number]) {
-    const contents = livePage(tab);
-    if (!contents) return;
+  async function showService(tab: CanvasTab) {
     const service = serviceById(context, tab.serviceId);
     if (!service?.url) {
       const detail = service?.error || '请检查该端的 dev 脚本';
-      return loadPage(contents, statusPage(`${service?.label ?? '该端'}启动失败`, detail, true));
+      return showFirst(tab, statusPage(`${service?.label ?? '该端'}启动失败`, detail, true));
     }
+    if (!livePage(tab)) return;
     const signIn = service.initialLoginUrl; // good for one page
     service.initialLoginUrl = '';
-    await loadPage(contents, signIn || canvasTabUrl(context, tab));
-    if (!contents.isDestroyed()) contents.navigationHistory.clear(); // back must not lead to "starting"
+    await showFirst(tab, signIn || canvasTabUrl(context, tab));
+  }
+
+  /** Loads the page that a tab begins with: back must not lead to "starting". */
+  async function showFirst(tab: CanvasTab, url: string) {
+    const contents = livePage(tab);
+    if (!contents) return;
+    await loadPage(contents, url);
+    if (!contents.isDestroyed()) contents.navigationHistory.clear();
   }
 
   return {

@@ -118,7 +118,8 @@ export function createServiceRuns(
     try {
       return spawn(npm.command, npm.args, {
         cwd: service.cwd,
-        env: { ...npm.env, ...developmentVariables(httpBase(), token, appId) },
+        // npm's news of its own versions would count as the application's errors
+        env: { ...npm.env, npm_config_update_notifier: 'false', ...developmentVariables(httpBase(), token, appId) },
         stdio: ['ignore', 'pipe', 'pipe'],
         detached: process.platform !== 'win32', // a group of its own, which can be ended as a whole
         windowsHide: true,

@@ -5,6 +5,7 @@ import './styles.css';
 import type { Qiwu } from '../../../common/bridge/index';
 import {
   type CanvasPublicState,
+  emptyCanvas,
   maxLogEntries,
   maxTerminalOutput,
   pageArea,
@@ -24,18 +25,7 @@ const address = element<HTMLInputElement>('address');
 const panel = element('panel');
 const toastMs = 2400;
 
-let state: CanvasPublicState = {
-  services: [],
-  tabs: [],
-  activeTabId: '',
-  terminals: [],
-  activeTerminalId: '',
-  logs: [],
-  terminalHeight: terminalHeights.usual,
-  terminalCollapsed: true,
-  focusMode: false,
-  previewRunning: false,
-};
+let state: CanvasPublicState = { ...emptyCanvas(), services: [], previewRunning: false };
 let showsLogs = false;
 let isRefreshing = false;
 let draggedHeight: number | undefined;

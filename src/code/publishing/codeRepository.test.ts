@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -81,6 +81,25 @@ test('secrets and installed packages never reach the cloud copy, and stay as the
   await repository.push({ cwd: theirs.path, projectId });
   await repository.pull({ cwd: mine.path, projectId });
   expect([mine.read('.env'), mine.read('.qiwu/replaced/.env')]).toEqual(['KEY=theirs', 'KEY=1']);
+});
+
+test('a developer’s own Git settings and hooks neither refuse a sync nor keep a change back', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  const [mine, theirs] = [makeFolder({ 'a.txt': '' }), makeFolder()];
+  mine.git('init');
+  mine.write({ 'hooks/commit-msg': '#!/bin/sh\necho "subject may not be empty"; exit 1' });
+  chmodSync(join(mine.path, 'hooks/commit-msg'), 0o755);
+  const own = { 'core.hooksPath': 'hooks', 'commit.gpgsign': 'true', 'merge.ff': 'only', 'status.showUntrackedFiles': 'no' };
+  for (const [name, value] of Object.entries(own)) mine.git('config', name, value);
+  await repository.push({ cwd: mine.path, projectId });
+
+  await repository.pull({ cwd: theirs.path, projectId });
+  theirs.write({ 'theirs.txt': '' });
+  await repository.push({ cwd: theirs.path, projectId });
+  mine.write({ 'mine.txt': '' });
+  expect(await repository.pull({ cwd: mine.path, projectId })).toMatchObject({ updated: true });
+  expect(mine.git('ls-files')).toBe('a.txt\nhooks/commit-msg\nmine.txt\ntheirs.txt');
 });
 
 test('a folder gets a repository of its own, is filled again when emptied, and joins a history that began elsewhere', async () => {
