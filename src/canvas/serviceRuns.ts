@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { publicText } from '../code';
+import { publicText, tellLostConnection } from '../code';
 import { resolveNpmLaunch } from '../engine';
 import type { Canvas } from './canvas';
 import { runningPreviewServices } from './canvasContext';
@@ -211,7 +211,7 @@ export function createServiceRuns(
         method: 'POST',
         headers: { Authorization: `Bearer ${token}` },
         signal: AbortSignal.timeout(heartbeatLimitMs),
-      });
+      }).catch(tellLostConnection);
       if (!ok) throw new Error(`开发会话续期失败（${status}）`);
     } catch (error) {
       const message = '预览开发会话暂时无法续期；平台会继续重试，不影响当前页面使用';

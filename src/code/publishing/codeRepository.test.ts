@@ -1,5 +1,5 @@
 import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
@@ -138,14 +138,29 @@ test('a folder gets a repository of its own, is filled again when emptied, and j
   });
 });
 
-/** A service whose server gives this template. */
-async function withTemplate(zip: Uint8Array) {
-  const server = createServer((_request, response) => response.end(zip)).listen(0, '127.0.0.1');
+/** A service whose server answers like this. */
+async function withServer(answer: RequestListener) {
+  const server = createServer(answer).listen(0, '127.0.0.1');
   await new Promise(done => server.once('listening', done));
   onTestFinished(() => void server.close());
   const apiBase = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return createCodeRepositoryService({ apiJson: createDesktopAgentJson(apiBase), apiBase, getToken: () => 'token' });
 }
+const withTemplate = (zip: Uint8Array) => withServer((_request, response) => response.end(zip));
+
+test.each([
+  ['from the start', '/repository'],
+  ['in the middle of a download', '/bundle'],
+])('a connection that is lost %s is told in words', async (_when, lostAt) => {
+  const repository = await withServer(({ url = '' }, response) => {
+    if (!url.endsWith(lostAt)) return response.end('{"repository":{"headCommitSha":"1"}}');
+    if (lostAt === '/bundle') response.write('# v2 git bundle');
+    setTimeout(() => response.destroy(), 50);
+  });
+  const { path: cwd, read } = makeFolder({ 'a.txt': 'a' });
+  await expect(repository.pull({ cwd, projectId: 'p' })).rejects.toThrow('网络连接失败，请检查网络后重试');
+  expect(read('a.txt')).toBe('a');
+});
 
 test('a template is filled in and installed into an empty folder only', async () => {
   const binary = Buffer.from('{{name}}\xff', 'latin1');
