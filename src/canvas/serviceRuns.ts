@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { publicText, tellLostConnection } from '../code';
 import { resolveNpmLaunch } from '../engine';
+import { guardProcess } from '../guardProcess';
 import type { Canvas } from './canvas';
 import { runningPreviewServices } from './canvasContext';
 import { freePort, portReleased } from './ports';
@@ -116,7 +117,7 @@ export function createServiceRuns(
       throw error;
     }
     try {
-      return spawn(npm.command, npm.args, {
+      const server = spawn(npm.command, npm.args, {
         cwd: service.cwd,
         // npm's news of its own versions would count as the application's errors
         env: { ...npm.env, npm_config_update_notifier: 'false', ...developmentVariables(httpBase(), token, appId) },
@@ -124,6 +125,8 @@ export function createServiceRuns(
         detached: process.platform !== 'win32', // a group of its own, which can be ended as a whole
         windowsHide: true,
       });
+      guardProcess(server);
+      return server;
     } catch (error) {
       throw new Error(`无法启动 ${service.label}：${(error as Error).message}`);
     }
