@@ -91,6 +91,13 @@ test('the terminal shows the active shell and sends it what is typed; keys for t
   await page.keyboard.press('Control+Shift+W');
   expect((await calls('writeCanvasTerminal')).flat()).toEqual(['t1', 'l', 't1', 's', 't1', '\x03']);
   expect([await calls('closeCanvasTerminal'), await calls('closeCanvasTab')]).toEqual([[['t1']], []]);
+  const long = `1${'😀'.repeat(60_000)}`; // more than the shell takes at once
+  await page.keyboard.insertText(long);
+  const pasted = (await calls('writeCanvasTerminal')).slice(3).map(([, piece]) => String(piece));
+  expect([pasted.join('') === long, pasted.every(piece => piece.length <= 65_536 && Buffer.from(piece).toString() === piece)]).toEqual([
+    true,
+    true,
+  ]);
 
   await push('onCanvasState', {
     ...state,
@@ -99,7 +106,7 @@ test('the terminal shows the active shell and sends it what is typed; keys for t
   });
   await expect.poll(() => rows.textContent()).toMatch(/^\s*面包房\$ 别处/);
   await page.keyboard.type('x');
-  expect(await calls('writeCanvasTerminal')).toHaveLength(3);
+  expect(await calls('writeCanvasTerminal')).toHaveLength(3 + pasted.length);
   await page.getByRole('tab', { name: '终端 2，已结束' }).waitFor();
 });
 
