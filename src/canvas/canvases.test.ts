@@ -149,6 +149,9 @@ test('tabs and terminals are opened and closed; a preview without sign-in opens 
 
   await page(codeBridge.setCanvasFocusMode, true);
   expect(window.isFullScreen()).toBe(true);
+  const hint = () => contents().executeJavaScript('getComputedStyle(document.documentElement, "::after").content');
+  await expect.poll(hint).toContain('按 Esc 退出');
+  await expect.poll(hint).toBe('none');
   await canvases.openCanvas({ cwd: folder, runtimeToken: 't1-secret' }); // the user comes back from the main window
   expect([window.isFullScreen(), window.isFocused(), (await state()).focusMode]).toEqual([false, true, false]);
   window.destroy();

@@ -160,9 +160,7 @@ element('forward').onclick = () => void ask(code.goForwardCanvas(state.activeTab
 element('refresh').onclick = () => void refresh();
 element('pc').onclick = () => setViewport('pc');
 element('mobile').onclick = () => setViewport('mobile');
-element('focusMode').onclick = async () => {
-  if (await ask(code.setCanvasFocusMode(true))) toast('已进入全屏预览，按 Esc 退出');
-};
+element('focusMode').onclick = () => void ask(code.setCanvasFocusMode(true));
 element('navigation').onsubmit = async event => {
   event.preventDefault();
   if (!(await ask(code.navigateCanvas(state.activeTabId, address.value)))) return;
