@@ -1,6 +1,6 @@
 import { inflateRawSync } from 'node:zlib';
 
-export interface ZipEntry {
+interface ZipEntry {
   /** As stored, which need not be UTF-8. */
   name: Buffer;
   /** The Unix mode, with the type of file; 0 where the archive tells none. */

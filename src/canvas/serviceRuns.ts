@@ -13,7 +13,7 @@ import type { PreviewService } from './previewServices';
 import { createOutputReader } from './serviceOutput';
 import { previewStartupError } from './startupError';
 
-export const cancelledStart = '预览启动已取消';
+const cancelledStart = '预览启动已取消';
 
 const heartbeatMs = 5 * 60_000;
 const heartbeatLimitMs = 15_000;

@@ -23,7 +23,7 @@ import {
 import { createGit, itemsOf } from './runGit';
 import { readCredential, uploadFile } from './uploadFile';
 
-export interface CodeRepositoryOptions {
+interface CodeRepositoryOptions {
   apiJson: DesktopAgentJson;
   /** The server's origin. */
   apiBase(): string;

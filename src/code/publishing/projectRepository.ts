@@ -1,16 +1,17 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { uptime } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { isSecretFile, secretFilePatterns } from './projectFiles';
 import { type Git, itemsOf } from './runGit';
 
-export interface RepositoryChangedFile {
+interface RepositoryChangedFile {
   status: string;
   path: string;
   additions: number;
   deletions: number;
 }
 
-export const maxListedFiles = 1000;
+const maxListedFiles = 1000;
 export const cloudHead = 'refs/remotes/qiwu/main';
 export const CONFLICT = 'CODE_REPOSITORY_CONFLICT';
 export const conflictMessage = '拉取产生代码冲突，已保留冲突标记，可交给 AI 助手处理';
@@ -31,10 +32,12 @@ const changed = (status: string, path: string): RepositoryChangedFile => ({ stat
 
 /** A Git that was ended in its work, as by a crash, leaves locks that would stop every later one. */
 function removeOldLocks(folder: string) {
+  const startOfComputer = Date.now() - uptime() * 1000;
+  const oldest = Math.max(startOfComputer, Math.min(performance.timeOrigin, Date.now() - lockMs));
   for (const name of ['index', 'HEAD', 'config', 'refs/heads/main']) {
     const lock = join(folder, '.git', `${name}.lock`);
     const changedAt = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
-    if (changedAt !== undefined && changedAt < performance.timeOrigin && Date.now() - changedAt > lockMs) rmSync(lock, { force: true });
+    if (changedAt !== undefined && changedAt < oldest) rmSync(lock, { force: true });
   }
 }
 

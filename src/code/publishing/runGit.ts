@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { type GitLaunch, gitLaunch } from '../../engine';
 
-export interface GitAnswer {
+interface GitAnswer {
   code: number | null;
   stdout: string;
   stderr: string;
