@@ -173,7 +173,8 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
         await Promise.allSettled(
           context.tabs.map(tab => {
             const detail = serviceById(context, tab.serviceId)?.error || reason;
-            return showFirst(tab, statusPage('应用预览启动失败', detail, true));
+            const contents = livePage(tab);
+            return contents && loadPage(contents, statusPage('应用预览启动失败', detail, true));
           }),
         );
         pushState();
@@ -186,23 +187,16 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
   }
 
   async function showService(tab: CanvasTab) {
+    const contents = livePage(tab);
+    if (!contents) return;
     const service = serviceById(context, tab.serviceId);
     if (!service?.url) {
       const detail = service?.error || '请检查该端的 dev 脚本';
-      return showFirst(tab, statusPage(`${service?.label ?? '该端'}启动失败`, detail, true));
+      return loadPage(contents, statusPage(`${service?.label ?? '该端'}启动失败`, detail, true));
     }
-    if (!livePage(tab)) return;
     const signIn = service.initialLoginUrl; // good for one page
     service.initialLoginUrl = '';
-    await showFirst(tab, signIn || canvasTabUrl(context, tab));
-  }
-
-  /** Loads the page that a tab begins with: back must not lead to "starting". */
-  async function showFirst(tab: CanvasTab, url: string) {
-    const contents = livePage(tab);
-    if (!contents) return;
-    await loadPage(contents, url);
-    if (!contents.isDestroyed()) contents.navigationHistory.clear();
+    await loadPage(contents, signIn || canvasTabUrl(context, tab));
   }
 
   return {
