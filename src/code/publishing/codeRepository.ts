@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
-import type { CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
+import type { CodeRepositoryStatus, CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
 import { tellLostConnection } from '../lostConnection';
 import type { DesktopAgentJson } from './desktopAgentJson';
 import { isEmptyFolder, unpackTemplate } from './installTemplate';
@@ -94,7 +94,7 @@ export function createCodeRepositoryService({ apiJson, apiBase, getToken, isPack
   const conflict = (conflicts: string[]): PullAnswer => ({ updated: false, conflict: true, conflicts, message: conflictMessage });
 
   return {
-    async status({ cwd, projectId }: Place) {
+    async status({ cwd, projectId }: Place): Promise<CodeRepositoryStatus> {
       const folder = folderOf(cwd);
       await ensureRepository(git, folder);
       const changes = await workTreeChanges(git, folder);

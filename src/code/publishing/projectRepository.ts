@@ -1,15 +1,9 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import type { RepositoryChangedFile } from '../../../common/bridge/code';
 import { isSecretFile, secretFilePatterns } from './projectFiles';
 import { type Git, itemsOf } from './runGit';
-
-interface RepositoryChangedFile {
-  status: string;
-  path: string;
-  additions: number;
-  deletions: number;
-}
 
 const maxListedFiles = 1000;
 export const cloudHead = 'refs/remotes/qiwu/main';
