@@ -50,16 +50,18 @@ test('two computers work on one application, and neither loses anything', async 
   await two.push(there);
   expect(await one.pull(here)).toMatchObject({ updated: true, fileCount: 4 });
   expect([first.read('说明.md'), first.read('two.txt'), first.read('one.txt')]).toEqual(['两台\n', '2', '1']);
+});
 
-  // Solved in favour of this side, nothing differs from the last commit; the merge still has to be ended.
-  first.write({ 'a.txt': '一' });
-  await one.push(here);
-  second.write({ 'a.txt': '二' });
-  expect(await two.pull(there)).toMatchObject({ conflicts: ['a.txt'] });
-  second.write({ 'a.txt': '二' });
-  second.git('add', 'a.txt');
-  await two.push(there);
-  expect(second.git('log', '-1', '--format=%p').split(' ')).toHaveLength(2);
+test('a conflict solved in favour of this side ends its merge, though nothing differs from the last commit', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  const [mine, theirs] = [makeFolder({ 'a.txt': '二' }), makeFolder({ 'a.txt': '一' })];
+  await repository.push({ cwd: theirs.path, projectId });
+  expect(await repository.pull({ cwd: mine.path, projectId })).toMatchObject({ conflicts: ['a.txt'] });
+  mine.write({ 'a.txt': '二' });
+  mine.git('add', 'a.txt');
+  await repository.push({ cwd: mine.path, projectId });
+  expect(mine.git('log', '-1', '--format=%p').split(' ')).toHaveLength(2);
 });
 
 test('secrets and installed packages never reach the cloud copy, and stay as they are when it has the like', async () => {
