@@ -79,6 +79,9 @@ test('a debug session stops before a step, goes on step by step and with other v
   expect(debug.inspectDebugSession()).toMatchObject({ active: true, status: 'paused', variables: { log: 'a', pin: '••••••' } });
   expect(() => debug.setDebugVariables({ log: 'x', none: 1 })).toThrow('变量不存在：none');
   expect(debug.setDebugVariables({ pin: 'other' })).toMatchObject({ variables: { log: 'x', pin: '••••••' } });
+  const { variables } = debug.inspectDebugSession();
+  debug.setDebugVariables({ ...variables });
+  expect(runner.main.current()?.vars).toMatchObject({ log: 'x', pin: 'other' });
 
   expect(await debug.stepDebugSession()).toMatchObject({ phase: 'after-step', stepId: 'b', result: { valuePreview: '"xb"' } });
   expect(await debug.stepDebugSession()).toMatchObject({ phase: 'after-step', stepId: 'c' });
