@@ -9,7 +9,7 @@ import { pageCall } from '../pageScript';
 import { progressIntent } from './progress';
 import { invalidSpec, type Seat } from './runner';
 import type { RunRecords } from './runRecords';
-import type { SkillRunOptions } from './skillRun';
+import type { SkillRun, SkillRunOptions } from './skillRun';
 import { runOp } from './transport';
 
 type FindStatus = 'unique' | 'ambiguous' | 'miss';
@@ -50,6 +50,8 @@ export interface ProbeOptions extends Pick<SkillRunOptions, 'onProgress'> {
   offlineRunId?: string;
 }
 
+/** What the step before has set off may still be on its way. */
+const arrivalMs = 5000;
 const needsNoLocator = '该节点不依赖网页定位器';
 
 /** The locators that a step depends on, by what they are for. */
@@ -120,6 +122,15 @@ export function createInspection({ main, browser, records, log }: Deps) {
       });
     }
     return toStepProbe(step, page.getURL(), probes);
+  }
+
+  async function probeBeforeStep(step: BrowserSkillStep, run: SkillRun): Promise<StepProbe> {
+    const deadline = Date.now() + arrivalMs;
+    for (;;) {
+      const probe = await probeStepOnCurrentPage(step);
+      if (probe.status !== 'miss' || Date.now() >= deadline) return probe;
+      await run.waitDuration(250);
+    }
   }
 
   async function probeStepOffline(step: BrowserSkillStep, snapshots: DomSnapshotFile[]): Promise<StepProbe> {
@@ -212,9 +223,9 @@ export function createInspection({ main, browser, records, log }: Deps) {
         captureSnapshots: false,
         domSnapshotPolicy: 'off',
         onProgress,
-        async inspectStep(step) {
+        async inspectStep(step, run) {
           try {
-            steps.push(await probeStepOnCurrentPage(step));
+            steps.push(await probeBeforeStep(step, run));
           } catch (error) {
             steps.push({ ...about(step), intent: progressIntent(step), status: 'error', error: (error as Error).message });
           }
