@@ -94,13 +94,14 @@ test('a debug session stops before a step, goes on step by step and with other v
 });
 
 test('a breakpoint can wait for an arrival and a condition; one that is never reached lets the run end', async () => {
-  const { runner } = await setup.open(site.origin);
+  const { runner, browser } = await setup.open(site.origin);
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const flow = spec([
     { id: 'rounds', action: 'while', condition: { variable: 'log', operator: 'notEquals', value: 'aaaa' }, body: ['a'] },
     plus('a'),
   ]);
   const when = { breakBeforeStepId: 'a', breakpointHitCount: 2, breakpointCondition: { variable: 'log', value: 'aaa' } };
+  browser.dispose(); // a browser without a tab gets one
   expect(await debug.startDebugSession(flow, when)).toMatchObject({ status: 'paused', stepId: 'a' });
   expect(debug.inspectDebugSession()).toMatchObject({ variables: { log: 'aaa' } });
   expect(debug.stopDebugSession()).toMatchObject({ stopped: true, status: 'stopping' });
