@@ -69,7 +69,7 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
 
     async startDebugSession(spec: BrowserSkillSpec, options: DebugStart): Promise<DebugAnswer> {
       // The flow opens its own page, but needs a tab for it; the user may not have used the browser yet.
-      if (!main.browser.getActiveWebContents()) await main.browser.openAutomationTab();
+      if (!main.browser.getActiveWebContents()) await main.browser.navigateActiveOrNew('');
       if (main.isBusy() || session?.status === 'paused') throw new Error(debugBusy);
       const breakBeforeStepId = String(options.breakBeforeStepId ?? '').trim();
       if (!breakBeforeStepId) throw new Error('缺少断点步骤 ID');
