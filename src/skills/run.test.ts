@@ -168,6 +168,19 @@ test.concurrent('a secret is typed, but it is in no event and no result', async 
   expect(JSON.stringify([events, result])).not.toContain('hunter-2');
 });
 
+test.concurrent('the secret of a batch row stays hidden in the rows after it', async () => {
+  const { run, events } = await setup.open(`${site.origin}/form`);
+  const batchRows = [{ pin: 'hunter-1' }, { pin: 'hunter-2', old: 'hunter-1' }];
+  const copy: BrowserSkillStep = { id: 'copy', action: 'assign', variable: 'note', value: '{{old}}' };
+  const result = await run(
+    [copy],
+    {},
+    { params: { note: '' }, runtime: { batchRows }, meta: { paramDefinitions: { pin: { secret: true } } } },
+  );
+  expect(result).toMatchObject({ ok: true, runTrace: [{}, { valuePreview: '"••••••"' }] });
+  expect(JSON.stringify([events, result])).not.toContain('hunter-');
+});
+
 test.concurrent('what is not needed is skipped, and says why', async () => {
   const { run, browser } = await setup.open(`${site.origin}/form`);
   const lock = vi.spyOn(browser.facade, 'lockFitWidth');

@@ -90,7 +90,7 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
   flow: Flow;
   readonly only: Narrowing;
   vars: Variables;
-  conceal: Concealer;
+  readonly conceal: Concealer;
   readonly outputDirectory: string;
 
   /** The page to work on now; fails without one. */
