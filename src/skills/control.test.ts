@@ -79,8 +79,7 @@ test('a debug session stops before a step, goes on step by step and with other v
   expect(debug.inspectDebugSession()).toMatchObject({ active: true, status: 'paused', variables: { log: 'a', pin: '••••••' } });
   expect(() => debug.setDebugVariables({ log: 'x', none: 1 })).toThrow('变量不存在：none');
   expect(debug.setDebugVariables({ pin: 'other' })).toMatchObject({ variables: { log: 'x', pin: '••••••' } });
-  const { variables } = debug.inspectDebugSession();
-  debug.setDebugVariables({ ...variables });
+  debug.setDebugVariables({ log: 'x', pin: '••••••' }); // as they were shown
   expect(runner.main.current()?.vars).toMatchObject({ log: 'x', pin: 'other' });
 
   expect(await debug.stepDebugSession()).toMatchObject({ phase: 'after-step', stepId: 'b', result: { valuePreview: '"xb"' } });

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { BrowserSkillSpec } from '../../common/skill/spec';
+import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { createInspection } from './inspection';
 import { createPlainRecords } from './runRecords';
@@ -71,7 +71,7 @@ test('what a step brings forth only after a moment is found before the next one'
   const { runner, browser } = await setup.open(`${site.origin}/slow`);
   const records = createPlainRecords(setup.folder);
   const { probeWorkflow } = createInspection({ main: runner.main, browser: browser.facade, records, log() {} });
-  const steps = [
+  const steps: BrowserSkillStep[] = [
     { id: 'load', action: 'click', locator: { text: '加载' } },
     { id: 'loaded', action: 'waitFor', condition: { locator: { css: 'hr' } } },
   ];

@@ -33,7 +33,7 @@ interface StepProbe {
   error?: string;
   locators?: { part: string; locator: StepLocator }[];
 }
-export interface WorkflowProbeReport {
+interface WorkflowProbeReport {
   mode: 'live-step-by-step' | 'read-only-current-page' | 'read-only-navigate-pages' | 'offline-dom-snapshot';
   offlineRunId?: string;
   url: string;
@@ -42,7 +42,7 @@ export interface WorkflowProbeReport {
   steps: StepProbe[];
   execution?: { status: string; error: string };
 }
-export interface ProbeOptions extends Pick<SkillRunOptions, 'onProgress'> {
+interface ProbeOptions extends Pick<SkillRunOptions, 'onProgress'> {
   /** Really runs the skill and looks before each step. */
   executeSteps?: boolean;
   navigatePages?: boolean;
@@ -55,7 +55,7 @@ const arrivalMs = 5000;
 const needsNoLocator = '该节点不依赖网页定位器';
 
 /** The locators that a step depends on, by what they are for. */
-export function locatorsForProbe(step: BrowserSkillStep): { part: string; locator: StepLocator }[] {
+function locatorsForProbe(step: BrowserSkillStep): { part: string; locator: StepLocator }[] {
   const parts: [part: string, locator?: StepLocator][] = (() => {
     switch (step.action) {
       case 'if':

@@ -47,7 +47,7 @@ export interface Narrowing {
   indexes?: unknown;
 }
 
-export interface DebugHooks {
+interface DebugHooks {
   /** Whether the run is to pause now that a step has this result. */
   pausesAfter(result: TraceEntry, pauseOnFailure: boolean): boolean;
   onPause(state: DebugSessionState): void;

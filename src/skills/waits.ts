@@ -51,7 +51,7 @@ async function settle<Found>(run: SkillRun, { limitMs, everyMs, stableMs = 0, lo
 
 const loadingBaseline = (run: SkillRun, step: BrowserSkillStep) => run.pendingLoadingBaseline ?? step.loadingBaseline;
 
-export function hasUsableLocator(locator?: StepLocator | null): boolean {
+function hasUsableLocator(locator?: StepLocator | null): boolean {
   if (!locator || typeof locator !== 'object') return false;
   const { css, text, textStable, xpath, placeholder, ariaLabel, labelText } = locator;
   return [css, text, textStable, xpath, placeholder, ariaLabel, labelText].some(Boolean);
@@ -177,7 +177,7 @@ export async function prepareInteractiveTarget(run: SkillRun, page: WebContents,
   return first.status === 'occluded' && second.status === 'miss' ? first : second;
 }
 
-export interface LocatorFailureEvidence {
+interface LocatorFailureEvidence {
   url: string;
   count: number;
   busy: boolean;
@@ -206,7 +206,7 @@ export async function locatorFailureEvidence(
  * What was loading just before an action. The recorded state adds the indicators that were there for good when the step was
  * recorded, so that a slower request still counts as new.
  */
-export function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
+function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
   const [live, old] = [now, recorded].map(state => (state && typeof state === 'object' ? (state as Partial<LoadingState>) : {}));
   const loaders = new Map<string, LoadingState['loaders'][number]>();
   for (const loader of [live, old].flatMap(state => (Array.isArray(state.loaders) ? state.loaders : []))) {
