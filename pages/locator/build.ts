@@ -2,7 +2,7 @@ import type { ElementLocator, LocatorAnchor } from '../../common/locator';
 import { anchorDistance, isElement, modalSurfaceOf, relationBetween } from './context';
 import { checkedStateOf, contentOf, controlValue, labelTextOf, renderedTextOf } from './controls';
 import { pickerDialect, recorderDialect } from './dialect';
-import { cssPath, tagOf, xPath } from './paths';
+import { cssPath, idOf, tagOf, xPath } from './paths';
 
 const iconPart = 'svg, path, use, span, i';
 const interactive = 'button, a, input, select, textarea, label, [role="button"], [role="link"], [role="checkbox"], [role="option"]';
@@ -48,7 +48,7 @@ export function fingerprint(element: unknown): ElementLocator | null {
   const { checked, multiple, type } = element as HTMLInputElement;
   return {
     tag,
-    id: element.id,
+    id: idOf(element),
     classes: classes.slice(0, 6),
     text: cut(renderedTextOf(element), 80),
     domText: cut(contentOf(element), 160),
@@ -79,7 +79,7 @@ export function locatorFor(element: Element): ElementLocator {
   const { checked } = element as HTMLInputElement;
   return {
     tag,
-    id: element.id,
+    id: idOf(element),
     classes: Array.from(element.classList).slice(0, 6),
     text: cut(renderedTextOf(element) || controlValue(element), 160),
     domText: cut(contentOf(element), 160),

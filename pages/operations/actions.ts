@@ -298,7 +298,9 @@ export function markFileInput({ locator }: PageOperations['markFileInput'][0]): 
 }
 
 export function checkState({ locator }: PageOperations['checkState'][0]): PageOperations['checkState'][1] {
-  const found = candidates(locator ?? {}, document);
+  // Of several equal boxes, a locator can mean a certain one.
+  const target = pick(locator, document);
+  const found = target.status === 'hit' ? [target.element] : candidates(locator ?? {}, document);
   const states: boolean[] = [];
   for (const element of found) {
     if (states.length === 5) break;

@@ -115,6 +115,12 @@ describe('an action', () => {
       '',
     ],
     [
+      'of equal boxes the one that is meant tells its state',
+      '<input type=checkbox><input type=checkbox checked>',
+      { kind: 'checkState', locator: { css: 'input', matchPolicy: 'nth', matchIndex: 2 } },
+      { status: 'ok', checked: true },
+    ],
+    [
       'two equal pager buttons are not pressed',
       '<button>下一页</button><button>下一页</button>',
       { kind: 'clickNext', locator: { domText: '下一页' } },

@@ -130,7 +130,7 @@ describe('clicks without questions', () => {
   test('keys, scrolling and dragging', async ({ page }) => {
     const { brief, events } = await record(
       page,
-      `<div id=a draggable=true style="width:90px;height:40px">甲</div><div id=b style="width:90px;height:40px" ondragover="event.preventDefault()">乙</div><div style="height:3000px">`,
+      `<div><section id=a draggable=true style="width:90px;height:40px">甲</section><ul id=b style="width:90px;height:40px" ondragover="event.preventDefault()"></ul></div><div style="height:3000px">`,
     );
     for (const key of ['x', 'Shift+X', 'Control+c', 'ArrowDown']) await page.keyboard.press(key);
     await page.locator('#a').dragTo(page.locator('#b'));

@@ -1,5 +1,5 @@
 import type { ElementLocator } from '../../common/locator';
-import { isElement, recordedElement, tagOf } from '../locator';
+import { isElement, pickedElement, recordedElement, tagOf } from '../locator';
 import type { Layers } from '../overlay/layers';
 import type { Annotations } from './annotations';
 import { clickContext, pointIn, selectionContext } from './context';
@@ -45,7 +45,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   let restingY = 0;
   let oldSelection: ReturnType<typeof selectedRange>;
   let lastClick: { at: number; target: EventTarget | null } | undefined;
-  const hears = (event: Event) => state.active && !layers.recorderUiEvent(event);
+  const hears = (event: Event) => !layers.recorderUiEvent(event);
 
   /** A click on a label makes the browser click its control, and Enter in a form its button. Nobody else clicked there. */
   function isConsequence(event: MouseEvent): boolean {
@@ -119,7 +119,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    if (!state.active || event.isComposing || !event.isTrusted) return;
+    if (event.isComposing || !event.isTrusted) return;
     const { key, metaKey, ctrlKey, altKey, shiftKey, target } = event;
     if (key === 'Escape' && (duplicates.isPicking() || annotations.isMenuOpen())) {
       swallow(event);
@@ -132,7 +132,6 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   }
 
   function onScroll() {
-    if (!state.active) return;
     if (duplicates.isPicking()) duplicates.redraw();
     clearTimeout(scrollTimer);
     scrollTimer = setTimeout(() => {
@@ -144,28 +143,28 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     }, scrollRestMs);
   }
 
+  // A dragged row or section is meant itself, not what it lies in.
+  const placeOf = (target: unknown) => {
+    const element = pickedElement(target);
+    return element && session.describe(element).element;
+  };
   function onDragStart({ target }: Event) {
-    const source = recordedElement(target);
-    if (state.active) dragSource = source && session.describe(source).element;
+    dragSource = placeOf(target);
   }
   function onDrop({ target }: Event) {
-    const place = recordedElement(target);
-    const to = dragSource && place && session.describe(place).element;
-    if (!state.active || !dragSource || !to) return;
+    const to = dragSource && placeOf(target);
+    if (!dragSource || !to) return;
     report({ type: 'drag', from: dragSource, to });
     dragSource = null;
   }
 
-  const whileActive = (handle: (event: never) => void) => (event: Event) => {
-    if (state.active) handle(event as never);
-  };
   const documentListeners: Record<string, (event: never) => void> = {
-    change: whileActive(inputs.onChange),
-    input: whileActive(inputs.onInput),
-    compositionstart: whileActive(inputs.onCompositionStart),
-    compositionend: whileActive(inputs.onCompositionEnd),
+    change: inputs.onChange,
+    input: inputs.onInput,
+    compositionstart: inputs.onCompositionStart,
+    compositionend: inputs.onCompositionEnd,
     focusin: ({ target }: Event) => {
-      if (!state.active || !isElement(target)) return;
+      if (!isElement(target)) return;
       inputs.beforeFocus(target);
       inputs.focused(target);
     },

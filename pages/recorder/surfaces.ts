@@ -1,4 +1,4 @@
-import { clip, renderedTextOf } from '../locator';
+import { clip, idOf, renderedTextOf } from '../locator';
 
 const surfaceRole = /^(menu|listbox|dialog|tree|grid)$/i;
 const surfaceWord = /popup|popover|popper|dropdown|drop-down|menu|overlay|picker|select-panel|filter-panel/i;
@@ -13,7 +13,7 @@ export interface FloatingSurface {
 export function floatingSurfaceOf(target: Element): FloatingSurface | null {
   let positioned: Element | undefined;
   for (let node: Element | null = target; node && node !== document.body && node !== document.documentElement; node = node.parentElement) {
-    const names = `${node.id} ${node.getAttribute('class') ?? ''}`;
+    const names = `${idOf(node)} ${node.getAttribute('class') ?? ''}`;
     if (surfaceRole.test(node.getAttribute('role') ?? '') || surfaceWord.test(names)) return { element: node, implicit: false };
     if (positioned) continue;
     const { position, display, visibility } = getComputedStyle(node);

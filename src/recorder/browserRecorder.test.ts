@@ -38,16 +38,20 @@ const stop = async () => (await browser.ask(browserBridge.recordStop)).recording
 const countIs = (count: number) => expect.poll(() => browser.pushed(browserBridge.onRecordState).at(-1)?.count).toBe(count);
 
 test('a demonstration begins with the first real page and goes through frames, links, tabs and downloads', async () => {
-  const { active, see, press, pressOn, type, withoutQuestions } = hand;
+  const { active, see, press, pressOn, type, bar, withoutQuestions } = hand;
   await browser.ask(browserBridge.newTab); // the home page
   expect(await browser.ask(browserBridge.recordStart, { url: '', title: '', intent: ' 下单 ' })).toEqual({ ok: true });
   expect(await browser.ask(browserBridge.recordStart, {})).toEqual({ ok: false, error: '已在录制中' });
   await open('/shop');
   await withoutQuestions();
+  // Nor does a frame ask that comes later.
+  await see('f.src = "/field?later"');
+  await expect.poll(() => see('f.contentDocument.readyState + f.contentWindow.location.search')).toBe('complete?later');
   press(await see(`(({ x, y }) => ({ x: x + 20, y: y + 12 }))(f.getBoundingClientRect())`));
   await countIs(2);
   type('ab');
   await countIs(3);
+  await expect.poll(() => bar('已记录 3 步')).toBeTruthy();
   await pressOn('#save');
   await expect.poll(() => browser.pushed(browserBridge.onRecordState).at(-1)?.count).toBe(4);
   await pressOn('#new');

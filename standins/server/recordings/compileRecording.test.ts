@@ -141,7 +141,7 @@ describe('a demonstration', () => {
 
   test('turning the page within a batch makes the list go on, and what is shown there again adds nothing', () => {
     const inBatch = (more: object) => ({ over: { css: 'tr' }, count: 3, matchedIndex: 0, source: 'recording-review', ...more }) as const;
-    const next = element({ domText: '下一页', text: '下一页' });
+    const next = element({ ariaLabel: 'Go to next page' });
     const { steps } = compile(
       { element: save, iteration: inBatch({ requested: true }) },
       { type: 'scroll', to: { x: 0, y: 900 } },
@@ -151,9 +151,9 @@ describe('a demonstration', () => {
       { element: next, iteration: inBatch({ endBefore: true }) },
     );
     expect(steps.slice(1)).toMatchObject([
-      { action: 'forEach', body: ['step-3'], until: { next: { domText: '下一页' } } },
+      { action: 'forEach', body: ['step-3'], until: { next: { ariaLabel: 'Go to next page' } } },
       { id: 'step-3', action: 'click' },
-      { action: 'click', locator: { domText: '下一页' } },
+      { action: 'click', locator: { ariaLabel: 'Go to next page' } },
     ]);
     expect(steps[2].waitForNavigation).toBeUndefined();
   });

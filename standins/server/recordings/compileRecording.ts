@@ -110,7 +110,7 @@ function liesIn({ ui, element }: RecordedStep, over: string): boolean {
   return (ui?.ancestors ?? []).some(brief => brief.tag === tag && classes.every(name => brief.cls.includes(name.replace(/\\/g, ''))));
 }
 
-const nextPageName = /^(下一?页|后一页|next( page)?)?\s*[›»>→]*$/i;
+const nextPageName = /^(下一?页|后一页|(go to )?next( page)?)?\s*[›»>→]*$/i;
 const nextPageClass = /pag\S*next|btn-next/i;
 
 /** Whether a click asks for the next page of the list whose items were worked on. */
@@ -132,7 +132,7 @@ type Locate = (use?: Use) => StepLocator | undefined;
 
 function compileStep(step: RecordedStep, locate: Locate, secret: (description: string) => string): Draft | undefined {
   const { type, element, nodeAction } = step;
-  const name = nameOf(element);
+  const name = nameOf(element, type === 'input');
   switch (type) {
     case 'navigate':
       return { action: 'navigate', intent: `打开${step.title ? `「${step.title}」` : '网页'}`, url: step.url };
@@ -252,10 +252,10 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
 }
 
 /** What a person calls an element. */
-function nameOf(element: ElementLocator | null | undefined): string {
+function nameOf(element: ElementLocator | null | undefined, isTypedInto = false): string {
   if (!element) return '';
   const { tag, text, ariaLabel, placeholder, labelText, title } = element;
-  const isField = tag === 'input' || tag === 'textarea' || tag === 'select';
+  const isField = isTypedInto || tag === 'input' || tag === 'textarea' || tag === 'select';
   const name = isField ? labelText || placeholder || ariaLabel || element.name : text || ariaLabel || title || labelText;
   return (name ?? '').replace(/\s+/g, ' ').trim().slice(0, 20);
 }

@@ -14,7 +14,8 @@ const pushButtons = new Set(['button', 'submit', 'reset', 'image']);
 
 /** The recorder cuts texts; one that may be cut is no whole text. */
 const whole = (text: string | undefined, limit: number) => (text && text.length < limit ? fold(text) : '');
-const only = <Fields extends object>(fields: Fields): Partial<Fields> =>
+/** Without the fields that say nothing. */
+const withoutEmpty = <Fields extends object>(fields: Fields): Partial<Fields> =>
   Object.fromEntries(
     Object.entries(fields).filter(([, value]) => value !== '' && value !== undefined && value !== false),
   ) as Partial<Fields>;
@@ -55,7 +56,7 @@ export function toStepLocator(element: ElementLocator, use: Use = 'act'): StepLo
   const css = element.cssSelector || element.css || '';
   const isField = use === 'fill' || tag === 'textarea' || tag === 'select' || (tag === 'input' && !pushButtons.has(type));
   const place = {
-    ...only({ scope: scope === 'dialog' ? scope : undefined, inFrame, frameUrl, matchPolicy, matchIndex }),
+    ...withoutEmpty({ scope: scope === 'dialog' ? scope : undefined, inFrame, frameUrl, matchPolicy, matchIndex }),
     ...(element.anchors?.length && {
       anchors: element.anchors.map(anchor => ({ ...anchor, locator: toReference(anchor.locator) })),
     }),
@@ -63,16 +64,16 @@ export function toStepLocator(element: ElementLocator, use: Use = 'act'): StepLo
   const ownText = isField || use === 'read' ? '' : element.domText || element.text || '';
   const isVolatile = ownText.length >= 160 || countedText.test(ownText);
   const textStable = isVolatile ? stableText(ownText.length >= 160 ? firstLine(element.text) : ownText) : '';
-  const attributes = only({
+  const attributes = withoutEmpty({
     ariaLabel: countedText.test(element.ariaLabel ?? '') ? '' : whole(element.ariaLabel, 60),
     placeholder: whole(element.placeholder, 60),
     labelText: isField ? whole(element.labelText, 40) : '',
   });
   const domText = isVolatile ? '' : fold(ownText);
-  const kind = only({ tag, role: roleOf(element) });
+  const kind = withoutEmpty({ tag, role: roleOf(element) });
   // A position counts among what the path leads to.
   const names = matchPolicy ? [] : nameSelectors(element, isField).map(selector => ({ css: selector }));
-  const path = only({ css, xpath });
+  const path = withoutEmpty({ css, xpath });
 
   let ways: StepLocator[];
   if (domText)
