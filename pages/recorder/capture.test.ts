@@ -85,6 +85,15 @@ describe('clicks without questions', () => {
     expect((await brief('nodeAction')).every(([, action]) => action === undefined)).toBe(true);
   });
 
+  test('what opens a list when the button goes down is clicked, though the list covers it by then', async ({ page }) => {
+    const { events } = await record(
+      page,
+      `<div id=s role=combobox onmousedown="cover.hidden = false">请选择</div><div id=cover hidden style="position:fixed;inset:0"></div>`,
+    );
+    await page.locator('#s').click();
+    expect((await events()).map(({ element }) => element?.id)).toEqual(['s']);
+  });
+
   test('a transfer never starts; a canvas tells the place', async ({ page }) => {
     const { events } = await record(
       page,

@@ -13,6 +13,8 @@ const recordedKeys = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown', 
 const modifierKeys = new Set(['Control', 'Alt', 'AltGraph', 'Meta', 'Shift']);
 const scrollRestMs = 300;
 const leastScroll = 40;
+/** How far the pointer may move between press and release, in pixels, for a click on what was pressed. */
+const clickTolerance = 5;
 const transferLabels = { upload: '上传文件', download: '下载文件' };
 
 interface Options {
@@ -45,6 +47,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   let restingY = 0;
   let oldSelection: ReturnType<typeof selectedRange>;
   let lastClick: { at: number; target: EventTarget | null } | undefined;
+  let lastPress: { target: Element; x: number; y: number } | undefined;
   const hears = (event: Event) => !layers.recorderUiEvent(event);
 
   /** A click on a label makes the browser click its control, and Enter in a form its button. Nobody else clicked there. */
@@ -58,6 +61,13 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     return event.detail === 0 && !!form && activeElement !== target && isTextInputElement(activeElement) && activeElement.form === form;
   }
 
+  /** A list that opens as soon as the button goes down covers its opener: the browser then clicks what holds both. */
+  function clickedElement({ target, detail, clientX, clientY }: MouseEvent): EventTarget | null {
+    if (!lastPress || detail === 0 || !isElement(target)) return target;
+    const hasMoved = Math.hypot(clientX - lastPress.x, clientY - lastPress.y) > clickTolerance;
+    return !hasMoved && target.contains(lastPress.target) ? lastPress.target : target;
+  }
+
   function onClick(event: MouseEvent) {
     // What the page's scripts click is no action of a person.
     if (!isAttached || state.replayingClick || !event.isTrusted || !hears(event)) return;
@@ -67,7 +77,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     }
     if (annotations.isMenuOpen()) return swallow(event);
     if (isConsequence(event)) return;
-    const el = recordedElement(event.target);
+    const el = recordedElement(clickedElement(event));
     if (!el) return;
     if (state.annotationMode) {
       swallow(event);
@@ -103,11 +113,13 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     annotations.openNodeMenu(surface ? { ...context, url: location.href, hoverSurface: surface.element } : context);
   }
 
-  function onPointerDown(event: Event) {
+  function onPointerDown(event: PointerEvent) {
     if (!hears(event) || annotations.isMenuOpen()) return;
     // A selection that was there before opens no menu again.
     oldSelection = selectedRange();
-    if (isElement(event.target)) inputs.beforePress(event.target);
+    const { target, clientX: x, clientY: y } = event;
+    lastPress = isElement(target) ? { target, x, y } : undefined;
+    if (lastPress) inputs.beforePress(lastPress.target);
   }
 
   function onPointerUp(event: Event) {

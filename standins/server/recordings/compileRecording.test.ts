@@ -36,6 +36,12 @@ describe('an element', () => {
       'act',
       { domText: '保存', css: 'main > button', fallbacks: [{ domText: '保存' }] },
     ],
+    [
+      'that shows a chosen value keeps none',
+      element({ tag: 'div', role: 'combobox', domText: '采购', labelText: '类型' }),
+      'act',
+      { labelText: '类型', domText: undefined },
+    ],
     ['keeps no typed text', search, 'fill', { placeholder: '搜索', domText: undefined, text: undefined }],
     [
       'with a count is told by the rest',

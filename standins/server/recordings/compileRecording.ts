@@ -2,7 +2,7 @@ import type { ElementLocator } from '../../../common/locator';
 import type { RecordedStep, Recording } from '../../../common/recording';
 import type { StepLocator } from '../../../common/skill/pageOperations';
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, StepAction } from '../../../common/skill/spec';
-import { toItemLocator, toStepLocator, type Use } from './stepLocator';
+import { isField, toItemLocator, toStepLocator, type Use } from './stepLocator';
 
 /** Keys that only helped the hand: what they did is in the steps around them. */
 const handKeys = new Set(['Tab', 'Shift', 'Control', 'Alt', 'Meta']);
@@ -254,8 +254,10 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
 /** What a person calls an element. */
 function nameOf(element: ElementLocator | null | undefined, isTypedInto = false): string {
   if (!element) return '';
-  const { tag, text, ariaLabel, placeholder, labelText, title } = element;
-  const isField = isTypedInto || tag === 'input' || tag === 'textarea' || tag === 'select';
-  const name = isField ? labelText || placeholder || ariaLabel || element.name : text || ariaLabel || title || labelText;
+  const { text, domText, ariaLabel, placeholder, labelText, title } = element;
+  const name =
+    isTypedInto || isField(element)
+      ? labelText || placeholder || ariaLabel || element.name
+      : text || domText || ariaLabel || title || labelText;
   return (name ?? '').replace(/\s+/g, ' ').trim().slice(0, 20);
 }

@@ -12,6 +12,10 @@ const fold = (text: unknown) =>
 const countedText = /[(（[【]\s*\d+\+?\s*[)）\]】]|共\s*\d+|\d+\s*(条|个|位|项|人|次|份|件|笔|分钟|小时|天|秒)/;
 const pushButtons = new Set(['button', 'submit', 'reset', 'image']);
 
+/** Whether an element shows a value, which is another one another time, and not its name. */
+export const isField = ({ tag, type, role }: ElementLocator) =>
+  /^(textarea|select)$/.test(tag) || (tag === 'input' && !pushButtons.has(type)) || /^(combobox|textbox|searchbox|spinbutton)$/.test(role);
+
 /** The recorder cuts texts; one that may be cut is no whole text. */
 const whole = (text: string | undefined, limit: number) => (text && text.length < limit ? fold(text) : '');
 /** Without the fields that say nothing. */
@@ -38,12 +42,12 @@ function roleOf({ tag, role, type }: ElementLocator): string {
 const quoted = (value: string) => JSON.stringify(value);
 
 /** Selectors that name an element whatever stands around it. */
-function nameSelectors({ tag, id, name, title, href, type }: ElementLocator, isField: boolean): string[] {
+function nameSelectors({ tag, id, name, title, href, type }: ElementLocator, holdsValue: boolean): string[] {
   const selectors: string[] = [];
   if (id && !/\d{4,}|[0-9a-f]{12,}|^(el-id-|rc-|mui-)|[:.]/i.test(id)) selectors.push(`[id=${quoted(id)}]`);
-  if (isField && name && type !== 'radio') selectors.push(`${tag}[name=${quoted(name)}]`);
-  if (!isField && title) selectors.push(`${tag}[title=${quoted(title)}]`);
-  if (!isField && tag === 'a' && href && !/^(#|javascript:)/i.test(href)) selectors.push(`a[href=${quoted(href)}]`);
+  if (holdsValue && name && type !== 'radio') selectors.push(`${tag}[name=${quoted(name)}]`);
+  if (!holdsValue && title) selectors.push(`${tag}[title=${quoted(title)}]`);
+  if (!holdsValue && tag === 'a' && href && !/^(#|javascript:)/i.test(href)) selectors.push(`a[href=${quoted(href)}]`);
   return selectors;
 }
 
@@ -52,27 +56,27 @@ function nameSelectors({ tag, id, name, title, href, type }: ElementLocator, isF
  * have been sorted, translated or rebuilt since.
  */
 export function toStepLocator(element: ElementLocator, use: Use = 'act'): StepLocator {
-  const { tag, type, scope, inFrame, frameUrl, matchPolicy, matchIndex, xpath } = element;
+  const { tag, scope, inFrame, frameUrl, matchPolicy, matchIndex, xpath } = element;
   const css = element.cssSelector || element.css || '';
-  const isField = use === 'fill' || tag === 'textarea' || tag === 'select' || (tag === 'input' && !pushButtons.has(type));
+  const holdsValue = use === 'fill' || isField(element);
   const place = {
     ...withoutEmpty({ scope: scope === 'dialog' ? scope : undefined, inFrame, frameUrl, matchPolicy, matchIndex }),
     ...(element.anchors?.length && {
       anchors: element.anchors.map(anchor => ({ ...anchor, locator: toReference(anchor.locator) })),
     }),
   };
-  const ownText = isField || use === 'read' ? '' : element.domText || element.text || '';
+  const ownText = holdsValue || use === 'read' ? '' : element.domText || element.text || '';
   const isVolatile = ownText.length >= 160 || countedText.test(ownText);
   const textStable = isVolatile ? stableText(ownText.length >= 160 ? firstLine(element.text) : ownText) : '';
   const attributes = withoutEmpty({
     ariaLabel: countedText.test(element.ariaLabel ?? '') ? '' : whole(element.ariaLabel, 60),
     placeholder: whole(element.placeholder, 60),
-    labelText: isField ? whole(element.labelText, 40) : '',
+    labelText: holdsValue ? whole(element.labelText, 40) : '',
   });
   const domText = isVolatile ? '' : fold(ownText);
   const kind = withoutEmpty({ tag, role: roleOf(element) });
   // A position counts among what the path leads to.
-  const names = matchPolicy ? [] : nameSelectors(element, isField).map(selector => ({ css: selector }));
+  const names = matchPolicy ? [] : nameSelectors(element, holdsValue).map(selector => ({ css: selector }));
   const path = withoutEmpty({ css, xpath });
 
   let ways: StepLocator[];
