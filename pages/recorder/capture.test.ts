@@ -85,13 +85,13 @@ describe('clicks without questions', () => {
     expect((await brief('nodeAction')).every(([, action]) => action === undefined)).toBe(true);
   });
 
-  test('what opens a list when the button goes down is clicked, though the list covers it by then', async ({ page }) => {
+  test('a list that opens on the press does not take the click away', async ({ page }) => {
     const { events } = await record(
       page,
-      `<div id=s role=combobox onmousedown="cover.hidden = false">请选择</div><div id=cover hidden style="position:fixed;inset:0"></div>`,
+      '<div id=s role=combobox onmousedown="m.hidden = false">全部</div><div id=m hidden style="position:fixed;inset:0"></div>',
     );
     await page.locator('#s').click();
-    expect((await events()).map(({ element }) => element?.id)).toEqual(['s']);
+    expect(await events()).toMatchObject([{ type: 'click', element: { id: 's' } }]);
   });
 
   test('a transfer never starts; a canvas tells the place', async ({ page }) => {

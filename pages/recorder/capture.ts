@@ -13,8 +13,6 @@ const recordedKeys = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown', 
 const modifierKeys = new Set(['Control', 'Alt', 'AltGraph', 'Meta', 'Shift']);
 const scrollRestMs = 300;
 const leastScroll = 40;
-/** How far the pointer may move between press and release, in pixels, for a click on what was pressed. */
-const clickTolerance = 5;
 const transferLabels = { upload: '上传文件', download: '下载文件' };
 
 interface Options {
@@ -47,8 +45,8 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   let restingY = 0;
   let oldSelection: ReturnType<typeof selectedRange>;
   let lastClick: { at: number; target: EventTarget | null } | undefined;
-  let lastPress: { target: Element; x: number; y: number } | undefined;
-  const hears = (event: Event) => !layers.recorderUiEvent(event);
+  let press: { target: EventTarget | null; x: number; y: number } | undefined;
+  const hears = (event: Event) => state.active && !layers.recorderUiEvent(event);
 
   /** A click on a label makes the browser click its control, and Enter in a form its button. Nobody else clicked there. */
   function isConsequence(event: MouseEvent): boolean {
@@ -61,11 +59,10 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     return event.detail === 0 && !!form && activeElement !== target && isTextInputElement(activeElement) && activeElement.form === form;
   }
 
-  /** A list that opens as soon as the button goes down covers its opener: the browser then clicks what holds both. */
-  function clickedElement({ target, detail, clientX, clientY }: MouseEvent): EventTarget | null {
-    if (!lastPress || detail === 0 || !isElement(target)) return target;
-    const hasMoved = Math.hypot(clientX - lastPress.x, clientY - lastPress.y) > clickTolerance;
-    return !hasMoved && target.contains(lastPress.target) ? lastPress.target : target;
+  /** What opens under the pointer on the press takes the release, and the click goes to whatever holds them both. */
+  function clickedElement({ target, clientX, clientY }: MouseEvent): EventTarget | null {
+    if (!press || Math.hypot(press.x - clientX, press.y - clientY) > 4) return target;
+    return isElement(target) && target.contains(press.target as Node) ? press.target : target;
   }
 
   function onClick(event: MouseEvent) {
@@ -115,11 +112,10 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
 
   function onPointerDown(event: PointerEvent) {
     if (!hears(event) || annotations.isMenuOpen()) return;
+    press = { target: event.target, x: event.clientX, y: event.clientY };
     // A selection that was there before opens no menu again.
     oldSelection = selectedRange();
-    const { target, clientX: x, clientY: y } = event;
-    lastPress = isElement(target) ? { target, x, y } : undefined;
-    if (lastPress) inputs.beforePress(lastPress.target);
+    if (isElement(event.target)) inputs.beforePress(event.target);
   }
 
   function onPointerUp(event: Event) {
