@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import type { Recording } from '../../common/recording';
 import { type Site, startSite } from '../../tests/support/site';
@@ -83,6 +83,16 @@ test('what is typed in a frame when the recording ends is in it', async () => {
   const recording = await stop();
   expect(recording.steps.at(-1)).toMatchObject({ type: 'input', value: '最后' });
   expect(await browser.ask(browserBridge.recordStop)).toEqual({ ok: false, error: '当前没有在录制' });
+});
+
+test('a page that no longer answers does not keep the recording', async () => {
+  await open('/order');
+  await browser.ask(browserBridge.recordStart, { url: `${site.origin}/order` });
+  await hand.capturing();
+  const answer = vi.spyOn(hand.active(), 'executeJavaScript').mockReturnValue(new Promise(() => {}));
+  const recording = await stop();
+  answer.mockRestore();
+  expect([typesOf(recording), recording.outcome]).toEqual([['navigate'], null]);
 });
 
 test('the page of a running task takes no part', async () => {

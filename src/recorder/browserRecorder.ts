@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type WebContents, webContents } from 'electron';
 import { browserBridge } from '../../common/bridge/browser';
 import {
@@ -50,6 +51,8 @@ interface Demonstration {
   unasked: Set<WebContents>;
 }
 
+/** A page that hangs at the end must not keep the demonstration. */
+const outcomeMs = 3000;
 const noMeta: RecordingMeta = { name: '', origin: '', startUrl: '', title: '', intent: '' };
 const begin = (): Demonstration => ({
   startTs: Date.now(),
@@ -192,7 +195,8 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
 
   async function captureOutcome(page: WebContents): Promise<RecordingOutcome | null> {
     try {
-      const outcome = await page.executeJavaScript(pageCall('recordingOutcome', null), true);
+      const reading = page.executeJavaScript(pageCall('recordingOutcome', null), true);
+      const outcome = await Promise.race([reading, sleep(outcomeMs, null, { ref: false })]);
       return outcome && typeof outcome === 'object' ? outcome : null;
     } catch (error) {
       log(`抓取终态失败：${(error as Error).message}`);
