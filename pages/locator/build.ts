@@ -17,9 +17,21 @@ export function pickedElement(raw: unknown): Element | null {
   return isElement(raw) ? (iconOwner(raw) ?? raw) : null;
 }
 
+const pointsAt = (element: Element | null) => !!element && getComputedStyle(element).cursor === 'pointer';
+
+/** Whether a picture or a line is to be clicked itself: a click on what it lies in would not reach it. */
+function takesClicks(element: Element): boolean {
+  return element.matches('canvas, area, summary, [onclick]') || (pointsAt(element) && !pointsAt(element.parentElement));
+}
+
 /** The element that a recorded event stands for. */
 export function recordedElement(raw: unknown): Element | null {
-  return isElement(raw) ? (iconOwner(raw) ?? raw.closest(recordedContainer) ?? raw) : null;
+  if (!isElement(raw)) return null;
+  const owner = iconOwner(raw);
+  if (owner) return owner;
+  for (let node: Element | null = raw; node; node = node.parentElement)
+    if (node.matches(recordedContainer) || takesClicks(node)) return node;
+  return raw;
 }
 
 function frameOf(view: Window): Pick<ElementLocator, 'inFrame' | 'frameUrl'> {

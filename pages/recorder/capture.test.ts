@@ -94,10 +94,20 @@ describe('clicks without questions', () => {
     expect(await events()).toMatchObject([{ type: 'click', element: { id: 's' } }]);
   });
 
+  test('a picture is clicked itself where it takes the click, and what holds it where that does', async ({ page }) => {
+    const picture = (more: string) => `<img ${more} width=20 height=20 src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">`;
+    const { events } = await record(
+      page,
+      `<div>${picture('id=edit onclick="1"')}${picture('id=off style="cursor:pointer"')}</div><div id=card style="cursor:pointer">${picture('id=photo')}龙井</div>`,
+    );
+    for (const id of ['edit', 'off', 'photo']) await page.locator(`#${id}`).click();
+    expect((await events()).map(({ element }) => element?.id)).toEqual(['edit', 'off', 'card']);
+  });
+
   test('a transfer never starts; a canvas tells the place', async ({ page }) => {
     const { events } = await record(
       page,
-      '<button id=e onclick="acted=1">导出报表</button><input type=file id=f><canvas style="display:block" width=200 height=100 onclick="drawn=1"></canvas>',
+      '<button id=e onclick="acted=1">导出报表</button><input type=file id=f><div><canvas style="display:block" width=200 height=100 onclick="drawn=1"></canvas></div>',
     );
     let choosers = 0;
     page.on('filechooser', () => choosers++);

@@ -254,10 +254,10 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
 /** What a person calls an element. */
 function nameOf(element: ElementLocator | null | undefined, isTypedInto = false): string {
   if (!element) return '';
-  const { text, domText, ariaLabel, placeholder, labelText, title } = element;
+  const { text, domText, ariaLabel, placeholder, labelText, title, alt } = element;
   const name =
     isTypedInto || isField(element)
       ? labelText || placeholder || ariaLabel || element.name
-      : text || domText || ariaLabel || title || labelText;
+      : text || domText || ariaLabel || title || alt || labelText;
   return (name ?? '').replace(/\s+/g, ' ').trim().slice(0, 20);
 }

@@ -42,11 +42,12 @@ function roleOf({ tag, role, type }: ElementLocator): string {
 const quoted = (value: string) => JSON.stringify(value);
 
 /** Selectors that name an element whatever stands around it. */
-function nameSelectors({ tag, id, name, title, href, type }: ElementLocator, holdsValue: boolean): string[] {
+function nameSelectors({ tag, id, name, title, alt, href, type }: ElementLocator, holdsValue: boolean): string[] {
   const selectors: string[] = [];
   if (id && !/\d{4,}|[0-9a-f]{12,}|^(el-id-|rc-|mui-)|[:.]/i.test(id)) selectors.push(`[id=${quoted(id)}]`);
   if (holdsValue && name && type !== 'radio') selectors.push(`${tag}[name=${quoted(name)}]`);
   if (!holdsValue && title) selectors.push(`${tag}[title=${quoted(title)}]`);
+  if (!holdsValue && alt) selectors.push(`${tag}[alt=${quoted(alt)}]`);
   if (!holdsValue && tag === 'a' && href && !/^(#|javascript:)/i.test(href)) selectors.push(`a[href=${quoted(href)}]`);
   return selectors;
 }
