@@ -153,9 +153,7 @@ describe('equal elements', () => {
   });
 
   test('buttons without a text are told by their row, not mixed with others in it', async ({ page }) => {
-    const icons = ['甲', '乙'].map(
-      name => `<tr class=row><td>${name}</td><td><button class=edit>✎</button><button class=off></button></td></tr>`,
-    );
+    const icons = ['甲', '乙'].map(name => `<tr><td>${name}</td><td><button class=edit>✎</button><button class=off></button></td></tr>`);
     const { events, menu, pressInReview } = await record(
       page,
       `<style>button { width: 20px; height: 20px }</style><table>${icons.join('')}</table>`,

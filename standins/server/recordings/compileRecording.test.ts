@@ -61,6 +61,12 @@ describe('an element', () => {
     expect({ domText: undefined, text: undefined, ...toStepLocator(recorded as ElementLocator, use) }).toMatchObject(expected);
   });
 
+  test('without a text it is looked for at its place in the record that a neighbour names', () => {
+    const anchors = [{ relation: 'sameRow' as const, maxDistance: 24, locator: element({ tag: 'td', domText: '甲' }) }];
+    const icon = element({ cssSelector: 'tr:nth-of-type(4) > td:nth-of-type(3) > button:nth-of-type(2)', anchors });
+    expect(toStepLocator(icon).css).toBe('tr > td:nth-of-type(3) > button:nth-of-type(2)');
+  });
+
   test('a neighbour is told without its path: it moves along', () => {
     const anchored = {
       ...save,

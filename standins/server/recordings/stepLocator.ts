@@ -1,4 +1,4 @@
-import type { ElementLocator } from '../../../common/locator';
+import { type ElementLocator, pathInRecords } from '../../../common/locator';
 import type { StepLocator } from '../../../common/skill/pageOperations';
 
 /** What a step does with its element. What was typed into a field or read from a place doesn't tell which one it is. */
@@ -88,17 +88,20 @@ export function toStepLocator(element: ElementLocator, use: Use = 'act'): StepLo
     ];
   else if (textStable) ways = [{ textVolatile: true, textStable }, ...names, path];
   else if (Object.keys(attributes).length) ways = [{ ...kind, ...attributes, ...path }, { ...kind, ...attributes }, ...names, path];
-  // Without any text of its own an element is where it is.
-  else ways = [...names, path];
+  // Without any text of its own an element is where it is: in its record, where a neighbour tells which one that is.
+  else ways = [...names, ...(element.anchors?.length ? [{ css: pathInRecords(css) }] : []), path];
   const [first, ...fallbacks] = ways;
   return { ...first, ...place, ...(fallbacks.length && { fallbacks }) };
 }
 
+/** Whether a locator says what its element is, not only where. */
+const isTold = ({ domText, textStable, ariaLabel, placeholder, labelText }: StepLocator) =>
+  [domText, textStable, ariaLabel, placeholder, labelText].some(Boolean);
+
 /** An element beside the target. It moves with the target, so a path to it says nothing where a text does. */
 function toReference(element: ElementLocator): ElementLocator {
   const { fallbacks: _fallbacks, css, xpath, ...meaning } = toStepLocator(element);
-  const isTold = [meaning.domText, meaning.textStable, meaning.ariaLabel, meaning.placeholder, meaning.labelText].some(Boolean);
-  return (isTold ? meaning : { ...meaning, css, xpath }) as ElementLocator;
+  return (isTold(meaning) ? meaning : { ...meaning, css, xpath }) as ElementLocator;
 }
 
 const firstLine = (text: string) => (text ?? '').split('\n').find(line => line.trim().length > 1) ?? '';
@@ -117,11 +120,7 @@ export function toItemLocator(element: ElementLocator, use: Use = 'act'): StepLo
   const classes = (element.classes ?? []).filter(
     name => /^[\w-]+$/.test(name) && !/active|focus|hover|selected|disabled|open|\d{4,}/i.test(name),
   );
-  const css =
-    element.tag +
-    classes
-      .slice(0, 2)
-      .map(name => `.${name}`)
-      .join('');
+  const kind = [element.tag, ...classes.slice(0, 2)].join('.');
+  const css = isTold(own) ? kind : pathInRecords(element.cssSelector) || kind;
   return { ...own, css, scope: 'loopItem' };
 }
