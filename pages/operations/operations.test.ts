@@ -95,6 +95,12 @@ describe('an action', () => {
       { status: 'action-mismatch', error: 'input-value-mismatch', actualLength: 2, expectedLength: 4 },
     ],
     [
+      'of equal boxes the one that is meant tells its state',
+      '<input type=checkbox><input type=checkbox checked>',
+      { kind: 'checkState', locator: { css: 'input', matchPolicy: 'nth', matchIndex: 2 } },
+      { status: 'ok', checked: true },
+    ],
+    [
       'an option is chosen by its shown text, also in part',
       '<div id=s><select onchange="document.title = value"><option value=1>甲<option value=2>乙（默认）</select></div>',
       { kind: 'act', action: 'select', optionText: '乙', value: '1', locator: { css: '#s' } },
@@ -113,12 +119,6 @@ describe('an action', () => {
       { kind: 'act', locator: { css: '#l', toggle: true, wantChecked: true } },
       { skipped: 'already-in-target-state' },
       '',
-    ],
-    [
-      'of equal boxes the one that is meant tells its state',
-      '<input type=checkbox><input type=checkbox checked>',
-      { kind: 'checkState', locator: { css: 'input', matchPolicy: 'nth', matchIndex: 2 } },
-      { status: 'ok', checked: true },
     ],
     [
       'two equal pager buttons are not pressed',

@@ -94,16 +94,6 @@ describe('clicks without questions', () => {
     expect(await events()).toMatchObject([{ type: 'click', element: { id: 's' } }]);
   });
 
-  test('a picture is clicked itself where it takes the click, and what holds it where that does', async ({ page }) => {
-    const picture = (more: string) => `<img ${more} width=20 height=20 src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">`;
-    const { events } = await record(
-      page,
-      `<div>${picture('id=edit onclick="1"')}${picture('id=off style="cursor:pointer"')}</div><div id=card style="cursor:pointer">${picture('id=photo')}龙井</div>`,
-    );
-    for (const id of ['edit', 'off', 'photo']) await page.locator(`#${id}`).click();
-    expect((await events()).map(({ element }) => element?.id)).toEqual(['edit', 'off', 'card']);
-  });
-
   test('a transfer never starts; a canvas tells the place', async ({ page }) => {
     const { events } = await record(
       page,
@@ -144,6 +134,16 @@ describe('clicks without questions', () => {
       ['c', undefined],
       ['two', undefined],
     ]);
+  });
+
+  test('a picture is clicked itself where it takes the click, and what holds it where that does', async ({ page }) => {
+    const picture = (more: string) => `<img ${more} width=20 height=20 src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">`;
+    const { events } = await record(
+      page,
+      `<div>${picture('id=edit onclick="1"')}${picture('id=off style="cursor:pointer"')}</div><div id=card style="cursor:pointer">${picture('id=photo')}龙井</div>`,
+    );
+    for (const id of ['edit', 'off', 'photo']) await page.locator(`#${id}`).click();
+    expect((await events()).map(({ element }) => element?.id)).toEqual(['edit', 'off', 'card']);
   });
 
   test('keys, scrolling and dragging', async ({ page }) => {
