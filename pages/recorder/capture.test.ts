@@ -146,6 +146,19 @@ describe('clicks without questions', () => {
     expect((await events()).map(({ element }) => element?.id)).toEqual(['edit', 'off', 'card']);
   });
 
+  test('what was there before the hover was not opened by it', async ({ page }) => {
+    const { events } = await record(
+      page,
+      `<button id=h>刷新</button><ul class=el-menu><li id=one>订单</ul><div style="position:absolute;inset:100px 0 0"><button id=two>保存</button></div>`,
+    );
+    for (const target of ['#one', '#two']) {
+      await page.locator('#h').hover();
+      await page.waitForTimeout(200); // rests on it: 160 ms make a hover
+      await page.locator(target).click();
+    }
+    expect((await events()).map(({ element }) => element?.id)).toEqual(['one', 'two']);
+  });
+
   test('keys, scrolling and dragging', async ({ page }) => {
     const { brief, events } = await record(
       page,

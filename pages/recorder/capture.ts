@@ -7,7 +7,7 @@ import type { Duplicates } from './duplicates';
 import type { Hovers } from './hovers';
 import { type Inputs, isTextInputElement } from './inputs';
 import type { RecorderSession } from './session';
-import { type FloatingSurface, floatingSurfaceOf, transferActionOf } from './surfaces';
+import { floatingSurfaceOf, transferActionOf } from './surfaces';
 
 const recordedKeys = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight']);
 const modifierKeys = new Set(['Control', 'Alt', 'AltGraph', 'Meta', 'Shift']);
@@ -76,13 +76,10 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     if (isConsequence(event)) return;
     const el = recordedElement(clickedElement(event));
     if (!el) return;
-    if (state.annotationMode) {
-      swallow(event);
-      return askAbout(el, event);
-    }
     const transfer = transferActionOf(el);
-    if (transfer) swallow(event);
-    else recordOpener(el);
+    if (!transfer) recordOpener(el);
+    if (transfer || state.annotationMode) swallow(event);
+    if (state.annotationMode) return annotations.openNodeMenu(clickContext(el, event));
     const type = transfer || (tagOf(el) === 'canvas' ? 'visualClick' : 'click');
     report({
       type,
@@ -97,17 +94,9 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   }
 
   /** The hover that opened the surface which an element lies on comes before the click on it. */
-  function recordOpener(el: Element): FloatingSurface | null {
-    const surface = floatingSurfaceOf(el);
-    const opener = hovers.automaticHoverPrecondition(el, surface);
+  function recordOpener(el: Element) {
+    const opener = hovers.automaticHoverPrecondition(el, floatingSurfaceOf(el));
     if (opener) hovers.recordAutomaticHover(opener);
-    return surface;
-  }
-
-  function askAbout(el: Element, event: MouseEvent) {
-    const surface = transferActionOf(el) ? null : recordOpener(el);
-    const context = clickContext(el, event);
-    annotations.openNodeMenu(surface ? { ...context, url: location.href, hoverSurface: surface.element } : context);
   }
 
   function onPointerDown(event: PointerEvent) {
