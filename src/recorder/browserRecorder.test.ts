@@ -17,6 +17,7 @@ beforeAll(async () => {
       <div id=toast class=toast-box>共 35 条</div><button id=save onclick="location.href='/file'">取报表</button>`,
     '/order': '<title>订单</title><input id=q autofocus>',
     '/help': '<title>帮助</title><button id=b>看</button>',
+    '/claim': '<title>报销</title><input type=file id=f hidden><button id=b onclick="f.click()">选取附件</button>',
     '/field': '<body style="margin:0"><input id=inner style="display:block">',
     '/file': { body: 'a,b', headers: { 'content-disposition': 'attachment; filename="a.csv"' } },
   });
@@ -71,6 +72,17 @@ test('a demonstration begins with the first real page and goes through frames, l
   expect(recording.steps[2]).toMatchObject({ value: 'ab', element: { inFrame: true, id: 'inner' } });
   expect(recording.steps[3]).toMatchObject({ nodeAction: 'download', downloadUrl: `${site.origin}/file` });
   expect(await see(`document.querySelector('#__qiwu_rec_hud')`)).toBeNull();
+});
+
+test('no page opens a file dialog, also one that came during the recording', async () => {
+  await browser.ask(browserBridge.newTab);
+  await browser.ask(browserBridge.recordStart, {});
+  await open('/claim');
+  await hand.withoutQuestions();
+  await expect.poll(() => hand.see('window.__qiwuAiFileChooserBlocked')).toBe(true);
+  await hand.pressOn('#b');
+  await countIs(2);
+  expect((await stop()).steps[1]).toMatchObject({ type: 'upload', nodeAction: 'upload' });
 });
 
 test('what is typed in a frame when the recording ends is in it', async () => {

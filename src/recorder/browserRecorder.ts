@@ -98,7 +98,13 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
   });
   /** Every frame captures for itself. */
   function pushToFrames(page: WebContents, { channel }: { channel: string }, payload: unknown) {
-    for (const frame of page.mainFrame.framesInSubtree) frame.send(channel, payload);
+    for (const frame of page.mainFrame.framesInSubtree) {
+      try {
+        frame.send(channel, payload);
+      } catch {
+        // it has gone, and what comes in its place asks by itself
+      }
+    }
   }
   const toggle = (page: WebContents, active: boolean, capture: boolean) =>
     pushToFrames(page, recorderPageBridge.onToggle, toggleFor(page, active, capture));
