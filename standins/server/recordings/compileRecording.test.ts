@@ -126,6 +126,7 @@ describe('a demonstration', () => {
       { element: box },
       { element: box, nodeAction: 'check', nodeLabel: '勾选/取消勾选' },
       { element: save, nodeAction: 'extract', selectionText: '1280', region: { xRatio: 0, yRatio: 0, widthRatio: 1, heightRatio: 1 } },
+      { element: save, nodeAction: 'extractRecord', selectionText: '1280' },
       { element: save, nodeAction: 'waitFor' },
       { type: 'upload', element: save, nodeAction: 'upload' },
     );
@@ -133,6 +134,7 @@ describe('a demonstration', () => {
       { action: 'click', locator: { toggle: true, wantChecked: true } },
       { action: 'check', checked: true },
       { action: 'extract', locator: { region: { widthRatio: 1 } } },
+      { action: 'extractRecord', fields: [{ name: '字段1' }] },
       { action: 'waitFor', condition: { text: '保存' } },
       { action: 'upload', source: { mode: 'parameter' } },
     ]);

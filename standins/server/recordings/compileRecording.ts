@@ -219,7 +219,13 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
         ? { ...draft, intent: nodeLabel, sourceMode, into: 'pageData' }
         : { ...draft, sourceMode: 'selection', locator: place(), into: 'extracted', collectInto: 'collected' };
     case 'extractRecord':
-      return { ...draft, fields: [{ name: name || '字段1', locator: place() }], into: 'currentRecord', collectInto: 'collectedRecords' };
+      // What it holds now is no name for it.
+      return {
+        ...draft,
+        fields: [{ name: element?.labelText.trim() || '字段1', locator: place() }],
+        into: 'currentRecord',
+        collectInto: 'collectedRecords',
+      };
     case 'verify':
       return text ? { ...draft, assertion: 'textContains', expectText: text } : { ...draft, assertion: 'elementExists', locator: locate() };
     case 'waitFor':
