@@ -82,6 +82,35 @@ test('an endless list grows page by page, keeps what it has after a failure and 
   expect(hook.current.list).toMatchObject({ items: items(90, 91), hasMore: false, failed: false });
 });
 
+test('a first page that did not come leaves a way to try again, and the list does not count as empty', async () => {
+  let down = true;
+  const Runs = () => {
+    const list = useInfiniteList<Item>({
+      name: 'runs',
+      resetKey: '',
+      errorMessage: '加载失败',
+      fetchPage: async () => {
+        if (down) throw new TypeError('Failed to fetch');
+        return { items: items(1, 2), total: 2 };
+      },
+    });
+    return (
+      <>
+        {idsOf(list.items)}
+        {list.items.length === 0 && !list.loading && !list.hasMore && '没有记录'}
+        <LoadMoreSentinel hasMore={list.hasMore} loading={list.loading} failed={list.failed} onLoad={list.loadMore} />
+      </>
+    );
+  };
+  const { box } = render(<Runs />);
+  const again = page.getByRole('button', { name: '加载失败，点击重试' });
+  await expect.element(again).toBeVisible();
+  expect(box.textContent).not.toContain('没有记录');
+  down = false;
+  await again.click();
+  await until(() => box.textContent?.includes('1 2'));
+});
+
 test('the end of a list loads by itself while it is in sight, and after a failure only on request', async () => {
   const load = vi.fn();
   const shown = render(<LoadMoreSentinel hasMore loading={false} onLoad={load} />);
@@ -158,6 +187,39 @@ test('tasks are followed until none is active, and only ends that were seen are 
   expect(finished.mock.calls).toEqual([['1']]);
   expect(load).toHaveBeenCalledTimes(3);
   expect(hook.current.tasks.map(task => task.state)).toEqual(['done', 'done']);
+});
+
+test('tasks are asked for again until the first answer, and the failure stays on screen meanwhile', async () => {
+  const load = vi.fn(async () => {
+    if (load.mock.calls.length < 4) throw new Error('服务器正在维护');
+    return [{ id: '1' }];
+  });
+  const errors = new Set<string | undefined>();
+  const hook = await renderHook(() => {
+    const polled = useTaskPolling(load, { resetKey: 'a', everyMs: 10, isActive: () => false });
+    if (load.mock.calls.length > 1 && polled.tasks.length === 0) errors.add(polled.error);
+    return polled;
+  });
+  await until(() => hook.current.tasks.length === 1);
+  expect([...errors]).toEqual(['服务器正在维护']);
+  expect(hook.current.error).toBeUndefined();
+});
+
+test('a stopped stream makes way for the next at once', async () => {
+  const ends = [later<string>(), later<string>()];
+  const work = vi.fn((_input: string) => ends[work.mock.calls.length - 1].promise);
+  const hook = await renderHook(() => useStream(work, () => {}, '生成失败'));
+  const first = hook.current.run('一');
+  await until(() => work.mock.calls.length === 1);
+  hook.current.stop();
+  const second = hook.current.run('二');
+  await until(() => work.mock.calls.length === 2);
+  ends[0].resolve('太晚了');
+  expect(await first).toMatchObject({ ok: false, reported: true });
+  expect(hook.current.running).toBe(true);
+  ends[1].resolve('好');
+  expect(await second).toEqual({ ok: true, value: '好' });
+  await until(() => !hook.current.running);
 });
 
 test('a stream runs once, hands over its messages, and a stop is no failure', async () => {
