@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { later, page, render, renderHook, until } from '../../testing/render';
+import { RecordBody } from '../table';
 import { LoadMoreSentinel } from './LoadMoreSentinel';
 import type { Page } from './page';
 import { readAllPages, readPage } from './page';
@@ -141,6 +142,19 @@ test('a record is never shown under another id, and is read again after a save',
   hook.current.setId(undefined);
   await until(() => hook.current.record.value === undefined);
   expect(reads).toEqual(['1', '2', '2']);
+});
+
+test('a record that cannot be read says why, and is drawn once it can', async () => {
+  let gone = true;
+  const Car = () => {
+    const record = useRecord('cars', '1', async () => (gone ? Promise.reject(new Error('车辆已被删除')) : { plate: '沪A1' }));
+    return <RecordBody record={record}>{car => <h1>{car.plate}</h1>}</RecordBody>;
+  };
+  render(<Car />);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('车辆已被删除');
+  gone = false;
+  await page.getByRole('button', { name: '重新加载' }).click();
+  await expect.element(page.getByRole('heading', { name: '沪A1' })).toBeVisible();
 });
 
 test('a switch shows its new state at once, goes back on failure and yields to what the server answers', async () => {
