@@ -50,7 +50,8 @@ export function SearchableSelectField({
   const options = collectSelectOptions(children);
   // A new entry is chosen before the page lists it; its value keeps the type that it was given.
   const created = useRef<SelectValue>(undefined);
-  const valueOf = (text: string) => [...options.map(option => option.value), created.current].find(known => textOf(known) === text) ?? text;
+  const givenValue = (text: string) =>
+    [...options.map(option => option.value), created.current].find(known => textOf(known) === text) ?? text;
   const choices: (Choice & { content: ReactNode })[] = options.map(option => ({
     value: textOf(option.value),
     label: option.searchText,
@@ -65,7 +66,7 @@ export function SearchableSelectField({
       label={label as string}
       value={textOf(value)}
       options={choices}
-      onChange={next => onChange?.(changeRecord(name, valueOf(next) as string))}
+      onChange={next => onChange?.(changeRecord(name, givenValue(next) as string))}
       onCreate={
         onCreateOption &&
         (async typed => {
