@@ -12,6 +12,7 @@ export interface InfiniteListOptions<Item, Extra> {
   resetKey: string;
   errorMessage: string;
   enabled?: boolean;
+  /** Stands after `fetchPage`, from which TypeScript learns what an item is. */
   idOf?(item: Item): string;
   /** Milliseconds after which the first page is read again, silently, and its news put in front. */
   refreshEvery?: number;
