@@ -60,7 +60,7 @@ export function ListTop<Row>({ ledger: { page, loading } }: { ledger: Ledger<Row
 export function NoRows<Row>({ ledger, empty, loadingText }: Pick<BodyProps<Row>, 'ledger' | 'empty' | 'loadingText'>) {
   if (ledger.loading) return <LoadingArea text={loadingText} />;
   if (ledger.error !== undefined)
-    return <LoadFailure description={ledger.failure === 'notice' ? ledger.error : '请检查网络后重新加载'} onReload={ledger.reload} />;
+    return <LoadFailure description={ledger.failure === 'notice' ? ledger.error : '请稍后重新加载'} onReload={ledger.reload} />;
   return <Empty texts={typeof empty === 'function' ? empty(ledger.narrowed) : empty} />;
 }
 
