@@ -10,11 +10,12 @@ export function RecordBody<Value>({
   children,
 }: {
   record: Loaded & { value?: Value };
+  /** Stands above the reason. */
   failureTitle?: string;
   minHeight?: number;
   children(value: Value): ReactNode;
 }) {
   if (value !== undefined) return children(value);
   if (error === undefined) return <RegionalLoading minHeight={minHeight} />;
-  return <LoadFailure title={failureTitle} description={error} onReload={reload} sx={{ minHeight }} />;
+  return <LoadFailure title={failureTitle ?? error} description={failureTitle && error} onReload={reload} sx={{ minHeight }} />;
 }
