@@ -76,10 +76,13 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     if (isConsequence(event)) return;
     const el = recordedElement(clickedElement(event));
     if (!el) return;
+    if (state.annotationMode) {
+      swallow(event);
+      return askAbout(el, event);
+    }
     const transfer = transferActionOf(el);
-    if (!transfer) recordOpener(el);
-    if (transfer || state.annotationMode) swallow(event);
-    if (state.annotationMode) return annotations.openNodeMenu(clickContext(el, event));
+    if (transfer) swallow(event);
+    else recordOpener(el);
     const type = transfer || (tagOf(el) === 'canvas' ? 'visualClick' : 'click');
     report({
       type,
@@ -97,6 +100,11 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   function recordOpener(el: Element) {
     const opener = hovers.automaticHoverPrecondition(el, floatingSurfaceOf(el));
     if (opener) hovers.recordAutomaticHover(opener);
+  }
+
+  function askAbout(el: Element, event: MouseEvent) {
+    if (!transferActionOf(el)) recordOpener(el);
+    annotations.openNodeMenu(clickContext(el, event));
   }
 
   function onPointerDown(event: PointerEvent) {
