@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Configuration } from 'electron-builder';
+import { applicationId } from '../../common/applicationId';
 import { productName } from './application';
 import { afterPackMacIdentity, beforePack, type PackContext } from './hooks';
 import type { Environment } from './targets';
@@ -27,7 +28,7 @@ export function packagerConfig({ root, environment, platform, arch, application,
     join(ownRuntime, 'Electron.app/Contents/MacOS/Electron'),
   ];
   return {
-    appId: `com.qiwuhe.desktop-agent${isProduction ? '' : '.dev'}`,
+    appId: applicationId(environment),
     productName: productName(environment),
     electronVersion,
     electronDist,

@@ -47,7 +47,7 @@ export function createTrayPopover({ ipc, isQuitting, createWindow, place, report
       clearTimeout(timer);
       timer = setTimeout(() => ready(id), readyWithinMs);
     };
-    if (shown.webContents.isLoading()) shown.webContents.once('did-finish-load', prepare);
+    if (shown.webContents.isLoading()) shown.webContents.once('did-stop-loading', prepare);
     else prepare();
   }
 
