@@ -95,6 +95,14 @@ test('the bridge belongs to the own page of a window, and the window stays on it
   await expect.poll(app.output).toContain('[error] [renderer] unhandledrejection: 没有人接');
 });
 
+test('the product UI of a package is a file, and reaches a server that knows nothing of it', async () => {
+  await using app = await start('packaged', { QIWU_APP_DEV_URL: '' });
+  const { page } = await app.page('build/ui/index.html');
+  await page.getByRole('tab', { name: '账号登录' }).waitFor();
+  const ask = (address: string) => fetch(address, { headers: { Authorization: 'Bearer token' } }).then(answer => answer.text());
+  expect(await page.evaluate(ask, `${site.origin}/elsewhere`)).toContain('别处');
+});
+
 test('every method of the bridge has an answer, whatever a page sends', async () => {
   await using app = await start('senseless');
   const { page } = await mainPage(app);
