@@ -2,6 +2,7 @@
 // `-- --data <folder>` keeps everything in that folder, so that several instances run side by side.
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { root, setUp } from './setup.mjs';
 
 const started = Date.now();
@@ -14,6 +15,8 @@ const data = resolve(at > 0 ? process.argv[at + 1] : join(root, '.data'));
 const note = join(data, 'running.json');
 
 setUp();
+// Another server than our own does not deliver the product UI: it comes from files then, which must know that server.
+if (process.env.QIWU_API_DEV) process.env.QIWU_API_PROD = process.env.QIWU_API_DEV;
 const { buildChanged } = await import('./buildChanged.mjs');
 const { startApplication, startDevelopmentServer } = await import('./programs.mjs');
 await buildChanged();
@@ -53,8 +56,9 @@ try {
     server = await startDevelopmentServer({ data: join(data, 'server'), env });
     programs.push(server);
     env.QIWU_API_DEV = server.origin;
-    if (!env.QIWU_APP_DEV_URL && existsSync(join(root, 'build/ui/index.html'))) env.QIWU_APP_DEV_URL = `${server.origin}/`;
   }
+  const ui = join(root, 'build/ui/index.html');
+  if (!env.QIWU_APP_DEV_URL && existsSync(ui)) env.QIWU_APP_DEV_URL = server ? `${server.origin}/` : pathToFileURL(ui).href;
   const application = startApplication({ data, env });
   programs.push(application);
   void application.ended.then(code => end(code));
