@@ -323,7 +323,7 @@ async function start() {
     notifyUser({ title: '上次有自动化没有执行完', body: `${names}因应用退出而中断，已完成的部分保存在执行记录里` });
   }
   app.on('activate', () => {
-    if (BrowserWindow.getAllWindows().length === 0) mainWindow.create();
+    if (BrowserWindow.getAllWindows().length === 0) mainWindow.show();
   });
 }
 
