@@ -30,7 +30,7 @@ async function choosePlace() {
   await once(server, 'listening');
   const { port } = server.address();
   server.close();
-  return { QIWU_DESKTOP_PORT: String(port), QIWU_DESKTOP_TOKEN: randomBytes(16).toString('hex') };
+  return { QIWU_DESK_PORT: String(port), QIWU_DESK_TOKEN: randomBytes(16).toString('hex') };
 }
 
 /** Runs the application until `stop` is called; each change builds it and starts it again. */
@@ -44,7 +44,7 @@ export async function runAppDev({ data = join(root, '.data/dev') } = {}) {
 
   function start() {
     const { command, args, env, viewer } = desktopCommand({ data: resolve(data), env: { ...process.env, ...place, QIWU_APP_DEV: '1' } });
-    if (viewer) console.log(`[dev] 桌面：http://127.0.0.1:${place.QIWU_DESKTOP_PORT}/?token=${place.QIWU_DESKTOP_TOKEN}`);
+    if (viewer) console.log(`[dev] 桌面：http://127.0.0.1:${place.QIWU_DESK_PORT}/?token=${place.QIWU_DESK_TOKEN}`);
     application = spawn(command, args, { cwd: root, env, stdio: 'inherit' });
     application.once('error', error => {
       console.error(`[dev] electron 启动失败：${error.message}`);
