@@ -45,6 +45,7 @@ import {
   registerSchemes,
   registerShellHandlers,
   reportConsoleErrors,
+  setApplicationMenu,
   startConfirmServer,
 } from './src/shell';
 import { createRunRecords, createSkills, createStepServices, type Skills } from './src/skills';
@@ -93,6 +94,7 @@ if (!guardLaunch() && app.requestSingleInstanceLock()) {
 
 async function start() {
   if (process.platform === 'darwin') showDockIcon();
+  setApplicationMenu();
   const userDataDir = app.getPath('userData');
   const label = ENV.DEVICE_LABEL;
   const isQuitting = () => quitting;

@@ -1,4 +1,5 @@
 export { enableApiCors } from './apiCors';
+export { setApplicationMenu } from './applicationMenu';
 export { browserExecutionDetails, type ExecutionWindowOptions } from './browserExecutionDetails';
 export { startConfirmServer } from './confirmationServer';
 export { registerFileHandlers, registerSchemes } from './files/handlers';

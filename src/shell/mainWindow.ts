@@ -99,7 +99,7 @@ export function createMainWindow(options: Options) {
       const command = control || meta;
       const letter = key.toLowerCase();
       const isToolsKey = key === 'F12' || (command && shift && letter === 'i');
-      // The runtime's own menu has the same shortcut: it would close them again.
+      // The menu has the same shortcut: it would close them again.
       created.webContents.setIgnoreMenuShortcuts(isToolsKey);
       if (isToolsKey) created.webContents.toggleDevTools();
       if (command && !shift && !alt && letter === 'r' && browser.isActiveSection()) {
