@@ -55,6 +55,11 @@ try {
   if (!env.QIWU_API_DEV) {
     server = await startDevelopmentServer({ data: join(data, 'server'), env });
     programs.push(server);
+    void server.ended.then(() => {
+      if (ending) return;
+      console.error(`The development server has ended:\n${server.lastWords()}`);
+      void end(1);
+    });
     env.QIWU_API_DEV = server.origin;
   }
   const ui = join(root, 'build/ui/index.html');

@@ -65,6 +65,16 @@ test('two instances start side by side, a third start finds the first, and nothi
   await expect.poll(processes).toEqual([]);
 });
 
+test('a development server that dies takes the application along', async () => {
+  const start = npmStart('alone', await freePort());
+  await expect.poll(start.output, { timeout: 110_000 }).toContain('Ready in');
+  const server = processes().find(line => line.includes('server.js') && line.includes(join(folder, 'alone')));
+  process.kill(Number.parseInt(server ?? '', 10), 'SIGKILL');
+  expect(await start.exited).toBe(1);
+  expect(start.output()).toContain('The development server has ended');
+  await expect.poll(processes).toEqual([]);
+});
+
 test('the development server comes back on the port of its folder, where the sign-in is kept', async () => {
   const data = join(folder, 'server');
   const env = { ...process.env, PORT: undefined };
