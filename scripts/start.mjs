@@ -2,6 +2,7 @@
 // `-- --data <folder>` keeps everything in that folder, so that several instances run side by side.
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { root, setUp } from './setup.mjs';
 
@@ -41,6 +42,11 @@ let ending;
 /** Ends everything, once; the application first, since it uses the server. */
 function end(code = 0) {
   ending ??= (async () => {
+    try {
+      writeFileSync(note, JSON.stringify({ pid: process.pid })); // whoever starts now waits
+    } catch {
+      // on a full disk nobody waits
+    }
     for (const program of programs.reverse()) await program.stop();
     rmSync(note, { force: true });
     process.exit(code);
@@ -85,13 +91,18 @@ try {
   await end(1);
 }
 
-/** What an earlier start with the same folder wrote, when it still runs. */
+/** What an earlier start with the same folder wrote, when it still runs. One that is ending is waited for. */
 async function findRunning() {
   try {
-    const { pid, text, env } = JSON.parse(readFileSync(note, 'utf8'));
-    process.kill(pid, 0);
-    await fetch(env.QIWU_API_DEV);
-    return { text, env: { ...process.env, ...env } };
+    for (;;) {
+      const { pid, text, env } = JSON.parse(readFileSync(note, 'utf8'));
+      process.kill(pid, 0);
+      if (text) {
+        await fetch(env.QIWU_API_DEV);
+        return { text, env: { ...process.env, ...env } };
+      }
+      await sleep(100);
+    }
   } catch {
     return undefined; // none, or it was killed
   }

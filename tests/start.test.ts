@@ -58,7 +58,11 @@ test('two instances start side by side, a third start finds the first, and nothi
   expect(again.output()).toContain(`Already running:\nDesktop   ${desktop}`);
 
   one.child.kill('SIGINT');
+  const next = npmStart('one', port);
   expect(await one.exited).toBe(0);
+  await expect.poll(next.output, { timeout: 110_000 }).toMatch(lines);
+  next.child.kill('SIGINT');
+  expect(await next.exited).toBe(0);
   const { pid } = JSON.parse(readFileSync(join(folder, 'two/desktop.json'), 'utf8'));
   process.kill(pid, 'SIGKILL');
   expect(await two.exited).toBe(1);
