@@ -159,6 +159,15 @@ describe('clicks without questions', () => {
     expect((await events()).map(({ element }) => element?.id)).toEqual(['one', 'two']);
   });
 
+  test('of two equal buttons in each row, one is told by the name of its row and its place in it', async ({ page }) => {
+    const row = (name: string) => `<tr class=row><td>${name}</td><td><button class=icon></button><button class=icon></button></td></tr>`;
+    const { events } = await record(page, `<style>.icon { width: 20px; height: 20px }</style><table>${row('华兴')}${row('大成')}</table>`);
+    await page.locator('.icon').nth(3).click();
+    expect(await events()).toMatchObject([
+      { element: { anchors: [{ relation: 'sameRow', locator: { domText: '大成' } }], matchPolicy: 'nth', matchIndex: 2 } },
+    ]);
+  });
+
   test('keys, scrolling and dragging', async ({ page }) => {
     const { brief, events } = await record(
       page,

@@ -177,7 +177,11 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     drop: onDrop,
     keydown: onKeyDown,
     pointerover: (event: Event) => hears(event) && hovers.onPagePointerOver(event),
-    pointermove: (event: Event) => duplicates.isPicking() && hears(event) && duplicates.showCandidate(event),
+    pointermove: (event: Event) => {
+      if (!hears(event)) return;
+      hovers.onPagePointerMove();
+      if (duplicates.isPicking()) duplicates.showCandidate(event);
+    },
     pointerdown: onPointerDown,
     pointerup: onPointerUp,
   };

@@ -39,7 +39,22 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
     if (anchor) return { anchors: [anchor] };
   }
-  return { matchPolicy: 'nth', matchIndex: twins.indexOf(element) + 1 };
+  return inItsRow(element, twins, locate) ?? { matchPolicy: 'nth', matchIndex: twins.indexOf(element) + 1 };
+}
+
+/** Several equal buttons of one row are told by its name, and then by their order in it. */
+function inItsRow(element: Element, twins: Element[], locate: (element: Element) => ElementLocator | null): Distinction | undefined {
+  const row = element.closest(tableRow);
+  const own = twins.filter(twin => row?.contains(twin));
+  if (!row || own.length === twins.length) return undefined;
+  for (const cell of Array.from(row.children).filter(cell => isName(cell.textContent) && !cell.contains(element))) {
+    const locator = locate(cell);
+    const anchors = locator && [anchorFor(element, cell, locator)];
+    const left = anchors ? applyAnchors(twins, anchors, recorderDialect) : [];
+    if (anchors && left.length === own.length && left.includes(element))
+      return { anchors, matchPolicy: 'nth', matchIndex: left.indexOf(element) + 1 };
+  }
+  return undefined;
 }
 
 /** A text that names a record, not its state, price or time. */

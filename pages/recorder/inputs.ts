@@ -64,7 +64,7 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
     if (typing?.element !== element) {
       const { element: described, ui } = describe(element);
       const { anchors, matchPolicy, matchIndex } = described ?? {};
-      typing = { element, ui, distinction: anchors ? { anchors } : matchPolicy ? { matchPolicy, matchIndex } : {} };
+      typing = { element, ui, distinction: { ...(anchors && { anchors }), ...(matchPolicy && { matchPolicy, matchIndex }) } };
     }
     const distinction = annotation.nodeAction ? {} : typing.distinction;
     report({
