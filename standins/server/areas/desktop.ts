@@ -1,6 +1,6 @@
 import { applicationsTable, type DesktopNav } from '../../../common/api/applications';
 import { type OnboardingTask, onboardingTable } from '../../../common/api/onboarding';
-import { usageTable } from '../../../common/api/wallet';
+import { usageTable, walletTable } from '../../../common/api/wallet';
 import { type Caller, company } from '../company';
 import { type Area, Refusal, type ServerKit } from '../kit';
 
@@ -57,6 +57,13 @@ export const desktop: Area = kit => {
     getMyQuota(call) {
       const { member } = people.caller(call);
       return { period: 'daily', quota: member.dailyCreditQuota, used: member.consumedCredits, videoGenerationEnabled: true };
+    },
+  });
+
+  kit.serve(walletTable, {
+    getWallet(call) {
+      people.caller(call);
+      return { wallet: { withdrawableCents: 0, pendingCents: 0 } };
     },
   });
 

@@ -440,8 +440,9 @@ export const finance: Area = kit => {
       return envelope(null);
     },
 
+    /** Who books entries also takes back the one whose answer was lost. */
     deleteJournalEntry(call) {
-      const { team } = access.enter(call, 'journal');
+      const { team } = access.enter(call, 'journal', 'quickentry');
       if (books.journal.find(team, call.params.id).settlementId)
         throw new Refusal(409, '这笔流水由核销生成，请在核销记录里冲销', 'FROM_SETTLEMENT');
       books.journal.remove(team, call.params.id);

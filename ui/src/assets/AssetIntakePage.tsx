@@ -5,9 +5,7 @@ import {
   Button,
   DefinedFields,
   FormCompletionHint,
-  PersonnelContent,
-  PersonnelPage,
-  PersonnelPageHeader,
+  ModulePage,
   PersonnelPanel,
   TextField,
   ToggleButton,
@@ -27,12 +25,9 @@ export function AssetIntakePage() {
   const categories = useAssetCategories();
   const [round, setRound] = useState(0);
   return (
-    <PersonnelPage data-asset-intake-page="">
-      <PersonnelPageHeader heading="h2" title="录资产" description="键盘连续录入；固定资产支持通过照片 AI 识别。" />
-      <PersonnelContent>
-        <AssetEntry key={round} categories={categories} onEnd={() => setRound(round + 1)} />
-      </PersonnelContent>
-    </PersonnelPage>
+    <ModulePage data-asset-intake-page="" title="录资产" description="键盘连续录入；固定资产支持通过照片 AI 识别。">
+      <AssetEntry key={round} categories={categories} onEnd={() => setRound(round + 1)} />
+    </ModulePage>
   );
 }
 

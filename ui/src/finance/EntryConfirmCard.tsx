@@ -139,6 +139,7 @@ export function EntryConfirmCard(props: EntryConfirmCardProps) {
             <UnifiedTextField
               label="摘要"
               placeholder="这笔钱是干什么的"
+              slotProps={{ inputLabel: { shrink: true } }}
               fullWidth
               value={draft.summary ?? ''}
               onChange={change => onChange({ summary: change.target.value })}

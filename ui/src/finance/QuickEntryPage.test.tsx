@@ -17,7 +17,7 @@ async function choose(field: string) {
   await page.getByRole('option').first().click();
 }
 
-test('an entry is booked by keyboard, once although an answer was lost, and the next one starts with its partner', async () => {
+test('an entry whose answer was lost is booked once as it was corrected since, and the next one starts with its partner', async () => {
   const { createEntry } = bookkeepingApi;
   const sent = vi.spyOn(bookkeepingApi, 'createEntry').mockImplementationOnce(async (...values) => {
     await createEntry(...values);
@@ -35,11 +35,12 @@ test('an entry is booked by keyboard, once although an answer was lost, and the 
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await eventually(() => expect(sent).toHaveBeenCalledTimes(1));
   await expect.element(amount).toHaveValue('1280.50');
+  await amount.fill('1280.6');
   await page.getByRole('button', { name: '确认入账' }).click();
   await expect.element(page.getByText('已入账')).toBeVisible();
   await expect.element(amount).toHaveValue('');
   const booked = (await bookkeepingApi.listLedgerEntries(`counterparty=${encodeURIComponent(name)}`)).list;
-  expect(booked.map(entry => entry.amount)).toEqual([1280.5]);
+  expect(booked.map(entry => entry.amount)).toEqual([1280.6]);
   await expect.element(page.getByText(/已带出 \d 项常用设置/)).toBeVisible();
 });
 

@@ -4,6 +4,7 @@ import {
   AiEntryCard,
   AiIntakeDialog,
   Box,
+  Button,
   brandColor,
   NoticeAlert,
   PageTitle,
@@ -17,6 +18,7 @@ import {
   useSave,
   useWindowPaste,
 } from '../kit';
+import { bookEntry } from './bookEntry';
 import { draftToEntryBody, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
 import { EntryConfirmCard } from './EntryConfirmCard';
 import { uploadVoucher } from './vouchers';
@@ -55,14 +57,12 @@ export function QuickEntryPage() {
     show(drafts[position + 1]);
   }
 
-  const booking = useSave(
-    'bookkeeping-entries',
-    (entry: ReturnType<typeof draftToEntryBody>, call) => bookkeepingApi.createEntry(entry, call.requestKey),
-    {
-      success: () => (position + 1 < drafts.length ? `第 ${position + 1} 笔已入账` : '已入账'),
-      failure: '记账失败',
-    },
-  );
+  const booking = useSave('bookkeeping-entries', bookEntry, {
+    // Each draft that is shown is an entry of its own.
+    idOf: () => String(focusSignal),
+    success: () => (position + 1 < drafts.length ? `第 ${position + 1} 笔已入账` : '已入账'),
+    failure: '记账失败',
+  });
   async function book() {
     const body = draftToEntryBody(draft);
     const outcome = await booking.run(body);
@@ -119,7 +119,15 @@ export function QuickEntryPage() {
         onOpen={() => setReading(true)}
       />
       {answer.error && (
-        <NoticeAlert severity="error" colorMode="semantic">
+        <NoticeAlert
+          severity="error"
+          colorMode="semantic"
+          action={
+            <Button color="inherit" onClick={() => void answer.reload()}>
+              重新加载
+            </Button>
+          }
+        >
           {answer.error}
         </NoticeAlert>
       )}
@@ -152,6 +160,9 @@ export function QuickEntryPage() {
           reading={recognition}
           dropTitle="上传图片或文件"
           dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}
+          waitingTexts={{ uploading: '正在上传附件…', reading: 'AI 正在读凭证…', hint: '大约十几秒，别关页面' }}
+          noteLabel="补充说明（选填）"
+          noteHint="说明会连同凭证内容一起交给 AI 分析"
           notePlaceholder="例如：这是给杭州晨光的办公用品尾款，走招行基本户"
           onClose={() => setReading(false)}
         />

@@ -189,8 +189,8 @@ export function useAiReading<Stored, Draft extends object>(
     drop: index => {
       if (isBusy()) return;
       const entries = latest.current.entries.filter((_, at) => at !== index);
-      const current = latest.current.current > index ? latest.current.current - 1 : latest.current.current;
-      update({ entries, current: Math.max(0, Math.min(current, entries.length - 1)), error: undefined });
+      const current = Math.max(0, Math.min(latest.current.current, entries.length - 1));
+      update({ entries, current, error: undefined });
     },
     async storeCurrent() {
       const outcome = await storing([latest.current.current]);

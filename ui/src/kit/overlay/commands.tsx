@@ -33,7 +33,18 @@ export async function runCommand({ ask, danger, onClick }: Command): Promise<voi
 }
 
 /** The button of one command; it can't be pressed again while the action runs. */
-export function CommandButton({ command, disabled }: { command: Command; disabled?: boolean }) {
+export function CommandButton({
+  command,
+  disabled,
+  variant = 'text',
+  of,
+}: {
+  command: Command;
+  disabled?: boolean;
+  variant?: 'text' | 'outlined';
+  /** What it is done with, for those who hear the button without its surroundings. */
+  of?: string;
+}) {
   const [busy, setBusy] = useState(false);
   const running = useRef(false);
   if (command.hidden) return null;
@@ -47,13 +58,14 @@ export function CommandButton({ command, disabled }: { command: Command; disable
   };
   const button = (
     <Button
-      variant="text"
+      variant={variant}
       color={command.danger ? 'error' : 'inherit'}
+      aria-label={of && `${command.label}：${of}`}
       startIcon={command.icon}
       disabled={disabled || busy || command.disabled}
       aria-pressed={command.checked}
       onClick={press}
-      sx={{ minWidth: 0, px: 1 }}
+      sx={variant === 'text' ? { minWidth: 0, px: 1 } : undefined}
     >
       {command.label}
     </Button>

@@ -40,13 +40,13 @@ export const vehicleApi = {
       if (vehicles.some(({ plate }) => plate === vehicle.plate)) refuse(`车牌号“${vehicle.plate}”已存在`, 409);
       const created = { ...vehicle, id: `v${++lastId}` };
       vehicles = [created, ...vehicles];
-      return { vehicle: created };
+      return created;
     }),
   update: (id: string, change: Omit<Vehicle, 'id'>) =>
     answer(() => {
       if (vehicles.some(vehicle => vehicle.plate === change.plate && vehicle.id !== id)) refuse(`车牌号“${change.plate}”已存在`, 409);
       vehicles = vehicles.map(vehicle => (vehicle.id === id ? { ...change, id } : vehicle));
-      return { vehicle: { ...change, id } };
+      return { ...change, id };
     }),
   remove: (id: string) =>
     answer(() => {
