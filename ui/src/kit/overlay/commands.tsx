@@ -32,6 +32,21 @@ export async function runCommand({ ask, danger, onClick }: Command): Promise<voi
   if (!outcome.ok && !outcome.reported) toast.error(outcome.error);
 }
 
+/** Runs a command at each press, but not again while it still runs. */
+export function usePress(command: Command): { busy: boolean; press(): Promise<void> } {
+  const [busy, setBusy] = useState(false);
+  const running = useRef(false);
+  const press = async () => {
+    if (running.current) return;
+    running.current = true;
+    setBusy(true);
+    await runCommand(command);
+    running.current = false;
+    setBusy(false);
+  };
+  return { busy, press };
+}
+
 /** The button of one command; it can't be pressed again while the action runs. */
 export function CommandButton({
   command,
@@ -45,35 +60,32 @@ export function CommandButton({
   /** What it is done with, for those who hear the button without its surroundings. */
   of?: string;
 }) {
-  const [busy, setBusy] = useState(false);
-  const running = useRef(false);
+  const { busy, press } = usePress(command);
   if (command.hidden) return null;
-  const press = async () => {
-    if (running.current) return;
-    running.current = true;
-    setBusy(true);
-    await runCommand(command);
-    running.current = false;
-    setBusy(false);
-  };
-  const button = (
-    <Button
-      variant={variant}
-      color={command.danger ? 'error' : 'inherit'}
-      aria-label={of && `${command.label}：${of}`}
-      startIcon={command.icon}
-      disabled={disabled || busy || command.disabled}
-      aria-pressed={command.checked}
-      onClick={press}
-      sx={variant === 'text' ? { minWidth: 0, px: 1 } : undefined}
-    >
-      {command.label}
-    </Button>
-  );
-  if (!command.hint) return button;
   return (
-    <Tooltip title={command.hint}>
-      <span>{button}</span>
+    <Hinted hint={command.hint}>
+      <Button
+        variant={variant}
+        color={command.danger ? 'error' : 'inherit'}
+        aria-label={of && `${command.label}：${of}`}
+        startIcon={command.icon}
+        disabled={disabled || busy || command.disabled}
+        aria-pressed={command.checked}
+        onClick={press}
+        sx={variant === 'text' ? { minWidth: 0, px: 1 } : undefined}
+      >
+        {command.label}
+      </Button>
+    </Hinted>
+  );
+}
+
+/** A hint also over a button that can't be pressed. */
+export function Hinted({ hint, children }: { hint?: string; children: ReactNode }) {
+  if (!hint) return children;
+  return (
+    <Tooltip title={hint}>
+      <span>{children}</span>
     </Tooltip>
   );
 }
