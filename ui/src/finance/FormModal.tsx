@@ -242,6 +242,7 @@ export function FormAttachments({
     upload: uploadFile,
     handOver: true,
     onStored: added => set(JSON.stringify([...list, ...added])),
+    report: 'toast',
     texts: { failed: '附件上传失败' },
   });
   return (

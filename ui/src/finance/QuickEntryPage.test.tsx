@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { bookkeepingApi, setAuthToken } from '../api';
+import { bookkeepingApi, enterpriseApi, setAuthToken } from '../api';
 import { eventually, page, render, userEvent } from '../testing/render';
 import { QuickEntryPage } from './QuickEntryPage';
 
@@ -65,4 +65,24 @@ test('vouchers become a batch that is confirmed one by one', async () => {
   await expect.element(amount).toHaveValue('34');
   await page.getByRole('button', { name: '放弃这批' }).click();
   await expect.element(amount).toHaveValue('');
+});
+
+test('of vouchers pasted into an entry none is added when one fails, and that is told', async () => {
+  const { createFileUploadCredential } = enterpriseApi;
+  vi.spyOn(enterpriseApi, 'createFileUploadCredential').mockImplementation(async request => {
+    if (request.fileName === '坏.pdf') throw new Error('文件已损坏');
+    return createFileUploadCredential(request);
+  });
+  render(<QuickEntryPage />);
+  await page.getByRole('button', { name: '补充信息' }).click();
+  const paste = (...names: string[]) => {
+    const clipboardData = new DataTransfer();
+    for (const name of names) clipboardData.items.add(new File(['x'], name, { type: 'application/pdf' }));
+    document.body.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+  };
+  paste('好.pdf', '坏.pdf');
+  await expect.element(page.getByText('文件已损坏')).toBeVisible();
+  expect(page.getByRole('button', { name: '查看好.pdf' }).elements()).toHaveLength(0);
+  paste('好.pdf');
+  await expect.element(page.getByRole('button', { name: '查看好.pdf' })).toBeVisible();
 });

@@ -2,7 +2,7 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { uploadImageByCredential } from '../../api';
 import { AddIcon } from '../icons';
 import { cleanTokens, radii, Spinner, thumbnailUrl } from '../layout';
@@ -43,15 +43,10 @@ export function ImageUploadField({
   onBusyChange?(busy: boolean): void;
 }) {
   const urls = (value ?? []).filter(Boolean);
-  const latest = useRef(urls);
-  useEffect(() => {
-    latest.current = urls;
-  });
   const { openImagePreview } = useImagePreview();
   const intake = useFileIntake<string>({
     upload: async file => upload(await prepare(file), category),
-    // What was removed while the upload ran stays removed.
-    onStored: stored => onChange([...latest.current, ...stored].slice(0, maxFiles)),
+    onStored: stored => onChange([...urls, ...stored].slice(0, maxFiles)),
     handOver: true,
     accept: 'image/jpeg,image/png,image/webp,image/gif',
     max: maxFiles - urls.length,

@@ -1,13 +1,13 @@
 import { useState } from 'react';
 import {
   Button,
+  ChoiceFilter,
   type Column,
   DataTable,
   FormDialog,
   ModulePage,
   readPage,
   SearchField,
-  SearchSelect,
   ToneChip,
   useLedger,
   useSave,
@@ -56,11 +56,10 @@ export function BrandsPage() {
               placeholder="搜索品牌名称"
               buttonText="查询"
             />
-            <SearchSelect
-              aria-label="状态"
-              placeholder="全部状态"
+            <ChoiceFilter
+              label="状态"
               value={ledger.filters.state}
-              options={brandStates.options}
+              options={[{ value: '', label: '全部状态' }, ...brandStates.options]}
               onChange={state => ledger.filter({ state })}
             />
           </>
