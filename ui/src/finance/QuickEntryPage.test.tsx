@@ -19,10 +19,11 @@ async function choose(field: string) {
 
 test('an entry whose answer was lost is booked once as it was corrected since, and the next one starts with its partner', async () => {
   const { createEntry } = bookkeepingApi;
-  const sent = vi.spyOn(bookkeepingApi, 'createEntry').mockImplementationOnce(async (...values) => {
+  const lose = async (...values: Parameters<typeof createEntry>) => {
     await createEntry(...values);
     throw new TypeError('Failed to fetch');
-  });
+  };
+  const sent = vi.spyOn(bookkeepingApi, 'createEntry').mockImplementationOnce(lose);
   render(<QuickEntryPage />);
   await expect.element(amount).toHaveFocus();
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
@@ -36,11 +37,16 @@ test('an entry whose answer was lost is booked once as it was corrected since, a
   await eventually(() => expect(sent).toHaveBeenCalledTimes(1));
   await expect.element(amount).toHaveValue('1280.50');
   await amount.fill('1280.6');
+  // The first entry is taken back, and the answer about the second one is lost as well.
+  sent.mockImplementationOnce(createEntry).mockImplementationOnce(lose);
+  await page.getByRole('button', { name: '确认入账' }).click();
+  await eventually(() => expect(sent).toHaveBeenCalledTimes(3));
+  await amount.fill('1280.7');
   await page.getByRole('button', { name: '确认入账' }).click();
   await expect.element(page.getByText('已入账')).toBeVisible();
   await expect.element(amount).toHaveValue('');
   const booked = (await bookkeepingApi.listLedgerEntries(`counterparty=${encodeURIComponent(name)}`)).list;
-  expect(booked.map(entry => entry.amount)).toEqual([1280.6]);
+  expect(booked.map(entry => entry.amount)).toEqual([1280.7]);
   await expect.element(page.getByText(/已带出 \d 项常用设置/)).toBeVisible();
 });
 

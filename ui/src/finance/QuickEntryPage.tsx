@@ -20,7 +20,7 @@ import {
   useSave,
   useWindowPaste,
 } from '../kit';
-import { bookEntry } from './bookEntry';
+import { newBooking } from './bookEntry';
 import { draftToEntryBody, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
 import { EntryConfirmCard } from './EntryConfirmCard';
 import { uploadVoucher } from './vouchers';
@@ -36,6 +36,7 @@ export function QuickEntryPage() {
   const options = answer.value ?? noOptions;
   const [draft, setDraft] = useState(() => newManualDraft('income'));
   const [batch, setBatch] = useState<{ drafts: BookkeepingEntryDraft[]; position: number }>({ drafts: [], position: 0 });
+  const [bookEntry, setBookEntry] = useState(newBooking);
   const [focusSignal, setFocusSignal] = useState(0);
   const [reading, setReading] = useState(false);
   const { drafts, position } = batch;
@@ -47,6 +48,7 @@ export function QuickEntryPage() {
 
   function show(next: BookkeepingEntryDraft) {
     setDraft(prefill(next, options));
+    setBookEntry(newBooking);
     setFocusSignal(signal => signal + 1);
   }
   function reset() {
@@ -60,8 +62,6 @@ export function QuickEntryPage() {
   }
 
   const booking = useSave('bookkeeping-entries', bookEntry, {
-    // Each draft that is shown is an entry of its own.
-    idOf: () => String(focusSignal),
     success: () => (position + 1 < drafts.length ? `第 ${position + 1} 笔已入账` : '已入账'),
     failure: '记账失败',
   });
