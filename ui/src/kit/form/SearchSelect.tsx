@@ -62,6 +62,7 @@ export function SearchSelect({
   const [picked, setPicked] = useState<Choice>();
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const [creating, setCreating] = useState(false);
+  const [typed, setTyped] = useState('');
   const running = useRef(false);
 
   const given = typeof source === 'function' ? fetched.options : source;
@@ -69,6 +70,8 @@ export function SearchSelect({
   const known = listed.find(option => option.value === value) ?? (picked?.value === value ? picked : undefined);
   const chosen: Entry | null = known ?? (value ? { value, label: chosenLabel ?? '' } : null);
   const isTree = listed.some(option => option.depth);
+  // Whoever keeps the text may trim it; the blank between two words still has to stay while the second one is typed.
+  const freeInput = typed.trim() === value ? typed : value;
 
   function pick(option: Entry | null) {
     setPicked(option ?? undefined);
@@ -119,7 +122,7 @@ export function SearchSelect({
       sx={sx}
       freeSolo={freeText}
       value={freeText ? value : chosen}
-      inputValue={freeText ? value : undefined}
+      inputValue={freeText ? freeInput : undefined}
       // The chosen option is always among them, so that the field accepts it; the filter decides what is drawn.
       options={chosen && !known ? [...listed, chosen] : listed}
       filterOptions={(_, { inputValue }) => shownFor(inputValue)}
@@ -130,7 +133,9 @@ export function SearchSelect({
       onOpen={fetched.open}
       onInputChange={(_, typed, reason) => {
         fetched.type(reason === 'input' ? typed : '');
-        if (freeText && reason === 'input') onChange(typed);
+        if (!freeText || reason !== 'input') return;
+        setTyped(typed);
+        onChange(typed);
       }}
       onChange={(_, option) => {
         if (typeof option === 'string') onChange(option);
