@@ -33,7 +33,8 @@ test('an entry whose answer was lost is booked once as it was corrected since, a
   await partner.fill(name);
   await expect.element(page.getByText('提交后自动新建档案')).toBeVisible();
   for (const field of ['公司主体', '银行账户', '会计科目']) await choose(field);
-  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  // Also from a field whose options are open.
+  await userEvent.keyboard('{ArrowDown}{Control>}{Enter}{/Control}');
   await eventually(() => expect(sent).toHaveBeenCalledTimes(1));
   await expect.element(amount).toHaveValue('1280.50');
   await amount.fill('1280.6');

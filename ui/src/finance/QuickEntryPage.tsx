@@ -53,6 +53,8 @@ export function QuickEntryPage() {
   }
   function reset() {
     setBatch({ drafts: [], position: 0 });
+    toRead.clear();
+    recognition.setNote('');
     show(newManualDraft(draft.entryType || 'income'));
   }
   function next() {
@@ -156,11 +158,7 @@ export function QuickEntryPage() {
               next();
               toast.info('已跳过这笔');
             }}
-            onCancel={() => {
-              toRead.clear();
-              recognition.setNote('');
-              reset();
-            }}
+            onCancel={reset}
           />
           {reading && (
             <AiIntakeDialog

@@ -3,6 +3,7 @@ import Box from '@mui/material/Box';
 import TextField from '@mui/material/TextField';
 import { type Key, type ReactNode, useRef, useState } from 'react';
 import { ChevronRightIcon, ExpandMoreIcon } from '../icons';
+import { sendsForm } from '../input/keys';
 import { Spinner, toast } from '../layout';
 import { fieldAttributes } from './fieldAttributes';
 import type { Choice, FieldProps } from './fields';
@@ -130,6 +131,9 @@ export function SearchSelect({
       getOptionKey={option => (typeof option === 'string' ? option : option.value)}
       getOptionDisabled={option => !!option.disabled}
       isOptionEqualToValue={(option, other) => (typeof other === 'string' ? textOf(option) === other : option.value === other.value)}
+      onKeyDown={event => {
+        if (sendsForm(event)) Object.assign(event, { defaultMuiPrevented: true });
+      }}
       onOpen={fetched.open}
       onInputChange={(_, typed, reason) => {
         fetched.type(reason === 'input' ? typed : '');
