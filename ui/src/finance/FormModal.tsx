@@ -11,6 +11,7 @@ import {
   type Outcome,
   SearchSelect,
   sentenceOf,
+  toast,
   UnifiedTextField,
   useFileIntake,
 } from '../kit';
@@ -57,7 +58,9 @@ export function FormModal({ title, open, onCancel, onOk, initialValues = {}, act
     try {
       return { ok: true, value: await onOk(values) };
     } catch (cause) {
-      return { ok: false, error: sentenceOf(cause, '操作失败'), reported: false, cause };
+      const error = sentenceOf(cause, '操作失败');
+      toast.error(error);
+      return { ok: false, error, reported: true, cause };
     }
   }
   const storeOf = (form: FormStore<Values>): FormModalStore => ({
