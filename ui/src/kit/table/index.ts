@@ -7,5 +7,6 @@ export { type BodyProps, type EmptyTexts, LedgerBody } from './LedgerBody';
 export * from './MasterDetail';
 export * from './OverflowMenuButton';
 export * from './PrevNextPager';
+export { RecordBody } from './RecordBody';
 export * from './RecordList';
 export * from './SearchField';

@@ -45,7 +45,7 @@ function VehicleDialog({ vehicle, onClose }: { vehicle?: Vehicle; onClose(): voi
     (form: VehicleForm, call) =>
       call.store(
         vehicle,
-        () => vehicleApi.create(toPayload(form)),
+        key => vehicleApi.create(toPayload(form), key),
         ({ id }) => vehicleApi.update(id, toPayload(form)),
       ),
     { success: '车辆已保存', failure: '保存车辆失败' },
