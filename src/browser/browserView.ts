@@ -88,6 +88,7 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     log,
     onNavigate,
     onOpened: wire,
+    onClosed: page => picking.closed(page),
     onNewWindow(url, _inBackground, page) {
       // The new page is a tab like any other, so its section comes to the front.
       if (page === shownPage() && tabs.openPopup(url, page, true)) ipc.push('main', qiwuBridge.onTrayNavigate, 'browser');

@@ -29,7 +29,7 @@ export interface BrowsedPage {
   readonly contents: WebContents;
   /** Empty until the page names itself. */
   title: string;
-  /** Empty for the home page. */
+  /** Where the page is, or where the application leads it. Empty for the home page. */
   url: string;
   favicon: string;
   loading: boolean;
@@ -90,8 +90,11 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     const url = contents.getURL();
     return isBrowserHomeUrl(url) ? '' : url;
   };
-  contents.on('did-start-loading', () => changed({ loading: true }));
-  contents.on('did-stop-loading', () => changed({ loading: false }));
+  contents.on('did-start-loading', () => changed({ loading: true, url: place() }));
+  contents.on('did-stop-loading', () => changed({ loading: false, url: place() }));
+  contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) changed({ url: place() });
+  });
   contents.on('page-title-updated', (_event, title) => changed({ title: page.url ? title : '' }));
   contents.on('page-favicon-updated', (_event, icons) => changed({ favicon: icons.find(isWebAddress) ?? '' }));
   contents.on('did-navigate', () => {
@@ -102,9 +105,6 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     if (!isMainFrame) return;
     changed({ url: place() });
     onNavigate?.(page);
-  });
-  contents.on('did-fail-load', (_event, _code, _text, url, isMainFrame) => {
-    if (isMainFrame && !page.url && isWebAddress(url)) changed({ url });
   });
   contents.setWindowOpenHandler(({ url, disposition }) => {
     onNewWindow?.(url, disposition === 'background-tab', page);

@@ -167,7 +167,9 @@ test('regions are picked on the page that was asked for, and nowhere else', asyn
   ]);
   await expect.poll(display).toBe('none');
   await ask(browserBridge.closeTab, id!);
+  await ask(browserBridge.pickStart, { navId: 'picker', selections });
   await ask(browserBridge.closeNavView, 'picker');
+  await expect.poll(() => pushed(browserBridge.onPickState).at(-1)).toEqual({ active: false, selections, finished: 'cancel' });
 });
 
 test('a skill sees pages as wide as they were recorded, and the user gets the own zoom back', async () => {
