@@ -21,7 +21,7 @@ import { createZoom, toZoomFactor } from './zoom';
 
 type AiDownloadHandler = Parameters<BridgeContext['browserView']['setAiDownloadHandler']>[0];
 
-export interface BrowserViewDeps {
+interface BrowserViewDeps {
   ipc: Ipc;
   log: Log;
   store: Pick<Store, 'getState' | 'saveState'>;

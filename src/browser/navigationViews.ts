@@ -144,7 +144,6 @@ export function createNavigationViews(options: Options) {
     },
   };
 }
-export type NavigationViews = ReturnType<typeof createNavigationViews>;
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : '');
 
