@@ -89,9 +89,9 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     onNavigate,
     onOpened: wire,
     onClosed: page => picking.closed(page),
-    onNewWindow(url, _inBackground, page) {
+    onNewWindow(wanted, page) {
       // The new page is a tab like any other, so its section comes to the front.
-      if (page === shownPage() && tabs.openPopup(url, page, true)) ipc.push('main', qiwuBridge.onTrayNavigate, 'browser');
+      if (page === shownPage() && tabs.openPopup(wanted, page, true)) ipc.push('main', qiwuBridge.onTrayNavigate, 'browser');
     },
     owner: () => owner,
     setOwner,

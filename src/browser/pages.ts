@@ -35,12 +35,19 @@ export interface BrowsedPage {
   loading: boolean;
 }
 
+/** A window that a page wants. It never gets one. */
+export interface WantedWindow {
+  url: string;
+  inBackground: boolean;
+  /** Somebody has pressed a key or button in the page, and this is the first window since. */
+  isAskedFor: boolean;
+}
+
 export interface PageEvents {
   onChange?(page: BrowsedPage): void;
   /** A new document or another address within it, once address and title are known. */
   onNavigate?(page: BrowsedPage): void;
-  /** The page wants a window; it never gets one. */
-  onNewWindow?(url: string, inBackground: boolean, page: BrowsedPage): void;
+  onNewWindow?(wanted: WantedWindow, page: BrowsedPage): void;
   onClosed?(page: BrowsedPage): void;
 }
 
@@ -106,8 +113,13 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     changed({ url: place() });
     onNavigate?.(page);
   });
+  let isPressed = false;
+  contents.on('input-event', (_event, { type }) => {
+    if (type === 'mouseDown' || type === 'rawKeyDown' || type === 'keyDown') isPressed = true;
+  });
   contents.setWindowOpenHandler(({ url, disposition }) => {
-    onNewWindow?.(url, disposition === 'background-tab', page);
+    onNewWindow?.({ url, inBackground: disposition === 'background-tab', isAskedFor: isPressed }, page);
+    isPressed = false;
     return { action: 'deny' };
   });
   contents.once('destroyed', () => onClosed?.(page));

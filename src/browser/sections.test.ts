@@ -82,6 +82,19 @@ test('a link to a new window becomes a tab, of which the recorder hears', async 
   await ask(browserBridge.closeTab, id);
 });
 
+test('every link that somebody presses opens, however quickly', async () => {
+  const { ask, browserView } = browser;
+  await browserView.navigateActiveOrNew(address('/a'));
+  const page = browserView.getActiveWebContents()!;
+  const { x, y } = await page.executeJavaScript(`document.querySelector('#new').getBoundingClientRect().toJSON()`);
+  const before = browserView.listAutomationTabs().length;
+  for (let pressed = 1; pressed <= 7; pressed++) {
+    for (const type of ['mouseDown', 'mouseUp'] as const) page.sendInputEvent({ type, x: x + 4, y: y + 4, button: 'left', clickCount: 1 });
+    await expect.poll(() => browserView.listAutomationTabs().length).toBe(before + pressed);
+  }
+  for (const { id, url } of browserView.listAutomationTabs()) if (url === address('/b')) await ask(browserBridge.closeTab, Number(id));
+});
+
 test('a page that can’t be had says why', async () => {
   const { browserView } = browser;
   await browserView.navigateActiveOrNew('http://127.0.0.1:1/nothing');

@@ -1,5 +1,5 @@
 import { isWebAddress } from '../../common/browser/address';
-import type { BrowsedPage, OpenPage, PageEvents } from './pages';
+import type { BrowsedPage, OpenPage, PageEvents, WantedWindow } from './pages';
 
 export type ActivationReason = 'switch' | 'popup' | 'open' | 'closed';
 
@@ -35,20 +35,22 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
     return page;
   }
 
-  /** A tab for a page that asked for a window. Undefined where pages have opened more than anybody wants. */
-  function openPopup(url: string, opener: BrowsedPage, activate: boolean) {
+  /** A tab for a page that wants a window. Undefined where pages have opened more than anybody asked for. */
+  function openPopup({ url, isAskedFor }: WantedWindow, opener: BrowsedPage, activate: boolean) {
     if (!isWebAddress(url)) return undefined;
-    recentPopups = recentPopups.filter(time => now() - time < popupLimit.everyMs);
-    if (recentPopups.length >= popupLimit.count || popups.size >= popupLimit.open) return undefined;
-    recentPopups.push(now());
+    if (!isAskedFor) {
+      recentPopups = recentPopups.filter(time => now() - time < popupLimit.everyMs);
+      if (recentPopups.length >= popupLimit.count || popups.size >= popupLimit.open) return undefined;
+      recentPopups.push(now());
+    }
     const page = open(url, { activate, reason: 'popup' });
-    popups.add(page);
+    if (!isAskedFor) popups.add(page);
     page.contents.loadURL(url, { httpReferrer: opener.contents.getURL() }).catch(() => {}); // the page shows what went wrong
     return page;
   }
   // A page that nobody looks at doesn't come between the user and the one that is shown.
-  const onNewWindow = (url: string, inBackground: boolean, opener: BrowsedPage) =>
-    void openPopup(url, opener, !inBackground && opener === active);
+  const onNewWindow = (wanted: WantedWindow, opener: BrowsedPage) =>
+    void openPopup(wanted, opener, !wanted.inBackground && opener === active);
 
   function setActive(page: BrowsedPage, reason: ActivationReason) {
     active = page;
