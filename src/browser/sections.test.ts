@@ -149,6 +149,12 @@ test('a download goes to the recorder, else to the AI', async () => {
   await download();
   await expect.poll(() => existsSync(path)).toBe(true);
   expect(takeOver.mock.calls).toMatchObject([[{ fileName: 'data.csv', url: address('/file') }]]);
+
+  // A window that was opened for the file alone goes by itself, and the file still comes.
+  rmSync(path);
+  await page.executeJavaScript(`window.open('/file'); 0`, true);
+  await expect.poll(() => existsSync(path)).toBe(true);
+  await expect.poll(() => browserView.getActiveWebContents()).toBe(page);
   browserView.setAiDownloadHandler(null);
 });
 

@@ -1,3 +1,4 @@
+import type { WebContents } from 'electron';
 import { isWebAddress } from '../../common/browser/address';
 import type { BrowsedPage, OpenPage, PageEvents, WantedWindow } from './pages';
 
@@ -15,6 +16,9 @@ interface Options {
   onEmpty?(): void;
   now?(): number;
 }
+
+/** Tabs that pages opened and that have shown nothing yet: some are there for a download alone. */
+export const emptyPopups = new WeakSet<WebContents>();
 
 /** How many tabs pages may open by themselves: so many at once, and so many in all. */
 const popupLimit = { count: 5, everyMs: 10_000, open: 50 };
@@ -45,6 +49,8 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
     }
     const page = open(url, { activate, reason: 'popup' });
     if (!isAskedFor) popups.add(page);
+    emptyPopups.add(page.contents);
+    page.contents.once('did-navigate', () => emptyPopups.delete(page.contents));
     page.contents.loadURL(url, { httpReferrer: opener.contents.getURL() }).catch(() => {}); // the page shows what went wrong
     return page;
   }
