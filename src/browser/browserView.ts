@@ -90,8 +90,13 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     onOpened: wire,
     onClosed: page => picking.closed(page),
     onNewWindow(wanted, page) {
-      // The new page is a tab like any other, so its section comes to the front.
-      if (page === shownPage() && tabs.openPopup(wanted, page, true)) ipc.push('main', qiwuBridge.onTrayNavigate, 'browser');
+      const take = page === shownPage() ? tabs.takeWindow(wanted, page, true) : undefined;
+      if (!take) return undefined;
+      return made => {
+        // The new page is a tab like any other, so its section comes to the front.
+        ipc.push('main', qiwuBridge.onTrayNavigate, 'browser');
+        return take(made);
+      };
     },
     owner: () => owner,
     setOwner,

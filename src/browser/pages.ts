@@ -35,7 +35,7 @@ export interface BrowsedPage {
   loading: boolean;
 }
 
-/** A window that a page wants. It never gets one. */
+/** A window that a page wants. */
 export interface WantedWindow {
   url: string;
   inBackground: boolean;
@@ -43,20 +43,25 @@ export interface WantedWindow {
   isAskedFor: boolean;
 }
 
+/** Makes the page for a wanted window: out of what the runtime has made for it, where that is given. */
+export type TakeWindow = (made?: WebContents) => BrowsedPage;
+
 export interface PageEvents {
   onChange?(page: BrowsedPage): void;
   /** A new document or another address within it, once address and title are known. */
   onNavigate?(page: BrowsedPage): void;
-  onNewWindow?(wanted: WantedWindow, page: BrowsedPage): void;
+  /** Without an answer the page gets none. */
+  onNewWindow?(wanted: WantedWindow, page: BrowsedPage): TakeWindow | undefined;
   onClosed?(page: BrowsedPage): void;
 }
 
-export type OpenPage = (events?: PageEvents) => BrowsedPage;
+/** Takes over the `made` contents, else makes new ones. */
+export type OpenPage = (events?: PageEvents, made?: WebContents) => BrowsedPage;
 
 /** Makes the pages that people and tasks browse in. */
 export function createPageOpener({ ipc, log }: { ipc: Ipc; log: Log }): OpenPage {
-  return events => {
-    const view = new WebContentsView({ webPreferences: browsedPagePreferences });
+  return (events, made) => {
+    const view = new WebContentsView(made ? { webContents: made } : { webPreferences: browsedPagePreferences });
     const contents = view.webContents;
     const page: BrowsedPage = { id: contents.id, view, contents, title: '', url: '', favicon: '', loading: false };
     watchBrowsedPage(contents, { ipc, log });
@@ -118,9 +123,15 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     if (type === 'mouseDown' || type === 'rawKeyDown' || type === 'keyDown') isPressed = true;
   });
   contents.setWindowOpenHandler(({ url, disposition }) => {
-    onNewWindow?.({ url, inBackground: disposition === 'background-tab', isAskedFor: isPressed }, page);
+    const take = onNewWindow?.({ url, inBackground: disposition === 'background-tab', isAskedFor: isPressed }, page);
     isPressed = false;
-    return { action: 'deny' };
+    if (!take) return { action: 'deny' };
+    return {
+      action: 'allow',
+      outlivesOpener: true,
+      overrideBrowserWindowOptions: { webPreferences: browsedPagePreferences },
+      createWindow: options => take((options as { webContents?: WebContents }).webContents).contents,
+    };
   });
   contents.once('destroyed', () => onClosed?.(page));
 }
