@@ -75,8 +75,8 @@ const overtaken = -3; // by a newer navigation
 export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc; log: Log }) {
   ipc.admit(contents, 'page');
   contents.on('will-frame-navigate', event => {
-    // Files, the application's own schemes and other programs are no places for a page to go to.
-    if (!/^(https?|about|blob|data):/i.test(event.url)) event.preventDefault();
+    // Files and the application's own schemes are no places for a page to go to. For other programs the user is asked.
+    if (/^(file|qiwu-[\w-]+):/i.test(event.url)) event.preventDefault();
   });
   contents.on('will-prevent-unload', event => event.preventDefault()); // a page can't hold its visitors
   contents.on('before-input-event', (event, { type, key, control, meta, shift, alt }) => {
