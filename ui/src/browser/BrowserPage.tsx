@@ -63,7 +63,7 @@ function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean 
       <TabStrip tabs={tabs} activeId={activeId} browser={browser} onNewTab={openTab} />
       <Toolbar
         tab={tab}
-        isNewTab={tab !== undefined && tab.id === newTabId}
+        isNewTab={tab?.url === '' && tab.id === newTabId}
         zoomFactor={zoomFactor}
         browser={browser}
         bookmarked={bookmarked}
