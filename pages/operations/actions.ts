@@ -39,7 +39,7 @@ function setNativeValue(element: HTMLElement, value: string) {
 }
 
 function typeText(element: HTMLElement, value: unknown): ActionResult {
-  const expected = String(value ?? '');
+  const expected = String(value ?? '').replace(/\r\n?/g, '\n'); // as fields keep their lines
   setNativeValue(element, expected);
   const actual = element.isContentEditable
     ? (element.innerText ?? element.textContent ?? '')
@@ -76,8 +76,14 @@ function toggleInputOf(element: Element): HTMLInputElement | null {
 
 type ActOptions = PageOperations['act'][0];
 
+/** Icons have no click of their own. */
+function clickOn(element: Element) {
+  if (element instanceof HTMLElement) element.click();
+  else element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, composed: true, view: window, detail: 1 }));
+}
+
 /** A click as a person makes it: many lists open when the button goes down. */
-function press(element: HTMLElement) {
+function press(element: Element) {
   const { x, y } = centreOf(element);
   const at = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1, clientX: x, clientY: y };
   const pointer = { ...at, pointerId: 1, pointerType: 'mouse', isPrimary: true };
@@ -85,7 +91,7 @@ function press(element: HTMLElement) {
   element.dispatchEvent(new MouseEvent('mousedown', { ...at, buttons: 1 }));
   element.dispatchEvent(new PointerEvent('pointerup', pointer));
   element.dispatchEvent(new MouseEvent('mouseup', at));
-  element.click();
+  clickOn(element);
 }
 
 /** Acts on an element that was picked. */
@@ -97,7 +103,7 @@ function act(element: Element, { action, value, optionText, locator }: ActOption
   else if (action === 'select') result = chooseOption(element, value, optionText);
   else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && toggleInputOf(element)?.checked === locator.wantChecked)
     result = { skipped: 'already-in-target-state' };
-  else press(element as HTMLElement);
+  else press(element);
   return { status: result.error ? 'action-mismatch' : 'ok', matchedText, ...result };
 }
 
@@ -219,7 +225,7 @@ export function visualClick({
   if (!isVisible(element)) return { status: 'miss' };
   for (const type of ['mousedown', 'mouseup']) element.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: x, clientY: y }));
   const answer = { status: 'ok', matchedText: renderedText(element).slice(0, 60), tag: element.tagName } as const;
-  (element as HTMLElement).click();
+  clickOn(element);
   return answer;
 }
 
@@ -241,7 +247,8 @@ export function drag({ from, to }: PageOperations['drag'][0]): PageOperations['d
   return { status: 'ok' };
 }
 
-export function pressKey({ locator, key = 'Enter', code = '', ...modifiers }: PageOperations['key'][0]): PageOperations['key'][1] {
+export function pressKey({ locator, key: given, code = '', ...modifiers }: PageOperations['key'][0]): PageOperations['key'][1] {
+  const key = given || 'Enter';
   const target = locator ? pick(locator, document) : undefined;
   const element = (target?.status === 'hit' && target.element) || document.activeElement || document.body;
   const { metaKey, ctrlKey, altKey, shiftKey } = modifiers;
@@ -270,7 +277,7 @@ function fileInputOf(element: Element): HTMLInputElement | undefined {
   if (element.matches(fileInput)) return element as HTMLInputElement;
   const control = element.closest('label')?.control;
   const near = element.querySelector<HTMLInputElement>(fileInput) ?? (control?.matches(fileInput) && (control as HTMLInputElement));
-  return near || fileInputOpenedBy(() => press(element as HTMLElement));
+  return near || fileInputOpenedBy(() => press(element));
 }
 
 /** Pages hide their file inputs behind something nicer; one that is named exactly needs not be seen. */

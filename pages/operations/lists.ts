@@ -19,7 +19,8 @@ function stateOfList({ over, loadingBaseline }: PageOperations['listState'][0]) 
   return { items, loading, busy: document.readyState === 'loading' || loading.busy };
 }
 
-const bodyText = () => (document.body ? renderedText(document.body) : '');
+/** What the page shows; its scripts and hidden parts are no text of it, also while nothing else is there. */
+const bodyText = () => (document.body?.innerText ?? '').trim();
 
 export function listState(operation: PageOperations['listState'][0]): PageOperations['listState'][1] {
   const { items, loading, busy } = stateOfList(operation);
@@ -77,7 +78,9 @@ export function verifyOutcome({ expectText }: PageOperations['verifyOutcome'][0]
     '[role="alert"]',
     '[role="status"]',
   ].join(', ');
+  // Pages keep the messages that they may show hidden in themselves.
   const notices = queryAll(document, places)
+    .filter(isVisible)
     .map(element => cut(renderedText(element), 80))
     .filter(Boolean)
     .slice(0, 6);

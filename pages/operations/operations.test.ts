@@ -18,6 +18,8 @@ const claim: StepLocator = { tag: 'button', role: 'button', domText: '领取' };
 const rowAnchor = (text: string) => ({ relation: 'sameRow' as const, maxDistance: 24, locator: { tag: 'span', domText: text } as never });
 const box = (x: number, y: number, w: number, h: number, more = '') =>
   `style="position:absolute;left:${x}px;top:${y}px;width:${w}px;height:${h}px;${more}"`;
+const terms = '我已阅读并同意《用户服务协议》《隐私政策》以及《商家入驻管理规则》和《保证金管理办法》的全部条款';
+const story = '这是一段很长的说明，';
 const dialogs = `<button>领取</button><div class="el-dialog" ${box(100, 100, 300, 200, 'z-index:10')}><button>领取</button></div><div class="el-dialog" ${box(150, 120, 300, 200, 'z-index:20')}>第二层确认<button id=top>领取</button></div>`;
 
 describe('a target', () => {
@@ -55,6 +57,24 @@ describe('a target', () => {
       'a caption finds its box',
       '<label for=c>同意协议</label><input type=checkbox id=c>',
       { tag: 'input', role: 'checkbox', labelText: '同意协议' },
+      'c',
+    ],
+    [
+      'a long caption is known by its recorded beginning',
+      `<input type=checkbox id=c><label for=c>${terms}</label>`,
+      { tag: 'input', css: '#c', labelText: terms.slice(0, 40) },
+      'c',
+    ],
+    [
+      'a caption of several parts is known as it stands in the document',
+      '<label>\n  <input type=checkbox id=c>\n  <b>同意</b>\n  <p>协议</p></label>',
+      { tag: 'input', css: '#c', labelText: '同意\n  协议' },
+      'c',
+    ],
+    [
+      'so is a long text',
+      `<div id=c>\n    <p>订单</p>\n    <p>${story.repeat(20)}</p></div>`,
+      { tag: 'div', css: '#c', domText: `订单\n    ${story.repeat(20)}`.slice(0, 160) },
       'c',
     ],
     ['a step of a dialog stays in the dialog in front', dialogs, { ...claim, scope: 'dialog' }, 'top'],
@@ -128,6 +148,27 @@ describe('an action', () => {
       '1',
     ],
     [
+      'lines of another system are the same lines',
+      '<textarea id=f></textarea>',
+      { kind: 'act', action: 'input', value: '甲\r\n乙', locator: { css: '#f' } },
+      { status: 'ok', valueVerified: true },
+    ],
+    [
+      'an icon is clicked',
+      '<svg id=i width=20 height=20 onclick="document.title = 1"><path d="M0 0h20v20H0z"/></svg>',
+      { kind: 'act', locator: { css: '#i' } },
+      { status: 'ok' },
+      '1',
+    ],
+    [
+      'an icon is clicked at its place',
+      `<svg ${box(0, 0, 20, 20)} onclick="document.title = 1"><path d="M0 0h20v20H0z"/></svg>`,
+      { kind: 'visualClick', x: 5, y: 5 },
+      { status: 'ok', tag: 'path' },
+      '1',
+    ],
+    ['without a name a key is Enter', '<body onkeydown="document.title = event.key">', { kind: 'key', key: '' }, { status: 'ok' }, 'Enter'],
+    [
       'a key goes to the focused element',
       '<input autofocus onkeydown="document.title = event.key + event.ctrlKey">',
       { kind: 'key', key: 'a', ctrlKey: true, locator: { css: '#gone' } },
@@ -189,6 +230,13 @@ describe('reading', () => {
   const card = `<div id=card ${box(0, 0, 400, 100)}><i ${box(10, 10, 50, 20)}>左</i><b ${box(300, 14, 50, 20)}>右二</b><b ${box(220, 10, 50, 20)}>右一</b><b ${box(220, 60, 50, 20)}>右三</b></div>`;
   test.for<[string, string, PageOperation, Record<string, unknown>]>([
     ['an empty field is a value', '<input id=v>', { kind: 'extractDom', locator: { css: '#v' } }, { status: 'ok', value: '', empty: true }],
+    ['a list item is its text', '<ul><li id=v>甲', { kind: 'extractDom', locator: { css: '#v' } }, { value: '甲' }],
+    [
+      'a field without text has no size, but is there',
+      '<p>备注：<span id=v></span></p>',
+      { kind: 'extractDom', locator: { css: '#v' } },
+      { status: 'miss', reason: 'empty-field' },
+    ],
     [
       'an attribute is read as written',
       '<a id=v href="/a?b">x</a>',
@@ -231,6 +279,12 @@ describe('reading', () => {
       '<div class="ant-message">提交成功</div>',
       { kind: 'verifyOutcome' },
       { matched: false, genericSuccess: true },
+    ],
+    [
+      'one that the page keeps for later does not',
+      '<div class="alert" style="display:none">保存成功</div>',
+      { kind: 'verifyOutcome', expectText: '保存成功' },
+      { matched: false, genericSuccess: false, notices: [] },
     ],
   ])('%s', async ([, html, operation, expected], { page }) => {
     await page.setContent(html);

@@ -22,6 +22,13 @@ type Answer = { status: string; count?: number; error?: string } & Omit<ActionRe
 
 export const dialogMissing = '等不到弹窗出现（上一步可能没成功打开弹窗）';
 export const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法确认操作已经提交；已停止，避免继续误操作';
+/** What the page tells of a failed action in a word. */
+const actionErrors: Record<string, string> = {
+  'input-value-mismatch': '页面上的内容与要填写的不一致',
+  'not-a-select': '目标不是下拉框',
+  'option-not-found': '下拉框里没有要选的选项',
+  'select-value-mismatch': '页面上选中的选项与要选择的不一致',
+};
 export const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === 'input' && Boolean(locator?.toggle);
 export const operationOf = (action: string) => (action === 'input' || action === 'select' ? action : 'click');
 export const usesDialog = ({ locator, waitForDialog: waits }: BrowserSkillStep) => locator?.scope === 'dialog' || Boolean(waits);
@@ -105,13 +112,16 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
   }
 
   const reason = result.status || 'miss';
+  const told =
+    result.error && (Object.hasOwn(actionErrors, result.error) ? `${actionErrors[result.error]}（${result.error}）` : result.error);
   const failure = entry({
     ok: false,
     reason,
     evidence: await locatorFailureEvidence(run, page, locator, readiness),
     error:
-      result.error ||
-      (reason === 'ambiguous' ? `定位到 ${result.count || '多个'} 个“${intent}”候选元素，请配置元素匹配方式` : `未能完成「${intent}」`),
+      reason === 'ambiguous'
+        ? `定位到 ${result.count || '多个'} 个“${intent}”候选元素，请配置元素匹配方式`
+        : `未能完成「${intent}」${told ? `：${told}` : ''}`,
   });
   if (!shouldUseTendril(step, failure)) return failure;
 
