@@ -88,7 +88,7 @@ test.concurrent('rounds without an end are ended, and a flow that names itself t
       { id: 'self', action: 'if', url: site.origin, body: ['other'] },
       { id: 'other', action: 'if', url: site.origin, body: ['other'] },
     ],
-    {},
+    { captureSnapshots: false, domSnapshotPolicy: 'off' }, // of each of the 50 levels
     { params: { log: '' } },
   );
   expect(result.runTrace[0]).toMatchObject({ ok: false, iterations: 20, error: '条件循环达到最大次数，已安全停止' });
