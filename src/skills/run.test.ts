@@ -37,6 +37,7 @@ beforeAll(async () => {
       <button onclick="document.title += 'x'">确定</button></div><script>document.title = 't'</script>`,
     '/loading': '<p id="log"></p><button onclick="log.textContent += 1">保存</button><img src="/endless">',
     '/endless': { body: 'x', headers: { 'content-type': 'image/png', 'content-length': '1000' } },
+    '/frame': '<iframe src="/dialog" width="700" height="400"></iframe>',
     '/link': '<a href="/form">去登录</a>',
   });
 });
@@ -111,6 +112,19 @@ test.concurrent('a step in a dialog waits for it, and the last one for its end',
   expect(await browser.see('[document.title, box.hidden]')).toEqual(['x', true]);
 });
 
+test.concurrent('so does one in a frame, whose texts belong to the page', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/frame`);
+  const frame = { inFrame: true, frameUrl: `${site.origin}/dialog` };
+  const result = await run([
+    { id: 'delete', action: 'click', locator: { text: '删除', ...frame } },
+    { id: 'seen', action: 'waitFor', condition: { text: '确定删除？' }, timeoutMs: 3000 },
+    { id: 'sure', action: 'click', locator: { text: '确定', scope: 'dialog', ...frame } },
+    { id: 'gone', action: 'verify', assertion: 'textNotContains', expectText: '确定删除？' },
+  ]);
+  expect(result).toMatchObject({ ok: true });
+  expect(await browser.see('[frames[0].document.title, frames[0].box.hidden]')).toEqual(['x', true]);
+});
+
 test.concurrent('a dialog that stays open after its button is neither sent again nor left to the agent', async () => {
   const asked: string[] = [];
   const agent = { runTask: async (task: string) => asked.push(task), stopTask: () => true, isBusy: () => false, migrateToWebContents() {} };
@@ -122,7 +136,7 @@ test.concurrent('a dialog that stays open after its button is neither sent again
   expect([await browser.see('document.title'), asked]).toEqual(['tx', []]);
 });
 
-test.concurrent('a page that never ends loading is worked on all the same', async () => {
+test.concurrent('a page that never ends loading is worked on all the same', async ({ expect }) => {
   const { run, browser } = await setup.open(`${site.origin}/twins`);
   await browser.see(`location.href = '/loading'; 0`);
   await expect.poll(() => browser.page().mainFrame.url).toBe(`${site.origin}/loading`);

@@ -8,6 +8,7 @@ import type { SkillRun } from '../skillRun';
 import { addressOf } from '../transport';
 import { subst } from '../variables';
 import {
+  askDialog,
   locatorFailureEvidence,
   prepareInteractiveTarget,
   stateBefore,
@@ -68,7 +69,7 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
   const readiness = isClick ? await prepareInteractiveTarget(run, page, locator) : undefined;
   const before = await stateBefore(run, page, step, locator);
   const submitsDialog = isClick && locator.scope === 'dialog' && !run.nextLocator;
-  const dialogBefore = submitsDialog ? await run.operate(page, { kind: 'waitDialog', loadingBaseline: before }) : undefined;
+  const dialogBefore = submitsDialog ? await askDialog(run, page, step, before) : undefined;
   const urlBefore = addressOf(page);
   const act = async (): Promise<Answer> =>
     run.fastStep(page, { kind: 'act', action: operationOf(step.action), locator, value, optionText: step.optionText ?? '' });
