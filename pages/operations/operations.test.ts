@@ -99,6 +99,39 @@ describe('a target', () => {
   });
 });
 
+describe('the dialog in front', () => {
+  const parts = (name: string) =>
+    `<div class="${name}-header">编辑</div><div class="${name}-body"><input></div><div class="${name}-footer"><button id=ok>确定</button></div>`;
+  const full = 'position:fixed;inset:0;z-index:';
+  test.for([
+    [
+      'beside its shade',
+      `<div class=ant-modal-mask style="${full}1000"></div><div class=ant-modal-wrap style="${full}1000"><div class=ant-modal role=dialog><div class=ant-modal-content>${parts('ant-modal')}</div></div></div>`,
+    ],
+    [
+      'before its shade',
+      `<div class=el-dialog__wrapper style="${full}2001"><div class=el-dialog>${parts('el-dialog_')}</div></div><div class=v-modal style="${full}2000"></div>`,
+    ],
+    [
+      'under a shade that comes later, with a drawer that is shut',
+      `<div class=modal style="${full}1055"><div class=modal-dialog><div class=modal-content>${parts('modal')}</div></div></div><div class=modal-backdrop style="${full}1050"></div><nav class=drawer ${box(1280, 0, 300, 600, 'z-index:9999')}><a>首页</a></nav>`,
+    ],
+    [
+      'a small question at a button',
+      `<div class=ant-popover ${box(90, 90, 200, 70)}><div class=ant-popover-inner><div class=ant-popover-message>确定删除？</div><div class=ant-popover-buttons><button id=ok>确定</button></div></div></div>`,
+    ],
+    [
+      'a menu over the whole window',
+      `<div class="MuiPopover-root MuiModal-root" style="${full}1300"><div class=MuiModal-backdrop style="${full}-1"></div><ul class=MuiPopover-paper ${box(9, 9, 120, 60)}><li><button id=ok>确定</button></ul></div>`,
+    ],
+  ])('%s', async ([, dialog], { page }) => {
+    await page.setContent(`<!doctype html><body class=modal-open><button>确定</button>${dialog}`);
+    await page.evaluate('ok.onclick = () => { document.title = "确定了"; }');
+    expect(await ask(page, { kind: 'act', locator: { tag: 'button', domText: '确定', scope: 'dialog' } })).toMatchObject({ status: 'ok' });
+    expect(await page.title()).toBe('确定了');
+  });
+});
+
 describe('an action', () => {
   test.for<[string, string, PageOperation, Record<string, unknown>, string?]>([
     [
