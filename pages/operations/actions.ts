@@ -1,9 +1,8 @@
 import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
-import { innermost, isVisible, queryAll, tagOf } from '../locator';
+import { checkedStateOf, innermost, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, type Pick, pick, type Root, renderedText } from './candidates';
 
-const toggleInput = 'input[type="checkbox" i], input[type="radio" i]';
 /** Inputs that don't keep a form without a button from being sent by Enter. */
 const notSubmitting = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/;
 const menuPool = 'a, button, li, [role="menuitem"], [role="tab"], span, div';
@@ -67,13 +66,6 @@ function chooseOption(element: Element, value: unknown, optionText: unknown): Ac
   return { matchedText: labelOf(now).slice(0, 60), valueVerified, ...(!valueVerified && { error: 'select-value-mismatch' }) };
 }
 
-function toggleInputOf(element: Element): HTMLInputElement | null {
-  if (element instanceof HTMLInputElement) return element;
-  const label = element.closest('label');
-  const named = label?.control?.matches(toggleInput) ? (label.control as HTMLInputElement) : null;
-  return element.querySelector<HTMLInputElement>(toggleInput) ?? label?.querySelector<HTMLInputElement>(toggleInput) ?? named;
-}
-
 type ActOptions = PageOperations['act'][0];
 
 /** Icons have no click of their own. */
@@ -101,7 +93,7 @@ function act(element: Element, { action, value, optionText, locator }: ActOption
   let result: ActionResult = {};
   if (action === 'input') result = typeText(element as HTMLElement, value);
   else if (action === 'select') result = chooseOption(element, value, optionText);
-  else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && toggleInputOf(element)?.checked === locator.wantChecked)
+  else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && checkedStateOf(element) === locator.wantChecked)
     result = { skipped: 'already-in-target-state' };
   else press(element);
   return { status: result.error ? 'action-mismatch' : 'ok', matchedText, ...result };
@@ -309,10 +301,8 @@ export function checkState({ locator }: PageOperations['checkState'][0]): PageOp
   const states: boolean[] = [];
   for (const element of found) {
     if (states.length === 5) break;
-    const checked = toggleInputOf(element)?.checked;
-    const aria = element.getAttribute('aria-checked');
-    if (typeof checked === 'boolean') states.push(checked);
-    else if (aria === 'true' || aria === 'false') states.push(aria === 'true');
+    const state = checkedStateOf(element);
+    if (state !== null) states.push(state);
   }
   if (!states.length) return { status: 'unknown', count: found.length };
   return { status: 'ok', checked: states[0], consistent: states.every(state => state === states[0]), count: found.length };

@@ -168,6 +168,13 @@ describe('an action', () => {
       '',
     ],
     [
+      'a switch that is on stays on, also when its knob is meant',
+      '<div role=switch aria-checked=true onclick="document.title = 1"><i id=k style="display:block;width:20px;height:20px"></i></div>',
+      { kind: 'act', locator: { css: '#k', toggle: true, wantChecked: true } },
+      { skipped: 'already-in-target-state' },
+      '',
+    ],
+    [
       'two equal pager buttons are not pressed',
       '<button>下一页</button><button>下一页</button>',
       { kind: 'clickNext', locator: { domText: '下一页' } },
