@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
+import { pageCall } from '../pageScript';
 import { setUpRunner } from './testRun';
 
 const form = `<title>登录</title><input id="name" placeholder="账号"><input id="pin" type="password" placeholder="密码">
@@ -94,12 +95,25 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, Record<string, 
     { locator: { text: '保存', scope: 'dialog' }, waitForMs: 1000 },
     { error: '等不到弹窗出现（上一步可能没成功打开弹窗）' },
   ],
+  [
+    'a page that wants a sign-in says why',
+    '/form',
+    { locator: { text: '保存' }, waitForMs: 1000 },
+    { reason: 'miss', error: '未能完成「点击「保存」」：当前网页需要登录' },
+  ],
   ['containers are not for the executor', '/twins', { action: 'dance' as 'click' }, { error: '不支持的确定性步骤类型：dance' }],
 ])('%s', async (_behaviour, path, step, failure) => {
   const { run, browser } = await setup.open(site.origin + path);
   const result = await run([{ id: 'save', action: 'click', locator: { text: '保存' }, ...step }]);
   expect(result).toMatchObject({ ok: false, status: 'partial', error: failure.error, runTrace: [{ ok: false, ...failure }] });
   expect(await browser.see('document.title')).not.toBe('clicked');
+});
+
+test.concurrent('a page that did not come is named where its target is missing', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/twins`);
+  await browser.see(pageCall('showLoadFailure', { url: site.origin, reason: 'ERR_TIMED_OUT' }));
+  const { error } = await run([{ id: 'save', action: 'click', locator: { text: '保存' }, waitForMs: 1000 }]);
+  expect(error).toBe('未能完成「点击「保存」」：网页没有打开，网站没有响应');
 });
 
 test.concurrent('a step in a dialog waits for it, and the last one for its end', async () => {
