@@ -25,7 +25,7 @@ function notPicked(result: Pick) {
 function setNativeValue(element: HTMLElement, value: string) {
   if (element.isContentEditable) {
     element.focus();
-    element.textContent = value;
+    element.innerText = value; // line breaks stay lines
     element.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertText', data: value }));
   } else {
     const prototype = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement.prototype : HTMLInputElement.prototype;

@@ -194,6 +194,13 @@ describe('an action', () => {
       { status: 'ok', valueVerified: true },
     ],
     [
+      'lines stay lines in a text that is edited in the page',
+      '<div id=f contenteditable oninput="document.title = event.inputType">旧</div>',
+      { kind: 'act', action: 'input', value: '甲\n乙', locator: { css: '#f' } },
+      { status: 'ok', valueVerified: true },
+      'insertText',
+    ],
+    [
       'an icon is clicked',
       '<svg id=i width=20 height=20 onclick="document.title = 1"><path d="M0 0h20v20H0z"/></svg>',
       { kind: 'act', locator: { css: '#i' } },
