@@ -3,9 +3,9 @@ import type { Theme } from '@mui/material/styles';
 import useMediaQuery from '@mui/material/useMediaQuery';
 import { type ReactNode, useMemo, useRef, useState } from 'react';
 import { ownId } from '../data';
-import { FilterBar, RowActions } from '../layout';
+import { FilterBar } from '../layout';
 import { useScrolling } from '../layout/useScrolling';
-import { type Command, CommandButton } from '../overlay/commands';
+import type { Command } from '../overlay/commands';
 import { type Column, type PlacedColumn, placeColumns } from './columns';
 import {
   type BodyProps,
@@ -19,6 +19,7 @@ import {
   NoRows,
 } from './LedgerBody';
 import { OverflowMenuButton } from './OverflowMenuButton';
+import { RowCommands } from './RowCommands';
 import { TableBody, VirtualTableBody } from './TableBody';
 import type { LineLook } from './TableLine';
 import { tableLook } from './tableLook';
@@ -214,11 +215,7 @@ function commandColumn<Row>(commandsOf: (row: Row) => Command[], as: 'buttons' |
       ) : as === 'menu' ? (
         <OverflowMenuButton label={named ? String(row[named] ?? '') : ''} actions={offered(row)} />
       ) : (
-        <RowActions>
-          {offered(row).map(command => (
-            <CommandButton key={command.label} command={command} />
-          ))}
-        </RowActions>
+        <RowCommands commands={offered(row)} />
       ),
   };
 }
