@@ -13,6 +13,7 @@ import { dialogMissing, dialogStillOpen, isToggleForInput, operationOf, usesDial
 import { resolveStepInputs, subst } from './variables';
 import {
   askDialog,
+  limitOf,
   type ShownList,
   stateBefore,
   waitForDialog,
@@ -20,6 +21,7 @@ import {
   waitForList,
   waitForListChange,
   waitForTarget,
+  whenOptionComes,
 } from './waits';
 
 const mostItems = 200;
@@ -250,7 +252,7 @@ async function interactInItem(step: BrowserSkillStep, run: SkillRun, item: ListI
   const dialogBefore = locator.scope === 'dialog' ? await askDialog(run, page, step, before) : undefined;
   const target = { action, locator, value: subst(step.value, run.vars), optionText: step.optionText ?? '' };
   const act = () => run.operate(page, isInItem ? { kind: 'actItem', ...item, ...target } : { kind: 'act', ...target });
-  let answer = await act();
+  let answer = await whenOptionComes(run, Date.now() + limitOf(step.waitForMs), act);
   if (answer.status !== 'ok') {
     await run.waitDuration(600);
     answer = await act();

@@ -39,6 +39,8 @@ beforeAll(async () => {
     '/loading': '<p id="log"></p><button onclick="log.textContent += 1">保存</button><img src="/endless">',
     '/endless': { body: 'x', headers: { 'content-type': 'image/png', 'content-length': '1000' } },
     '/frame': '<iframe src="/dialog" width="700" height="400"></iframe>',
+    '/cities': `<select id="province" onchange="setTimeout(() => city.add(new Option('杭州')), 1500)"><option>请选择<option>浙江</select>
+      <select id="city"><option>请选择</select>`,
     '/link': '<a href="/form">去登录</a>',
   });
 });
@@ -161,6 +163,14 @@ test.concurrent('a page that never ends loading is worked on all the same', asyn
   await expect.poll(() => browser.page().mainFrame.url).toBe(`${site.origin}/loading`);
   expect((await run([{ id: 'save', action: 'click', locator: { text: '保存' } }])).ok).toBe(true);
   expect(await browser.page().mainFrame.executeJavaScript('log.textContent')).toBe('1');
+});
+
+test.concurrent('an option that depends on another field is waited for', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/cities`);
+  const choose = (id: string, optionText: string): BrowserSkillStep => ({ id, action: 'select', locator: { css: `#${id}` }, optionText });
+  const result = await run([choose('province', '浙江'), choose('city', '杭州'), { ...choose('city', '宁波'), waitForMs: 1000 }]);
+  expect(result.runTrace).toMatchObject([{ ok: true }, { ok: true, matchedText: '杭州' }, { ok: false, reason: 'action-mismatch' }]);
+  expect(await browser.see('city.value')).toBe('杭州');
 });
 
 test.concurrent('a link is followed to its end, and the recorded address is not opened again', async () => {

@@ -15,7 +15,7 @@ import { addressOf } from './transport';
 // to be seen on the page: many sites never stop talking to their server.
 
 export const usualWaitMs = 15_000;
-const limitOf = (ms: unknown, usual = usualWaitMs, least = 1000) => Math.max(least, Number(ms) || usual);
+export const limitOf = (ms: unknown, usual = usualWaitMs, least = 1000) => Math.max(least, Number(ms) || usual);
 
 interface Wait<Found> {
   limitMs: number;
@@ -179,6 +179,19 @@ export async function waitForNavigationEffect(run: SkillRun, page: WebContents, 
     onWait: () => run.progress({ stage: 'waiting-for-navigation', stepId: step.id, timeoutMs: limitMs }),
   });
   return hasChanged;
+}
+
+/** Repeats a choice until its option is there: what depends on another field comes from the server. */
+export async function whenOptionComes<Answer extends { status: string }>(
+  run: SkillRun,
+  deadline: number,
+  choose: () => Promise<Answer>,
+): Promise<Answer> {
+  for (;;) {
+    const answer = await choose();
+    if (!('error' in answer) || answer.error !== 'option-not-found' || Date.now() >= deadline) return answer;
+    await run.waitDuration(250);
+  }
 }
 
 type Prepared = PreparedTarget | { status: string; error?: string; count?: number; url?: string };

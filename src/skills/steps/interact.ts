@@ -9,6 +9,7 @@ import { addressOf } from '../transport';
 import { subst } from '../variables';
 import {
   askDialog,
+  limitOf,
   locatorFailureEvidence,
   prepareInteractiveTarget,
   stateBefore,
@@ -16,6 +17,7 @@ import {
   waitForDialogClosed,
   waitForNavigationEffect,
   waitForTarget,
+  whenOptionComes,
 } from '../waits';
 import { entryOf } from './entry';
 
@@ -39,7 +41,8 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
   const intent = progressIntent(step);
   const locator: StepLocator = step.locator ?? {};
   const value = subst(step.value, run.vars);
-  const isClick = operationOf(step.action) === 'click';
+  const action = operationOf(step.action);
+  const isClick = action === 'click';
   const entry = entryOf(step);
   const tell = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
   const skip = (told: string, reason: string, path = 'skipped'): TraceEntry => {
@@ -71,8 +74,9 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
   const submitsDialog = isClick && locator.scope === 'dialog' && !run.nextLocator;
   const dialogBefore = submitsDialog ? await askDialog(run, page, step, before) : undefined;
   const urlBefore = addressOf(page);
-  const act = async (): Promise<Answer> =>
-    run.fastStep(page, { kind: 'act', action: operationOf(step.action), locator, value, optionText: step.optionText ?? '' });
+  const deadline = Date.now() + limitOf(step.waitForMs);
+  const act = (): Promise<Answer> =>
+    whenOptionComes(run, deadline, () => run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '' }));
 
   const result: Answer = readiness && readiness.status !== 'ok' ? readiness : await act();
   if (result.status === 'ok') {
