@@ -65,7 +65,7 @@ const isLabelled = (element: Element, recorded: string) =>
 
 /** The fields of a locator that tell what an element is, rather than where it stands. */
 function readMeaning(locator: StepLocator) {
-  const recorded = (!locator.textVolatile && locator.domText?.trim()) || '';
+  const recorded = !locator.textVolatile && locator.domText?.trim() ? locator.domText : '';
   const text = locator.text ?? '';
   const given = [recorded, text, locator.ariaLabel, locator.placeholder, locator.labelText, locator.role, locator.tag].some(Boolean);
   const saysRecorded = (element: Element) => isAsRecorded(contentOf(element), recorded, 160);

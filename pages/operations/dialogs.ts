@@ -3,7 +3,7 @@ import { renderedText } from './candidates';
 
 const declared = '[role="dialog"], [role="alertdialog"], [aria-modal="true"], dialog[open]';
 const words = ['modal', 'dialog', 'drawer', 'popup', 'popover'];
-const named = `${words.map(word => `[class*="${word}"]`).join(', ')}, .ant-modal, .el-dialog, .van-popup`;
+const named = words.map(word => `[class*="${word}"]`).join(', ');
 const everySpelling = words.map(word => `[class*="${word}" i]`).join(', ');
 const closers = 'button, [role="button"], [class*="close"], [aria-label*="close"], [aria-label*="关闭"]';
 

@@ -87,8 +87,9 @@ export function verifyOutcome({ expectText }: PageOperations['verifyOutcome'][0]
     '[role="alert"]',
     '[role="status"]',
   ].join(', ');
+  const documents = shownDocuments();
   // Pages keep the messages that they may show hidden in themselves.
-  const notices = shownDocuments()
+  const notices = documents
     .flatMap(page => queryAll(page, places))
     .filter(isVisible)
     .map(element => cut(renderedText(element), 80))
@@ -96,7 +97,7 @@ export function verifyOutcome({ expectText }: PageOperations['verifyOutcome'][0]
     .slice(0, 6);
   const wanted = String(expectText ?? '').trim();
   const inNotice = !!wanted && notices.some(notice => notice.includes(wanted));
-  const onPage = !!wanted && shownDocuments().some(page => cut(bodyText(page), 4000).includes(wanted));
+  const onPage = !!wanted && documents.some(page => cut(bodyText(page), 4000).includes(wanted));
   return {
     status: 'ok',
     matched: inNotice || onPage,
