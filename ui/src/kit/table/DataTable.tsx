@@ -138,11 +138,9 @@ function Grid<Row>({
   const fixedLayout = equalWidth || virtual;
   const [actionWidth, measureActions] = useActionWidth(box, fixedLayout);
 
-  const placed = placeColumns(
-    commands ? [...columns, commandColumn(commands, commandsAs, columns)] : columns,
-    tree !== undefined,
-    table.align,
-  );
+  // Columns of equal width keep no width of their own, apart from pinned ones.
+  const sized = equalWidth ? columns.map(column => (column.fixed ? column : { ...column, width: undefined })) : columns;
+  const placed = placeColumns(commands ? [...sized, commandColumn(commands, commandsAs, columns)] : sized, tree !== undefined, table.align);
   const spare = !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
   const { onRowClick, underRow, dimmed } = table;
   const look: LineLook<Row> = { columns: placed, spare, equalWidth, tree, onRowClick, underRow, dimmed };
