@@ -9,7 +9,7 @@ import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame
 import { execStep } from './steps';
 import { entryOf } from './steps/entry';
 import type { ListItem } from './steps/handler';
-import { dialogMissing, dialogStillOpen, isToggleForInput, operationOf, usesDialog } from './steps/interact';
+import { dialogMissing, dialogStillOpen, isToggleForInput, operationOf, unanswered, usesDialog } from './steps/interact';
 import { resolveStepInputs, subst } from './variables';
 import {
   askDialog,
@@ -253,6 +253,7 @@ async function interactInItem(step: BrowserSkillStep, run: SkillRun, item: ListI
   const target = { action, locator, value: subst(step.value, run.vars), optionText: step.optionText ?? '' };
   const act = () => run.operate(page, isInItem ? { kind: 'actItem', ...item, ...target } : { kind: 'act', ...target });
   let answer = await whenOptionComes(run, Date.now() + limitOf(step.waitForMs), act);
+  if (action === 'click' && answer.status === 'timeout') return entry(unanswered);
   if (answer.status !== 'ok') {
     await run.waitDuration(600);
     answer = await act();

@@ -41,6 +41,7 @@ beforeAll(async () => {
     '/frame': '<iframe src="/dialog" width="700" height="400"></iframe>',
     '/cities': `<select id="province" onchange="setTimeout(() => city.add(new Option('杭州')), 1500)"><option>请选择<option>浙江</select>
       <select id="city"><option>请选择</select>`,
+    '/asks': `<button onclick="if (confirm('确定删除？')) document.title += 'x'">删除</button>`,
     '/link': '<a href="/form">去登录</a>',
   });
 });
@@ -163,6 +164,13 @@ test.concurrent('a page that never ends loading is worked on all the same', asyn
   await expect.poll(() => browser.page().mainFrame.url).toBe(`${site.origin}/loading`);
   expect((await run([{ id: 'save', action: 'click', locator: { text: '保存' } }])).ok).toBe(true);
   expect(await browser.page().mainFrame.executeJavaScript('log.textContent')).toBe('1');
+});
+
+test.concurrent('a click that the page holds with a question of its own is not made again', async () => {
+  const { run } = await setup.open(`${site.origin}/asks`);
+  const remove: BrowserSkillStep = { id: 'remove', action: 'click', locator: { text: '删除' }, retryCount: 2 };
+  const result = await run([remove], { captureSnapshots: false, domSnapshotPolicy: 'off' });
+  expect(result.runTrace).toMatchObject([{ reason: 'timeout', attempts: 1, error: expect.stringContaining('可能有提示框在等待确认') }]);
 });
 
 test.concurrent('an option that depends on another field is waited for', async () => {

@@ -11,7 +11,7 @@ const containers = new Set(['forEach', 'if', 'while', 'subflow']);
 const between = (low: number, value: unknown, high: number) => Math.min(high, Math.max(low, Number(value) || 0));
 
 /** A result after which the page may already have taken the action: repeating it could submit twice. */
-export const mayHaveActed = (result: TraceEntry) => result.reason === 'dialog-result-timeout';
+export const mayHaveActed = ({ reason, isUnanswered }: TraceEntry) => reason === 'dialog-result-timeout' || isUnanswered === true;
 
 /** A page that didn't come, or that wants a sign-in, explains a missing target better than the target does. */
 async function explainMiss(result: TraceEntry, run: SkillRun): Promise<TraceEntry> {

@@ -32,6 +32,13 @@ const actionErrors: Record<string, string> = {
   'option-not-found': '下拉框里没有要选的选项',
   'select-value-mismatch': '页面上选中的选项与要选择的不一致',
 };
+/** A page that holds a click, mostly with a question of its own, may still act on it. */
+export const unanswered = {
+  ok: false,
+  reason: 'timeout',
+  isUnanswered: true,
+  error: '点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
+};
 export const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === 'input' && Boolean(locator?.toggle);
 export const operationOf = (action: string) => (action === 'input' || action === 'select' ? action : 'click');
 export const usesDialog = ({ locator, waitForDialog: waits }: BrowserSkillStep) => locator?.scope === 'dialog' || Boolean(waits);
@@ -78,7 +85,9 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
   const act = (): Promise<Answer> =>
     whenOptionComes(run, deadline, () => run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '' }));
 
-  const result: Answer = readiness && readiness.status !== 'ok' ? readiness : await act();
+  const isReady = readiness === undefined || readiness.status === 'ok';
+  const result: Answer = isReady ? await act() : readiness;
+  if (isClick && isReady && result.status === 'timeout') return entry(unanswered);
   if (result.status === 'ok') {
     run.lastInteractionUrl = urlBefore;
     run.pendingLoadingBaseline = before;
