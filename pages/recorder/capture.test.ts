@@ -85,6 +85,15 @@ describe('clicks without questions', () => {
     expect((await brief('nodeAction')).every(([, action]) => action === undefined)).toBe(true);
   });
 
+  test('a list that opens on the press does not take the click away', async ({ page }) => {
+    const { events } = await record(
+      page,
+      '<div id=s role=combobox onmousedown="m.hidden = false">全部</div><div id=m hidden style="position:fixed;inset:0"></div>',
+    );
+    await page.locator('#s').click();
+    expect(await events()).toMatchObject([{ type: 'click', element: { id: 's' } }]);
+  });
+
   test('a transfer never starts; a canvas tells the place', async ({ page }) => {
     const { events } = await record(
       page,

@@ -45,6 +45,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   let restingY = 0;
   let oldSelection: ReturnType<typeof selectedRange>;
   let lastClick: { at: number; target: EventTarget | null } | undefined;
+  let press: { target: EventTarget | null; x: number; y: number } | undefined;
   const hears = (event: Event) => state.active && !layers.recorderUiEvent(event);
 
   /** A click on a label makes the browser click its control, and Enter in a form its button. Nobody else clicked there. */
@@ -58,6 +59,12 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     return event.detail === 0 && !!form && activeElement !== target && isTextInputElement(activeElement) && activeElement.form === form;
   }
 
+  /** What opens under the pointer on the press takes the release, and the click goes to whatever holds them both. */
+  function clickedElement({ target, clientX, clientY }: MouseEvent): EventTarget | null {
+    if (!press || Math.hypot(press.x - clientX, press.y - clientY) > 4) return target;
+    return isElement(target) && target.contains(press.target as Node) ? press.target : target;
+  }
+
   function onClick(event: MouseEvent) {
     // What the page's scripts click is no action of a person.
     if (!isAttached || state.replayingClick || !event.isTrusted || !hears(event)) return;
@@ -67,7 +74,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     }
     if (annotations.isMenuOpen()) return swallow(event);
     if (isConsequence(event)) return;
-    const el = recordedElement(event.target);
+    const el = recordedElement(clickedElement(event));
     if (!el) return;
     if (state.annotationMode) {
       swallow(event);
@@ -103,8 +110,9 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     annotations.openNodeMenu(surface ? { ...context, url: location.href, hoverSurface: surface.element } : context);
   }
 
-  function onPointerDown(event: Event) {
+  function onPointerDown(event: PointerEvent) {
     if (!hears(event) || annotations.isMenuOpen()) return;
+    press = { target: event.target, x: event.clientX, y: event.clientY };
     // A selection that was there before opens no menu again.
     oldSelection = selectedRange();
     if (isElement(event.target)) inputs.beforePress(event.target);
