@@ -58,6 +58,20 @@ export function innermost(elements: Element[]): Element[] {
   return elements.filter(element => !containers.has(element));
 }
 
+/** Elements whose tops differ by no more lie on one line. */
+const lineTolerance = 8;
+/** Line by line, from left to right. */
+export function inReadingOrder(elements: Element[]): Element[] {
+  const placed = elements.map(element => ({ element, box: element.getBoundingClientRect() }));
+  const lines: (typeof placed)[] = [];
+  for (const one of placed.sort((one, other) => one.box.top - other.box.top)) {
+    const line = lines.at(-1);
+    if (line && one.box.top - line[0].box.top <= lineTolerance) line.push(one);
+    else lines.push([one]);
+  }
+  return lines.flatMap(line => line.sort((one, other) => one.box.left - other.box.left)).map(({ element }) => element);
+}
+
 export function poolFor(tag: unknown): string {
   const name = String(tag ?? '').toLowerCase();
   return /^[a-z][a-z0-9-]*$/.test(name) ? name : genericPool;

@@ -9,6 +9,8 @@ import type { WebContents } from './webContents';
 export class Navigation {
   url = '';
   title = '';
+  /** The address of the present document, while another one is on its way. */
+  #shownUrl = '';
   /** The main frame's document that is on its way. */
   #next?: { loaderId: string; url: string };
   #status = { code: -1, text: '' };
@@ -149,7 +151,7 @@ export class Navigation {
       return;
     }
     if (!this.#next && address === 'about:blank' && !this.url) return; // the target's first document
-    this.url = address;
+    this.url = this.#shownUrl = address;
     this.title = '';
     this.#failed = unreachableUrl !== undefined;
     if (unreachableUrl) {
@@ -168,6 +170,7 @@ export class Navigation {
     if (loaderId && loaderId === this.#failedLoader) return;
     this.#failedLoader = loaderId;
     const code = errorText.replace('net::', '').replace(/\..*$/, '');
+    if (code === 'ERR_ABORTED' && this.url === url) this.url = this.#shownUrl; // a download, for example
     this.page.emit('did-fail-load', createEvent(), netErrorCode(code), code, url, true, 1, 1);
   }
 
