@@ -213,6 +213,7 @@ function Units({ ledger }: { ledger: ReturnType<typeof useLedger<AssetUnit, { as
         ledger={ledger}
         columns={columns}
         scroll={{ y: 560 }}
+        commandsMarker="data-asset-unit-action-cell"
         commands={unit => [
           {
             label: '转让',
