@@ -14,6 +14,8 @@ const shop = {
   '/shop': page('茶铺', '<a href="/tea">最便宜的茶</a>'),
   '/tea': page('茶', "<button onclick=\"document.title = '已加入'; textContent = '已在购物车'\">加入购物车</button>"),
   '/other': page('别处', '<p>另一个标签页</p><button>加入购物车</button>'),
+  '/report': page('报表', `<button onclick="window.open('/export')">导出</button>`),
+  '/export': { headers: { 'content-disposition': 'attachment; filename=a.csv' }, body: 'a' },
 };
 
 /** What the model does next, by what it sees. */
@@ -123,6 +125,23 @@ test('a task goes along to another tab', async () => {
     room.createAgent(browser.browserView).migrateToWebContents(target, { id: 'tab-2', reason: 'popup' }),
   ]).toEqual([false, true]);
   await expect(running).resolves.toBe('在新标签页完成');
+});
+
+test('a window that only brings a file does not take the task away', async () => {
+  const { browserExecutionWindow, browserView, controls } = browser;
+  controls.onTabActivated.mockImplementation((_task, target, tab) => room.browserAgent.migrateToWebContents(target, tab));
+  browserView.setAiDownloadHandler(({ item }) => {
+    item?.cancel();
+    return true;
+  });
+  await browserExecutionWindow.openForTask({ taskId: 'T', initialUrl: `${site.origin}/report`, actsThroughBrowser: true });
+  think = prompt => (prompt.includes('Clicked') ? { done: { text: '已导出', success: true } } : click(prompt, '导出'));
+  const stages: string[] = [];
+  await expect(room.browserAgent.runTask('导出报表', { onProgress: ({ stage }) => void stages.push(stage) })).resolves.toBe('已导出');
+  expect(stages.filter(stage => stage === 'inject' || stage === 'tab-migrate')).toEqual(['inject', 'tab-migrate']);
+  expect(asked).toHaveLength(2);
+  browserView.setAiDownloadHandler(null);
+  browserExecutionWindow.finishTask({ taskId: 'T', success: true });
 });
 
 test('pages without a task, and other addresses, get nothing from the relay', async () => {

@@ -7,6 +7,7 @@ import {
 } from 'electron';
 import type { Log } from '../shell';
 import { BROWSER_PARTITION } from './pages';
+import { emptyPopups } from './tabs';
 
 export interface RequestObserver {
   onCompleted?(request: OnCompletedListenerDetails): void;
@@ -34,6 +35,8 @@ export function createBrowserSession({ log }: { log: Log }) {
   };
 
   session.fromPartition(BROWSER_PARTITION).on('will-download', (_event, item, page) => {
+    // The download goes on without its tab, which would stay blank.
+    if (emptyPopups.has(page)) setImmediate(() => page.isDestroyed() || page.close());
     for (const take of takers) {
       try {
         if (take(item, page)) return;

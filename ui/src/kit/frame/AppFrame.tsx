@@ -1,5 +1,4 @@
 import Box from '@mui/material/Box';
-import Button from '@mui/material/Button';
 import { type ComponentType, createContext, type ReactNode, Suspense, useContext, useState } from 'react';
 import { useRecord } from '../data';
 import { ErrorIcon, LockIcon } from '../icons';
@@ -7,6 +6,7 @@ import {
   AppContextActions,
   EmptyState,
   jsonStorage,
+  LoadFailure,
   NavGroupLabel,
   NavItem,
   PageHeader,
@@ -42,6 +42,8 @@ export interface AppFrameProps {
   hideNavigationBelow?: number;
   modules: readonly AppModule[];
   access(): Promise<AppAccess>;
+  /** So long the rights hold without being asked for again when the application is opened anew. */
+  accessFreshMs?: number;
   /** In force until the answer comes, for members whose rights are known. */
   startAccess?: AppAccess;
   /** Without it: the granted keys, and `settings` for managers. */
@@ -74,26 +76,15 @@ const opensByKey = (module: AppModule, { allowed, manageable, menuKeys }: AppAcc
 /** A business application: it reads the member's rights and shows the modules that these open, one page at a time. */
 export function AppFrame(props: AppFrameProps) {
   const { name, modules, startAccess, opens = opensByKey, rememberAs, refusal } = props;
-  const read = useRecord('app-access', name, props.access);
+  const read = useRecord('app-access', name, props.access, props.accessFreshMs);
   const access = read.value ?? startAccess;
   const [kept, setKept] = useState<string | undefined>(() =>
     rememberAs ? jsonStorage.get<string | undefined>(rememberAs, undefined) : undefined,
   );
 
-  if (read.error !== undefined && !read.loading)
+  if (read.error !== undefined && !read.value)
     return (
-      <EmptyState
-        role="alert"
-        icon={<ErrorIcon />}
-        title={`${name}加载失败`}
-        description={read.error}
-        sx={{ minHeight: 420 }}
-        action={
-          <Button variant="outlined" onClick={() => void read.reload()}>
-            重新加载
-          </Button>
-        }
-      />
+      <LoadFailure icon={<ErrorIcon />} title={`${name}加载失败`} description={read.error} onReload={read.reload} sx={{ minHeight: 420 }} />
     );
   if (!access) return <RegionalLoading minHeight={420} label={props.loadingText} />;
 

@@ -43,6 +43,7 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   /** What can be done with a row, in a column of its own at the right edge. */
   commands?(row: Row): Command[];
   commandsAs?: 'buttons' | 'menu';
+  commandsMarker?: Column<Row>['marker'];
   rowKey?: (keyof Row & string) | ((row: Row) => string);
   toolbar?: ReactNode;
   onRowClick?(row: Row): void;
@@ -138,8 +139,10 @@ function Grid<Row>({
   const fixedLayout = equalWidth || virtual;
   const [actionWidth, measureActions] = useActionWidth(box, fixedLayout);
 
+  // Columns of equal width keep no width of their own, apart from pinned ones.
+  const sized = equalWidth ? columns.map(column => (column.fixed ? column : { ...column, width: undefined })) : columns;
   const placed = placeColumns(
-    commands ? [...columns, commandColumn(commands, commandsAs, columns)] : columns,
+    commands ? [...sized, { ...commandColumn(commands, commandsAs, columns), marker: table.commandsMarker }] : sized,
     tree !== undefined,
     table.align,
   );

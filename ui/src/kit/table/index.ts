@@ -1,4 +1,5 @@
 export * from './archiveTree';
+export * from './ChoiceFilter';
 export type { Column } from './columns';
 export * from './DataTable';
 export * from './DetailGrid';
@@ -6,4 +7,6 @@ export { type BodyProps, type EmptyTexts, LedgerBody } from './LedgerBody';
 export * from './MasterDetail';
 export * from './OverflowMenuButton';
 export * from './PrevNextPager';
+export { RecordBody } from './RecordBody';
+export * from './RecordList';
 export * from './SearchField';
