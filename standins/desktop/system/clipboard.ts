@@ -16,7 +16,11 @@ function offer(text: string) {
   owner = spawn(xsel, ['--clipboard', '--input', '--nodetach'], { stdio: ['pipe', 'ignore', 'ignore'] });
   owner.stdin!.end(text);
   owner.unref();
+  // Whoever pastes right after this must get the new text.
+  for (const deadline = Date.now() + 2000; readSelection() !== text && Date.now() < deadline; );
 }
+const readSelection = () =>
+  execFileSync(xsel, ['--clipboard', '--output'], { encoding: 'utf8', timeout: 2000, stdio: ['ignore', 'pipe', 'ignore'] });
 app.ends.add(() => void owner?.kill());
 
 type Listener = (text: string) => void;
@@ -30,7 +34,7 @@ export function onCopied(listener: Listener): () => void {
 export const clipboard = {
   readText(): string {
     if (!realDisplay) return store.get(textFormat)?.toString('utf8') ?? '';
-    return execFileSync(xsel, ['--clipboard', '--output'], { encoding: 'utf8', timeout: 2000, stdio: ['ignore', 'pipe', 'ignore'] });
+    return readSelection();
   },
   writeText(text: string) {
     store.clear();
