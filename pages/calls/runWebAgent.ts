@@ -104,10 +104,10 @@ export default async function runWebAgent({ task, config, maxActions }: WebAgent
   const limited = new Promise<WebAgentOutcome>(resolve => {
     let actions = 0;
     agent.addEventListener('activity', event => {
-      const { type, tool, input, output, duration } = (event as CustomEvent<Record<string, unknown>>).detail;
+      const { type, tool, input, output } = (event as CustomEvent<Record<string, unknown>>).detail;
       if (type !== 'executed' || !agentActionTools.includes(String(tool))) return;
       actions++;
-      report('tool', { tool, input, output, duration });
+      report('tool', { name: tool, arguments: input, description: output });
       if (!maxActions || actions < maxActions) return;
       // The page gets a moment to react to the last action.
       setTimeout(() => {

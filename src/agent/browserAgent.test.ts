@@ -94,9 +94,10 @@ test('what the agent could not do is a failure, and a limited step ends after it
   const events: AgentProgressEvent[] = [];
   const onProgress = (event: AgentProgressEvent) => void events.push(event);
   await expect(room.browserAgent.runTask('加入购物车', { maxActions: 2, onProgress })).resolves.toBe('已完成该步操作（单步限制）');
-  expect(events.filter(({ stage }) => stage === 'tool').map(({ text }) => text)).toEqual([
-    'click_element_by_index',
-    'click_element_by_index',
+  const action = { name: 'click_element_by_index', arguments: { index: expect.any(Number) } };
+  expect(events.filter(({ stage }) => stage === 'tool')).toMatchObject([
+    { text: expect.stringContaining('Clicked'), detail: action },
+    { text: expect.stringContaining('Clicked'), detail: action },
   ]);
 });
 
