@@ -158,3 +158,16 @@ test('pages without a task, and other addresses, get nothing from the relay', as
   await running;
   await expect(room.browserAgent.runTask(' ')).rejects.toThrow('任务内容为空');
 });
+
+// The last one: its tab is of no use to another test.
+test('a page that crashes ends its task', async () => {
+  think = () => undefined;
+  const running = room.browserAgent.runTask('等待');
+  const failed = expect(running).rejects.toThrow('网页已崩溃');
+  await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
+  const tools = browser.browserView.getActiveWebContents()!.debugger;
+  tools.attach();
+  tools.sendCommand('Page.crash').catch(() => {}); // nobody is left to answer
+  await failed;
+  tools.detach();
+});

@@ -218,17 +218,19 @@ async function inDocument<Result>(page: WebContents, signal: AbortSignal, work: 
   /** Tells one document from the next. */
   const documentId = (): Promise<unknown> => page.executeJavaScript('performance.timeOrigin').catch(() => undefined);
   const gone = new Promise<'replaced'>((resolve, reject) => {
-    const onNavigate = () => resolve('replaced');
-    const onDestroyed = () => resolve('replaced');
+    const onReplaced = () => resolve('replaced');
+    const onCrashed = () => reject(new Error('网页已崩溃，无法继续浏览器任务'));
     const onAbort = () => reject(new Error('任务已停止'));
-    page.once('did-navigate', onNavigate);
-    page.once('destroyed', onDestroyed);
+    page.once('did-navigate', onReplaced);
+    page.once('destroyed', onReplaced);
+    page.once('render-process-gone', onCrashed);
     signal.addEventListener('abort', onAbort, { signal: ended.signal });
     if (signal.aborted) onAbort();
     ended.signal.addEventListener('abort', () => {
       if (page.isDestroyed()) return;
-      page.off('did-navigate', onNavigate);
-      page.off('destroyed', onDestroyed);
+      page.off('did-navigate', onReplaced);
+      page.off('destroyed', onReplaced);
+      page.off('render-process-gone', onCrashed);
     });
   });
   try {
