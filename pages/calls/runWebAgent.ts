@@ -16,6 +16,7 @@ interface Agent extends EventTarget {
   readonly task?: string;
   readonly history?: unknown[];
   execute(task: string): Promise<ExecutionResult>;
+  pushObservation(text: string): void;
   dispose(): void;
 }
 declare global {
@@ -76,6 +77,27 @@ function relayFetch(base: string) {
   };
 }
 
+/**
+ * A native dialog holds up the page, and the agent with it, until somebody at the computer answers. The agent hears of it
+ * instead. What the page wants confirmed is confirmed when the agent does the same again. Gives the dialogs back at the end.
+ */
+function takeDialogs(tell: (text: string) => void) {
+  const { alert, confirm, prompt } = window;
+  const refused = new Set<string>();
+  window.alert = text => tell(`网页提示：“${text ?? ''}”`);
+  window.confirm = (question = '') => {
+    const isRepeated = refused.has(question);
+    refused.add(question);
+    tell(`网页询问：“${question}”，${isRepeated ? '已确认。' : '已取消。如果任务需要确认，请再操作一次。'}`);
+    return isRepeated;
+  };
+  window.prompt = question => {
+    tell(`网页要求输入：“${question ?? ''}”，已取消。`);
+    return null;
+  };
+  return () => Object.assign(window, { alert, confirm, prompt });
+}
+
 /** Runs the web agent in this page until its task has ended; an agent that is still here makes room. */
 export default async function runWebAgent({ task, config, maxActions }: WebAgentRun): Promise<WebAgentOutcome> {
   const globals = window as unknown as { Tendril?: AgentClass; tendril?: { Tendril?: AgentClass } };
@@ -96,7 +118,9 @@ export default async function runWebAgent({ task, config, maxActions }: WebAgent
     onAfterTask: (running: Agent) => report('task-done', lastStep(running)),
   });
   window.__qiwuTendrilInstance = agent;
+  const giveDialogsBack = takeDialogs(text => agent.pushObservation(text));
   const end = () => {
+    giveDialogsBack();
     agent.dispose();
     if (window.__qiwuTendrilInstance === agent) window.__qiwuTendrilInstance = null;
   };

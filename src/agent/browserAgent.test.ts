@@ -15,6 +15,7 @@ const shop = {
   '/tea': page('茶', "<button onclick=\"document.title = '已加入'; textContent = '已在购物车'\">加入购物车</button>"),
   '/other': page('别处', '<p>另一个标签页</p><button>加入购物车</button>'),
   '/report': page('报表', `<button onclick="window.open('/export')">导出</button>`),
+  '/delete': page('订单', `<button onclick="if (confirm('确定删除？')) { alert('删除成功'); textContent = '没有订单' }">删除</button>`),
   '/export': { headers: { 'content-disposition': 'attachment; filename=a.csv' }, body: 'a' },
 };
 
@@ -143,6 +144,15 @@ test('a window that only brings a file does not take the task away', async () =>
   expect(asked).toHaveLength(2);
   browserView.setAiDownloadHandler(null);
   browserExecutionWindow.finishTask({ taskId: 'T', success: true });
+});
+
+test('a dialog of the page does not hold up the task, and is confirmed only when the agent insists', async () => {
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/delete`, false);
+  think = prompt => (prompt.includes('没有订单') ? { done: { text: '已删除', success: true } } : click(prompt, '删除'));
+  await expect(room.browserAgent.runTask('删除订单')).resolves.toBe('已删除');
+  expect(asked).toHaveLength(3);
+  expect(asked[1].prompt).toContain('网页询问：“确定删除？”，已取消。');
+  expect(asked[2].prompt).toContain('网页提示：“删除成功”');
 });
 
 test('pages without a task, and other addresses, get nothing from the relay', async () => {
