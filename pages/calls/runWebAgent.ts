@@ -57,6 +57,25 @@ function lastStep({ task, history }: Agent): unknown {
   return step ? { description: step.reflection?.next_goal || step.action?.name, tool: step.action?.name } : { description: task };
 }
 
+/** What the model's server says about its refusal. */
+function reasonOf(reply: LlmRelayReply): string {
+  try {
+    const { error } = JSON.parse('body' in reply ? reply.body : '');
+    const reason = typeof error === 'string' ? error : error?.message;
+    return reason ? `：${reason}` : '';
+  } catch {
+    return ''; // the status alone has to do
+  }
+}
+
+/** Why the agent could not go on. Its own words are technical; what lies behind them is mostly more to the point. */
+function failureText(text: string, { history }: Agent): string {
+  if (text.includes('Step count exceeded')) return '步骤太多，没有在限定的步数内完成任务';
+  const error = history?.findLast(entry => (entry as { type?: string }).type === 'error') as { rawResponse?: Error } | undefined;
+  const cause = error?.rawResponse?.cause;
+  return `浏览器 AI 任务出错：${text}${cause instanceof Error ? `（${cause.message.slice(0, textLimit)}）` : ''}`;
+}
+
 /** The agent's model calls leave the page through the main process, which adds the credential. */
 function relayFetch(base: string) {
   const pageFetch = window.fetch.bind(window);
@@ -67,7 +86,7 @@ function relayFetch(base: string) {
     if (!url.startsWith(base) || !llm) return pageFetch(input, init);
     const headers = Object.fromEntries(new Headers(init.headers));
     const reply = await llm({ url, method: init.method ?? 'POST', headers, body: typeof init.body === 'string' ? init.body : undefined });
-    if (!reply.ok) throw new Error(('error' in reply && reply.error) || `LLM 代发失败 ${reply.status ?? ''}`);
+    if (!reply.ok) throw new Error('error' in reply && reply.error ? reply.error : `LLM 代发失败 ${reply.status ?? ''}${reasonOf(reply)}`);
     const { body, status, statusText, contentType } = reply as Extract<LlmRelayReply, { status: number }>;
     return new Response(body, {
       status: status || 200,
@@ -142,6 +161,7 @@ export default async function runWebAgent({ task, config, maxActions }: WebAgent
   });
   const finished = agent.execute(task).then(({ success, data }): WebAgentOutcome => {
     const text = typeof data === 'string' ? data : JSON.stringify({ success, data });
+    if (agent.status === 'error') return { status: 'failed', text: failureText(text, agent) };
     return { status: agent.status === 'stopped' ? 'stopped' : success ? 'completed' : 'failed', text };
   });
   try {

@@ -28,6 +28,7 @@ const model = createServer(async (request: IncomingMessage, response) => {
   asked.push({ prompt, authorization: request.headers.authorization });
   const action = think(prompt);
   if (!action) return; // a model that never answers
+  if (action.refusal) return response.writeHead(402).end(JSON.stringify({ error: action.refusal }));
   const call = { name: 'AgentOutput', arguments: JSON.stringify({ next_goal: '继续', action }) };
   response.setHeader('content-type', 'application/json');
   response.end(JSON.stringify({ choices: [{ finish_reason: 'tool_calls', message: { tool_calls: [{ function: call }] } }], usage: {} }));
@@ -89,6 +90,8 @@ test('a task goes on over links, tells what it does and answers', async () => {
 test('what the agent could not do is a failure, and a limited step ends after its actions', async () => {
   think = () => ({ done: { text: '没有找到茶', success: false } });
   await expect(room.browserAgent.runTask('买茶')).rejects.toThrow('没有找到茶');
+  think = () => ({ refusal: '余额不足' });
+  await expect(room.browserAgent.runTask('买茶')).rejects.toThrow(/^浏览器 AI 任务出错：.*（LLM 代发失败 402：余额不足）$/);
 
   await browser.browserView.navigateActiveOrNew(`${site.origin}/tea`, false);
   think = prompt => click(prompt, '购物车');
