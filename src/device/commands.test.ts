@@ -86,6 +86,7 @@ test('a file from the network gets its own name, and never replaces another one'
       .sort(),
   ).toEqual(['报告 (1).pdf', '报告.pdf']);
   expect(await ask({ type: 'download_file', fileUrl: `${origin}/gone.pdf` })).toBe('下载失败：404');
+  expect(await ask({ type: 'download_file', fileUrl: 'http://127.0.0.1:2/x' })).toBe('网络连接失败（ECONNREFUSED）');
   expect(await ask({ type: 'download_file' })).toBe('缺少 fileUrl');
 });
 
