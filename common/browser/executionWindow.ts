@@ -13,6 +13,8 @@ export interface ExecutionState {
   index: number;
   total: number;
   canEdit: boolean;
+  /** Skills can pause between their steps; the web agent can't. */
+  canPause: boolean;
   isDebugging: boolean;
   tabs: { id: string; title: string; favicon: string; loading: boolean; active: boolean }[];
 }

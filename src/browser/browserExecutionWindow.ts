@@ -318,7 +318,7 @@ export type BrowserExecutionWindow = ReturnType<typeof createBrowserExecutionWin
 
 const canEdit = ({ canManageSkill, running, skillId }: TaskState) => canManageSkill && !running && skillId !== '';
 
-function toolbarState({ state, tabs }: Session): ExecutionState {
+function toolbarState({ state, tabs, isRouted }: Session): ExecutionState {
   const { taskId, skillName, status, running, stepText, index, total } = state;
   const isQuiet = state.privacyMode === 'status-only';
   return {
@@ -330,6 +330,7 @@ function toolbarState({ state, tabs }: Session): ExecutionState {
     index,
     total,
     canEdit: canEdit(state),
+    canPause: !isRouted,
     isDebugging: taskId.startsWith('local-debug-'),
     tabs: tabs.all().map((page, place) => ({
       id: String(page.id),

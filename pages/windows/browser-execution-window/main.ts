@@ -30,7 +30,7 @@ function show(state: ExecutionState) {
   element('meter').querySelector('i')!.style.width = `${share * 100}%`;
 
   element('debug').hidden = !state.isDebugging || !running;
-  element('pause').hidden = !running || state.isDebugging || status === 'paused';
+  element('pause').hidden = !running || !state.canPause || state.isDebugging || status === 'paused';
   element<HTMLButtonElement>('pause').disabled = status !== 'running';
   element('resume').hidden = !running || status !== 'paused';
   element('stop').hidden = !running;
