@@ -135,16 +135,17 @@ test('a task goes along to another tab', async () => {
 test('a window that only brings a file does not take the task away', async () => {
   const { browserExecutionWindow, browserView, controls } = browser;
   controls.onTabActivated.mockImplementation((_task, target, tab) => room.browserAgent.migrateToWebContents(target, tab));
-  browserView.setAiDownloadHandler(({ item }) => {
+  const taken: string[] = [];
+  browserView.setAiDownloadHandler(({ item, fileName }) => {
     item?.cancel();
-    return true;
+    return taken.push(fileName ?? '') > 0;
   });
   await browserExecutionWindow.openForTask({ taskId: 'T', initialUrl: `${site.origin}/report`, actsThroughBrowser: true });
   think = prompt => (prompt.includes('Clicked') ? { done: { text: '已导出', success: true } } : click(prompt, '导出'));
   const stages: string[] = [];
   await expect(room.browserAgent.runTask('导出报表', { onProgress: ({ stage }) => void stages.push(stage) })).resolves.toBe('已导出');
   expect(stages.filter(stage => stage === 'inject' || stage === 'tab-migrate')).toEqual(['inject', 'tab-migrate']);
-  expect(asked).toHaveLength(2);
+  expect([asked.length, taken]).toEqual([2, ['a.csv']]);
   browserView.setAiDownloadHandler(null);
   browserExecutionWindow.finishTask({ taskId: 'T', success: true });
 });

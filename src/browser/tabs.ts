@@ -17,8 +17,8 @@ interface Options {
   now?(): number;
 }
 
-/** Tabs that pages opened and that have shown nothing yet: some are there for a download alone. */
-export const emptyPopups = new WeakSet<WebContents>();
+/** Tabs that have shown nothing yet, with the page that opened each: some are there for a download alone. */
+export const emptyPopups = new WeakMap<WebContents, WebContents>();
 
 /** How many tabs pages may open by themselves: so many at once, and so many in all. */
 const popupLimit = { count: 5, everyMs: 10_000, open: 50 };
@@ -47,7 +47,7 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
     recentPopups.push(now());
     const page = open(url, { activate, reason: 'popup' });
     popups.add(page);
-    emptyPopups.add(page.contents);
+    emptyPopups.set(page.contents, opener.contents);
     page.contents.once('did-navigate', () => emptyPopups.delete(page.contents));
     page.contents.loadURL(url, { httpReferrer: opener.contents.getURL() }).catch(() => {}); // the page shows what went wrong
     return page;
