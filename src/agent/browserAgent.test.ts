@@ -1,12 +1,15 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import type { WebContents } from 'electron';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../common/bridge/index';
 import type { AgentProgressEvent } from '../../common/webAgent';
 import { startSite } from '../../tests/support/site';
 import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
+import { createBrowserAgent } from './browserAgent';
 import { createAgentRoom } from './index';
+import { createAgentRoutes } from './routes';
 
 const page = (title: string, body: string) => `<title>${title}</title><style>button,a{display:block;font-size:20px}</style>${body}`;
 const shop = {
@@ -157,6 +160,24 @@ test('a dialog of the page does not hold up the task, and is confirmed only when
   expect(asked).toHaveLength(3);
   expect(asked[1].prompt).toContain('网页询问：“确定删除？”，已取消。');
   expect(asked[2].prompt).toContain('网页提示：“删除成功”');
+});
+
+test('a page that answers nothing is given up', async () => {
+  const silent = {
+    ...{ id: 1, isDestroyed: () => false, getURL: () => 'https://a.example/', once() {}, off() {} },
+    ...{ executeJavaScript: () => new Promise(() => {}), mainFrame: { framesInSubtree: [] } },
+  };
+  const agent = createBrowserAgent({
+    browser: { getActiveWebContents: () => silent as unknown as WebContents },
+    routes: createAgentRoutes(),
+    llmProxyBaseUrl: () => proxy,
+    getDeviceToken: () => 'geheim',
+    broadcast() {},
+    log() {},
+    answerLimitMs: 50,
+  });
+  await expect(agent.runTask('买茶')).rejects.toThrow('网页没有响应');
+  expect(agent.isBusy()).toBe(false);
 });
 
 test('pages without a task, and other addresses, get nothing from the relay', async () => {
