@@ -87,6 +87,19 @@ export interface PanelState {
   terminalCollapsed: boolean;
   terminalHeight: number;
 }
+
+/** A canvas before it shows anything. */
+export const emptyCanvas = () => ({
+  tabs: [],
+  activeTabId: '',
+  terminals: [],
+  activeTerminalId: '',
+  logs: [],
+  terminalHeight: terminalHeights.usual,
+  terminalCollapsed: true,
+  focusMode: false,
+});
+
 interface Size {
   width: number;
   height: number;

@@ -1,6 +1,6 @@
 import { inflateRawSync } from 'node:zlib';
 
-export interface ZipEntry {
+interface ZipEntry {
   /** As stored, which need not be UTF-8. */
   name: Buffer;
   /** The Unix mode, with the type of file; 0 where the archive tells none. */
@@ -16,6 +16,7 @@ const entrySignature = 0x02014b50;
 export function zipEntries(zip: Buffer): ZipEntry[] {
   let end = zip.length - 22;
   while (end >= 0 && zip.readUInt32LE(end) !== endSignature) end--;
+  if (end < 0) throw new Error('no archive');
   const entries: ZipEntry[] = [];
   let at = zip.readUInt32LE(end + 16);
   for (let left = zip.readUInt16LE(end + 10); left > 0; left--) {

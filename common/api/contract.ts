@@ -49,7 +49,10 @@ type Packed<Route extends string, Input> = Asks<Route> extends true ? { query: I
 export interface Draft<Route extends string, Args extends Values, Input extends Sent> extends Operation<Args, Input, OpenAnswer> {
   /** The type of the filter record (GET, DELETE) or body that follows the ids; `undefined`: there is none. */
   takes<Value>(): Draft<Route, [...IdsOf<Route>, ...InputOf<Value>], Packed<Route, Value>>;
-  /** Adds a last argument: repeated requests with the same key do their work once and get the first answer. */
+  /**
+   * Adds a last argument: repeated requests with the same key do their work once and get the first answer. It is found by the
+   * number of the others, so a `pack` of its own must not give them default values.
+   */
   keyed(): Draft<Route, [...Args, requestKey?: string], Input>;
   returns<Answer>(): Operation<Args, Input, Answer>;
   /** Answers the bytes of a file. */

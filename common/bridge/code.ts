@@ -35,6 +35,23 @@ export interface CodeRepositoryPlace {
   cwd: string;
   projectId: string;
 }
+export interface RepositoryChangedFile {
+  /** Git's letters. */
+  status: string;
+  path: string;
+  additions: number;
+  deletions: number;
+}
+/** The cloud copy as the server tells of it; without a head it is empty. */
+interface CloudCopy {
+  repository?: { headCommitSha?: string };
+}
+export interface CodeRepositoryStatus extends CloudCopy {
+  /** Empty without a commit. */
+  localHead: string;
+  changes: RepositoryChangedFile[];
+  clean: boolean;
+}
 export interface PullAnswer {
   updated: boolean;
   message?: string;
@@ -51,8 +68,8 @@ export const codeBridge = {
   hasPublishedIntroduction: invoke('code:has-published-introduction', pass<string>()).returns<boolean>(),
   runTask: invoke('code:run-task', pass<CodeTaskRequest>()).returns<CodeTaskResult>(),
   revealProject: invoke('code:reveal-project', pass<string>()).returns<{ opened: boolean }>(),
-  repositoryStatus: invoke('code:repository-status', pass<CodeRepositoryPlace>()).returns<unknown>(),
-  repositoryPush: invoke('code:repository-push', pass<CodeRepositoryPlace & { commitMessage?: string }>()).returns<unknown>(),
+  repositoryStatus: invoke('code:repository-status', pass<CodeRepositoryPlace>()).returns<CodeRepositoryStatus>(),
+  repositoryPush: invoke('code:repository-push', pass<CodeRepositoryPlace & { commitMessage?: string }>()).returns<CloudCopy>(),
   repositoryPull: invoke(
     'code:repository-pull',
     pass<CodeRepositoryPlace & { preserveLocalCommitMessage?: string }>(),

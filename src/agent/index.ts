@@ -23,18 +23,22 @@ export interface AgentDeps {
   reportFailure(error: unknown, kind: string): void;
 }
 
+/** Stages that a task reports itself; the others come from its page. */
+const driverStages = new Set(['inject', 'execute', 'thinking', 'tab-migrate']);
+
 /** The web agent at work in pages, and reading data out of them. */
 export function createAgentRoom({ ipc, log, browser, userDataDir, llmProxyBaseUrl, getDeviceToken, reportFailure }: AgentDeps) {
   const routes = createAgentRoutes();
   handleAgentPages({ ipc, routes, llmProxyBaseUrl });
 
+  const tellMainWindow = (event: AgentProgressEvent) => ipc.push('main', qiwuBridge.browser.onAiProgress, event);
   const createDriver = (view: { getActiveWebContents(): WebContents | null | undefined }) =>
     createBrowserAgent({
       browser: view,
       routes,
       llmProxyBaseUrl,
       getDeviceToken,
-      broadcast: event => ipc.push('main', qiwuBridge.browser.onAiProgress, event),
+      broadcast: tellMainWindow,
       log: message => log('info', `[browser-agent] ${message}`),
     });
   const browserAgent = createDriver(browser);
@@ -43,11 +47,11 @@ export function createAgentRoom({ ipc, log, browser, userDataDir, llmProxyBaseUr
 
   ipc.handle(qiwuBridge.browser.runAiTask, async task => {
     try {
-      const events = {
-        onProgress: (event: AgentProgressEvent) => ipc.push('main', qiwuBridge.browser.onAiProgress, event),
-        broadcastProgressToMainWindow: false,
+      // What the page reports reaches the main window by itself.
+      const onProgress = (event: AgentProgressEvent) => {
+        if (driverStages.has(event.stage)) tellMainWindow(event);
       };
-      return { ok: true, result: await browserAgent.runTask(task, events) };
+      return { ok: true, result: await browserAgent.runTask(task, { onProgress }) };
     } catch (error) {
       return { ok: false, error: (error as Error).message };
     }

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { WebContents } from 'electron';
 import { codeBridge } from '../../common/bridge/code';
 import { type CanvasPublicState, pageArea, phoneScreen } from '../../common/canvas';
@@ -27,6 +28,18 @@ export interface CanvasDeps {
   reportFailure(failure: unknown, kind: string): void;
   /** Ids that differ over all canvases of a run. */
   nextId(kind: 'tab' | 'terminal' | 'log'): string;
+}
+
+const hintMs = 2400;
+const escapeHint = `html::after { content: '已进入全屏预览，按 Esc 退出'; position: fixed; z-index: 2147483647; top: 18px; left: 50%;
+  transform: translateX(-50%); padding: 8px 16px; border-radius: 9px; background: #26251fee; color: #fff; pointer-events: none;
+  font: 13px/1.5 -apple-system, "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; white-space: nowrap; }`;
+
+/** The application's page fills the window and covers whatever the canvas's own page would say. */
+async function tellHowToLeave(contents: WebContents) {
+  const hint = await contents.insertCSS(escapeHint, { cssOrigin: 'user' });
+  await wait(hintMs, undefined, { ref: false });
+  await contents.removeInsertedCSS(hint);
 }
 
 export type Canvas = ReturnType<typeof createCanvas>;
@@ -129,6 +142,9 @@ export function createCanvas(context: CanvasContext, deps: CanvasDeps) {
       if (window && window.isFullScreen() !== context.focusMode) window.setFullScreen(context.focusMode);
       canvas.layout();
       canvas.pushState();
+      const shown = activeTab(context);
+      const contents = context.focusMode && shown && livePage(shown);
+      if (contents) tellHowToLeave(contents).catch(() => {}); // the page has gone
       return publicState();
     },
     /** Escape leaves the full-window preview, wherever the keyboard's focus is; the page gets the key too. */

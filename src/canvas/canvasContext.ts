@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { resolve } from 'node:path';
 import type { IPty } from '@lydell/node-pty';
 import type { BrowserWindow, WebContentsView } from 'electron';
-import { type CanvasLogEntry, type PanelState, terminalHeights, type Viewport } from '../../common/canvas';
+import { type CanvasLogEntry, emptyCanvas, type PanelState, type Viewport } from '../../common/canvas';
 import type { PreviewService } from './previewServices';
 
 export interface CanvasTab {
@@ -52,14 +52,7 @@ export interface CanvasContext extends PanelState {
 
 export const createCanvasContext = (key: string): CanvasContext => ({
   key,
-  tabs: [],
-  activeTabId: '',
-  terminals: [],
-  activeTerminalId: '',
-  logs: [],
-  terminalHeight: terminalHeights.usual,
-  terminalCollapsed: true,
-  focusMode: false,
+  ...emptyCanvas(),
   projectCwd: '',
   projectRoots: [],
   requestPolicyConfigured: false,

@@ -13,7 +13,7 @@ export interface LogInput {
 }
 
 /** Stands in a text where a development token was. */
-export const tokenMark = '[已托管开发凭证]';
+const tokenMark = '[已托管开发凭证]';
 export const withoutToken = (text: string, token: string) => (token ? text.replaceAll(token, tokenMark) : text);
 
 const levels: readonly string[] = ['error', 'warning', 'info', 'debug'];
@@ -42,7 +42,7 @@ export function createLogEntry(id: () => string, input: LogInput, token: string)
 export const appendEntry = (logs: readonly CanvasLogEntry[], entry: CanvasLogEntry) => [...logs, entry].slice(-maxLogEntries);
 
 /** A text without engine names, window titles and colours. */
-export function canvasLogText(value: unknown): string {
+function canvasLogText(value: unknown): string {
   return withoutSystemCommands(publicText(value))
     .replace(/\x1b\[[0-?]*[ -/]*[@-~]/g, '')
     .replace(/\r(?!\n)/g, '\n');

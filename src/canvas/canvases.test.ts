@@ -149,6 +149,9 @@ test('tabs and terminals are opened and closed; a preview without sign-in opens 
 
   await page(codeBridge.setCanvasFocusMode, true);
   expect(window.isFullScreen()).toBe(true);
+  const hint = () => contents().executeJavaScript('getComputedStyle(document.documentElement, "::after").content');
+  await expect.poll(hint).toContain('按 Esc 退出');
+  await expect.poll(hint).toBe('none');
   await canvases.openCanvas({ cwd: folder, runtimeToken: 't1-secret' }); // the user comes back from the main window
   expect([window.isFullScreen(), window.isFocused(), (await state()).focusMode]).toEqual([false, true, false]);
   window.destroy();
@@ -161,11 +164,10 @@ test('a folder without an application is refused, and one that fails to start sa
   await expect(canvases.openCanvas({ cwd: empty })).rejects.toThrow('应用中没有发现可运行的前端 package.json，请先让 AI 初始化应用');
   const broken = createProject({ 'package.json': manifest('x', 'node index.js'), 'index.js': 'require("left-out")' });
   await canvases.openCanvas({ cwd: broken, runtimeAppId: 'broken' });
-  await expect
-    .poll(() => {
-      const windows = BrowserWindow.getAllWindows().filter(({ contentView }) => contentView.children.length > 0);
-      const view = windows[0]?.contentView.children.at(-1) as unknown as { webContents?: WebContents };
-      return view?.webContents?.executeJavaScript('document.body.innerText');
-    })
-    .toMatch(/应用预览启动失败\s+应用依赖未安装或不完整/);
+  const shown = () => {
+    const windows = BrowserWindow.getAllWindows().filter(({ contentView }) => contentView.children.length > 0);
+    return (windows[0]?.contentView.children.at(-1) as unknown as { webContents?: WebContents })?.webContents;
+  };
+  await expect.poll(() => shown()?.executeJavaScript('document.body.innerText')).toMatch(/应用预览启动失败\s+应用依赖未安装或不完整/);
+  await expect.poll(() => shown()?.navigationHistory.canGoBack()).toBe(false); // not to “正在启动”, which lasts for ever
 });

@@ -16,7 +16,7 @@ import { createServiceRuns } from './serviceRuns';
 import { createTabs } from './tabs';
 import { createTerminals } from './terminals';
 
-export interface CanvasesOptions
+interface CanvasesOptions
   extends Omit<CanvasDeps, 'nextId' | 'terminateProcessTree'>,
     Pick<PreviewControlDeps, 'activeCodeTasks' | 'getDeviceToken'> {
   clipboard: Pick<Clipboard, 'readText' | 'writeText'>;

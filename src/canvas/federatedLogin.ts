@@ -1,3 +1,4 @@
+import { tellLostConnection } from '../code';
 import type { Canvas } from './canvas';
 import { runningPreviewServices } from './canvasContext';
 import { serviceOrigin } from './previewAddresses';
@@ -28,7 +29,7 @@ export function createFederatedLogin({ context, deps, appendLog }: Canvas) {
         headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
         body: JSON.stringify({ targetUrl: service.url }),
         signal: AbortSignal.timeout(limitMs),
-      });
+      }).catch(tellLostConnection);
       const answer = ((await response.json().catch(() => undefined)) ?? {}) as Refusal;
       if (response.status === 403 && answer.code === 'APPLICATION_API_KEY_REQUIRED') {
         const message = typeof answer.error === 'string' ? answer.error : '';

@@ -5,7 +5,7 @@ import { type OpenCanvasRequest, terminalHeights, type Viewport } from '../../co
 import { assertProjectDirectory, hasLocalIntroduction } from '../code';
 import { createOwnWindow, ownPages } from '../ownWindow';
 import type { Canvas } from './canvas';
-import { activeTab, livePage, openWindow, previewableServices, runningPreviewServices, serviceById } from './canvasContext';
+import { activeTab, type CanvasTab, livePage, openWindow, previewableServices, runningPreviewServices, serviceById } from './canvasContext';
 import { canvasTabUrl } from './canvasTabUrl';
 import type { FederatedLoginRequests } from './federatedLogin';
 import { discoverPreviewServices } from './previewServices';
@@ -186,7 +186,7 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
       });
   }
 
-  async function showService(tab: (typeof context.tabs)[number]) {
+  async function showService(tab: CanvasTab) {
     const contents = livePage(tab);
     if (!contents) return;
     const service = serviceById(context, tab.serviceId);
@@ -197,7 +197,6 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
     const signIn = service.initialLoginUrl; // good for one page
     service.initialLoginUrl = '';
     await loadPage(contents, signIn || canvasTabUrl(context, tab));
-    if (!contents.isDestroyed()) contents.navigationHistory.clear(); // back must not lead to "starting"
   }
 
   return {

@@ -22,7 +22,7 @@ export interface PreviewService extends DiscoveredService {
   /** Signs the next page load in, once. */
   initialLoginUrl: string;
 }
-export interface DiscoveredService {
+interface DiscoveredService {
   id: string;
   label: string;
   cwd: string;
@@ -37,7 +37,7 @@ export interface DiscoveredService {
   orchestrated: boolean;
   command: string;
 }
-export interface ServiceHealth {
+interface ServiceHealth {
   status: 'checking' | 'healthy' | 'failed' | 'stopped';
   checkedAt?: number;
   durationMs?: number;

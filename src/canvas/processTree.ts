@@ -14,7 +14,9 @@ const lastForce = `
 export type ProcessEnder = ReturnType<typeof createProcessEnder>;
 
 /** Ends processes together with everything that they started. */
-export function createProcessEnder() {
+export const createProcessEnder = (platform: string = process.platform) => (platform === 'win32' ? endTrees() : endGroups());
+
+function endGroups() {
   /** Ends begun within the time of grace: the process, and the groups of its tree. */
   const underWay = new Map<number, number[]>();
 
@@ -25,20 +27,17 @@ export function createProcessEnder() {
      */
     terminateProcessTree(pid: number | undefined, softSignals: readonly NodeJS.Signals[] = ['SIGTERM']) {
       if (!pid) return;
-      const groups = process.platform === 'win32' ? [] : processGroups(pid);
+      const groups = processGroups(pid);
       underWay.set(pid, groups);
-      if (groups.length === 0) signal(pid, 'SIGTERM');
       for (const softSignal of softSignals) for (const group of groups) signal(-group, softSignal);
       setTimeout(() => {
         underWay.delete(pid);
-        if (process.platform === 'win32') killTree(pid);
         for (const group of groups) signal(-group, 'SIGKILL');
       }, graceMs).unref();
     },
 
     /** At the application's end no timer comes any more: a small program that ends with its task uses the force in its place. */
     finishAfterQuit() {
-      if (process.platform === 'win32') return [...underWay.keys()].forEach(killTree);
       const left = [...underWay.values()].flat().filter(group => signal(-group, 0));
       if (left.length === 0) return;
       spawn('/bin/sh', ['-c', lastForce, 'sh', ...left.map(group => `-${group}`)], { detached: true, stdio: 'ignore' })
@@ -48,8 +47,25 @@ export function createProcessEnder() {
   };
 }
 
-function killTree(pid: number) {
-  spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).on('error', () => {});
+/** Windows knows no soft signal for them, and finds a tree only while its root still runs: the force comes at once. */
+function endTrees(): ReturnType<typeof endGroups> {
+  const underWay = new Set<number>();
+  const treeOf = (pid: number) => ['/pid', String(pid), '/T', '/F'];
+  const quietly = { windowsHide: true, stdio: 'ignore' } as const;
+
+  return {
+    terminateProcessTree(pid) {
+      if (!pid) return;
+      underWay.add(pid);
+      spawn('taskkill', treeOf(pid), quietly)
+        .on('error', () => {})
+        .on('close', () => underWay.delete(pid));
+    },
+    /** What the application started ends with it, this command too: it has to be through before. */
+    finishAfterQuit() {
+      for (const pid of underWay) spawnSync('taskkill', treeOf(pid), quietly);
+    },
+  };
 }
 
 /** The process's own group and those of all that it started: a shell gives each of its jobs one. */

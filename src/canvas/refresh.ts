@@ -9,7 +9,7 @@ import { statusPage } from './statusPage';
 import { loadPage } from './tabs';
 
 /** Whether a service has answered with a failure of its own since its start. What pages write to their console doesn't count. */
-export function previewServiceHasServerFailure({ logs }: Pick<CanvasContext, 'logs'>, service: PreviewService) {
+function previewServiceHasServerFailure({ logs }: Pick<CanvasContext, 'logs'>, service: PreviewService) {
   const origin = serviceOrigin(service);
   if (!origin) return true;
   return logs.some(

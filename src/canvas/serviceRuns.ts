@@ -2,8 +2,9 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { publicText } from '../code';
+import { publicText, tellLostConnection } from '../code';
 import { resolveNpmLaunch } from '../engine';
+import { guardProcess } from '../guardProcess';
 import type { Canvas } from './canvas';
 import { runningPreviewServices } from './canvasContext';
 import { freePort, portReleased } from './ports';
@@ -12,7 +13,7 @@ import type { PreviewService } from './previewServices';
 import { createOutputReader } from './serviceOutput';
 import { previewStartupError } from './startupError';
 
-export const cancelledStart = '预览启动已取消';
+const cancelledStart = '预览启动已取消';
 
 const heartbeatMs = 5 * 60_000;
 const heartbeatLimitMs = 15_000;
@@ -116,13 +117,16 @@ export function createServiceRuns(
       throw error;
     }
     try {
-      return spawn(npm.command, npm.args, {
+      const server = spawn(npm.command, npm.args, {
         cwd: service.cwd,
-        env: { ...npm.env, ...developmentVariables(httpBase(), token, appId) },
+        // npm's news of its own versions would count as the application's errors
+        env: { ...npm.env, npm_config_update_notifier: 'false', ...developmentVariables(httpBase(), token, appId) },
         stdio: ['ignore', 'pipe', 'pipe'],
         detached: process.platform !== 'win32', // a group of its own, which can be ended as a whole
         windowsHide: true,
       });
+      guardProcess(server);
+      return server;
     } catch (error) {
       throw new Error(`无法启动 ${service.label}：${(error as Error).message}`);
     }
@@ -210,7 +214,7 @@ export function createServiceRuns(
         method: 'POST',
         headers: { Authorization: `Bearer ${token}` },
         signal: AbortSignal.timeout(heartbeatLimitMs),
-      });
+      }).catch(tellLostConnection);
       if (!ok) throw new Error(`开发会话续期失败（${status}）`);
     } catch (error) {
       const message = '预览开发会话暂时无法续期；平台会继续重试，不影响当前页面使用';

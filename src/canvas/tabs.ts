@@ -14,11 +14,14 @@ const toViewport = (value: unknown): Viewport | undefined => (value === 'mobile'
 
 /** Loads a page. One that leads on to another while it loads, or that is closed meanwhile, has not failed. */
 export async function loadPage(contents: WebContents, url: string) {
+  const wasStatus = contents.getURL().startsWith('data:');
   try {
     await contents.loadURL(url);
   } catch (error) {
     if (!contents.isDestroyed() && (error as { errno?: number }).errno !== -3) throw error;
   }
+  // Back must not lead to “正在启动”, which would last for ever.
+  if (wasStatus && !contents.isDestroyed()) contents.navigationHistory.clear();
 }
 
 export type Tabs = ReturnType<typeof createTabs>;

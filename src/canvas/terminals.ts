@@ -11,7 +11,7 @@ type Variables = Record<string, string | undefined>;
 const maxWrite = 65_536;
 
 /** The shells to try, in this order. */
-export function canvasShellCandidates(environment: Variables, platform: string = process.platform): string[] {
+function canvasShellCandidates(environment: Variables, platform: string = process.platform): string[] {
   if (platform === 'win32')
     return [
       ...new Set([environment.COMSPEC, process.env.COMSPEC, 'powershell.exe', 'cmd.exe'].filter(name => name !== undefined && name !== '')),

@@ -4,9 +4,9 @@ import type { AddressInfo } from 'node:net';
 
 export type BridgeRecord = Record<string, unknown>;
 /** What it throws is told to the model as a sentence, with the error's `statusCode` or 500. */
-export type BridgeHandler = (request: BridgeRecord) => unknown;
+type BridgeHandler = (request: BridgeRecord) => unknown;
 
-export interface SubagentControl {
+interface SubagentControl {
   action: 'pause';
   subagentId: string;
   requestedAt: number;
@@ -29,11 +29,11 @@ const trim = (value: unknown) => text(value).trim();
 const isRecord = (value: unknown): value is BridgeRecord => !!value && typeof value === 'object' && !Array.isArray(value);
 
 /** The answer that leaves the decision to the model. */
-export const autonomousAnswer = (_kind?: string, reason = 'timeout') => ({
+const autonomousAnswer = {
   decision: 'delegate',
-  reason,
+  reason: 'timeout',
   instruction: '请根据当前上下文自行判断并继续执行，不再等待用户选择。',
-});
+};
 
 export type CodeInteractionBridge = ReturnType<typeof createCodeInteractionBridge>;
 
@@ -97,7 +97,7 @@ export function createCodeInteractionBridge() {
     const waitMs = Number.isFinite(wished) && wished >= 20 ? wished : defaultWaitMs;
     const timer = setTimeout(() => {
       take(requestId);
-      reply(response, 200, { answer: autonomousAnswer(text(body.kind)) });
+      reply(response, 200, { answer: autonomousAnswer });
       notify({ ...request, lifecycle: 'resolved', resolution: 'timeout' });
     }, waitMs).unref();
     const held = { response, timer, sessionId: text(body.sessionId), executionId: text(body.executionId) };

@@ -19,6 +19,7 @@ export async function hasPublishedIntroduction(address: string, request: typeof 
     const response = await request(url.href, {
       redirect: 'error',
       credentials: 'omit',
+      headers: { 'cache-control': 'no-cache' },
       signal: AbortSignal.timeout(limitMs),
     });
     body = response.body?.getReader();

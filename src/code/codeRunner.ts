@@ -11,7 +11,7 @@ import { assertProjectDirectory } from './projectDirectory';
 import { createTaskAudience } from './taskAudience';
 import { prepareCodeTemplateWorkspace } from './templateWorkspace';
 
-export interface CodeRunnerOptions
+interface CodeRunnerOptions
   extends Pick<
     CodeTasksDeps,
     'engine' | 'userDataDir' | 'confirmUrl' | 'getDeviceToken' | 'getDeviceId' | 'codeMediaLlmProxyBaseUrl' | 'reportFailure' | 'log'

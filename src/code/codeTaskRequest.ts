@@ -27,7 +27,7 @@ export interface CodeTask {
 }
 
 /** Which of the platform's tools the model gets. */
-export interface CodeTaskTools {
+interface CodeTaskTools {
   releaseHistoryToolEnabled: boolean;
   publishProjectToolEnabled: boolean;
   templateSubmissionToolEnabled: boolean;

@@ -75,7 +75,8 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
     if (interrupted) flush();
   }
 
-  function flush() {
+  /** `isLasting`: for what must also survive a loss of power. */
+  function flush(isLasting = false) {
     clearTimeout(timer);
     timer = undefined;
     if (!folder) return;
@@ -86,23 +87,16 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       isForeign = false;
       if (tasks.size === 0) return rmSync(file, { force: true });
       const beside = `${file}.tmp`;
-      writeFileSync(beside, JSON.stringify({ version: 1, tasks: [...tasks.values()].sort(byStart) }), { mode: 0o600 });
+      const open = openSync(beside, 'w', 0o600);
+      try {
+        writeFileSync(open, JSON.stringify({ version: 1, tasks: [...tasks.values()].sort(byStart) }));
+        if (isLasting) fsyncSync(open);
+      } finally {
+        closeSync(open);
+      }
       renameSync(beside, file);
     } catch (error) {
       log(`[code task state] persist failed: ${(error as Error).message}`);
-    }
-  }
-
-  /** For what must also survive a loss of power. */
-  function flushToDisk() {
-    flush();
-    if (!folder || !existsSync(file)) return;
-    try {
-      const open = openSync(file, 'r+');
-      fsyncSync(open);
-      closeSync(open);
-    } catch {
-      // the file system takes no such order; the file is written all the same
     }
   }
 
@@ -135,7 +129,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       tasks.set(executionId, snapshot);
       const newestFirst = [...tasks.values()].sort((one, other) => other.updatedAt - one.updatedAt);
       for (const old of newestFirst.slice(keptExecutions)) if (old.status !== 'running') tasks.delete(old.executionId);
-      flushToDisk();
+      flush(true);
       return copy(snapshot);
     },
 
@@ -169,7 +163,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       if (result !== undefined) task.result = copy(result) as CodeTaskSnapshot['result'];
       if (error !== undefined) task.error = String(error);
       task.updatedAt = now();
-      flushToDisk();
+      flush(true);
       return copy(task);
     },
 
@@ -188,7 +182,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       const task = named ? tasks.get(named) : latestOf(session, ({ status }) => status !== 'running');
       if (!task || task.sessionId !== session || task.status === 'running') return false;
       tasks.delete(task.executionId);
-      flushToDisk();
+      flush(true);
       return true;
     },
 

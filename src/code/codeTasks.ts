@@ -13,7 +13,7 @@ import type { TaskAudience } from './taskAudience';
 import { understandCodeMedia } from './understandCodeMedia';
 
 /** Each task is a tree of engine processes, which also start builds and downloads. */
-export const MAX_CONCURRENT_CODE_TASKS = 3;
+const MAX_CONCURRENT_CODE_TASKS = 3;
 
 const stopped = '已停止本次回复';
 
@@ -50,8 +50,6 @@ export interface CodeTasksDeps {
 const conversationOf = (sessionId: string) => `code:${sessionId}`;
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const trim = (value: unknown) => String(value ?? '').trim();
-
-export type CodeTasks = ReturnType<typeof createCodeTasks>;
 
 /** Carries out AI programming tasks on the engine: one for each chat session at a time, three in all. */
 export function createCodeTasks(deps: CodeTasksDeps) {

@@ -3,7 +3,7 @@ import { join, relative, sep } from 'node:path';
 import type { CodeTaskAttachment } from '../../common/codeTask';
 import type { Log } from '../engine';
 
-export const PROJECT_PRIVATE_DIR = '.qiwu';
+const PROJECT_PRIVATE_DIR = '.qiwu';
 const MAX_RETAINED_ATTACHMENT_BATCHES = 5;
 const maxAttachments = 6;
 const maxFileBytes = 20 * 1024 * 1024;

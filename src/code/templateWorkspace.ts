@@ -20,7 +20,7 @@ const safeName = (value: unknown) =>
 const isFolder = (path: string) => !!statSync(path, { throwIfNoEntry: false })?.isDirectory();
 
 /** True for a folder that was made for a template submission, and for what lies in it. */
-export const isTemplateCopy = (path: string) =>
+const isTemplateCopy = (path: string) =>
   resolve(path)
     .split(sep)
     .some(segment => segment.startsWith(copyMark));

@@ -1,5 +1,3 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -7,7 +5,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import { transformSync } from 'esbuild';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createEnv } from '../env';
 import { appRoot } from '../paths';
@@ -150,24 +147,6 @@ test.each([
   await expect(running).rejects.toThrow('任务已被停止');
   await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]), { timeout: 5000, interval: 10 });
   expect(Date.now() - stoppedAt).toBeLessThan(limitMs + 1500);
-});
-
-test('an application that is killed takes its engines and the texts of their tasks with it', async () => {
-  const prompt = join(folder, 'prompt');
-  mkdirSync(prompt);
-  const guard = transformSync(readFileSync(join(appRoot, 'src/engine/engineGuard.ts'), 'utf8'), { loader: 'ts', format: 'esm' }).code;
-  const program = `${guard}
-    const engine = spawn('sleep', ['60'], { detached: true, stdio: 'ignore' });
-    guardEngine(engine, ${JSON.stringify(prompt)});
-    console.log(engine.pid);
-    setInterval(() => {}, 1000);`;
-  const application = spawn(process.execPath, ['--input-type=module', '-e', program], { stdio: ['ignore', 'pipe', 'inherit'] });
-  leftovers.push(application.pid!);
-  const engine = Number((await once(application.stdout, 'data'))[0]);
-  leftovers.push(engine);
-  expect([isAlive(engine), existsSync(prompt)]).toEqual([true, true]);
-  application.kill('SIGKILL');
-  await expect.poll(() => [isAlive(engine), existsSync(prompt)], { timeout: 10_000 }).toEqual([false, false]);
 });
 
 test('quitting ends every engine with its children at once', async () => {

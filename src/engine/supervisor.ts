@@ -2,8 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { dirname, resolve } from 'node:path';
 import type { Env } from '../env';
+import { guardProcess } from '../guardProcess';
 import { buildArgs, normalizeMaxTurns } from './commandLine';
-import { guardEngine } from './engineGuard';
 import { terminateZaruProcessTree } from './processTree';
 import { createPromptFolder } from './promptFolder';
 import { type RunTimes, runTimes } from './runTimes';
@@ -32,7 +32,7 @@ export function createSupervisor(deps: { env: Env; security: Security; log: Log;
     const engine = spawn(program, args, { cwd, env: environment, stdio: 'pipe', detached, windowsHide: true });
     if (engine.pid) activeZaruProcesses.add(engine);
     engine.once('exit', () => activeZaruProcesses.delete(engine));
-    guardEngine(engine, dirname(promptFile));
+    guardProcess(engine, dirname(promptFile));
     return engine;
   }
 

@@ -39,7 +39,7 @@ export async function measureSteps(page: Page) {
   const times = new Map<string, number[]>();
   const runner = createSkillRunner({
     browser,
-    createAgent: () => ({ runTask: async () => {}, stopTask() {}, isBusy: () => false, migrateToWebContents() {} }),
+    createAgent: () => ({ runTask: async () => {}, stopTask() {}, isMainWindowProgressVisible: () => false, migrateToWebContents() {} }),
     records: createPlainRecords(tmpdir()),
     store: { getState: () => ({}) },
     llmProxyBaseUrl: () => '',

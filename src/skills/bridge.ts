@@ -3,7 +3,7 @@ import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
 import type { Ipc } from '../ipc';
-import type { DebugAnswer, DebugSessions, DebugStart } from './debugSession';
+import { type DebugAnswer, type DebugSessions, type DebugStart, debugBusy } from './debugSession';
 import type { createInspection } from './inspection';
 import { invalidSpec, type SkillRunner } from './runner';
 import { subst } from './variables';
@@ -57,7 +57,7 @@ async function reply<Result>(work: () => Promise<Result> | Result) {
 /** The page that a skill begins with; may be empty. */
 export function firstDebugNavigationUrl({ steps, meta, params }: BrowserSkillSpec): string {
   const opening = steps.find(step => step && step.enabled !== false && step.action === 'navigate' && String(step.url ?? '').trim());
-  return String(subst(opening?.url ?? meta?.startUrl ?? meta?.siteOrigin ?? '', params ?? {}) ?? '').trim();
+  return String(subst(opening?.url || meta?.startUrl || meta?.siteOrigin, params ?? {}) ?? '').trim();
 }
 
 function windowFor(spec: BrowserSkillSpec, skillName: string) {
@@ -142,6 +142,8 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
     const { spec: flow, ...options } = isRecord(payload) ? payload : {};
     const spec = flow as BrowserSkillSpec | undefined;
     if (!Array.isArray(spec?.steps)) throw new Error('调试流程内容无效');
+    // Another window for it would take the place of the one that shows the session going on.
+    if (runner.main.isBusy()) throw new Error(debugBusy);
     const taskId = `local-debug-${Date.now()}`;
     await windows.openForTask({ ...windowFor(spec, '流程调试'), taskId });
     debugTaskId = taskId;
@@ -207,7 +209,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
   });
   function isAgentBusy() {
     try {
-      return runner.main.agent.isBusy();
+      return runner.main.agent.isMainWindowProgressVisible();
     } catch {
       return false;
     }

@@ -4,6 +4,8 @@ import type { Seat } from './runner';
 import type { SkillRun, SkillRunOptions } from './skillRun';
 import { hiddenValue } from './variables';
 
+export const debugBusy = '已有技能执行或调试会话，请先结束';
+
 type Status = 'starting' | 'running' | 'paused' | 'stopping' | 'stopped' | 'completed' | 'failed';
 type Ended =
   | { sessionId: string; status: 'completed' | 'completed-before-breakpoint'; result: string }
@@ -60,7 +62,7 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
     untilEnd: () => session?.ended,
 
     async startDebugSession(spec: BrowserSkillSpec, options: DebugStart): Promise<DebugAnswer> {
-      if (main.isBusy() || session?.status === 'paused') throw new Error('已有技能执行或调试会话，请先结束');
+      if (main.isBusy() || session?.status === 'paused') throw new Error(debugBusy);
       const breakBeforeStepId = String(options.breakBeforeStepId ?? '').trim();
       if (!breakBeforeStepId) throw new Error('缺少断点步骤 ID');
 

@@ -26,7 +26,7 @@ function scripted(...failures: (string | undefined)[]) {
       if (failure) throw new Error(failure);
     },
     stopTask: () => true,
-    isBusy: () => false,
+    isMainWindowProgressVisible: () => false,
     migrateToWebContents() {},
   };
   return { agent, tasks };

@@ -113,7 +113,12 @@ test.concurrent('a step in a dialog waits for it, and the last one for its end',
 
 test.concurrent('a dialog that stays open after its button is neither sent again nor left to the agent', async () => {
   const asked: string[] = [];
-  const agent = { runTask: async (task: string) => asked.push(task), stopTask: () => true, isBusy: () => false, migrateToWebContents() {} };
+  const agent = {
+    runTask: async (task: string) => asked.push(task),
+    stopTask: () => true,
+    isMainWindowProgressVisible: () => false,
+    migrateToWebContents() {},
+  };
   const { run, browser } = await setup.open(`${site.origin}/stays`, { createAgent: () => agent });
   const result = await run([
     { id: 'sure', action: 'click', locator: { text: '确定', scope: 'dialog' }, waitForMs: 1000, retryCount: 2, failurePolicy: 'ai' },

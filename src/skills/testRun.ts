@@ -78,7 +78,7 @@ const idleAgent: WebAgent = {
     throw new Error('没有网页智能体');
   },
   stopTask: () => false,
-  isBusy: () => false,
+  isMainWindowProgressVisible: () => false,
   migrateToWebContents: () => false,
 };
 

@@ -23,7 +23,7 @@ export interface WebAgent {
   ): Promise<unknown>;
   stopTask(): unknown;
   /** Whether it works and shows it in the main window. */
-  isBusy(): boolean;
+  isMainWindowProgressVisible(): boolean;
   /** The agent goes along to another tab. */
   migrateToWebContents(page: WebContents, tab: Record<string, unknown>): unknown;
 }

@@ -70,7 +70,8 @@ test('an address that someone types outlasts what the main process tells, and no
   await page.keyboard.type('omers');
   expect(await field.inputValue()).toBe('/customers');
   await page.keyboard.press('Enter');
-  await page.getByText('预览标签页只能打开已登记的应用预览服务').waitFor();
+  const told = await page.getByText('预览标签页只能打开已登记的应用预览服务').boundingBox();
+  expect(told!.y + told!.height).toBeLessThan(96); // the application's page covers what lies below
   expect(await calls('navigateCanvas')).toEqual([['tab-1', '/customers']]);
   expect(await calls('writeCanvasTerminal')).toEqual([]);
   await field.blur();
@@ -90,6 +91,13 @@ test('the terminal shows the active shell and sends it what is typed; keys for t
   await page.keyboard.press('Control+Shift+W');
   expect((await calls('writeCanvasTerminal')).flat()).toEqual(['t1', 'l', 't1', 's', 't1', '\x03']);
   expect([await calls('closeCanvasTerminal'), await calls('closeCanvasTab')]).toEqual([[['t1']], []]);
+  const long = `1${'😀'.repeat(60_000)}`; // more than the shell takes at once
+  await page.keyboard.insertText(long);
+  const pasted = (await calls('writeCanvasTerminal')).slice(3).map(([, piece]) => String(piece));
+  expect([pasted.join('') === long, pasted.every(piece => piece.length <= 65_536 && Buffer.from(piece).toString() === piece)]).toEqual([
+    true,
+    true,
+  ]);
 
   await push('onCanvasState', {
     ...state,
@@ -98,7 +106,7 @@ test('the terminal shows the active shell and sends it what is typed; keys for t
   });
   await expect.poll(() => rows.textContent()).toMatch(/^\s*面包房\$ 别处/);
   await page.keyboard.type('x');
-  expect(await calls('writeCanvasTerminal')).toHaveLength(3);
+  expect(await calls('writeCanvasTerminal')).toHaveLength(3 + pasted.length);
   await page.getByRole('tab', { name: '终端 2，已结束' }).waitFor();
 });
 

@@ -5,6 +5,7 @@ import './styles.css';
 import type { Qiwu } from '../../../common/bridge/index';
 import {
   type CanvasPublicState,
+  emptyCanvas,
   maxLogEntries,
   maxTerminalOutput,
   pageArea,
@@ -24,18 +25,7 @@ const address = element<HTMLInputElement>('address');
 const panel = element('panel');
 const toastMs = 2400;
 
-let state: CanvasPublicState = {
-  services: [],
-  tabs: [],
-  activeTabId: '',
-  terminals: [],
-  activeTerminalId: '',
-  logs: [],
-  terminalHeight: terminalHeights.usual,
-  terminalCollapsed: true,
-  focusMode: false,
-  previewRunning: false,
-};
+let state: CanvasPublicState = { ...emptyCanvas(), services: [], previewRunning: false };
 let showsLogs = false;
 let isRefreshing = false;
 let draggedHeight: number | undefined;
@@ -170,9 +160,7 @@ element('forward').onclick = () => void ask(code.goForwardCanvas(state.activeTab
 element('refresh').onclick = () => void refresh();
 element('pc').onclick = () => setViewport('pc');
 element('mobile').onclick = () => setViewport('mobile');
-element('focusMode').onclick = async () => {
-  if (await ask(code.setCanvasFocusMode(true))) toast('已进入全屏预览，按 Esc 退出');
-};
+element('focusMode').onclick = () => void ask(code.setCanvasFocusMode(true));
 element('navigation').onsubmit = async event => {
   event.preventDefault();
   if (!(await ask(code.navigateCanvas(state.activeTabId, address.value)))) return;

@@ -14,6 +14,9 @@ interface TerminalActions {
   takeKey(event: KeyboardEvent, view: Terminal): boolean;
 }
 
+/** No more is taken at once, so a long paste goes in pieces of whole characters. */
+const pieces = /.{1,32768}/gsu;
+
 const theme = {
   background: '#1f2023',
   foreground: '#d9d7d2',
@@ -57,7 +60,7 @@ export function createTerminalView({ write, resize, openLink, isShown, takeKey }
     return false;
   });
   view.onData(data => {
-    if (active?.running) write(active.id, data);
+    if (active?.running) for (const piece of data.match(pieces) ?? []) write(active.id, piece);
   });
 
   /** Each shell learns the size of the view that it is shown in. */

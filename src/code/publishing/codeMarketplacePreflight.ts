@@ -4,7 +4,7 @@ type Fields = Record<string, unknown>;
 export const fieldsOf = (value: unknown) => (value && typeof value === 'object' ? (value as Fields) : {});
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-export interface MarketplaceMedia {
+interface MarketplaceMedia {
   /** The introduction page of the current formal release; empty when it has none. */
   introductionUrl: string;
   introductionPageDetected: boolean;

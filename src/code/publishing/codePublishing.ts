@@ -16,7 +16,7 @@ interface PublishIssue {
   suggestion?: string;
 }
 
-export type CodePublishResult =
+type CodePublishResult =
   | {
       success: true;
       version: number;

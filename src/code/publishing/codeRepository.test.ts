@@ -1,5 +1,5 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
+import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
@@ -50,16 +50,18 @@ test('two computers work on one application, and neither loses anything', async 
   await two.push(there);
   expect(await one.pull(here)).toMatchObject({ updated: true, fileCount: 4 });
   expect([first.read('说明.md'), first.read('two.txt'), first.read('one.txt')]).toEqual(['两台\n', '2', '1']);
+});
 
-  // Solved in favour of this side, nothing differs from the last commit; the merge still has to be ended.
-  first.write({ 'a.txt': '一' });
-  await one.push(here);
-  second.write({ 'a.txt': '二' });
-  expect(await two.pull(there)).toMatchObject({ conflicts: ['a.txt'] });
-  second.write({ 'a.txt': '二' });
-  second.git('add', 'a.txt');
-  await two.push(there);
-  expect(second.git('log', '-1', '--format=%p').split(' ')).toHaveLength(2);
+test('a conflict solved in favour of this side ends its merge, though nothing differs from the last commit', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  const [mine, theirs] = [makeFolder({ 'a.txt': '二' }), makeFolder({ 'a.txt': '一' })];
+  await repository.push({ cwd: theirs.path, projectId });
+  expect(await repository.pull({ cwd: mine.path, projectId })).toMatchObject({ conflicts: ['a.txt'] });
+  mine.write({ 'a.txt': '二' });
+  mine.git('add', 'a.txt');
+  await repository.push({ cwd: mine.path, projectId });
+  expect(mine.git('log', '-1', '--format=%p').split(' ')).toHaveLength(2);
 });
 
 test('secrets and installed packages never reach the cloud copy, and stay as they are when it has the like', async () => {
@@ -81,6 +83,25 @@ test('secrets and installed packages never reach the cloud copy, and stay as the
   await repository.push({ cwd: theirs.path, projectId });
   await repository.pull({ cwd: mine.path, projectId });
   expect([mine.read('.env'), mine.read('.qiwu/replaced/.env')]).toEqual(['KEY=theirs', 'KEY=1']);
+});
+
+test('a developer’s own Git settings and hooks neither refuse a sync nor keep a change back', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  const [mine, theirs] = [makeFolder({ 'a.txt': '' }), makeFolder()];
+  mine.git('init');
+  mine.write({ 'hooks/commit-msg': '#!/bin/sh\necho "subject may not be empty"; exit 1' });
+  chmodSync(join(mine.path, 'hooks/commit-msg'), 0o755);
+  const own = { 'core.hooksPath': 'hooks', 'commit.gpgsign': 'true', 'merge.ff': 'only', 'status.showUntrackedFiles': 'no' };
+  for (const [name, value] of Object.entries(own)) mine.git('config', name, value);
+  await repository.push({ cwd: mine.path, projectId });
+
+  await repository.pull({ cwd: theirs.path, projectId });
+  theirs.write({ 'theirs.txt': '' });
+  await repository.push({ cwd: theirs.path, projectId });
+  mine.write({ 'mine.txt': '' });
+  expect(await repository.pull({ cwd: mine.path, projectId })).toMatchObject({ updated: true });
+  expect(mine.git('ls-files')).toBe('a.txt\nhooks/commit-msg\nmine.txt\ntheirs.txt');
 });
 
 test('a folder gets a repository of its own, is filled again when emptied, and joins a history that began elsewhere', async () => {
@@ -119,14 +140,29 @@ test('a folder gets a repository of its own, is filled again when emptied, and j
   });
 });
 
-/** A service whose server gives this template. */
-async function withTemplate(zip: Uint8Array) {
-  const server = createServer((_request, response) => response.end(zip)).listen(0, '127.0.0.1');
+/** A service whose server answers like this. */
+async function withServer(answer: RequestListener) {
+  const server = createServer(answer).listen(0, '127.0.0.1');
   await new Promise(done => server.once('listening', done));
   onTestFinished(() => void server.close());
   const apiBase = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return createCodeRepositoryService({ apiJson: createDesktopAgentJson(apiBase), apiBase, getToken: () => 'token' });
 }
+const withTemplate = (zip: Uint8Array) => withServer((_request, response) => response.end(zip));
+
+test.each([
+  ['from the start', '/repository'],
+  ['in the middle of a download', '/bundle'],
+])('a connection that is lost %s is told in words', async (_when, lostAt) => {
+  const repository = await withServer(({ url = '' }, response) => {
+    if (!url.endsWith(lostAt)) return response.end('{"repository":{"headCommitSha":"1"}}');
+    if (lostAt === '/bundle') response.write('# v2 git bundle');
+    setTimeout(() => response.destroy(), 50);
+  });
+  const { path: cwd, read } = makeFolder({ 'a.txt': 'a' });
+  await expect(repository.pull({ cwd, projectId: 'p' })).rejects.toThrow('网络连接失败，请检查网络后重试');
+  expect(read('a.txt')).toBe('a');
+});
 
 test('a template is filled in and installed into an empty folder only', async () => {
   const binary = Buffer.from('{{name}}\xff', 'latin1');

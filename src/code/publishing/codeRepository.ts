@@ -4,7 +4,8 @@ import { join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
-import type { CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
+import type { CodeRepositoryStatus, CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
+import { tellLostConnection } from '../lostConnection';
 import type { DesktopAgentJson } from './desktopAgentJson';
 import { isEmptyFolder, unpackTemplate } from './installTemplate';
 import {
@@ -22,7 +23,7 @@ import {
 import { createGit, itemsOf } from './runGit';
 import { readCredential, uploadFile } from './uploadFile';
 
-export interface CodeRepositoryOptions {
+interface CodeRepositoryOptions {
   apiJson: DesktopAgentJson;
   /** The server's origin. */
   apiBase(): string;
@@ -55,7 +56,8 @@ export function createCodeRepositoryService({ apiJson, apiBase, getToken, isPack
   const post = (path: string, body: object) => apiJson(path, deviceToken(), { method: 'POST', body: JSON.stringify(body) });
 
   async function download(path: string, failure: string) {
-    const response = await fetch(apiBase() + path, { headers: { Authorization: `Bearer ${deviceToken()}` } });
+    const headers = { Authorization: `Bearer ${deviceToken()}` };
+    const response = await fetch(apiBase() + path, { headers }).catch(tellLostConnection);
     if (response.ok) return response;
     const answer = (await response.json().catch(() => undefined)) as { error?: unknown } | undefined;
     throw new Error((typeof answer?.error === 'string' && answer.error) || `${failure}（${response.status}）`);
@@ -83,7 +85,7 @@ export function createCodeRepositoryService({ apiJson, apiBase, getToken, isPack
   const fetchCloud = (folder: string, projectId: string) =>
     withBundleFile(projectId, async file => {
       const { body } = await download(`${pathOf(projectId)}/repository/bundle`, '仓库下载失败');
-      if (body) await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(file));
+      if (body) await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(file)).catch(tellLostConnection);
       if (!statSync(file, { throwIfNoEntry: false })?.size) throw new Error('云端仓库没有返回可下载的代码内容');
       // The folder may have been in step with another project before.
       await git(folder, ['fetch', file, `+refs/heads/main:${cloudHead}`]);
@@ -92,7 +94,7 @@ export function createCodeRepositoryService({ apiJson, apiBase, getToken, isPack
   const conflict = (conflicts: string[]): PullAnswer => ({ updated: false, conflict: true, conflicts, message: conflictMessage });
 
   return {
-    async status({ cwd, projectId }: Place) {
+    async status({ cwd, projectId }: Place): Promise<CodeRepositoryStatus> {
       const folder = folderOf(cwd);
       await ensureRepository(git, folder);
       const changes = await workTreeChanges(git, folder);
@@ -169,7 +171,7 @@ export function createCodeRepositoryService({ apiJson, apiBase, getToken, isPack
       if (!isEmptyFolder(folder)) throw new Error('模板只能安装到空文件夹，请重新选择');
       const response = await download(`/api/desktop-agent/code/templates/${encodeURIComponent(templateId)}/download`, '模板下载失败');
       const values = replacements && typeof replacements === 'object' ? (replacements as Record<string, unknown>) : {};
-      unpackTemplate(new Uint8Array(await response.arrayBuffer()), folder, values);
+      unpackTemplate(new Uint8Array(await response.arrayBuffer().catch(tellLostConnection)), folder, values);
       return { installed: true, cwd: folder };
     },
   };

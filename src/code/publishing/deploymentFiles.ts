@@ -1,9 +1,9 @@
 import type { NodeProjectProfile } from './nodeProject';
 
-export const NODE_IMAGE = 'node:22-bookworm-slim';
+const NODE_IMAGE = 'node:22-bookworm-slim';
 const staticServerPath = '.qiwu/runtime/static-server.mjs';
 
-export interface DeploymentFileSet {
+interface DeploymentFileSet {
   dockerfilePath: string;
   files: { name: string; content: string }[];
 }

@@ -1,3 +1,5 @@
+import { tellLostConnection } from '../lostConnection';
+
 export type DesktopAgentJson = ReturnType<typeof createDesktopAgentJson>;
 
 /** JSON requests to the server in the name of this computer. A refusal is an error with the answer's members and `status`. */
@@ -9,7 +11,7 @@ export const createDesktopAgentJson =
     new Headers(init.headers).forEach((value, name) => {
       headers.set(name, value);
     });
-    const response = await fetch(httpBase() + path, { ...init, headers });
+    const response = await fetch(httpBase() + path, { ...init, headers }).catch(tellLostConnection);
     const parsed: unknown = await response.json().catch(() => ({}));
     const answer = (parsed && typeof parsed === 'object' ? parsed : {}) as Record<string, unknown>;
     if (response.ok) return answer;

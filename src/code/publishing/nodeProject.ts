@@ -11,7 +11,7 @@ export interface NodeProjectProfile {
   port: number;
 }
 
-export const CONTAINER_PORT = 8080;
+const CONTAINER_PORT = 8080;
 const SERVICE_START_RE = /^node\s+((?:\.\/)?[A-Za-z0-9_./-]+\.(?:js|cjs|mjs))$/;
 const maxSourceBytes = 1024 ** 2;
 

@@ -1,16 +1,11 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { uptime } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import type { RepositoryChangedFile } from '../../../common/bridge/code';
 import { isSecretFile, secretFilePatterns } from './projectFiles';
 import { type Git, itemsOf } from './runGit';
 
-export interface RepositoryChangedFile {
-  status: string;
-  path: string;
-  additions: number;
-  deletions: number;
-}
-
-export const maxListedFiles = 1000;
+const maxListedFiles = 1000;
 export const cloudHead = 'refs/remotes/qiwu/main';
 export const CONFLICT = 'CODE_REPOSITORY_CONFLICT';
 export const conflictMessage = '拉取产生代码冲突，已保留冲突标记，可交给 AI 助手处理';
@@ -31,10 +26,12 @@ const changed = (status: string, path: string): RepositoryChangedFile => ({ stat
 
 /** A Git that was ended in its work, as by a crash, leaves locks that would stop every later one. */
 function removeOldLocks(folder: string) {
+  const startOfComputer = Date.now() - uptime() * 1000;
+  const oldest = Math.max(startOfComputer, Math.min(performance.timeOrigin, Date.now() - lockMs));
   for (const name of ['index', 'HEAD', 'config', 'refs/heads/main']) {
     const lock = join(folder, '.git', `${name}.lock`);
     const changedAt = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
-    if (changedAt !== undefined && changedAt < performance.timeOrigin && Date.now() - changedAt > lockMs) rmSync(lock, { force: true });
+    if (changedAt !== undefined && changedAt < oldest) rmSync(lock, { force: true });
   }
 }
 
@@ -46,13 +43,11 @@ export async function ensureRepository(git: Git, folder: string): Promise<void> 
   const [top, excludeFile = ''] = stdout.split(/\r?\n/);
   if (!top || !existsSync(top) || realpathSync.native(top) !== realpathSync.native(folder))
     throw new Error('无法为所选文件夹建立独立代码仓库，请重新选择应用文件夹');
-  const known = (await git(folder, ['config', '--local', '--get-regexp', '^user\\.'], true)).stdout;
-  for (const [name, value] of Object.entries(author))
-    if (!known.includes(`${name} ${value}\n`)) await git(folder, ['config', name, value], true);
   const file = resolve(folder, excludeFile);
   const present = existsSync(file) ? readFileSync(file, 'utf8') : '';
   const missing = excluded.filter(pattern => !present.split(/\r?\n/).includes(pattern));
-  if (missing.length === 0) return;
+  if (missing.length === 0) return; // it was made ready before
+  for (const [name, value] of Object.entries(author)) await git(folder, ['config', name, value], true);
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, `${present}${present && !present.endsWith('\n') ? '\n' : ''}${missing.join('\n')}\n`);
 }
@@ -115,16 +110,17 @@ async function includeInnerRepositories(git: Git, folder: string) {
 /** Commits the folder as it is, which also ends a merge. Throws while a file still holds the marks of a conflict. */
 export async function commitWork(git: Git, folder: string, message: string): Promise<void> {
   const changes = await allChanges(git, folder);
-  const isMerging = (await git(folder, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], true)).code === 0;
-  if (changes.length === 0 && !isMerging) return;
+  // A merge that was solved in favour of this side differs in nothing.
+  const isMerging = async () => (await git(folder, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], true)).code === 0;
+  if (changes.length === 0 && !(await isMerging())) return;
   const unmerged = changes.filter(({ status }) => /^(DD|AA|.?U.?)$/.test(status)).map(({ path }) => path);
   const conflicts = unmerged.filter(path => holdsConflict(join(folder, path)));
   if (conflicts.length > 0) throw Object.assign(new Error(`${conflictMessage}：${conflicts.join('、')}`), { code: CONFLICT, conflicts });
-  await includeInnerRepositories(git, folder);
+  if (changes.some(({ path }) => path.endsWith('/'))) await includeInnerRepositories(git, folder);
   await git(folder, ['add', '--all']);
   // A submodule may differ without anything to commit here.
   const isStaged = (await git(folder, ['diff', '--cached', '--quiet'], true)).code !== 0;
-  if (isStaged || isMerging) await git(folder, ['commit', '-m', message.slice(0, 500)]);
+  if (isStaged || (await isMerging())) await git(folder, ['commit', '-m', message.slice(0, 500)]);
 }
 
 /**

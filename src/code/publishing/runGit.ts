@@ -1,17 +1,22 @@
 import { spawn } from 'node:child_process';
 import { type GitLaunch, gitLaunch } from '../../engine';
 
-export interface GitAnswer {
+interface GitAnswer {
   code: number | null;
   stdout: string;
   stderr: string;
 }
 
+/** A developer's own settings must neither refuse these commits nor keep a change back. */
 const settings = [
   // Names are shown to people as they are.
   'core.quotepath=false',
   // Commits carry the application's own name, for which nobody has a key.
   'commit.gpgsign=false',
+  // A project's hooks ask for messages in a form of their own, or for tests that pass.
+  'core.hooksPath=/dev/null',
+  'merge.ff=true',
+  'status.showUntrackedFiles=normal',
 ].flatMap(setting => ['-c', setting]);
 
 /** Runs Git in a folder. What it prints comes as it is, since names may begin or end with spaces. */

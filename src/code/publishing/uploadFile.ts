@@ -1,3 +1,5 @@
+import { tellLostConnection } from '../lostConnection';
+
 export interface UploadCredential {
   uploadUrl: string;
   method?: string;
@@ -19,7 +21,8 @@ export async function uploadFile(credential: UploadCredential, file: File, failu
   const form = new FormData();
   for (const [name, value] of Object.entries(credential.formData)) form.append(name, String(value ?? ''));
   form.append('file', file);
-  const response = await fetch(credential.uploadUrl, { method: credential.method || 'POST', body: form });
+  const request = { method: credential.method || 'POST', body: form };
+  const response = await fetch(credential.uploadUrl, request).catch(tellLostConnection);
   if (!response.ok) throw new Error(`${failure}（${response.status}）`);
   return String(credential.accessUrl);
 }

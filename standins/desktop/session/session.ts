@@ -85,17 +85,6 @@ export class Session extends EventEmitter {
   }
   fetch = (input: string | Request, init?: RequestInit) => fetchIn(this, input, init);
 
-  async clearCache() {
-    await Promise.all(Array.from(this.pages, page => page.command('Network.clearBrowserCache')));
-  }
-  async clearStorageData({ origin, storages }: { origin?: string; storages?: string[] } = {}) {
-    const { browser, browserContextId } = await this.#storage();
-    if (!storages || storages.includes('cookies')) await browser.send('Storage.clearCookies', { browserContextId });
-    const origins = origin ? [origin] : new Set(Array.from(this.pages, page => page.frames.main.origin).filter(name => name !== 'null'));
-    for (const name of origins)
-      await browser.send('Storage.clearDataForOrigin', { origin: name, storageTypes: storages?.join(',') ?? 'all' }).catch(() => {});
-  }
-
   async #storage() {
     const { chromium, contextId } = await this.home();
     return { browser: chromium.browser, browserContextId: contextId };

@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { app } from '../app/app';
 import { root } from '../root';
 import { realDisplay } from '../window/display';
-import { NativeImage } from './nativeImage';
 
 /** What lies on the clipboard, by format. */
 const store = new Map<string, Buffer>();
@@ -46,11 +45,6 @@ export const clipboard = {
   /** Another format of what lies there already. */
   addBuffer: (format: string, buffer: Buffer) => void store.set(format, buffer),
   readBuffer: (format: string) => store.get(format) ?? Buffer.alloc(0),
-  writeImage(image: NativeImage) {
-    store.clear();
-    store.set('image/png', image.toPNG());
-  },
-  readImage: () => new NativeImage(store.get('image/png')),
   availableFormats: () => [...store.keys()],
   has: (format: string) => store.has(format),
   clear() {

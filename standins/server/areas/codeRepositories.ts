@@ -32,8 +32,10 @@ export function codeRepositories({ records }: ServerKit) {
     async push(projectId: string, { expected, head, bundle }: { expected: string; head: string; bundle: Buffer }): Promise<void> {
       if ((await headOf(projectId)) !== expected) throw outOfDate();
       const folder = folderOf(projectId);
-      mkdirSync(folder, { recursive: true });
-      await git(folder, 'init', '--quiet', '--bare', '-b', 'main');
+      if (!existsSync(join(folder, 'HEAD'))) {
+        mkdirSync(folder, { recursive: true });
+        await git(folder, 'init', '--quiet', '--bare', '-b', 'main');
+      }
       const [file, incoming] = [join(folder, `${randomUUID()}.bundle`), `refs/incoming/${randomUUID()}`];
       try {
         writeFileSync(file, bundle);

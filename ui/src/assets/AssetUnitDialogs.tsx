@@ -9,7 +9,7 @@ import {
   FormHelperText,
   fontSizes,
   OverlayFrame,
-  RegionalLoading,
+  RecordBody,
   Switch,
   TextField,
   ToneChip,
@@ -87,22 +87,9 @@ export function AssetUnitHistoryDialog({ unit, onClose }: { unit: AssetUnit; onC
         </Button>
       )}
     >
-      {history.value ? (
-        <AssetLifecycleTimeline records={history.value} />
-      ) : history.error === undefined ? (
-        <RegionalLoading />
-      ) : (
-        <EmptyState
-          role="alert"
-          title="生命周期加载失败"
-          description={history.error}
-          action={
-            <Button variant="outlined" onClick={() => void history.reload()}>
-              重新加载
-            </Button>
-          }
-        />
-      )}
+      <RecordBody record={history} failureTitle="生命周期加载失败">
+        {records => <AssetLifecycleTimeline records={records} />}
+      </RecordBody>
     </OverlayFrame>
   );
 }

@@ -152,8 +152,8 @@ function Review<Draft extends object>({
         <NoticeAlert severity="warning" colorMode="semantic" sx={{ mb: 2 }}>
           <b>部分内容需要人工确认</b>
           <Box component="ul" sx={{ m: 0, pl: 2.5 }}>
-            {warnings.map(warning => (
-              <li key={warning}>{warning}</li>
+            {warnings.map((warning, index) => (
+              <li key={index}>{warning}</li>
             ))}
           </Box>
         </NoticeAlert>

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { later, page, render, renderHook, until } from '../../testing/render';
+import { RecordBody } from '../table';
 import { LoadMoreSentinel } from './LoadMoreSentinel';
 import type { Page } from './page';
 import { readAllPages, readPage } from './page';
@@ -82,6 +83,35 @@ test('an endless list grows page by page, keeps what it has after a failure and 
   expect(hook.current.list).toMatchObject({ items: items(90, 91), hasMore: false, failed: false });
 });
 
+test('a first page that did not come leaves a way to try again, and the list does not count as empty', async () => {
+  let down = true;
+  const Runs = () => {
+    const list = useInfiniteList<Item>({
+      name: 'runs',
+      resetKey: '',
+      errorMessage: '加载失败',
+      fetchPage: async () => {
+        if (down) throw new TypeError('Failed to fetch');
+        return { items: items(1, 2), total: 2 };
+      },
+    });
+    return (
+      <>
+        {idsOf(list.items)}
+        {list.items.length === 0 && !list.loading && !list.hasMore && '没有记录'}
+        <LoadMoreSentinel hasMore={list.hasMore} loading={list.loading} failed={list.failed} onLoad={list.loadMore} />
+      </>
+    );
+  };
+  const { box } = render(<Runs />);
+  const again = page.getByRole('button', { name: '加载失败，点击重试' });
+  await expect.element(again).toBeVisible();
+  expect(box.textContent).not.toContain('没有记录');
+  down = false;
+  await again.click();
+  await until(() => box.textContent?.includes('1 2'));
+});
+
 test('the end of a list loads by itself while it is in sight, and after a failure only on request', async () => {
   const load = vi.fn();
   const shown = render(<LoadMoreSentinel hasMore loading={false} onLoad={load} />);
@@ -112,6 +142,19 @@ test('a record is never shown under another id, and is read again after a save',
   hook.current.setId(undefined);
   await until(() => hook.current.record.value === undefined);
   expect(reads).toEqual(['1', '2', '2']);
+});
+
+test('a record that cannot be read says why, and is drawn once it can', async () => {
+  let gone = true;
+  const Car = () => {
+    const record = useRecord('cars', '1', async () => (gone ? Promise.reject(new Error('车辆已被删除')) : { plate: '沪A1' }));
+    return <RecordBody record={record}>{car => <h1>{car.plate}</h1>}</RecordBody>;
+  };
+  render(<Car />);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('车辆已被删除');
+  gone = false;
+  await page.getByRole('button', { name: '重新加载' }).click();
+  await expect.element(page.getByRole('heading', { name: '沪A1' })).toBeVisible();
 });
 
 test('a switch shows its new state at once, goes back on failure and yields to what the server answers', async () => {
@@ -158,6 +201,39 @@ test('tasks are followed until none is active, and only ends that were seen are 
   expect(finished.mock.calls).toEqual([['1']]);
   expect(load).toHaveBeenCalledTimes(3);
   expect(hook.current.tasks.map(task => task.state)).toEqual(['done', 'done']);
+});
+
+test('tasks are asked for again until the first answer, and the failure stays on screen meanwhile', async () => {
+  const load = vi.fn(async () => {
+    if (load.mock.calls.length < 4) throw new Error('服务器正在维护');
+    return [{ id: '1' }];
+  });
+  const errors = new Set<string | undefined>();
+  const hook = await renderHook(() => {
+    const polled = useTaskPolling(load, { resetKey: 'a', everyMs: 10, isActive: () => false });
+    if (load.mock.calls.length > 1 && polled.tasks.length === 0) errors.add(polled.error);
+    return polled;
+  });
+  await until(() => hook.current.tasks.length === 1);
+  expect([...errors]).toEqual(['服务器正在维护']);
+  expect(hook.current.error).toBeUndefined();
+});
+
+test('a stopped stream makes way for the next at once', async () => {
+  const ends = [later<string>(), later<string>()];
+  const work = vi.fn((_input: string) => ends[work.mock.calls.length - 1].promise);
+  const hook = await renderHook(() => useStream(work, () => {}, '生成失败'));
+  const first = hook.current.run('一');
+  await until(() => work.mock.calls.length === 1);
+  hook.current.stop();
+  const second = hook.current.run('二');
+  await until(() => work.mock.calls.length === 2);
+  ends[0].resolve('太晚了');
+  expect(await first).toMatchObject({ ok: false, reported: true });
+  expect(hook.current.running).toBe(true);
+  ends[1].resolve('好');
+  expect(await second).toEqual({ ok: true, value: '好' });
+  await until(() => !hook.current.running);
 });
 
 test('a stream runs once, hands over its messages, and a stop is no failure', async () => {

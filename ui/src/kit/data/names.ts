@@ -10,7 +10,11 @@ export const useOwner = (): string => useContext(OwnerContext);
 
 /** Reads again, silently, whatever is on screen under these names. */
 export function refresh(client: QueryClient, names: string | readonly string[]): void {
-  for (const name of new Set([names].flat())) void client.invalidateQueries({ queryKey: keyOf(name) });
+  for (const name of new Set([names].flat())) {
+    const queryKey = keyOf(name);
+    // A first answer that is still on its way may be older than the change; it would not be asked for again.
+    void client.cancelQueries({ queryKey }).then(() => client.invalidateQueries({ queryKey }));
+  }
 }
 
 /** Data under a name as it is loaded again on request. */

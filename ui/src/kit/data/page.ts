@@ -36,7 +36,8 @@ export async function readAllPages<Item>(load: (page: number) => Promise<Page<It
   for (let page = 1; ; page++) {
     const { items, total, hasMore } = await load(page);
     all.push(...items);
-    const more = hasMore ?? (total !== undefined && all.length < total);
+    // A total that is reached ends the list, also when the answer promises more.
+    const more = total === undefined ? hasMore === true : all.length < total && hasMore !== false;
     if (!more || items.length === 0) return all;
   }
 }

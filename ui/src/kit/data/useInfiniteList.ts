@@ -12,6 +12,7 @@ export interface InfiniteListOptions<Item, Extra> {
   resetKey: string;
   errorMessage: string;
   enabled?: boolean;
+  /** Stands after `fetchPage`, from which TypeScript learns what an item is. */
   idOf?(item: Item): string;
   /** Milliseconds after which the first page is read again, silently, and its news put in front. */
   refreshEvery?: number;
@@ -21,6 +22,7 @@ export interface InfiniteListOptions<Item, Extra> {
 export type InfiniteList<Item, Extra> = Loaded & {
   items: Item[];
   extra?: Extra;
+  /** Also after a first page that did not come: a list without items has ended only when this is false. */
   hasMore: boolean;
   /** The last page did not come; what was there before stays. */
   failed: boolean;
@@ -122,7 +124,7 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
   return {
     items,
     extra: data?.pages.at(-1)?.extra,
-    hasMore: hasNextPage,
+    hasMore: data ? hasNextPage : isError,
     failed: isError && !isFetching,
     loading: isFetching && (!data || isFetchingNextPage || waiting),
     error: query.error ? sentenceOf(query.error, errorMessage) : undefined,

@@ -43,6 +43,8 @@ test('only the answer to the newest question counts, and a changed filter leads 
   hook.current.goTo(2);
   const second = await next(2);
   expect(second.query).toEqual({ keyword: '', page: 2, pageSize: 2 });
+  hook.current.filter({ keyword: '' });
+  await until(() => hook.current.page === 2);
   hook.current.filter({ keyword: '沪' });
   const third = await next(3);
   expect(third.query).toEqual({ keyword: '沪', page: 1, pageSize: 2 });
@@ -149,6 +151,30 @@ test('with `local` everything is read once, then filtered and paged here', async
   await until(() => hook.current.total === 3);
   expect(hook.current).toMatchObject({ rows: rowsOf('2', '12'), page: 1, narrowed: true });
   expect(asked).toHaveLength(1);
+});
+
+test('a server that answers everything at once is paged here', async () => {
+  const everything = rowsOf('1', '2', '3', '4', '5');
+  const hook = await renderHook(() => useLedger('cars', async () => ({ items: everything }), {}, { pageSize: 2 }));
+  await until(() => hook.current.read);
+  expect(hook.current).toMatchObject({ rows: rowsOf('1', '2'), total: 5 });
+  hook.current.goTo(3);
+  await until(() => hook.current.rows[0].id === '5');
+  expect(hook.current).toMatchObject({ rows: rowsOf('5'), total: 5, page: 3 });
+});
+
+test('a save while the list is read for the first time asks again: that answer may be older', async () => {
+  const { load, next } = askedServer();
+  const hook = await renderHook(() => ({
+    list: useLedger('cars', load, { keyword: '' }),
+    save: useSave('cars', async (name: string) => name),
+  }));
+  const early = await next(1);
+  await hook.current.save.run('新车');
+  (await next(2)).answer({ items: rowsOf('new', '1'), total: 2 });
+  early.answer({ items: rowsOf('1'), total: 1 });
+  await until(() => hook.current.list.read);
+  expect(hook.current.list).toMatchObject({ rows: rowsOf('new', '1'), total: 2 });
 });
 
 test('a replaced row is not undone by an answer that was on its way', async () => {

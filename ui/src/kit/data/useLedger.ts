@@ -86,7 +86,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
       try {
         const answer = await latest.current(question, signal);
         told.current = undefined;
-        return answer;
+        return local ? answer : asOnePage(answer, page, pageSize);
       } catch (error) {
         // A list that reads itself again says so once, not every few seconds.
         const news = asking.current || !isEqual(told.current, question);
@@ -133,8 +133,8 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
     return {
       filter(change: Partial<Filters>) {
         move(now => {
-          const changes = { ...now.changes, ...change };
-          return isEqual(changes, now.changes) ? now : { ...now, changes, page: 1 };
+          const before = { ...now.start, ...now.changes };
+          return isEqual({ ...before, ...change }, before) ? now : { ...now, changes: { ...now.changes, ...change }, page: 1 };
         });
       },
       clearFilters: () => move(now => ({ ...now, changes: {}, page: 1 })),
@@ -169,6 +169,13 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
       });
     },
   };
+}
+
+/** A server that answers everything at once is paged here. */
+function asOnePage<Answer extends Page<unknown>>(answer: Answer, page: number, pageSize: number): Answer {
+  const { items, total = items.length, hasMore = false } = answer;
+  if (items.length <= pageSize || total !== items.length || hasMore) return answer;
+  return { ...answer, items: items.slice((page - 1) * pageSize, page * pageSize), total };
 }
 
 /** What the user chose stays, unless the same value has just been set from outside. */

@@ -7,7 +7,10 @@ import { type Outcome, sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
 import { useLock } from './useLock';
 
-/** What a save may use to be safe when it is tried again. */
+/**
+ * What a save may use to be safe when it is tried again. An unfinished save is remembered as long as its `useSave` lives, so that
+ * one which makes records belongs into the dialog for one record.
+ */
 export interface SaveCall {
   /** Names this request to the server; the same again when the user repeats a save whose end nobody knows. */
   requestKey: string;

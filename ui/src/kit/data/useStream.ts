@@ -22,8 +22,9 @@ export function useStream<Input, Message, Value>(
 
   const run = useCallback(
     (input: Input): Promise<Outcome<Value>> => {
-      if (current.current)
-        return isEqual(current.current.input, input) ? current.current.end : Promise.resolve(nothing('另一个请求还在进行'));
+      const running = current.current;
+      if (running && !running.control.signal.aborted)
+        return isEqual(running.input, input) ? running.end : Promise.resolve(nothing('另一个请求还在进行'));
       const control = new AbortController();
       const { signal } = control;
       const follow = async (): Promise<Outcome<Value>> => {
@@ -37,8 +38,11 @@ export function useStream<Input, Message, Value>(
           setError(sentence);
           return { ok: false, error: sentence, reported: false, cause };
         } finally {
-          current.current = undefined;
-          setRunning(false);
+          // After a stop the next one may have begun already.
+          if (current.current?.control === control) {
+            current.current = undefined;
+            setRunning(false);
+          }
         }
       };
       setError(undefined);

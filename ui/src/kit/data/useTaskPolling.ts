@@ -43,13 +43,21 @@ export function useTaskPolling<Task extends { id: string }>(
       }
     },
     refetchIntervalInBackground: true,
-    refetchInterval: ({ state }) => (!options.paused && state.data?.some(task => options.isActive(task)) ? options.everyMs : false),
+    refetchInterval({ state }) {
+      // Before the first answer nobody knows whether there is something to follow.
+      const follows = state.data ? state.data.some(task => options.isActive(task)) : state.status === 'error';
+      return follows && !options.paused ? options.everyMs : false;
+    },
   });
-  const { refetch } = query;
+  const { data, refetch } = query;
+  // While the first answer is asked for again and again, the failure stays where it is shown.
+  const failed = useRef<unknown>(undefined);
+  if (query.error) failed.current = query.error;
+  const error = query.error ?? (!data && query.errorUpdateCount > 0 ? failed.current : undefined);
   return {
-    tasks: query.data ?? [],
-    loading: query.isFetching && !query.data,
-    error: query.error ? sentenceOf(query.error, loadFailure) : undefined,
+    tasks: data ?? [],
+    loading: query.isFetching && !data && !error,
+    error: error ? sentenceOf(error, loadFailure) : undefined,
     reload: useCallback(async () => void (await refetch()), [refetch]),
   };
 }

@@ -118,7 +118,8 @@ export function ImagePreviewDialog({
       onPage={page}
       onZoom={zoom}
       onReset={() => setTransform(startTransform)}
-      onRotate={degrees => setTransform(old => ({ ...old, rotation: (old.rotation + degrees) % 360 }))}
+      // Beyond a full turn as well: cut back to nothing, the image would visibly spin all the way back.
+      onRotate={degrees => setTransform(old => ({ ...old, rotation: old.rotation + degrees }))}
       onDownload={download}
       onRetry={() => setAttempt(old => old + 1)}
       onImageError={() => {

@@ -164,7 +164,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
   /** One upload at a time; a second call waits for the first. */
   function upload(choose: (entry: IntakeFile<Stored>) => boolean): Promise<void> {
     const work = async () => {
-      await running.current;
+      await running.current?.catch(() => {}); // a page that failed on what it was given has had its error
       const keys = latest.current.files.filter(choose).map(({ key }) => key);
       if (keys.length) await uploadEntries(keys);
     };

@@ -1,5 +1,5 @@
 import type { TextFieldProps } from '@mui/material/TextField';
-import { Children, Fragment, isValidElement, type ReactNode } from 'react';
+import { Children, Fragment, isValidElement, type ReactNode, useRef } from 'react';
 import type { ChangeRecord, Choice } from './fields';
 import { SearchSelect } from './SearchSelect';
 
@@ -48,7 +48,10 @@ export function SearchableSelectField({
   ...rest
 }: SearchableSelectFieldProps) {
   const options = collectSelectOptions(children);
-  const report = (next: SelectValue) => onChange?.(changeRecord(name, next as string));
+  // A new entry is chosen before the page lists it; its value keeps the type that it was given.
+  const created = useRef<SelectValue>(undefined);
+  const givenValue = (text: string) =>
+    [...options.map(option => option.value), created.current].find(known => textOf(known) === text) ?? text;
   const choices: (Choice & { content: ReactNode })[] = options.map(option => ({
     value: textOf(option.value),
     label: option.searchText,
@@ -60,14 +63,15 @@ export function SearchableSelectField({
     <SearchSelect
       {...markers}
       name={name}
-      label={typeof label === 'string' ? label : undefined}
+      label={label as string}
       value={textOf(value)}
       options={choices}
-      onChange={next => report(options.find(option => textOf(option.value) === next)?.value ?? next)}
+      onChange={next => onChange?.(changeRecord(name, givenValue(next) as string))}
       onCreate={
         onCreateOption &&
         (async typed => {
-          const made = textOf(await onCreateOption(typed).catch(() => undefined));
+          created.current = await onCreateOption(typed).catch(() => undefined);
+          const made = textOf(created.current);
           return made ? { value: made, label: typed } : undefined;
         })
       }

@@ -54,9 +54,10 @@ export function pickTime(pending: Pending, end: End, time: string, picking: Pick
 
 /** The value to report, or why it can't stand. */
 export function settlePending(pending: Pending, picking: Picking): { value: BeijingRange } | { problem: string } {
-  const { mode, precision, range, min, max } = picking;
-  const start = normalizeBeijingValue(pending.start, mode, precision);
-  const end = normalizeBeijingValue(pending.end, mode, precision);
+  const { mode, precision, range } = picking;
+  const [start, end, min, max] = [pending.start, pending.end, picking.min, picking.max].map(value =>
+    normalizeBeijingValue(value, mode, precision),
+  );
   const stands = (value: string) => value !== '' && (!min || value >= min) && (!max || value <= max);
   if (!range) return stands(start) ? { value: { start, end: '' } } : { problem: '请选择有效的北京时间' };
   if (!stands(start) || !stands(end)) return { problem: '请选择有效的北京时间范围' };

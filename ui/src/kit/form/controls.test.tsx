@@ -84,7 +84,14 @@ test('of fetched options only those for the newest text count, and a failure is 
 test('options given as children: numbers match their text, hidden icons are no text', async () => {
   const onChange = vi.fn();
   render(
-    <UnifiedTextField select name="state" label="状态" value={5} onChange={change => onChange(change.target)}>
+    <UnifiedTextField
+      select
+      name="state"
+      label="状态"
+      value={5}
+      onChange={change => onChange(change.target)}
+      onCreateOption={async () => 7}
+    >
       <MenuItem value="5">
         <i aria-hidden="true">!</i> 启用 <b>中</b>
       </MenuItem>
@@ -97,7 +104,10 @@ test('options given as children: numbers match their text, hidden icons are no t
   await expect.element(state).toHaveValue('启用 中');
   await state.fill('停');
   await userEvent.keyboard('{Enter}');
-  expect(onChange.mock.calls).toEqual([[{ name: 'state', value: 0 }]]);
+  await state.fill('新的');
+  await userEvent.keyboard('{Enter}');
+  await until(() => onChange.mock.calls.length === 2);
+  expect(onChange.mock.calls).toEqual([[{ name: 'state', value: 0 }], [{ name: 'state', value: 7 }]]);
   expect(collectSelectOptions(['text', 3, <MenuItem key="1">no value</MenuItem>])).toEqual([]);
 });
 

@@ -49,7 +49,7 @@ test('a range takes the earlier of two days as its start, and a third one begins
 });
 
 test('times keep their day, count to the minute and are refused outside the bounds', () => {
-  const meeting: Picking = { mode: 'datetime', range: false, precision: 'minute', min: '2025-03-05 09:30:00' };
+  const meeting: Picking = { mode: 'datetime', range: false, precision: 'minute', min: '2025-03-05 09:30', max: '2025-03-05 10:15' };
   const opened = startPending({ start: '2025-03-05 10:15:42', end: '' }, meeting);
   expect(settlePending(opened, meeting)).toEqual({ value: { start: '2025-03-05 10:15:00', end: '' } });
   expect(settlePending(pickTime(opened, 'start', '09:29:00', meeting), meeting)).toEqual({ problem: '请选择有效的北京时间' });

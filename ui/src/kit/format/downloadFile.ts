@@ -1,4 +1,5 @@
 import { reportUiError } from '../../api';
+import { errorMessageOf } from '../data/outcome';
 import { desktopBridge } from '../layout/desktopBridge';
 import { toast } from '../layout/toast';
 import { saveContentAsFile } from './saveContentAsFile';
@@ -34,6 +35,7 @@ export async function downloadFile(url: string, name?: string): Promise<void> {
   } catch (error) {
     if (error instanceof DOMException && error.name === 'AbortError') return;
     reportUiError(error, { kind: 'download', feature: 'conversation-attachment', operation: 'save-file' });
-    toast.error(`下载失败：${(error instanceof Error && error.message) || '请重试'}`);
+    const reason = errorMessageOf(error, '');
+    toast.error(reason ? `下载失败：${reason}` : '下载失败，请重试');
   }
 }

@@ -1,5 +1,4 @@
 import Box from '@mui/material/Box';
-import Button from '@mui/material/Button';
 import { type ComponentType, createContext, type ReactNode, Suspense, useContext, useState } from 'react';
 import { useRecord } from '../data';
 import { ErrorIcon, LockIcon } from '../icons';
@@ -7,6 +6,7 @@ import {
   AppContextActions,
   EmptyState,
   jsonStorage,
+  LoadFailure,
   NavGroupLabel,
   NavItem,
   PageHeader,
@@ -80,20 +80,9 @@ export function AppFrame(props: AppFrameProps) {
     rememberAs ? jsonStorage.get<string | undefined>(rememberAs, undefined) : undefined,
   );
 
-  if (read.error !== undefined && !read.loading)
+  if (read.error !== undefined && !read.value)
     return (
-      <EmptyState
-        role="alert"
-        icon={<ErrorIcon />}
-        title={`${name}加载失败`}
-        description={read.error}
-        sx={{ minHeight: 420 }}
-        action={
-          <Button variant="outlined" onClick={() => void read.reload()}>
-            重新加载
-          </Button>
-        }
-      />
+      <LoadFailure icon={<ErrorIcon />} title={`${name}加载失败`} description={read.error} onReload={read.reload} sx={{ minHeight: 420 }} />
     );
   if (!access) return <RegionalLoading minHeight={420} label={props.loadingText} />;
 

@@ -87,6 +87,22 @@ export function EmptyState({
   );
 }
 
+/** What stands where something could not be loaded, with the way to try again. */
+export function LoadFailure({ title = '加载失败', onReload, ...rest }: Partial<EmptyStateProps> & { onReload(): unknown }) {
+  return (
+    <EmptyState
+      role="alert"
+      {...rest}
+      title={title}
+      action={
+        <Button variant="outlined" onClick={() => void onReload()}>
+          重新加载
+        </Button>
+      }
+    />
+  );
+}
+
 export interface EmptyBlockProps {
   icon?: ReactNode;
   text: ReactNode;

@@ -1,9 +1,10 @@
 import Box, { type BoxProps } from '@mui/material/Box';
 import Card, { type CardProps } from '@mui/material/Card';
 import type { SxProps, Theme } from '@mui/material/styles';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { activateOnEnterOrSpace } from './activateOnEnterOrSpace';
 import { cardTokens, fontSizes, panelRadius, uiColors, workspaceTokens } from './tokens';
+import { useScrolling } from './useScrolling';
 
 /** Whatever else a container is given, such as `data-` markers, reaches its outer element. */
 type Container = Omit<BoxProps, 'title' | 'color'>;
@@ -11,12 +12,20 @@ const all = (sx: SxProps<Theme> | undefined) => (Array.isArray(sx) ? sx : [sx]);
 /** A style that is applied after the piece's own. */
 export const merged = (own: object, sx: SxProps<Theme> | undefined): SxProps<Theme> => [own, ...all(sx)];
 
+/** A page of its own; it scrolls when its content is longer than the place it has. */
 export function PageContainer({ children, sx, ...rest }: Container) {
+  const box = useRef<HTMLDivElement>(null);
+  const { needsFocus } = useScrolling(box);
   return (
     <Box
+      ref={box}
       data-page-container=""
+      tabIndex={needsFocus ? 0 : undefined}
       {...rest}
-      sx={merged({ display: 'flex', flexDirection: 'column', height: '100%', minHeight: 0, p: cardTokens.pagePadding }, sx)}
+      sx={merged(
+        { display: 'flex', flexDirection: 'column', height: '100%', minHeight: 0, overflow: 'auto', p: cardTokens.pagePadding },
+        sx,
+      )}
     >
       {children}
     </Box>
@@ -41,6 +50,8 @@ export function FilterBar({ children, embedded = false, sx, ...rest }: Container
           '& > .MuiButton-root': { flexShrink: 0 },
           '& .MuiFormControl-root, & .MuiAutocomplete-root': { width: 168, maxWidth: '100%' },
           '& .MuiOutlinedInput-root': { height: 32 },
+          // A label that stands in its empty field is placed for a higher one.
+          '& .MuiInputLabel-root:not(.MuiInputLabel-shrink)': { transform: 'translate(14px, 6px)' },
         },
         sx,
       )}
@@ -118,7 +129,7 @@ export function StatCard({ label, value, hint, color, icon, active = false, onCl
 
 export function SectionCard({ title, extra, children, sx, ...rest }: Container & { title?: ReactNode; extra?: ReactNode }) {
   return (
-    <Card {...(rest as CardProps)} sx={merged({ boxShadow: 'none', borderRadius: panelRadius }, sx)}>
+    <Card {...(rest as CardProps)} sx={merged({ flexShrink: 0, boxShadow: 'none', borderRadius: panelRadius }, sx)}>
       {title ? (
         <>
           <Box

@@ -139,6 +139,8 @@ export const cleanPreviewTheme = createTheme({
         },
       },
     },
+    // Otherwise the second row of a wrapping stack begins further in than the first.
+    MuiStack: { defaultProps: { useFlexGap: true } },
     MuiIconButton: { styleOverrides: { root: { borderRadius: radius.control, '&:hover': { backgroundColor: color.surfaceSubtle } } } },
     MuiTextField: { defaultProps: { size: 'small' } },
     MuiFormControl: { defaultProps: { size: 'small' } },

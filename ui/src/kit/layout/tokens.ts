@@ -45,7 +45,6 @@ export const semanticTones = {
   info: { main: '#1D4ED8', light: '#EFF4FF', border: '#C7D7FE' },
   neutral: { main: '#4B5563', light: '#F5F7FA', border: '#D8DEE7' },
 } as const;
-export type SemanticTone = keyof typeof semanticTones;
 
 const toned = (tone: { main: string; light: string; border: string }) => ({
   color: tone.main,

@@ -32,11 +32,10 @@ export async function runCommand({ ask, danger, onClick }: Command): Promise<voi
   if (!outcome.ok && !outcome.reported) toast.error(outcome.error);
 }
 
-/** The button of one command; it can't be pressed again while the action runs. */
-export function CommandButton({ command, disabled }: { command: Command; disabled?: boolean }) {
+/** Runs a command at each press, but not again while it still runs. */
+export function usePress(command: Command): { busy: boolean; press(): Promise<void> } {
   const [busy, setBusy] = useState(false);
   const running = useRef(false);
-  if (command.hidden) return null;
   const press = async () => {
     if (running.current) return;
     running.current = true;
@@ -45,23 +44,36 @@ export function CommandButton({ command, disabled }: { command: Command; disable
     running.current = false;
     setBusy(false);
   };
-  const button = (
-    <Button
-      variant="text"
-      color={command.danger ? 'error' : 'inherit'}
-      startIcon={command.icon}
-      disabled={disabled || busy || command.disabled}
-      aria-pressed={command.checked}
-      onClick={press}
-      sx={{ minWidth: 0, px: 1 }}
-    >
-      {command.label}
-    </Button>
-  );
-  if (!command.hint) return button;
+  return { busy, press };
+}
+
+/** The button of one command; it can't be pressed again while the action runs. */
+export function CommandButton({ command, disabled }: { command: Command; disabled?: boolean }) {
+  const { busy, press } = usePress(command);
+  if (command.hidden) return null;
   return (
-    <Tooltip title={command.hint}>
-      <span>{button}</span>
+    <Hinted hint={command.hint}>
+      <Button
+        variant="text"
+        color={command.danger ? 'error' : 'inherit'}
+        startIcon={command.icon}
+        disabled={disabled || busy || command.disabled}
+        aria-pressed={command.checked}
+        onClick={press}
+        sx={{ minWidth: 0, px: 1 }}
+      >
+        {command.label}
+      </Button>
+    </Hinted>
+  );
+}
+
+/** A hint also over a button that can't be pressed. */
+export function Hinted({ hint, children }: { hint?: string; children: ReactNode }) {
+  if (!hint) return children;
+  return (
+    <Tooltip title={hint}>
+      <span>{children}</span>
     </Tooltip>
   );
 }

@@ -59,6 +59,7 @@ function Picker({
   const preset = idList.join('\n');
   const disabledIds = disabledIdList.join('\n');
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other rules for the choice begin it anew
   useEffect(() => {
     let current = true;
     setSearch('');
@@ -86,7 +87,7 @@ function Picker({
     return () => {
       current = false;
     };
-  }, [preset, multiple, departmentLoader]);
+  }, [preset, disabledIds, multiple, departmentLoader]);
 
   const tree = useMemo(() => buildDepartmentTree(departments), [departments]);
   const paths = useMemo(() => new Map(flattenDepartmentTree(tree).map(node => [node.department.id, node])), [tree]);

@@ -61,6 +61,7 @@ function Picker({
   const forMembers = mode === 'member';
 
   const isLocked = (id: string) => lockedIds.includes(id);
+  const chosenIds = useMemo(() => new Set(chosen), [chosen]);
   const toggle = (id: string) => !isLocked(id) && setChosen(old => toggleChoice(old, id, multiple));
   const wanted = search.trim().toLowerCase();
   const contains = (text?: string) => !!text?.toLowerCase().includes(wanted);
@@ -70,12 +71,12 @@ function Picker({
     member => (!inFilter || inFilter.has(member.id)) && (!wanted || contains(member.name) || contains(member.subtitle)),
   );
   const items: { id: string; name: string }[] = forMembers ? members : departments;
-  const pending = items.filter(item => chosen.includes(item.id));
+  const pending = items.filter(item => chosenIds.has(item.id));
 
   const departmentRow = (department: PickerDepartment, depth: number | undefined): ReactNode => {
     const children = depth === undefined ? [] : membership.childrenOf(department.id);
     const isOpen = expanded.has(department.id);
-    const picked = chosen.includes(department.id);
+    const picked = chosenIds.has(department.id);
     const active = forMembers ? filter === department.id : picked;
     const count = depth === undefined ? membership.directMembers(department.id).size : membership.membersBelow(department.id).size;
     return (
@@ -122,7 +123,7 @@ function Picker({
   );
 
   const results = listed.filter(member => !isLocked(member.id)).map(member => member.id);
-  const ticked = results.filter(id => chosen.includes(id)).length;
+  const ticked = results.filter(id => chosenIds.has(id)).length;
 
   const memberList = (
     <Box sx={{ display: 'flex', flexDirection: 'column', height: '100%', px: 2, pt: 2 }}>
@@ -156,7 +157,7 @@ function Picker({
             <MemberRow
               member={member}
               first={isFirst}
-              picked={chosen.includes(member.id)}
+              picked={chosenIds.has(member.id)}
               locked={isLocked(member.id)}
               onToggle={() => toggle(member.id)}
             />

@@ -23,6 +23,8 @@ export function PickerSearch({
       placeholder={placeholder}
       value={value}
       onChange={event => onChange(event.target.value)}
+      // The browser's own button for clearing is blue.
+      sx={{ '& input::-webkit-search-cancel-button': { filter: 'grayscale(1)', cursor: 'pointer' } }}
       slotProps={{
         htmlInput: { 'aria-label': placeholder },
         input: {

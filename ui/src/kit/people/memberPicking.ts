@@ -51,6 +51,8 @@ export function toggleChoice(chosen: string[], id: string, multiple: boolean): s
 
 /** All of the results that may be chosen, or none of them when all were chosen already. */
 export function toggleAll(chosen: string[], results: string[]): string[] {
-  if (results.every(id => chosen.includes(id))) return chosen.filter(id => !results.includes(id));
-  return [...chosen, ...results.filter(id => !chosen.includes(id))];
+  const before = new Set(chosen);
+  const offered = new Set(results);
+  if (results.every(id => before.has(id))) return chosen.filter(id => !offered.has(id));
+  return [...chosen, ...results.filter(id => !before.has(id))];
 }

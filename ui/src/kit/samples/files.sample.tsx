@@ -26,7 +26,7 @@ export default function Files() {
     maxBytes: 10 * 1024 * 1024,
   });
   return (
-    <PageContainer sx={{ overflow: 'auto', gap: 2 }}>
+    <PageContainer sx={{ gap: 2 }}>
       <PageHeader title="文件" description="选择、拖入和粘贴的文件走同一条路" />
       <SectionCard title="上传">
         <FileDrop intake={intake} title="拖入、粘贴或选择文件" hint="最多 5 个，单个不超过 10MB">

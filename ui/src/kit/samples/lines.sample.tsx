@@ -40,7 +40,7 @@ export default function Lines() {
   const { lines, add, change, remove } = useLines(blank, [{ ...blank(), item: items[0].value, count: 12, price: 860.5 }, blank()]);
   const total = lines.reduce((sum, line) => sum + (line.count ?? 0) * (line.price ?? 0), 0);
   return (
-    <PageContainer sx={{ overflow: 'auto' }}>
+    <PageContainer>
       <PageHeader title="单据明细" />
       <SectionCard
         title="商品明细"

@@ -9,10 +9,12 @@ import {
   OverlayFrame,
   PageContainer,
   PageHeader,
+  RecordBody,
   SideDrawer,
   Stack,
   StatusChip,
   useImagePreview,
+  useRecord,
 } from '..';
 
 const picture = (color: string) =>
@@ -27,6 +29,11 @@ const details: [string, string][] = [
 export default function Overlays() {
   const [open, setOpen] = useState<'details' | 'approval' | 'picker'>();
   const { openImagePreview } = useImagePreview();
+  const task = useRecord('sample-tasks', open === 'details' ? 'task' : undefined, async () => {
+    await new Promise(done => setTimeout(done, 400));
+    if (new URLSearchParams(location.search).get('api') === 'down') throw new Error('任务已被删除，或者你没有查看它的权限');
+    return details;
+  });
   const close = () => setOpen(undefined);
   return (
     <PageContainer>
@@ -52,9 +59,13 @@ export default function Overlays() {
         title="整理 2025 年第一季度全部供应商的对账单并补齐缺少的发票"
         subtitle="创建于 03/05 09:07"
         onClose={close}
-        footer={<Button variant="contained">完成任务</Button>}
+        footer={
+          <Button variant="contained" disabled={!task.value}>
+            完成任务
+          </Button>
+        }
       >
-        <DetailGrid values={details} />
+        <RecordBody record={task}>{values => <DetailGrid values={values} />}</RecordBody>
       </SideDrawer>
       {(open === 'approval' || open === 'picker') && (
         <OverlayFrame

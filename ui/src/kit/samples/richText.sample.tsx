@@ -14,7 +14,7 @@ export default function RichText() {
   const [look, setLook] = useState('short');
   const [card, setCard] = useState('a');
   return (
-    <PageContainer sx={{ overflow: 'auto', gap: 2 }}>
+    <PageContainer sx={{ gap: 2 }}>
       <PageHeader title="正文和单选" />
       <RichTextField
         label="模板内容"

@@ -3,9 +3,9 @@ import type { Theme } from '@mui/material/styles';
 import useMediaQuery from '@mui/material/useMediaQuery';
 import { type ReactNode, useMemo, useRef, useState } from 'react';
 import { ownId } from '../data';
-import { FilterBar, RowActions } from '../layout';
+import { FilterBar } from '../layout';
 import { useScrolling } from '../layout/useScrolling';
-import { type Command, CommandButton } from '../overlay/commands';
+import type { Command } from '../overlay/commands';
 import { type Column, type PlacedColumn, placeColumns } from './columns';
 import {
   type BodyProps,
@@ -19,6 +19,7 @@ import {
   NoRows,
 } from './LedgerBody';
 import { OverflowMenuButton } from './OverflowMenuButton';
+import { RowCommands } from './RowCommands';
 import { TableBody, VirtualTableBody } from './TableBody';
 import type { LineLook } from './TableLine';
 import { tableLook } from './tableLook';
@@ -137,11 +138,9 @@ function Grid<Row>({
   const fixedLayout = equalWidth || virtual;
   const [actionWidth, measureActions] = useActionWidth(box, fixedLayout);
 
-  const placed = placeColumns(
-    commands ? [...columns, commandColumn(commands, commandsAs, columns)] : columns,
-    tree !== undefined,
-    table.align,
-  );
+  // Columns of equal width keep no width of their own, apart from pinned ones.
+  const sized = equalWidth ? columns.map(column => (column.fixed ? column : { ...column, width: undefined })) : columns;
+  const placed = placeColumns(commands ? [...sized, commandColumn(commands, commandsAs, columns)] : sized, tree !== undefined, table.align);
   const spare = !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
   const { onRowClick, underRow, dimmed } = table;
   const look: LineLook<Row> = { columns: placed, spare, equalWidth, tree, onRowClick, underRow, dimmed };
@@ -214,11 +213,7 @@ function commandColumn<Row>(commandsOf: (row: Row) => Command[], as: 'buttons' |
       ) : as === 'menu' ? (
         <OverflowMenuButton label={named ? String(row[named] ?? '') : ''} actions={offered(row)} />
       ) : (
-        <RowActions>
-          {offered(row).map(command => (
-            <CommandButton key={command.label} command={command} />
-          ))}
-        </RowActions>
+        <RowCommands commands={offered(row)} />
       ),
   };
 }

@@ -23,8 +23,8 @@ export function DetailGrid({
         m: 0,
       }}
     >
-      {values.map(([label, value, wide]) => (
-        <Box key={label} sx={{ minWidth: 0, ...(wide && { gridColumn: '1 / -1' }) }}>
+      {values.map(([label, value, wide], index) => (
+        <Box key={index} sx={{ minWidth: 0, ...(wide && { gridColumn: '1 / -1' }) }}>
           <Box component="dt" sx={{ fontSize: fontSizes.caption, color: uiColors.subtle }}>
             {label}
           </Box>

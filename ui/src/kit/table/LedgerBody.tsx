@@ -2,7 +2,7 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { Ledger } from '../data';
-import { EmptyState, fontSizes, NoticeAlert, PagerBar, type PagerLook, Spinner, uiColors } from '../layout';
+import { EmptyState, fontSizes, LoadFailure, NoticeAlert, PagerBar, type PagerLook, Spinner, uiColors } from '../layout';
 
 export interface EmptyTexts {
   title: string;
@@ -60,18 +60,7 @@ export function ListTop<Row>({ ledger: { page, loading } }: { ledger: Ledger<Row
 export function NoRows<Row>({ ledger, empty, loadingText }: Pick<BodyProps<Row>, 'ledger' | 'empty' | 'loadingText'>) {
   if (ledger.loading) return <LoadingArea text={loadingText} />;
   if (ledger.error !== undefined)
-    return (
-      <EmptyState
-        role="alert"
-        title="加载失败"
-        description={ledger.failure === 'notice' ? ledger.error : '请检查网络后重新加载'}
-        action={
-          <Button variant="outlined" onClick={() => void ledger.reload()}>
-            重新加载
-          </Button>
-        }
-      />
-    );
+    return <LoadFailure description={ledger.failure === 'notice' ? ledger.error : '请稍后重新加载'} onReload={ledger.reload} />;
   return <Empty texts={typeof empty === 'function' ? empty(ledger.narrowed) : empty} />;
 }
 

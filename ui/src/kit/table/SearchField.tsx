@@ -66,9 +66,12 @@ export function SearchField({
     if (waitMs === 0) search(text);
     else timer.current = setTimeout(() => search(text), waitMs);
   };
+  const input = useRef<HTMLInputElement>(null);
   const clear = () => {
     setTyped('');
     search('');
+    // Its button goes with the text.
+    input.current?.focus();
   };
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
@@ -79,6 +82,7 @@ export function SearchField({
   return (
     <Box sx={{ display: 'flex', gap: 1, maxWidth: '100%' }}>
       <TextField
+        inputRef={input}
         value={typed}
         placeholder={placeholder}
         onChange={event => type(event.target.value)}

@@ -6,4 +6,5 @@ export { type BodyProps, type EmptyTexts, LedgerBody } from './LedgerBody';
 export * from './MasterDetail';
 export * from './OverflowMenuButton';
 export * from './PrevNextPager';
+export { RecordBody } from './RecordBody';
 export * from './SearchField';

@@ -1,7 +1,5 @@
 import { cleanTokens, fontSizes, panelRadius, uiColors, workspaceTokens } from '../layout';
 
-const still = { '@media (prefers-reduced-motion: reduce)': { transition: 'none' } };
-
 /** The look of a table in one style for all its cells: a style for each of them would cost more than the rows. */
 export const tableLook = {
   position: 'relative',
@@ -38,8 +36,6 @@ export const tableLook = {
     backgroundColor: workspaceTokens.listBg,
     borderBottom: `1px solid ${workspaceTokens.rowBorder}`,
     verticalAlign: 'middle',
-    transition: 'background-color 180ms',
-    ...still,
   },
   '&[data-dense] > table > * > tr > *': { px: { xs: 1.25, xl: 2 } },
   '& > table > tbody:last-of-type > tr:last-of-type > td': { borderBottom: 0 },
@@ -57,6 +53,26 @@ export const tableLook = {
   '& > table[data-nested] > thead > tr > th:first-of-type': { pl: '44px' },
   '& [data-tree]': { display: 'flex', alignItems: 'center', textAlign: 'left' },
   '& td[data-action] > :first-of-type': { width: 'max-content', ml: 'auto' },
+  '& [data-commands]': { display: 'flex', justifyContent: 'flex-end', gap: '2px' },
+  '& [data-commands] button': {
+    display: 'inline-flex',
+    alignItems: 'center',
+    gap: 0.5,
+    minHeight: workspaceTokens.rowButtonHeight,
+    px: 1,
+    border: 0,
+    borderRadius: `${cleanTokens.radius.control}px`,
+    font: 'inherit',
+    fontWeight: 500,
+    whiteSpace: 'nowrap',
+    color: 'inherit',
+    backgroundColor: 'transparent',
+    cursor: 'pointer',
+    '&:hover': { backgroundColor: workspaceTokens.actionHoverBg },
+    '&[data-danger]': { color: 'error.main' },
+    '&:disabled': { color: uiColors.subtle, backgroundColor: 'transparent', cursor: 'default' },
+    '& > svg': { fontSize: 18 },
+  },
   '&[data-sideways] [data-fixed=left]': { boxShadow: `inset -1px 0 0 ${workspaceTokens.rowBorder}` },
   '&[data-sideways] [data-fixed=right]': { boxShadow: `inset 1px 0 0 ${workspaceTokens.rowBorder}` },
   '& [data-cut]': { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
