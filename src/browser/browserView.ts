@@ -21,7 +21,7 @@ import { createZoom, toZoomFactor } from './zoom';
 
 type AiDownloadHandler = Parameters<BridgeContext['browserView']['setAiDownloadHandler']>[0];
 
-export interface BrowserViewDeps {
+interface BrowserViewDeps {
   ipc: Ipc;
   log: Log;
   store: Pick<Store, 'getState' | 'saveState'>;
@@ -88,9 +88,15 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     log,
     onNavigate,
     onOpened: wire,
-    onNewWindow(url, _inBackground, page) {
-      // The new page is a tab like any other, so its section comes to the front.
-      if (page === shownPage() && tabs.openPopup(url, page, true)) ipc.push('main', qiwuBridge.onTrayNavigate, 'browser');
+    onClosed: page => picking.closed(page),
+    onNewWindow(wanted, page) {
+      const take = page === shownPage() ? tabs.takeWindow(wanted, page, true) : undefined;
+      if (!take) return undefined;
+      return made => {
+        // The new page is a tab like any other, so its section comes to the front.
+        ipc.push('main', qiwuBridge.onTrayNavigate, 'browser');
+        return take(made);
+      };
     },
     owner: () => owner,
     setOwner,

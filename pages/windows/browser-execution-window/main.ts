@@ -30,9 +30,9 @@ function show(state: ExecutionState) {
   element('meter').querySelector('i')!.style.width = `${share * 100}%`;
 
   element('debug').hidden = !state.isDebugging || !running;
-  element('pause').hidden = !running || !state.canPause || state.isDebugging || status === 'paused';
+  element('pause').hidden = !running || !state.canPause || status === 'paused';
   element<HTMLButtonElement>('pause').disabled = status !== 'running';
-  element('resume').hidden = !running || status !== 'paused';
+  element('resume').hidden = !running || !state.canPause || status !== 'paused';
   element('stop').hidden = !running;
   element<HTMLButtonElement>('stop').disabled = status === 'stopping';
   element('edit').hidden = !state.canEdit;

@@ -39,7 +39,10 @@ export class Navigation {
       this.#emit('did-start-navigation', { url, isSameDocument: inPlace, isMainFrame: isMain(frameId) }, url, inPlace, isMain(frameId));
     });
     session.on('Page.frameStartedLoading', ({ frameId }) => this.#startLoading(frameId));
-    session.on('Page.frameStoppedLoading', ({ frameId }) => this.#stopLoading(frameId));
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      this.page.emit('did-frame-finish-load', createEvent(), isMain(frameId));
+      this.#stopLoading(frameId);
+    });
     session.on('Page.frameDetached', ({ frameId }) => this.#stopLoading(frameId));
     session.on('Network.responseReceived', ({ requestId, response }) => {
       if (requestId === this.#next?.loaderId) this.#status = { code: response.status, text: response.statusText };

@@ -43,6 +43,7 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   /** What can be done with a row, in a column of its own at the right edge. */
   commands?(row: Row): Command[];
   commandsAs?: 'buttons' | 'menu';
+  commandsMarker?: Column<Row>['marker'];
   rowKey?: (keyof Row & string) | ((row: Row) => string);
   toolbar?: ReactNode;
   onRowClick?(row: Row): void;
@@ -140,7 +141,11 @@ function Grid<Row>({
 
   // Columns of equal width keep no width of their own, apart from pinned ones.
   const sized = equalWidth ? columns.map(column => (column.fixed ? column : { ...column, width: undefined })) : columns;
-  const placed = placeColumns(commands ? [...sized, commandColumn(commands, commandsAs, columns)] : sized, tree !== undefined, table.align);
+  const placed = placeColumns(
+    commands ? [...sized, { ...commandColumn(commands, commandsAs, columns), marker: table.commandsMarker }] : sized,
+    tree !== undefined,
+    table.align,
+  );
   const spare = !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
   const { onRowClick, underRow, dimmed } = table;
   const look: LineLook<Row> = { columns: placed, spare, equalWidth, tree, onRowClick, underRow, dimmed };
