@@ -139,16 +139,20 @@ function Grid<Row>({
   const fixedLayout = equalWidth || virtual;
   const [actionWidth, measureActions] = useActionWidth(box, fixedLayout);
 
-  // Columns of equal width keep no width of their own, apart from pinned ones.
-  const sized = equalWidth ? columns.map(column => (column.fixed ? column : { ...column, width: undefined })) : columns;
-  const placed = placeColumns(
-    commands ? [...sized, { ...commandColumn(commands, commandsAs, columns), marker: table.commandsMarker }] : sized,
-    tree !== undefined,
-    table.align,
-  );
-  const spare = !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
-  const { onRowClick, underRow, dimmed } = table;
-  const look: LineLook<Row> = { columns: placed, spare, equalWidth, tree, onRowClick, underRow, dimmed };
+  const { align, commandsMarker, onRowClick, underRow, dimmed } = table;
+  // While a screen gives the same columns and functions, the rows that stay need not be drawn again.
+  const look = useMemo((): LineLook<Row> => {
+    // Columns of equal width keep no width of their own, apart from pinned ones.
+    const sized = equalWidth ? columns.map(column => (column.fixed ? column : { ...column, width: undefined })) : columns;
+    const placed = placeColumns(
+      commands ? [...sized, { ...commandColumn(commands, commandsAs, columns), marker: commandsMarker }] : sized,
+      tree !== undefined,
+      align,
+    );
+    const spare = !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
+    return { columns: placed, spare, equalWidth, tree, onRowClick, underRow, dimmed };
+  }, [columns, commands, commandsAs, commandsMarker, align, equalWidth, fixedLayout, tree?.collapsed, onRowClick, underRow, dimmed]);
+  const { columns: placed, spare } = look;
   const leastWidth = scroll?.x ?? (fixedLayout ? widthOf(placed, actionWidth) : undefined);
   const greatestHeight = scroll?.y ?? (virtual ? 'max(320px, calc(100vh - 220px))' : undefined);
   return (
