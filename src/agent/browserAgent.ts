@@ -21,10 +21,13 @@ export interface BrowserAgentDeps {
   /** Shows progress in the main window. */
   broadcast(event: AgentProgressEvent): void;
   log(message: string): void;
-  /** Only tests give these. */
-  heartbeatMs?: number;
-  openLimitMs?: number;
+  /** Only tests give this. */
+  answerLimitMs?: number;
 }
+
+/** So that the server's limit for idle tasks doesn't end one at work. */
+const heartbeatMs = 25_000;
+const openLimitMs = 10_000;
 
 /** What the running task of one driver is doing. */
 interface Task {
@@ -54,8 +57,7 @@ export function createBrowserAgent({
   getDeviceToken,
   broadcast,
   log,
-  heartbeatMs = 25_000,
-  openLimitMs = 10_000,
+  answerLimitMs = 60_000,
 }: BrowserAgentDeps) {
   let current: Task | undefined;
 
@@ -116,7 +118,7 @@ export function createBrowserAgent({
           config: { baseURL: llmProxyBaseUrl(), model: 'qwen3.5-plus', language: 'zh-CN' },
           maxActions: options.maxActions ?? 0,
         };
-        const outcome = await inDocument(page, signal, async () => {
+        const outcome = await inDocument(page, { signal, answerLimitMs }, async () => {
           await page.executeJavaScript(`${pageScript('tendril')};0`, true);
           await task.decision;
           if (task.next || signal.aborted) return undefined;
@@ -213,26 +215,36 @@ export function createBrowserAgent({
 export type BrowserAgent = ReturnType<typeof createBrowserAgent>;
 
 /** Runs `work` in a page's document. `replaced` tells that another document took its place, and the agent with it. */
-async function inDocument<Result>(page: WebContents, signal: AbortSignal, work: () => Promise<Result>): Promise<Result | 'replaced'> {
+async function inDocument<Result>(
+  page: WebContents,
+  { signal, answerLimitMs }: { signal: AbortSignal; answerLimitMs: number },
+  work: () => Promise<Result>,
+): Promise<Result | 'replaced'> {
   const ended = new AbortController();
   /** Tells one document from the next. */
   const documentId = (): Promise<unknown> => page.executeJavaScript('performance.timeOrigin').catch(() => undefined);
   const gone = new Promise<'replaced'>((resolve, reject) => {
-    const onNavigate = () => resolve('replaced');
-    const onDestroyed = () => resolve('replaced');
+    const onReplaced = () => resolve('replaced');
+    const onCrashed = () => reject(new Error('网页已崩溃，无法继续浏览器任务'));
     const onAbort = () => reject(new Error('任务已停止'));
-    page.once('did-navigate', onNavigate);
-    page.once('destroyed', onDestroyed);
+    page.once('did-navigate', onReplaced);
+    page.once('destroyed', onReplaced);
+    page.once('render-process-gone', onCrashed);
     signal.addEventListener('abort', onAbort, { signal: ended.signal });
     if (signal.aborted) onAbort();
     ended.signal.addEventListener('abort', () => {
       if (page.isDestroyed()) return;
-      page.off('did-navigate', onNavigate);
-      page.off('destroyed', onDestroyed);
+      page.off('did-navigate', onReplaced);
+      page.off('destroyed', onReplaced);
+      page.off('render-process-gone', onCrashed);
     });
   });
   try {
-    const document = await Promise.race([gone, documentId()]);
+    // A dialog that was open before the agent came keeps the page from answering.
+    const late = sleep(answerLimitMs, undefined, { signal: ended.signal }).then(() => {
+      throw new Error('网页没有响应，可能有提示框等待处理，无法开始浏览器任务');
+    });
+    const document = await Promise.race([gone, documentId(), late]);
     if (document === 'replaced') return document;
     return await Promise.race([
       gone,

@@ -15,7 +15,7 @@ import { guardPermissions } from './permissions';
 import type { RecorderHooks } from './recorderHooks';
 import { handleRegionPicking } from './regionPicking';
 import type { BrowserSession } from './session';
-import { createTabs } from './tabs';
+import { createTabs, emptyPopups } from './tabs';
 import { loadWithin, toldSoon } from './waiting';
 import { createZoom, toZoomFactor } from './zoom';
 
@@ -195,7 +195,10 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     return true;
   });
   session.takeDownloads((item, page) => {
-    if (!takeAiDownload || !page || !(isOwnPage(page) || page === routedPage())) return false;
+    const routed = routedPage();
+    // The window that was opened for the file may have become the routed page in place of its opener.
+    const isRouted = routed && (page === routed || page === emptyPopups.get(routed));
+    if (!takeAiDownload || !page || !(isOwnPage(page) || isRouted)) return false;
     const request = {
       url: item.getURL(),
       fileName: item.getFilename(),

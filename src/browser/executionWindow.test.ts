@@ -81,6 +81,8 @@ test('a browser task is found through the browser until the user looks there aga
     actsThroughBrowser: true,
   });
   expect(browserView.getActiveWebContents()).toBe(webContents);
+  const shownButtons = `[...document.querySelectorAll('#pause, #stop')].filter(button => !button.hidden).map(button => button.id)`;
+  await expect.poll(() => windowOf('浏览器技能')!.webContents.executeJavaScript(shownButtons)).toEqual(['stop']);
   const tab = await browserViewFacade.openAutomationTab(`${site.origin}/b`);
   expect(browserView.getActiveTabUrl()).toBe(`${site.origin}/b`);
   expect(controls.onTabActivated).toHaveBeenLastCalledWith(

@@ -174,6 +174,7 @@ test('a download goes to the recorder, else to the AI', async () => {
   await page.executeJavaScript(`window.open('/file'); 0`, true);
   await expect.poll(() => existsSync(path)).toBe(true);
   await expect.poll(() => browserView.getActiveWebContents()).toBe(page);
+  expect(takeOver.mock.calls.at(-1)).toEqual([expect.objectContaining({ webContents: page })]);
   browserView.setAiDownloadHandler(null);
 });
 

@@ -17,8 +17,8 @@ interface Options {
   now?(): number;
 }
 
-/** Tabs that pages opened and that have shown nothing yet: some are there for a download alone. */
-export const emptyPopups = new WeakSet<WebContents>();
+/** Tabs that have shown nothing yet, with the page that opened each: some are there for a download alone. */
+export const emptyPopups = new WeakMap<WebContents, WebContents>();
 
 /** How many tabs pages may open by themselves: so many at once, and so many in all. */
 const popupLimit = { count: 5, everyMs: 10_000, open: 50 };
@@ -53,7 +53,7 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
       openers.set(page, opener);
       if (!isAskedFor) popups.add(page);
       // Into a blank one its opener may write.
-      if (isWebAddress(url)) emptyPopups.add(page.contents);
+      if (isWebAddress(url)) emptyPopups.set(page.contents, opener.contents);
       page.contents.once('did-navigate', () => emptyPopups.delete(page.contents));
       // What the runtime has made loads by itself, and knows its opener.
       if (!made) page.contents.loadURL(url, { httpReferrer: opener.contents.getURL() }).catch(() => {}); // the page shows what went wrong
