@@ -120,6 +120,15 @@ test('the page of a running task takes no part', async () => {
   expect(typesOf(await stop())).toEqual(['navigate']);
 });
 
+test('a product UI that is loaded anew hears of the recording when it shows the browser', async () => {
+  await open('/order');
+  await browser.ask(browserBridge.recordStart, { url: `${site.origin}/order` });
+  await browser.ask(browserBridge.setVisible, false);
+  const told = browser.pushed(browserBridge.onRecordState).length;
+  await browser.ask(browserBridge.setVisible, true);
+  expect(browser.pushed(browserBridge.onRecordState).slice(told)).toMatchObject([{ recording: true, count: 1 }]);
+});
+
 test('the bar ends a recording, and leaves no tab behind', async () => {
   const { active, see, press, bar, capturing } = hand;
   await open('/order');

@@ -265,6 +265,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
       } catch (error) {
         log(`同步录制页面失败：${(error as Error).message}`);
       }
+      pushState(); // the product UI that shows the browser may have been loaded anew, as when the team changes
     },
     onDownloadTriggered(pageId, url) {
       if (recording && taking(pageId) && bindDownload(current.steps, url, elapsed())) pushState();
