@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { financeRequest, setAuthToken } from '.';
 
 const told = (answer: object) => `/x?answer=${encodeURIComponent(JSON.stringify(answer))}`;
@@ -16,4 +16,6 @@ test('an empty answer is an empty envelope, and a lost connection is explained',
   setAuthToken('t');
   expect(await financeRequest(told({ status: 200 }))).toEqual({});
   await expect(financeRequest('/x', { signal: AbortSignal.abort() })).rejects.toThrow('网络错误，请确认后端服务已启动: ');
+  vi.spyOn(window, 'fetch').mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  await expect(financeRequest('/x')).rejects.toThrow('网络错误，请确认后端服务已启动: 连接已断开');
 });

@@ -11,7 +11,9 @@ export async function financeRequest<Data = unknown>(path: string, options: Requ
   const token = getAuthToken();
   if (token) headers.set('Authorization', `Bearer ${token}`);
   const response = await fetch(serverOrigin + financeBase + path, { ...options, headers }).catch(error => {
-    throw new Error(`网络错误，请确认后端服务已启动: ${error instanceof Error ? error.message : error}`);
+    // The browser's own word for a lost connection is English.
+    const reason = error instanceof TypeError ? '连接已断开' : error instanceof Error ? error.message : error;
+    throw new Error(`网络错误，请确认后端服务已启动: ${reason}`);
   });
   const envelope = readEnvelope<Data>(await response.text());
   if (!response.ok) {
