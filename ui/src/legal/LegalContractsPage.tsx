@@ -130,6 +130,7 @@ function ContractFile({ value, onChange, onBusyChange }: FieldProps<LegalAttachm
   return (
     <LegalFileField
       label="合同文件"
+      required
       fileName={value?.name}
       uploading={upload.uploading}
       error={upload.error}

@@ -12,19 +12,27 @@ interface UploadFieldProps {
 /** One file of a form: what is there with a way to take it out, else the button that chooses one. */
 export function LegalFileField({
   label,
+  required,
   fileName,
   uploading,
   error,
   accept,
   onFile,
   onClear,
-}: UploadFieldProps & { label: string; fileName?: string; accept?: string; onFile(file: File): void; onClear(): void }) {
+}: UploadFieldProps & {
+  label: string;
+  required?: boolean;
+  fileName?: string;
+  accept?: string;
+  onFile(file: File): void;
+  onClear(): void;
+}) {
   const choose = async () => {
     const [file] = await chooseFiles({ accept });
     if (file) onFile(file);
   };
   return (
-    <UploadField label={label} error={error} busy={uploading}>
+    <UploadField label={label} required={required} error={error} busy={uploading}>
       {fileName ? (
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0, minHeight: 32 }}>
           <FileIcon sx={{ fontSize: 18, color: uiColors.subtle }} />
@@ -74,12 +82,14 @@ export function LegalAttachmentsField({
 
 function UploadField({
   label,
+  required,
   hint,
   error,
   busy,
   children,
 }: {
   label: string;
+  required?: boolean;
   hint?: string;
   error?: string;
   busy: boolean;
@@ -89,6 +99,7 @@ function UploadField({
     <Box role="group" aria-label={label} aria-busy={busy} className="lc-next-upload">
       <Box sx={{ mb: 0.5, fontSize: fontSizes.caption, color: uiColors.muted }}>
         {label}
+        {required && ' *'}
         {hint && (
           <Box component="span" sx={{ ml: 1, color: uiColors.subtle }}>
             {hint}
