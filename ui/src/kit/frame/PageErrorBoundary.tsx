@@ -1,6 +1,6 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
-import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { Component, type ErrorInfo, type ReactNode, useState } from 'react';
 import { reportUiError } from '../../api';
 import { ErrorIcon, UpdateIcon } from '../icons';
 import { EmptyState, isCleanTheme, panelRadius, uiColors } from '../layout';
@@ -48,6 +48,7 @@ export class PageErrorBoundary extends Component<PageErrorBoundaryProps, { error
       };
       return <ClientUpdatePrompt onRequestUpdate={onRequestUpdate && update} />;
     }
+    if (isMissingCode(error)) return <MissingCode />;
     return (
       <EmptyState
         role="alert"
@@ -112,6 +113,33 @@ export function ClientUpdatePrompt({ onRequestUpdate }: { onRequestUpdate?(): vo
     />
   );
 }
+
+/** The browser never asks again for code that it could not fetch: only a page that is loaded anew gets it. */
+function MissingCode() {
+  const [unreachable, setUnreachable] = useState(false);
+  // Without the server the window would stay empty.
+  const reload = () =>
+    fetch(location.href, { cache: 'no-store' }).then(
+      () => location.reload(),
+      () => setUnreachable(true),
+    );
+  return (
+    <EmptyState
+      role="alert"
+      icon={<ErrorIcon />}
+      title="这个页面没有加载出来"
+      description={unreachable ? '还是连接不上服务器，请检查网络后再试。' : '与服务器的连接中断过。连接恢复后，重新加载就能继续。'}
+      action={
+        <Button variant="contained" onClick={reload}>
+          重新加载
+        </Button>
+      }
+    />
+  );
+}
+
+const isMissingCode = (error: unknown): boolean =>
+  error instanceof Error && /^(Failed to fetch dynamically imported module|Unable to preload CSS)/.test(error.message);
 
 const traceOf = (error: unknown): string => (error instanceof Error ? error.stack || error.message : String(error));
 

@@ -130,6 +130,22 @@ test('the error view gives way to a retry and to another reset key; an old clien
   expect(update).toHaveBeenCalledOnce();
 });
 
+test('code that could not be fetched comes with the whole page, once the server can be reached', async () => {
+  const address = '/gone.js?url';
+  const failure = await import(/* @vite-ignore */ address).catch(error => error);
+  const Failing = () => {
+    throw failure;
+  };
+  render(
+    <PageErrorBoundary>
+      <Failing />
+    </PageErrorBoundary>,
+  );
+  vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
+  await page.getByRole('button', { name: '重新加载' }).click();
+  await expect.element(page.getByText('还是连接不上服务器，请检查网络后再试。')).toBeVisible();
+});
+
 test('members are removed after a question, and nothing is saved without a menu', async () => {
   let members: MenuMember[] = [{ id: 'm1', userId: 'u1', displayName: '陈一鸣', menuKeys: ['cars'] }];
   const save = vi.fn(async () => {});
