@@ -131,7 +131,8 @@ test('the error view gives way to a retry and to another reset key; an old clien
 });
 
 test('code that could not be fetched comes with the whole page, once the server can be reached', async () => {
-  const address = '/gone.js?url';
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const address = 'http://127.0.0.1:9/gone.js';
   const failure = await import(/* @vite-ignore */ address).catch(error => error);
   const Failing = () => {
     throw failure;
