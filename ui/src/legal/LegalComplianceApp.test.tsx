@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { authApi, type EnterpriseSession, enterpriseApi, setAuthToken } from '../api';
-import { eventually, page, render } from '../testing/render';
+import { eventually, page, render, userEvent } from '../testing/render';
 import { LegalComplianceApp } from './LegalComplianceApp';
 
 let session: EnterpriseSession;
@@ -53,6 +53,10 @@ test('a contract is read from a document, booked once although an answer was los
 
   await button('编辑').click();
   await page.getByRole('textbox', { name: '合同金额' }).fill('1200.5');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByText('关闭后，填写的内容会丢失。')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByText('关闭后，填写的内容会丢失。')).not.toBeInTheDocument();
   await button('保存合同').click();
   await expect.element(page.getByRole('cell', { name: '¥1,200.50' })).toBeVisible();
   const [record] = (await enterpriseApi.listLegalContracts({ keyword: '秋茶补充' })).data;
