@@ -24,3 +24,6 @@ export function toAddress(input: unknown, { home, search }: Destinations): strin
 export const withoutQuery = (address: string) => address.replace(/[?#].*$/s, '');
 export const isWebAddress = (value: unknown): value is string =>
   typeof value === 'string' && /^https?:\/\//i.test(value) && URL.canParse(value);
+
+/** What a page is called that stands for one that could not be had. */
+export const failureTitle = '无法打开网页';

@@ -1,3 +1,5 @@
+import { failureTitle } from '../../common/browser/address';
+
 const reasons: Record<string, string> = {
   ERR_NAME_NOT_RESOLVED: '找不到这个网站，请检查网址',
   ERR_INTERNET_DISCONNECTED: '电脑没有连接网络',
@@ -6,8 +8,6 @@ const reasons: Record<string, string> = {
   ERR_TIMED_OUT: '网站没有响应',
 };
 const font = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif';
-
-export const failureTitle = '无法打开网页';
 
 /** Says in a page that didn't come what went wrong. */
 export default function showLoadFailure({ url, reason }: { url: string; reason: string }) {

@@ -1,5 +1,5 @@
+import { failureTitle } from '../../common/browser/address';
 import asksForSignIn from './asksForSignIn';
-import { failureTitle } from './showLoadFailure';
 
 /** What a person sees at once when a page lacks everything that was expected on it; empty for an ordinary page. */
 export default function whyNothingIsFound(): string {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { type WebContents, WebContentsView } from 'electron';
-import { isWebAddress } from '../../common/browser/address';
+import { failureTitle, isWebAddress } from '../../common/browser/address';
 import type { Ipc } from '../ipc';
 import { pageCall } from '../pageScript';
 import { appRoot } from '../paths';
@@ -112,6 +112,9 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
   contents.on('did-navigate', () => {
     changed({ url: place(), title: '', favicon: '' });
     onNavigate?.(page);
+  });
+  contents.on('did-fail-load', (_event, code, _reason, _url, isMainFrame) => {
+    if (isMainFrame && code !== overtaken) changed({ title: failureTitle, favicon: '' });
   });
   contents.on('did-navigate-in-page', (_event, _url, isMainFrame) => {
     if (!isMainFrame) return;

@@ -116,7 +116,9 @@ test('every link that somebody presses opens, however quickly', async () => {
 
 test('a page that can’t be had says why', async () => {
   const { browserView } = browser;
+  await browserView.navigateActiveOrNew(address('/a'));
   await browserView.navigateActiveOrNew('http://127.0.0.1:1/nothing');
+  expect(browserView.listAutomationTabs().find(({ active }) => active)).toMatchObject({ title: '无法打开网页' });
   const text = () => browserView.getActiveWebContents()!.executeJavaScript('document.body.innerText');
   await expect.poll(text).toMatch(/^无法打开网页\s/);
   await browserView.navigateActiveOrNew(address('/a'));
