@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { root, setUp } from './setup.mjs';
 
 const args = process.argv.slice(2);
@@ -43,8 +44,15 @@ const child = spawn(
   },
 );
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
-child.on('close', code => {
-  rmSync(temporary, { recursive: true, force: true, maxRetries: 5 });
+child.on('close', async code => {
+  for (let tries = 50; tries > 0; tries--) {
+    try {
+      rmSync(temporary, { recursive: true, force: true });
+      break;
+    } catch {
+      await sleep(100); // a browser that is just ending still writes there
+    }
+  }
   console.log(`Finished in ${Math.round((Date.now() - started) / 1000)} s`);
   process.exitCode = code ?? 1;
 });
