@@ -243,6 +243,18 @@ test.for<[string, string, string, string]>([
     '❌ Failed to input text: Error: Element is not an input, textarea, or contenteditable',
   ],
   [
+    'text for a field that only its calendar fills',
+    '<input readonly>',
+    'inputText(0, "2026-01-05")',
+    '❌ Failed to input text: Error: Element takes no typed text; the click may have opened something to choose from',
+  ],
+  [
+    'text for a field that takes it from the first click on',
+    '<input readonly onfocus="this.readOnly = false">',
+    'inputText(0, "王芳")',
+    '✅ Input text (王芳) into element (0).',
+  ],
+  [
     'a link to another tab',
     '<a href="about:blank" target="_blank" onclick="event.preventDefault()">a</a>',
     'clickElement(0)',

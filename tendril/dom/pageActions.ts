@@ -111,6 +111,9 @@ export async function inputTextElement(element: HTMLElement, text: string, signa
   await clickElement(element, signal);
   signal?.throwIfAborted();
   if (isField) {
+    // Asked only now: some fields can be typed into from the moment they have the focus.
+    if (element.readOnly || element.matches(':disabled'))
+      throw new Error('Element takes no typed text; the click may have opened something to choose from');
     getNativeValueSetter(element).call(element, text);
     element.dispatchEvent(new Event('input', { bubbles: true }));
     // In a document that is editable as a whole, the text of its root would take the place of the body.
