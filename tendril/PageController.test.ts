@@ -209,6 +209,22 @@ describe.concurrent('actions', { timeout: 90_000 }, () => {
       });
   });
 
+  test('a window in the background hears of the focus and scrolls all the same', async ({ page }) => {
+    await load(
+      page,
+      `<body style="margin: 0"><main style="height: 800px; overflow: auto"><input><p style="height: 5000px"></p></main><script>
+      document.hasFocus = () => false;
+      Object.defineProperty(document, 'hidden', { value: true });
+      // What the browser itself sends would come only later.
+      for (const type of ['focus', 'blur']) addEventListener(type, event => event.isTrusted && event.stopImmediatePropagation(), true);
+      </script>${recorded}`,
+    );
+    await control(page, 'updateTree()');
+    await control(page, 'inputText(1, "一")');
+    expect(await evaluate(page, 'seen')).toEqual([...clicked, 'input', ...released]);
+    expect(await control(page, 'scroll({ pixels: 300 })')).toMatchObject({ message: expect.stringContaining('by 300px') });
+  });
+
   test('an editor that keeps its own model gets the text through its editing commands', async ({ page }) => {
     await load(page, '<div contenteditable="true" onbeforeinput="if (!event.isTrusted) event.preventDefault()">旧</div>');
     await control(page, 'updateTree()');

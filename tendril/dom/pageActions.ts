@@ -35,6 +35,17 @@ export async function movePointerToElement(element: Element, x: number, y: numbe
   await sleep(0.3);
 }
 
+/** A window in the background keeps its focus events back until it is in front, but what a field opens or checks waits for them. */
+function moveFocus(element: HTMLElement, isGiven: boolean) {
+  const isActive = () => (element.getRootNode() as Document | ShadowRoot).activeElement === element;
+  const wasActive = isActive();
+  if (isGiven) element.focus({ preventScroll: true });
+  else element.blur();
+  if (document.hasFocus() || isActive() === wasActive) return;
+  element.dispatchEvent(new FocusEvent(isGiven ? 'focus' : 'blur', { composed: true }));
+  element.dispatchEvent(new FocusEvent(isGiven ? 'focusin' : 'focusout', { bubbles: true, composed: true }));
+}
+
 /** Takes the pointer and the focus off the element that the last click went to. */
 export function blurLastClickedElement() {
   const element = lastClickedElement;
@@ -43,7 +54,7 @@ export function blurLastClickedElement() {
   element.dispatchEvent(new PointerEvent('pointerleave'));
   element.dispatchEvent(new MouseEvent('mouseout', { bubbles: true }));
   element.dispatchEvent(new MouseEvent('mouseleave'));
-  element.blur();
+  moveFocus(element, false);
   lastClickedElement = undefined;
 }
 
@@ -79,7 +90,7 @@ export async function clickElement(element: HTMLElement, signal?: AbortSignal) {
   target.dispatchEvent(new MouseEvent('mouseenter', { ...mouse, bubbles: false }));
   target.dispatchEvent(new PointerEvent('pointerdown', pointer));
   target.dispatchEvent(new MouseEvent('mousedown', mouse));
-  element.focus({ preventScroll: true });
+  moveFocus(element, true);
   target.dispatchEvent(new PointerEvent('pointerup', pointer));
   target.dispatchEvent(new MouseEvent('mouseup', mouse));
   target.click();
@@ -155,7 +166,7 @@ function replaceEditableText(element: HTMLElement, text: string) {
     owner.execCommand('insertText', false, text);
   }
   element.dispatchEvent(new Event('change', { bubbles: true }));
-  element.blur();
+  moveFocus(element, false);
 }
 
 function edit(element: HTMLElement, inputType: string, data: string | undefined, result: string) {
@@ -274,7 +285,8 @@ async function scrollContainer(axis: Axis, amount: number, container: Element): 
   console.log(`[PageController] ${note}`);
   const before = container[offset];
   const max = container[scrollSize] - container[clientSize];
-  container.scrollBy({ [axis.side]: amount, behavior: 'smooth' });
+  // A hidden page draws nothing, so a smooth scroll would never begin there.
+  container.scrollBy({ [axis.side]: amount, behavior: document.hidden ? 'instant' : 'smooth' });
   const hasRoom = amount > 0 ? before < max - 1 : amount < 0 && before > 1;
   // A busy page may take longer to begin, which would look like the end of the container.
   let tries = 0;
