@@ -15,6 +15,7 @@ import {
   session,
   shell,
 } from 'electron';
+import { applicationId } from './common/applicationId';
 import { qiwuBridge } from './common/bridge/index';
 import type { BrowserSkillSpec } from './common/skill/spec';
 import { createAgentRoom } from './src/agent';
@@ -44,8 +45,8 @@ import {
   registerSchemes,
   registerShellHandlers,
   reportConsoleErrors,
+  setApplicationMenu,
   startConfirmServer,
-  unavailableAnswers,
 } from './src/shell';
 import { createRunRecords, createSkills, createStepServices, type Skills } from './src/skills';
 import { createTools } from './src/tools';
@@ -59,9 +60,11 @@ let quitting = false;
 const stops: [what: string, stop: () => unknown][] = [];
 
 // What follows must stand before the runtime is ready.
-app.on('child-process-gone', (_event, { type, reason, exitCode }) => {
+app.on('child-process-gone', (_event, { type, ...end }) => reportChildProcess(type, end));
+app.on('render-process-gone', (_event, _page, end) => reportChildProcess('Renderer', end));
+function reportChildProcess(type: string, { reason, exitCode }: { reason: string; exitCode: number }) {
   if (reason !== 'clean-exit') telemetry.report(`Electron ${type} process ${reason}; exitCode=${exitCode}`, 'child_process');
-});
+}
 reportConsoleErrors(console, failure => telemetry.report(failure));
 // The terminal that started the application may have been closed. Each failure to write there would be a line to write.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
@@ -70,6 +73,8 @@ process.on('unhandledRejection', reason => log('error', `主进程未处理的 P
 
 // macOS names the application by this when it asks the user for a permission.
 app.setName(ENV.BUILD_ENV === 'dev' ? '栖梧AI-dev' : '栖梧AI');
+// Windows shows the notifications of applications that it knows by their shortcut.
+if (process.platform === 'win32' && app.isPackaged) app.setAppUserModelId(applicationId(ENV.BUILD_ENV));
 // Pages could tell an automated browser by it.
 app.commandLine.appendSwitch('disable-blink-features', 'AutomationControlled');
 // The extraction sidecar attaches to the built-in browser's pages here; the port is in the file DevToolsActivePort.
@@ -89,6 +94,7 @@ if (!guardLaunch() && app.requestSingleInstanceLock()) {
 
 async function start() {
   if (process.platform === 'darwin') showDockIcon();
+  setApplicationMenu();
   const userDataDir = app.getPath('userData');
   const label = ENV.DEVICE_LABEL;
   const isQuitting = () => quitting;
@@ -291,7 +297,6 @@ async function start() {
   });
   const updates = createUpdates({ ipc, log, userDataDir, notifyUser });
   registerFileHandlers({ ipc, log, store, userDataDir, pickPaths });
-  ipc.handleRest(qiwuBridge, unavailableAnswers.answers, unavailableAnswers.reason);
 
   stops.push(
     ['执行窗口', browser.browserExecutionWindow.dispose],
@@ -320,7 +325,7 @@ async function start() {
     notifyUser({ title: '上次有自动化没有执行完', body: `${names}因应用退出而中断，已完成的部分保存在执行记录里` });
   }
   app.on('activate', () => {
-    if (BrowserWindow.getAllWindows().length === 0) mainWindow.create();
+    if (BrowserWindow.getAllWindows().length === 0) mainWindow.show();
   });
 }
 

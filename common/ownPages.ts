@@ -1,5 +1,6 @@
 const argument = '--qiwu-own-pages=';
-const place = (address: string) => address.replace(/[?#].*$/s, '');
+// Pages tell a drive's letter as a capital, whatever the application was started with.
+const place = (address: string) => address.replace(/[?#].*$/s, '').replace(/^file:\/\/\/[a-z]:/i, drive => drive.toLowerCase());
 
 /** Whether an address is one of the given pages; query and fragment may differ. */
 export function isOwnPage(address: string, pages: readonly string[]) {

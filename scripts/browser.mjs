@@ -1,3 +1,7 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { startDevelopmentServer } from './programs.mjs';
 import { load } from './typescript.mjs';
 
 /** A Chromium without windows, as the tests use it. The caller closes it. */
@@ -5,4 +9,18 @@ export async function startBrowser() {
   const { findChromium } = await load('standins/chromium.ts');
   const { chromium } = await import('playwright');
   return chromium.launch({ executablePath: findChromium(), args: ['--disable-site-isolation-trials', '--lang=zh-CN'] });
+}
+
+/** Works with a browser and a development server of its own; nothing of them is left afterwards. */
+export async function besideServer(work) {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-server-'));
+  const server = await startDevelopmentServer({ data: folder, env: process.env });
+  const browser = await startBrowser();
+  try {
+    return await work(browser, server.origin);
+  } finally {
+    await browser.close();
+    await server.stop();
+    rmSync(folder, { recursive: true, force: true });
+  }
 }

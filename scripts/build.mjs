@@ -75,6 +75,7 @@ export async function build({ ui = true, minify = false } = {}) {
         loader: { '.svg': 'dataurl', '.png': 'dataurl', '.md': 'text', '.html': 'text', '.css': 'text' },
         define: {
           'process.env.NODE_ENV': '"production"',
+          DEVELOPMENT_ORIGIN: JSON.stringify(process.env.QIWU_API_DEV ?? ''),
           PRODUCTION_ORIGIN: JSON.stringify(process.env.QIWU_API_PROD ?? ''),
           UPDATE_PUBLIC_KEY: JSON.stringify(process.env.QIWU_UPDATE_PUBLIC_KEY ?? ''),
         },

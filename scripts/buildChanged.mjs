@@ -1,5 +1,5 @@
 // Builds what changed since the last build: the scripts, and the product UI, which takes longer.
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from './setup.mjs';
 
@@ -30,6 +30,7 @@ export async function buildChanged({ ui = true } = {}) {
   const buildUi = ui && changed('ui');
   if (!changed('scripts') && !buildUi) return;
   console.log('Building …');
+  rmSync(stamp, { force: true }); // a build that is cut short counts for nothing
   const { build } = await import('./build.mjs');
   await build({ ui: buildUi });
   mkdirSync(join(root, 'build'), { recursive: true });

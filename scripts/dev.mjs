@@ -21,8 +21,8 @@ export function createDevProcessSpecs(rootDir, platform = process.platform) {
 /** Resolves once the address answers with a success. */
 export async function waitForUiDevServer(url, timeoutMs = uiBudgetMs, isStopped = () => false) {
   const deadline = Date.now() + timeoutMs;
-  while (Date.now() < deadline && !isStopped()) {
-    const answer = await fetch(url).catch(() => undefined); // not listening yet
+  for (let leftMs = timeoutMs; leftMs > 0 && !isStopped(); leftMs = deadline - Date.now()) {
+    const answer = await fetch(url, { signal: AbortSignal.timeout(leftMs) }).catch(() => undefined); // not listening yet
     if (answer?.ok) return;
     if (!isStopped()) await new Promise(done => setTimeout(done, 100));
   }

@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest';
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
 import { createDevProcessSpecs, waitForUiDevServer } from './dev.mjs';
 import { shouldRestartApp } from './watch.mjs';
 
@@ -20,5 +22,9 @@ test.each([
 ])('a change of %s restarts the application: %s', (path, expected) => expect(shouldRestartApp(path)).toBe(expected));
 
 test('a UI server that never answers is given up', async () => {
-  await expect(waitForUiDevServer('http://127.0.0.1:9/', 150)).rejects.toThrow('UI 开发服务未在 150ms 内启动：http://127.0.0.1:9/');
+  const silent = createServer().listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  onTestFinished(() => void silent.close());
+  const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/`;
+  await expect(waitForUiDevServer(url, 150)).rejects.toThrow(`UI 开发服务未在 150ms 内启动：${url}`);
 });

@@ -7,6 +7,7 @@ import { root } from './setup.mjs';
 
 /** Builds for a server. The next `npm start` builds for its own again. */
 async function build(origin) {
+  rmSync(join(root, 'build/.built.json'), { force: true });
   const { build: buildAll } = await import('./build.mjs');
   const own = process.env.QIWU_API_PROD;
   process.env.QIWU_API_PROD = origin;
@@ -15,7 +16,6 @@ async function build(origin) {
   } finally {
     if (own === undefined) delete process.env.QIWU_API_PROD;
     else process.env.QIWU_API_PROD = own;
-    rmSync(join(root, 'build/.built.json'), { force: true });
   }
 }
 

@@ -41,6 +41,7 @@ export function startProgram(command, args, { env = process.env, cwd = root } = 
   return {
     child,
     ended,
+    lastWords: () => output.trim(),
     untilLine(pattern) {
       return new Promise((done, fail) => {
         const check = () => {

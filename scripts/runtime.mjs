@@ -26,16 +26,17 @@ const sidecars = () =>
  * @param {{ data: string, env?: NodeJS.ProcessEnv, main?: string }} options
  * @returns {{ command: string, args: string[], env: NodeJS.ProcessEnv, viewer?: string }}
  */
-export function desktopCommand({ data, env = process.env, main = join(root, 'build/main.js') }) {
+export function desktopCommand({ data, env = process.env, main }) {
   const home = join(data, 'home');
   // The stand-in engine comes last: one that is installed is preferred.
   const path = [env.PATH, join(root, 'standins/engine/bin')].filter(Boolean).join(delimiter);
   const own = { ...sidecars(), ...env, PATH: path, HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: data };
   const binary = electronBinary();
-  if (binary) return { command: binary, args: [main], env: own };
+  // From the folder Electron also learns the application's version.
+  if (binary) return { command: binary, args: [main ?? root], env: own };
   return {
     command: process.execPath,
-    args: ['--enable-source-maps', '--require', join(root, 'build/standins/desktop.js'), main],
+    args: ['--enable-source-maps', '--require', join(root, 'build/standins/desktop.js'), main ?? join(root, 'build/main.js')],
     env: own,
     viewer: join(data, 'desktop.json'),
   };

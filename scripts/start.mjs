@@ -2,6 +2,8 @@
 // `-- --data <folder>` keeps everything in that folder, so that several instances run side by side.
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
 import { root, setUp } from './setup.mjs';
 
 const started = Date.now();
@@ -14,6 +16,8 @@ const data = resolve(at > 0 ? process.argv[at + 1] : join(root, '.data'));
 const note = join(data, 'running.json');
 
 setUp();
+// Another server than our own does not deliver the product UI: it comes from files then, which must know that server.
+if (process.env.QIWU_API_DEV) process.env.QIWU_API_PROD = process.env.QIWU_API_DEV;
 const { buildChanged } = await import('./buildChanged.mjs');
 const { startApplication, startDevelopmentServer } = await import('./programs.mjs');
 await buildChanged();
@@ -38,6 +42,11 @@ let ending;
 /** Ends everything, once; the application first, since it uses the server. */
 function end(code = 0) {
   ending ??= (async () => {
+    try {
+      writeFileSync(note, JSON.stringify({ pid: process.pid })); // whoever starts now waits
+    } catch {
+      // on a full disk nobody waits
+    }
     for (const program of programs.reverse()) await program.stop();
     rmSync(note, { force: true });
     process.exit(code);
@@ -52,9 +61,15 @@ try {
   if (!env.QIWU_API_DEV) {
     server = await startDevelopmentServer({ data: join(data, 'server'), env });
     programs.push(server);
+    void server.ended.then(() => {
+      if (ending) return;
+      console.error(`The development server has ended:\n${server.lastWords()}`);
+      void end(1);
+    });
     env.QIWU_API_DEV = server.origin;
-    if (!env.QIWU_APP_DEV_URL && existsSync(join(root, 'build/ui/index.html'))) env.QIWU_APP_DEV_URL = `${server.origin}/`;
   }
+  const ui = join(root, 'build/ui/index.html');
+  if (!env.QIWU_APP_DEV_URL && existsSync(ui)) env.QIWU_APP_DEV_URL = server ? `${server.origin}/` : pathToFileURL(ui).href;
   const application = startApplication({ data, env });
   programs.push(application);
   void application.ended.then(code => end(code));
@@ -76,13 +91,18 @@ try {
   await end(1);
 }
 
-/** What an earlier start with the same folder wrote, when it still runs. */
+/** What an earlier start with the same folder wrote, when it still runs. One that is ending is waited for. */
 async function findRunning() {
   try {
-    const { pid, text, env } = JSON.parse(readFileSync(note, 'utf8'));
-    process.kill(pid, 0);
-    await fetch(env.QIWU_API_DEV);
-    return { text, env: { ...process.env, ...env } };
+    for (;;) {
+      const { pid, text, env } = JSON.parse(readFileSync(note, 'utf8'));
+      process.kill(pid, 0);
+      if (text) {
+        await fetch(env.QIWU_API_DEV);
+        return { text, env: { ...process.env, ...env } };
+      }
+      await sleep(100);
+    }
   } catch {
     return undefined; // none, or it was killed
   }

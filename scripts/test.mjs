@@ -38,6 +38,7 @@ const child = spawn(
       TMPDIR: temporary,
       TEMP: temporary,
       TMP: temporary,
+      VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true',
     },
   },
 );

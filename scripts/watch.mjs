@@ -1,5 +1,8 @@
 // `npm run start:watch`: the application in development mode, built and started again when its source changes.
 import { spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { buildChanged, fingerprint } from './buildChanged.mjs';
@@ -21,8 +24,18 @@ export function shouldRestartApp(relativePath) {
 /** Changes whenever a file of the application does. */
 export const sourceFingerprint = () => [...entries, ...folders].map(fingerprint).join('|');
 
+/** Where the drawn desktop is shown: at one address, however often the application starts again. */
+async function choosePlace() {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address();
+  server.close();
+  return { QIWU_DESK_PORT: String(port), QIWU_DESK_TOKEN: randomBytes(16).toString('hex') };
+}
+
 /** Runs the application until `stop` is called; each change builds it and starts it again. */
-export function runAppDev({ data = join(root, '.data/dev') } = {}) {
+export async function runAppDev({ data = join(root, '.data/dev') } = {}) {
+  const place = await choosePlace();
   let known = sourceFingerprint();
   let application;
   let restarting = false;
@@ -30,7 +43,8 @@ export function runAppDev({ data = join(root, '.data/dev') } = {}) {
   let settle;
 
   function start() {
-    const { command, args, env } = desktopCommand({ data: resolve(data), env: { ...process.env, QIWU_APP_DEV: '1' } });
+    const { command, args, env, viewer } = desktopCommand({ data: resolve(data), env: { ...process.env, ...place, QIWU_APP_DEV: '1' } });
+    if (viewer) console.log(`[dev] 桌面：http://127.0.0.1:${place.QIWU_DESK_PORT}/?token=${place.QIWU_DESK_TOKEN}`);
     application = spawn(command, args, { cwd: root, env, stdio: 'inherit' });
     application.once('error', error => {
       console.error(`[dev] electron 启动失败：${error.message}`);
@@ -88,6 +102,6 @@ export function runAppDev({ data = join(root, '.data/dev') } = {}) {
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   await buildChanged({ ui: false });
-  const runner = runAppDev();
+  const runner = await runAppDev();
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, runner.stop);
 }

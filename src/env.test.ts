@@ -20,8 +20,9 @@ test.each([
   ['a broken file means development', {}, '{', 'dev', 'http://127.0.0.1:5555'],
   ['production takes the origin of the build', {}, '{"env":"prod"}', 'prod', 'https://built-in'],
   ['production can be pointed elsewhere', { QIWU_API_PROD: 'https://other' }, '{"env":"prod"}', 'prod', 'https://other'],
-])('%s', (_behaviour, variables, file, build, origin) => {
-  const env = createEnv(variables, file, 'https://built-in');
+  ['a development package knows its own server', {}, '{"env":"dev"}', 'dev', 'https://dev', { dev: 'https://dev', prod: '' }],
+])('%s', (_behaviour, variables, file, build, origin, built = { dev: '', prod: 'https://built-in' }) => {
+  const env = createEnv(variables, file, built);
   expect([env.BUILD_ENV, env.SERVER_BASE_URL]).toEqual([build, origin]);
 });
 

@@ -2,16 +2,18 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { appRoot } from './paths';
 
-// Replaced while bundling by the origin that the build is told in QIWU_API_PROD.
-declare const PRODUCTION_ORIGIN: string | undefined;
+// Replaced while bundling by the origins that the build is told in QIWU_API_DEV and QIWU_API_PROD.
+declare const DEVELOPMENT_ORIGIN: string;
+declare const PRODUCTION_ORIGIN: string;
+const builtOrigins = typeof PRODUCTION_ORIGIN === 'string' ? { dev: DEVELOPMENT_ORIGIN, prod: PRODUCTION_ORIGIN } : { dev: '', prod: '' };
 
 type Variables = Record<string, string | undefined>;
 
 /** The whole configuration, from the process environment and the text of `build-env.json` (absent when there is none). */
-export function createEnv(variables: Variables, buildEnvText?: string, productionOrigin = '') {
+export function createEnv(variables: Variables, buildEnvText?: string, built = builtOrigins) {
   const BUILD_ENV = readBuildEnv(variables, buildEnvText);
   const SERVER_BASE_URL =
-    BUILD_ENV === 'prod' ? variables.QIWU_API_PROD || productionOrigin : variables.QIWU_API_DEV || 'http://127.0.0.1:5555';
+    BUILD_ENV === 'prod' ? variables.QIWU_API_PROD || built.prod : variables.QIWU_API_DEV || built.dev || 'http://127.0.0.1:5555';
   // The server reads this record as it stands: names and order are part of the protocol.
   return {
     BUILD_ENV,
@@ -80,5 +82,5 @@ function readBuildEnvFile() {
   }
 }
 
-export const ENV = createEnv(process.env, readBuildEnvFile(), typeof PRODUCTION_ORIGIN === 'string' ? PRODUCTION_ORIGIN : '');
+export const ENV = createEnv(process.env, readBuildEnvFile());
 export const { httpBase, apiBase, wsUrl, llmProxyBaseUrl, codeLlmProxyBaseUrl, codeMediaLlmProxyBaseUrl } = createAddresses(ENV);

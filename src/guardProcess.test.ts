@@ -1,20 +1,24 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 import { isGroupRunning } from '../tests/support/processGroup';
 
 test('a process that ignores the soft signal ends with an application that is killed, and so does what it started', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'private-'));
   const application = `import { spawn } from 'node:child_process';
     import { guardProcess } from './guardProcess';
     const child = spawn('/bin/sh', ['-c', 'trap "" TERM; sleep 600 & wait'], { detached: true, stdio: 'ignore' });
-    guardProcess(child);
+    guardProcess(child, ${JSON.stringify(folder)});
     console.log(child.pid);`;
   const stdin = { contents: application, resolveDir: import.meta.dirname };
   const { outputFiles } = await build({ stdin, bundle: true, platform: 'node', write: false });
   const running = spawn(process.execPath, ['-e', outputFiles[0].text], { stdio: ['ignore', 'pipe', 'inherit'] });
   const group = Number((await once(running.stdout, 'data'))[0]);
-  expect(isGroupRunning(group)).toBe(true);
+  expect([isGroupRunning(group), existsSync(folder)]).toEqual([true, true]);
   running.kill('SIGKILL');
-  await expect.poll(() => isGroupRunning(group)).toBe(false);
+  await expect.poll(() => [isGroupRunning(group), existsSync(folder)]).toEqual([false, false]);
 });

@@ -53,13 +53,3 @@ test('a push reaches every open window of its kind', () => {
   ipc.push('main', qiwuBridge.onTrayNavigate, 'library');
   expect([main, canvas, closed].map(each => each.sender.send.mock.calls)).toEqual([[['tray-navigate', 'library']], [], []]);
 });
-
-test('every method answers, also without a handler', async () => {
-  const { ipc, ask } = createTestIpc();
-  const mine = { bookmarks: [], folders: [{ id: 'f', name: '我的' }] };
-  ipc.handle(qiwuBridge.browser.getBookmarks, () => mine);
-  ipc.handleRest(qiwuBridge, { browser: { getBookmarks: () => [], executionTasks: () => [] } }, '尚不可用');
-  await expect(ask(qiwuBridge.browser.getBookmarks)).resolves.toEqual(mine);
-  await expect(ask(qiwuBridge.browser.executionTasks)).resolves.toEqual([]);
-  await expect(ask(qiwuBridge.code.runTask, {})).rejects.toThrow('尚不可用');
-});

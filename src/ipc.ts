@@ -1,13 +1,5 @@
 import type { IpcMain, IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
-import {
-  type BridgeTable,
-  bridgeWindows,
-  type InvokeMethod,
-  isMethod,
-  type ListenMethod,
-  type SendMethod,
-  type WindowKind,
-} from '../common/bridge/contract';
+import { bridgeWindows, type InvokeMethod, type ListenMethod, type SendMethod, type WindowKind } from '../common/bridge/contract';
 import { isOwnPage } from '../common/ownPages';
 
 // biome-ignore lint/suspicious/noExplicitAny: a method of any kind
@@ -30,7 +22,6 @@ const refusals: Partial<Record<WindowKind, string>> = { canvas: '该操作只能
 /** The message channel between pages and the main process. Only admitted pages are heard. */
 export function createIpc({ ipcMain, log, openLink }: Options) {
   const admitted = new Map<WebContents, { kind: WindowKind; pages?: readonly string[] }>();
-  const handled = new Set<string>();
 
   function check(event: IpcMainEvent | IpcMainInvokeEvent, { channel, from }: { channel: string; from?: readonly WindowKind[] }) {
     const page = admitted.get(event.sender);
@@ -72,7 +63,6 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
 
     /** As `handle`, for answers that depend on the calling page. */
     handleFrom<Method extends AnyInvoke>(method: Method, handler: (caller: WebContents, ...sent: SentOf<Method>) => AnswerOf<Method>) {
-      handled.add(method.channel);
       ipcMain.handle(method.channel, async (event, ...sent) => {
         check(event, method);
         return handler(event.sender, ...(sent as SentOf<Method>));
@@ -81,7 +71,6 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
 
     /** As `handle`, for answers that depend on the address of the calling document, which may lie in a frame. */
     handleAt<Method extends AnyInvoke>(method: Method, handler: (address: string, ...sent: SentOf<Method>) => AnswerOf<Method>) {
-      handled.add(method.channel);
       ipcMain.handle(method.channel, async (event, ...sent) => {
         check(event, method);
         return handler(event.senderFrame?.url || event.sender.getURL(), ...(sent as SentOf<Method>));
@@ -109,19 +98,6 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
     push<Method extends ListenMethod<Any, Any, unknown>>(to: WebContents | WindowKind, method: Method, payload: PayloadOf<Method>) {
       const targets = typeof to === 'string' ? [...admitted].filter(([, page]) => page.kind === to).map(([contents]) => contents) : [to];
       for (const contents of targets) if (!contents.isDestroyed()) contents.send(method.channel, payload);
-    },
-
-    /** Answers the methods of a table that have no handler yet; what `answers` leaves out is refused with `reason`. */
-    handleRest(table: BridgeTable, answers: object, reason: string) {
-      for (const [name, entry] of Object.entries(table)) {
-        const answer = (answers as Record<string, unknown>)[name];
-        if (!isMethod(entry)) ipc.handleRest(entry, (answer as object) ?? {}, reason);
-        else if (entry.kind === 'invoke' && !handled.has(entry.channel))
-          ipc.handle(entry, () => {
-            if (typeof answer === 'function') return answer();
-            throw new Error(reason);
-          });
-      }
     },
   };
   return ipc;

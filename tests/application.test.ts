@@ -2,7 +2,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
 import { desktopCommand } from '../scripts/runtime.mjs';
 import { launchApp, type RunningApp } from './support/app';
@@ -20,7 +20,7 @@ beforeAll(async () => {
       document.title = isTray ? '个人中心' : '主界面';
       document.body.innerHTML = isTray
         ? '<button style="display:block;width:100%;height:300px" onclick="qiwu.trayAction(\\'quit\\')">退出应用</button>'
-        : '<input style="position:absolute;left:0;top:0;width:400px;height:60px"><iframe src="/framed"></iframe>';
+        : '<input oninput="document.title = value" style="position:absolute;left:0;top:0;width:400px;height:60px"><iframe src="/framed"></iframe>';
       if (isTray) { qiwu.onTrayPrepare(id => qiwu.trayReady(id)); qiwu.trayResize(300); }
       qiwu.onTrayNavigate(place => { document.title = place; });
     </script>`,
@@ -33,8 +33,8 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const start = (name: string) =>
-  launchApp({ data: join(folder, name), env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: site.origin } });
+const start = (name: string, env = {}) =>
+  launchApp({ data: join(folder, name), env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: site.origin, ...env } });
 const processesOf = (name: string) =>
   execFileSync('ps', ['axww', '-o', 'args'], { encoding: 'utf8' })
     .split('\n')
@@ -95,7 +95,15 @@ test('the bridge belongs to the own page of a window, and the window stays on it
   await expect.poll(app.output).toContain('[error] [renderer] unhandledrejection: 没有人接');
 });
 
-test('every method of the bridge comes to an end, whatever a page sends', async () => {
+test('the product UI of a package is a file, and reaches a server that knows nothing of it', async () => {
+  await using app = await start('packaged', { QIWU_APP_DEV_URL: '' });
+  const { page } = await app.page('build/ui/index.html');
+  await page.getByRole('tab', { name: '账号登录' }).waitFor();
+  const ask = (address: string) => fetch(address, { headers: { Authorization: 'Bearer token' } }).then(answer => answer.text());
+  expect(await page.evaluate(ask, `${site.origin}/elsewhere`)).toContain('别处');
+});
+
+test('every method of the bridge has an answer, whatever a page sends', async () => {
   await using app = await start('senseless');
   const { page } = await mainPage(app);
   const asked = await page.evaluate(() => {
@@ -113,7 +121,9 @@ test('every method of the bridge comes to an end, whatever a page sends', async 
             pending.add(which);
             Promise.resolve(method(value, value)).then(
               () => pending.delete(which),
-              () => pending.delete(which),
+              error => {
+                if (!String(error).includes('No handler registered')) pending.delete(which);
+              },
             );
           }
       }
@@ -126,6 +136,31 @@ test('every method of the bridge comes to an end, whatever a page sends', async 
   const pending = () => page.evaluate(() => [...(window as unknown as { pending: Set<string> }).pending]);
   await expect.poll(pending).toEqual([]);
   expect(app.output()).not.toMatch(/主进程未/);
+});
+
+test('a crashed page can be loaded again, and the maker hears of the crash', async () => {
+  let reported = '';
+  const api = await startSite(request => {
+    request.on('data', data => (reported += data));
+    return '';
+  });
+  onTestFinished(api.close);
+  await using app = await start('crashed', { QIWU_API_DEV: api.origin });
+  const { page, window } = await mainPage(app);
+  const devtools = await page.context().newCDPSession(page);
+  devtools.send('Page.crash').catch(() => {}); // nobody is left to answer
+  await expect.poll(async () => (await app.desktop.desk()).dialogs.map(({ title }) => title)).toEqual(['界面崩溃了']);
+  const [{ id }] = (await app.desktop.desk()).dialogs;
+  await app.desktop.answerDialog(id, { button: '重新加载' });
+  await expect
+    .poll(async () => {
+      await app.desktop.click(window, 20, 20);
+      await app.desktop.type('又');
+      return (await windowOf(app, window))?.title;
+    })
+    .toContain('又');
+  await expect.poll(() => reported).toContain('Electron Renderer process crashed; exitCode=');
+  expect(reported).toContain('"kind":"child_process"');
 });
 
 test('a torn state file is set aside, and the user hears of it', async () => {

@@ -58,10 +58,24 @@ test('two instances start side by side, a third start finds the first, and nothi
   expect(again.output()).toContain(`Already running:\nDesktop   ${desktop}`);
 
   one.child.kill('SIGINT');
+  const next = npmStart('one', port);
   expect(await one.exited).toBe(0);
+  await expect.poll(next.output, { timeout: 110_000 }).toMatch(lines);
+  next.child.kill('SIGINT');
+  expect(await next.exited).toBe(0);
   const { pid } = JSON.parse(readFileSync(join(folder, 'two/desktop.json'), 'utf8'));
   process.kill(pid, 'SIGKILL');
   expect(await two.exited).toBe(1);
+  await expect.poll(processes).toEqual([]);
+});
+
+test('a development server that dies takes the application along', async () => {
+  const start = npmStart('alone', await freePort());
+  await expect.poll(start.output, { timeout: 110_000 }).toContain('Ready in');
+  const server = processes().find(line => line.includes('server.js') && line.includes(join(folder, 'alone')));
+  process.kill(Number.parseInt(server ?? '', 10), 'SIGKILL');
+  expect(await start.exited).toBe(1);
+  expect(start.output()).toContain('The development server has ended');
   await expect.poll(processes).toEqual([]);
 });
 

@@ -16,7 +16,7 @@ export default defineConfig({
   optimizeDeps: { entries: ['src/**/*.{ts,tsx}', '!src/**/*.test.*', '!src/testing/**'] },
   define: {
     'import.meta.env.VITE_SERVER_ORIGIN': JSON.stringify(serverOrigin),
-    'import.meta.env.VITE_BUILD_ID': JSON.stringify(version),
+    'import.meta.env.VITE_BUILD_ID': JSON.stringify(process.env.PACKAGE_VERSION || version),
   },
   server: {
     host: '127.0.0.1',

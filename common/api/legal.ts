@@ -77,6 +77,60 @@ export interface LegalLitigation extends LegalRecord {
   followups?: LegalLitigationFollowup[];
 }
 
+const blankRecord = { archiveSubjectId: '', ownerUserId: '', ownerName: '', attachments: [], description: '' };
+type Blank<Row> = Omit<Row, 'id' | 'archiveSubjectName' | 'version'>;
+
+/** The fields of a new record; an update sends all of them, whether a form shows them or not. */
+export const blankContract: Blank<LegalContract> = {
+  ...blankRecord,
+  status: 'DRAFT',
+  contractName: '',
+  contractNo: '',
+  contractType: '',
+  counterparty: '',
+  amount: null,
+  currency: 'CNY',
+  signedAt: null,
+  effectiveAt: null,
+  expiresAt: null,
+  fileUrl: '',
+  fileName: '',
+  archiveFileUrl: '',
+  archiveFileName: '',
+};
+
+export const blankProperty: Blank<LegalIntellectualProperty> = {
+  ...blankRecord,
+  status: 'ACTIVE',
+  propertyType: '',
+  name: '',
+  entityName: '',
+  categories: '',
+  applicationNo: '',
+  registrationNo: '',
+  legalStatus: '',
+  applicationDate: null,
+  registrationDate: null,
+  expiresAt: null,
+  agency: '',
+  details: {},
+};
+
+export const blankLitigation: Blank<LegalLitigation> = {
+  ...blankRecord,
+  status: '处理中',
+  caseNumber: '',
+  caseTitle: '',
+  caseType: '',
+  ourRole: '',
+  courtName: '',
+  counterparty: '',
+  amount: null,
+  openedAt: null,
+  nextActionAt: null,
+  details: {},
+};
+
 export interface LegalQuery extends PageQuery {
   /** A subject's id, or `all`. */
   archiveSubjectId?: string;

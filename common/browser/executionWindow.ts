@@ -13,6 +13,8 @@ export interface ExecutionState {
   index: number;
   total: number;
   canEdit: boolean;
+  /** The web agent of a browser task knows no pause, and a debugged run has its own. */
+  canPause: boolean;
   isDebugging: boolean;
   tabs: { id: string; title: string; favicon: string; loading: boolean; active: boolean }[];
 }
@@ -33,7 +35,6 @@ export const executionWindowBridge = {
   debugInspect: command('debugInspect').returns<unknown>(),
   debugStep: command('debugStep').returns<unknown>(),
   debugContinue: command('debugContinue').returns<unknown>(),
-  debugStop: command('debugStop').returns<unknown>(),
   debugSetVariables: invoke('execution-window:debugSetVariables', pass<Record<string, unknown>>(), options).returns<unknown>(),
 
   /** The pages begin below the toolbar. */

@@ -69,6 +69,12 @@ export interface ElementLocator {
   dynamicContent?: boolean;
 }
 
+const position = /:nth-of-type\(\d+\)(?= > )/;
+const rowPosition = /^(.*(?:^|> )(?:tr|li)):nth-of-type\(\d+\)(?= > )/;
+
+/** A path to a place in one record of a list, made one to the same place in each of them: without the record's position. */
+export const pathInRecords = (css: string) => (rowPosition.test(css) ? css.replace(rowPosition, '$1') : css.replace(position, ''));
+
 /** Where the repeated record of a list begins and ends. */
 export interface ItemSelectorHint {
   /** Empty when no container was found. */

@@ -10,6 +10,8 @@ export interface RecordToggle {
   capture?: boolean;
   /** Steps so far, over all pages. */
   count: number;
+  /** Whether a frame of this page asks about clicks. A new page always does. */
+  annotates: boolean;
   nodes: readonly RecordingNode[];
   /** The batch whose steps are being recorded. */
   iterationCapture: { overCss: string } | null;
@@ -39,6 +41,8 @@ export const recorderPageBridge = {
   cancel: send('browser:recordCancel', () => [], from),
   onToggle: listen<RecordToggle>('browser:recordToggle'),
   onAnnotationMode: listen<boolean>('browser:recordAnnotationMode'),
+  /** The steps so far, for the bar of the top page when a frame has added one. */
+  onCount: listen<number>('browser:recordCount'),
   onFlush: listen<string>('browser:recordFlush'),
 };
 export type RecorderPageApi = BridgeApi<typeof recorderPageBridge>;

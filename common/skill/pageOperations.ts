@@ -98,6 +98,8 @@ export type ReadValue =
 interface Target {
   locator?: StepLocator | null;
 }
+/** Has no target of its own: the locator only tells in which frame to look. */
+type Place = Target;
 interface WithBaseline {
   loadingBaseline?: LoadingBaseline | LoadingState | null;
 }
@@ -114,18 +116,21 @@ type Ok<Fields = unknown> = { status: 'ok' } & Fields;
 
 /** Everything that a run asks of a page: kind → [what it takes, what the page answers]. */
 export interface PageOperations {
-  waitDialog: [WithBaseline, Ok<{ present: boolean; text: string; busy: boolean; loading?: LoadingState }>];
+  waitDialog: [Place & WithBaseline, Ok<{ present: boolean; text: string; busy: boolean; loading?: LoadingState }>];
   loadingState: [Target, Ok<LoadingState>];
   act: [Target & Action, ActionAnswer];
-  dismissDialogs: [unknown, Ok<{ closed: number; remaining: boolean }>];
-  count: [{ over: ListSelector }, Ok<{ count: number }>];
-  listState: [{ over: ListSelector } & WithBaseline, Ok<{ count: number; busy: boolean; loading: LoadingState; explicitEmpty: boolean }>];
+  dismissDialogs: [Place, Ok<{ closed: number; remaining: boolean }>];
+  count: [Place & { over: ListSelector }, Ok<{ count: number }>];
+  listState: [
+    Place & { over: ListSelector } & WithBaseline,
+    Ok<{ count: number; busy: boolean; loading: LoadingState; explicitEmpty: boolean }>,
+  ];
   exists: [Target & WithBaseline, Ok<{ count: number; busy: boolean }>];
   targetState: [Target & WithBaseline, ReadinessSnapshot];
   itemTargetState: [Target & Item & WithBaseline, ReadinessSnapshot];
   probe: [Target & WithBaseline, LocatorProbeResult];
   prepareTarget: [Target, PreparedTarget | PickFailure];
-  listSig: [{ over: ListSelector } & WithBaseline, Ok<{ sig: string; busy: boolean; loading: LoadingState }>];
+  listSig: [Place & { over: ListSelector } & WithBaseline, Ok<{ sig: string; busy: boolean; loading: LoadingState }>];
   actItem: [Target & Item & Action, ActionAnswer];
   scroll: [{ x?: number; y?: number }, Ok];
   pageText: [unknown, Ok<{ text: string }>];

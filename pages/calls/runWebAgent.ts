@@ -16,6 +16,7 @@ interface Agent extends EventTarget {
   readonly task?: string;
   readonly history?: unknown[];
   execute(task: string): Promise<ExecutionResult>;
+  pushObservation(text: string): void;
   dispose(): void;
 }
 declare global {
@@ -56,6 +57,25 @@ function lastStep({ task, history }: Agent): unknown {
   return step ? { description: step.reflection?.next_goal || step.action?.name, tool: step.action?.name } : { description: task };
 }
 
+/** What the model's server says about its refusal. */
+function reasonOf(reply: LlmRelayReply): string {
+  try {
+    const { error } = JSON.parse('body' in reply ? reply.body : '');
+    const reason = typeof error === 'string' ? error : error?.message;
+    return reason ? `：${reason}` : '';
+  } catch {
+    return ''; // the status alone has to do
+  }
+}
+
+/** Why the agent could not go on. Its own words are technical; what lies behind them is mostly more to the point. */
+function failureText(text: string, { history }: Agent): string {
+  if (text.includes('Step count exceeded')) return '步骤太多，没有在限定的步数内完成任务';
+  const error = history?.findLast(entry => (entry as { type?: string }).type === 'error') as { rawResponse?: Error } | undefined;
+  const cause = error?.rawResponse?.cause;
+  return `浏览器 AI 任务出错：${text}${cause instanceof Error ? `（${cause.message.slice(0, textLimit)}）` : ''}`;
+}
+
 /** The agent's model calls leave the page through the main process, which adds the credential. */
 function relayFetch(base: string) {
   const pageFetch = window.fetch.bind(window);
@@ -66,7 +86,7 @@ function relayFetch(base: string) {
     if (!url.startsWith(base) || !llm) return pageFetch(input, init);
     const headers = Object.fromEntries(new Headers(init.headers));
     const reply = await llm({ url, method: init.method ?? 'POST', headers, body: typeof init.body === 'string' ? init.body : undefined });
-    if (!reply.ok) throw new Error(('error' in reply && reply.error) || `LLM 代发失败 ${reply.status ?? ''}`);
+    if (!reply.ok) throw new Error('error' in reply && reply.error ? reply.error : `LLM 代发失败 ${reply.status ?? ''}${reasonOf(reply)}`);
     const { body, status, statusText, contentType } = reply as Extract<LlmRelayReply, { status: number }>;
     return new Response(body, {
       status: status || 200,
@@ -74,6 +94,27 @@ function relayFetch(base: string) {
       headers: { 'content-type': contentType || 'application/json' },
     });
   };
+}
+
+/**
+ * A native dialog holds up the page, and the agent with it, until somebody at the computer answers. The agent hears of it
+ * instead. What the page wants confirmed is confirmed when the agent does the same again. Gives the dialogs back at the end.
+ */
+function takeDialogs(tell: (text: string) => void) {
+  const { alert, confirm, prompt } = window;
+  const refused = new Set<string>();
+  window.alert = text => tell(`网页提示：“${text ?? ''}”`);
+  window.confirm = (question = '') => {
+    const isRepeated = refused.has(question);
+    refused.add(question);
+    tell(`网页询问：“${question}”，${isRepeated ? '已确认。' : '已取消。如果任务需要确认，请再操作一次。'}`);
+    return isRepeated;
+  };
+  window.prompt = question => {
+    tell(`网页要求输入：“${question ?? ''}”，已取消。`);
+    return null;
+  };
+  return () => Object.assign(window, { alert, confirm, prompt });
 }
 
 /** Runs the web agent in this page until its task has ended; an agent that is still here makes room. */
@@ -96,7 +137,9 @@ export default async function runWebAgent({ task, config, maxActions }: WebAgent
     onAfterTask: (running: Agent) => report('task-done', lastStep(running)),
   });
   window.__qiwuTendrilInstance = agent;
+  const giveDialogsBack = takeDialogs(text => agent.pushObservation(text));
   const end = () => {
+    giveDialogsBack();
     agent.dispose();
     if (window.__qiwuTendrilInstance === agent) window.__qiwuTendrilInstance = null;
   };
@@ -104,10 +147,10 @@ export default async function runWebAgent({ task, config, maxActions }: WebAgent
   const limited = new Promise<WebAgentOutcome>(resolve => {
     let actions = 0;
     agent.addEventListener('activity', event => {
-      const { type, tool, input, output, duration } = (event as CustomEvent<Record<string, unknown>>).detail;
+      const { type, tool, input, output } = (event as CustomEvent<Record<string, unknown>>).detail;
       if (type !== 'executed' || !agentActionTools.includes(String(tool))) return;
       actions++;
-      report('tool', { tool, input, output, duration });
+      report('tool', { name: tool, arguments: input, description: output });
       if (!maxActions || actions < maxActions) return;
       // The page gets a moment to react to the last action.
       setTimeout(() => {
@@ -118,6 +161,7 @@ export default async function runWebAgent({ task, config, maxActions }: WebAgent
   });
   const finished = agent.execute(task).then(({ success, data }): WebAgentOutcome => {
     const text = typeof data === 'string' ? data : JSON.stringify({ success, data });
+    if (agent.status === 'error') return { status: 'failed', text: failureText(text, agent) };
     return { status: agent.status === 'stopped' ? 'stopped' : success ? 'completed' : 'failed', text };
   });
   try {

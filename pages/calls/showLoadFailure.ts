@@ -7,16 +7,17 @@ const reasons: Record<string, string> = {
 };
 const font = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif';
 
+export const failureTitle = '无法打开网页';
+
 /** Says in a page that didn't come what went wrong. */
 export default function showLoadFailure({ url, reason }: { url: string; reason: string }) {
-  const title = '无法打开网页';
   const isUnsafe = /CERT|SSL/.test(reason);
   const lines = [
-    ['h1', title, 'font-size: 22px; margin: 0 0 8px'],
+    ['h1', failureTitle, 'font-size: 22px; margin: 0 0 8px'],
     ['p', reasons[reason] ?? (isUnsafe ? '网站的安全证书有问题，连接不安全' : '网页加载失败'), 'margin: 0'],
     ['p', `${url} · ${reason}`, 'margin: 16px 0 0; color: #6b7280; font-size: 13px; overflow-wrap: anywhere'],
   ];
-  document.title = title;
+  document.title = failureTitle;
   document.body.style.cssText = `font: 15px/1.7 ${font}; color: #1f2328; background: #fff; max-width: 560px; margin: 18vh auto 0; padding: 0 24px`;
   document.body.replaceChildren(
     ...lines.map(([tag, text, style]) => {

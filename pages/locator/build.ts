@@ -2,7 +2,7 @@ import type { ElementLocator, LocatorAnchor } from '../../common/locator';
 import { anchorDistance, isElement, modalSurfaceOf, relationBetween } from './context';
 import { checkedStateOf, contentOf, controlValue, labelTextOf, renderedTextOf } from './controls';
 import { pickerDialect, recorderDialect } from './dialect';
-import { cssPath, tagOf, xPath } from './paths';
+import { cssPath, idOf, tagOf, xPath } from './paths';
 
 const iconPart = 'svg, path, use, span, i';
 const interactive = 'button, a, input, select, textarea, label, [role="button"], [role="link"], [role="checkbox"], [role="option"]';
@@ -17,9 +17,21 @@ export function pickedElement(raw: unknown): Element | null {
   return isElement(raw) ? (iconOwner(raw) ?? raw) : null;
 }
 
+const pointsAt = (element: Element | null) => !!element && getComputedStyle(element).cursor === 'pointer';
+
+/** Whether a picture or a line is to be clicked itself: a click on what it lies in would not reach it. */
+function takesClicks(element: Element): boolean {
+  return element.matches('canvas, area, summary, [onclick]') || (pointsAt(element) && !pointsAt(element.parentElement));
+}
+
 /** The element that a recorded event stands for. */
 export function recordedElement(raw: unknown): Element | null {
-  return isElement(raw) ? (iconOwner(raw) ?? raw.closest(recordedContainer) ?? raw) : null;
+  if (!isElement(raw)) return null;
+  const owner = iconOwner(raw);
+  if (owner) return owner;
+  for (let node: Element | null = raw; node; node = node.parentElement)
+    if (node.matches(recordedContainer) || takesClicks(node)) return node;
+  return raw;
 }
 
 function frameOf(view: Window): Pick<ElementLocator, 'inFrame' | 'frameUrl'> {
@@ -48,7 +60,7 @@ export function fingerprint(element: unknown): ElementLocator | null {
   const { checked, multiple, type } = element as HTMLInputElement;
   return {
     tag,
-    id: element.id,
+    id: idOf(element),
     classes: classes.slice(0, 6),
     text: cut(renderedTextOf(element), 80),
     domText: cut(contentOf(element), 160),
@@ -79,7 +91,7 @@ export function locatorFor(element: Element): ElementLocator {
   const { checked } = element as HTMLInputElement;
   return {
     tag,
-    id: element.id,
+    id: idOf(element),
     classes: Array.from(element.classList).slice(0, 6),
     text: cut(renderedTextOf(element) || controlValue(element), 160),
     domText: cut(contentOf(element), 160),

@@ -20,7 +20,7 @@ const alignment = 24;
 
 export const isElement = (value: unknown): value is Element => !!value && (value as Node).nodeType === 1;
 
-function isModalSurface(element: Element): boolean {
+export function isModalSurface(element: Element): boolean {
   const role = element.getAttribute('role')?.toLowerCase();
   if (role === 'dialog' || role === 'alertdialog' || element.getAttribute('aria-modal')?.toLowerCase() === 'true') return true;
   const classes = typeof element.className === 'string' ? element.className : '';

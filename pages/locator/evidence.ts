@@ -3,7 +3,7 @@ import { isElement } from './context';
 import { renderedTextOf, toggleControlOf } from './controls';
 import { clip } from './dialect';
 import { deriveItemSelector } from './matching';
-import { cssPath, queryAll, tagOf } from './paths';
+import { cssPath, idOf, queryAll, tagOf } from './paths';
 
 const interactiveElements =
   'a, button, [role="button"], [role="tab"], [role="menuitem"], input, select, textarea, summary, [onclick], [tabindex]';
@@ -56,7 +56,7 @@ export function containerBrief(element: unknown): ContainerBrief | null {
   const alike = (twin: Element) => classes.length === 0 || classes.some(name => twin.classList.contains(name));
   return {
     ...brief,
-    id: element.id,
+    id: idOf(element),
     cls: classes.slice(0, 4),
     ...(twins && { sibCount: twins.length, sibSameCls: twins.filter(alike).length }),
   };
@@ -75,7 +75,7 @@ function isDialogLike(element: Element): boolean {
     role === 'dialog' ||
     role === 'alertdialog' ||
     tagOf(element) === 'dialog' ||
-    dialogWord.test(`${element.id} ${element.getAttribute('class') ?? ''}`)
+    dialogWord.test(`${idOf(element)} ${element.getAttribute('class') ?? ''}`)
   );
 }
 
@@ -151,8 +151,8 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
 export function loaderSignature(element: Element): string {
   const classes = Array.from(element.classList).filter(name => /load|spin|skeleton|progress|mask|busy/i.test(name));
   const parent = element.parentElement;
-  const parentHint = parent ? `${tagOf(parent)}#${clip(parent.id, 48)}.${Array.from(parent.classList).slice(0, 2).join('.')}` : '';
-  return [tagOf(element), element.getAttribute('role') ?? '', clip(element.id, 64), classes.slice(0, 4).join('.'), parentHint].join('|');
+  const parentHint = parent ? `${tagOf(parent)}#${clip(idOf(parent), 48)}.${Array.from(parent.classList).slice(0, 2).join('.')}` : '';
+  return [tagOf(element), element.getAttribute('role') ?? '', clip(idOf(element), 64), classes.slice(0, 4).join('.'), parentHint].join('|');
 }
 
 /** The visible loading indicators of a page, in document order. */

@@ -27,7 +27,7 @@ test.for([
     '//*[@id="go"]',
   ],
   ['generated ids name nothing', '<main><p id="el-id-9">a</p></main>', 'p', 'p', '/html/body/main/p'],
-  ['state classes are left out', '<p class="menu-open opener">a</p><p>b</p>', 'p', 'p.opener', '/html/body/p[1]'],
+  ['state classes are left out', '<p class="menu-open is-checked opener">a</p><p>b</p>', 'p', 'p.opener', '/html/body/p[1]'],
   [
     'twins without classes are told apart by position',
     '<ul><li>a</li><li>b</li></ul>',
@@ -63,6 +63,19 @@ test('both builders know dialogs, labels and toggles', async ({ page }) => {
   expect([picked.scope, picked.labelText, picked.checked]).toEqual(['dialog', '同意 条款', true]);
   const [toggle] = await both(page, '[role=switch]');
   expect([toggle.checked, 'checkedAfter' in toggle, toggle.scope]).toEqual([false, false, 'page']);
+});
+
+test('fields that are called like properties hide nothing of their form', async ({ page }) => {
+  await open(page, '<form id=search><input name=id><input name=children><b>a</b><b>b</b></form>');
+  const [form] = await both(page, 'form');
+  const [second] = await both(page, 'b + b');
+  expect([form.id, second.cssSelector, second.xpath]).toEqual(['search', 'b:nth-of-type(2)', '//*[@id="search"]/b[2]']);
+});
+
+test('a transparent box over a drawn one is there; a transparent text field is not', async ({ page }) => {
+  await open(page, '<label><input type=checkbox style="opacity:0"></label><input style="opacity:0">');
+  const seen = await page.evaluate(() => Array.from(document.querySelectorAll('input'), locator.isHitTestVisible));
+  expect(seen).toEqual([true, false]);
 });
 
 test('relations follow containment, structure and then distance, and hold when matched', async ({ page }) => {

@@ -9,6 +9,9 @@ export type PartialLocator = Partial<ElementLocator>;
 
 export const genericPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], label, li, td, th, p, span, strong, div';
 
+/** Controls that pages lay, transparent, over what they draw for them: the click still goes to the control. */
+const drawnOver = 'input[type="checkbox" i], input[type="radio" i], input[role="combobox"], select';
+
 /** Has a size, is displayed and enabled. A disabled control is waited for, not clicked. */
 export function isVisible(element: unknown): element is Element {
   if (!isElement(element)) return false;
@@ -16,13 +19,14 @@ export function isVisible(element: unknown): element is Element {
   if (!width || !height || (element as HTMLButtonElement).disabled === true || element.getAttribute('aria-disabled') === 'true')
     return false;
   const { display, visibility, opacity } = getComputedStyle(element);
-  return display !== 'none' && visibility !== 'hidden' && opacity !== '0';
+  return display !== 'none' && visibility !== 'hidden' && (opacity !== '0' || element.matches(drawnOver));
 }
 
 function isConcealed(element: Element): boolean {
   if (element.getAttribute('aria-hidden') === 'true' || element.hasAttribute('inert')) return true;
   const { display, visibility, opacity, position, zIndex } = getComputedStyle(element);
-  if (display === 'none' || visibility === 'hidden' || Number.parseFloat(opacity) <= 0.01) return true;
+  if (display === 'none' || visibility === 'hidden') return true;
+  if (Number.parseFloat(opacity) <= 0.01 && !element.matches(drawnOver)) return true;
   return position !== 'static' && Number(zIndex) < 0;
 }
 
@@ -52,6 +56,20 @@ export function innermost(elements: Element[]): Element[] {
     for (let node = element.parentElement; node && !containers.has(node); node = node.parentElement)
       if (members.has(node)) containers.add(node);
   return elements.filter(element => !containers.has(element));
+}
+
+/** Elements whose tops differ by no more lie on one line. */
+const lineTolerance = 8;
+/** Line by line, from left to right. */
+export function inReadingOrder(elements: Element[]): Element[] {
+  const placed = elements.map(element => ({ element, box: element.getBoundingClientRect() }));
+  const lines: (typeof placed)[] = [];
+  for (const one of placed.sort((one, other) => one.box.top - other.box.top)) {
+    const line = lines.at(-1);
+    if (line && one.box.top - line[0].box.top <= lineTolerance) line.push(one);
+    else lines.push([one]);
+  }
+  return lines.flatMap(line => line.sort((one, other) => one.box.left - other.box.left)).map(({ element }) => element);
 }
 
 export function poolFor(tag: unknown): string {

@@ -1,7 +1,9 @@
 const identifyingAttributes = ['data-testid', 'data-test', 'data-cy', 'name', 'aria-label', 'placeholder'];
-const stateClass = /active|focus|hover|selected|disabled|popover-open|dropdown-open|menu-open|css-|\d{4,}|(^|[-_])open($|[-_])/i;
+const stateClass = /active|focus|hover|selected|checked|disabled|popover-open|dropdown-open|menu-open|css-|\d{4,}|(^|[-_])open($|[-_])/i;
 
 export const tagOf = (element: Element) => element.tagName.toLowerCase();
+/** A form's fields hide its properties: with a field called "id", `form.id` is that field. */
+export const idOf = (element: Element) => element.getAttribute('id') ?? '';
 
 export function escapeCss(value: string): string {
   if (typeof CSS !== 'undefined' && CSS.escape) return CSS.escape(value);
@@ -34,12 +36,13 @@ export function attributeSelector(element: Element): string {
     const selector = `${tagOf(element)}[${name}="${escapeCss(value)}"]`;
     if (isUnique(selector, page)) return selector;
   }
-  const byId = isStableId(element.id) ? `#${escapeCss(element.id)}` : '';
+  const id = idOf(element);
+  const byId = isStableId(id) ? `#${escapeCss(id)}` : '';
   return byId && isUnique(byId, page) ? byId : '';
 }
 
 function sameTagPosition(element: Element): number {
-  const twins = Array.from(element.parentElement?.children ?? []).filter(child => child.tagName === element.tagName);
+  const twins = Array.from(element.parentNode?.childNodes ?? []).filter(({ nodeName }) => nodeName === element.nodeName);
   return twins.length > 1 ? twins.indexOf(element) + 1 : 0;
 }
 
@@ -75,7 +78,8 @@ function xpathLiteral(text: string): string {
 export function xPath(element: Element): string {
   const steps: string[] = [];
   for (let node: Element | null = element; node; node = node.parentElement) {
-    if (isStableId(node.id)) return [`//*[@id=${xpathLiteral(node.id)}]`, ...steps].join('/');
+    const id = idOf(node);
+    if (isStableId(id)) return [`//*[@id=${xpathLiteral(id)}]`, ...steps].join('/');
     const position = sameTagPosition(node);
     steps.unshift(tagOf(node) + (position ? `[${position}]` : ''));
   }

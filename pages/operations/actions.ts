@@ -1,9 +1,8 @@
 import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
-import { innermost, isVisible, queryAll, tagOf } from '../locator';
+import { checkedStateOf, innermost, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, type Pick, pick, type Root, renderedText } from './candidates';
 
-const toggleInput = 'input[type="checkbox" i], input[type="radio" i]';
 /** Inputs that don't keep a form without a button from being sent by Enter. */
 const notSubmitting = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/;
 const menuPool = 'a, button, li, [role="menuitem"], [role="tab"], span, div';
@@ -26,7 +25,7 @@ function notPicked(result: Pick) {
 function setNativeValue(element: HTMLElement, value: string) {
   if (element.isContentEditable) {
     element.focus();
-    element.textContent = value;
+    element.innerText = value; // line breaks stay lines
     element.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertText', data: value }));
   } else {
     const prototype = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement.prototype : HTMLInputElement.prototype;
@@ -39,7 +38,7 @@ function setNativeValue(element: HTMLElement, value: string) {
 }
 
 function typeText(element: HTMLElement, value: unknown): ActionResult {
-  const expected = String(value ?? '');
+  const expected = String(value ?? '').replace(/\r\n?/g, '\n'); // as fields keep their lines
   setNativeValue(element, expected);
   const actual = element.isContentEditable
     ? (element.innerText ?? element.textContent ?? '')
@@ -67,17 +66,16 @@ function chooseOption(element: Element, value: unknown, optionText: unknown): Ac
   return { matchedText: labelOf(now).slice(0, 60), valueVerified, ...(!valueVerified && { error: 'select-value-mismatch' }) };
 }
 
-function toggleInputOf(element: Element): HTMLInputElement | null {
-  if (element instanceof HTMLInputElement) return element;
-  const label = element.closest('label');
-  const named = label?.control?.matches(toggleInput) ? (label.control as HTMLInputElement) : null;
-  return element.querySelector<HTMLInputElement>(toggleInput) ?? label?.querySelector<HTMLInputElement>(toggleInput) ?? named;
-}
-
 type ActOptions = PageOperations['act'][0];
 
+/** Icons have no click of their own. */
+function clickOn(element: Element) {
+  if (element instanceof HTMLElement) element.click();
+  else element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, composed: true, view: window, detail: 1 }));
+}
+
 /** A click as a person makes it: many lists open when the button goes down. */
-function press(element: HTMLElement) {
+function press(element: Element) {
   const { x, y } = centreOf(element);
   const at = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1, clientX: x, clientY: y };
   const pointer = { ...at, pointerId: 1, pointerType: 'mouse', isPrimary: true };
@@ -85,7 +83,7 @@ function press(element: HTMLElement) {
   element.dispatchEvent(new MouseEvent('mousedown', { ...at, buttons: 1 }));
   element.dispatchEvent(new PointerEvent('pointerup', pointer));
   element.dispatchEvent(new MouseEvent('mouseup', at));
-  element.click();
+  clickOn(element);
 }
 
 /** Acts on an element that was picked. */
@@ -95,9 +93,9 @@ function act(element: Element, { action, value, optionText, locator }: ActOption
   let result: ActionResult = {};
   if (action === 'input') result = typeText(element as HTMLElement, value);
   else if (action === 'select') result = chooseOption(element, value, optionText);
-  else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && toggleInputOf(element)?.checked === locator.wantChecked)
+  else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && checkedStateOf(element) === locator.wantChecked)
     result = { skipped: 'already-in-target-state' };
-  else press(element as HTMLElement);
+  else press(element);
   return { status: result.error ? 'action-mismatch' : 'ok', matchedText, ...result };
 }
 
@@ -219,7 +217,7 @@ export function visualClick({
   if (!isVisible(element)) return { status: 'miss' };
   for (const type of ['mousedown', 'mouseup']) element.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: x, clientY: y }));
   const answer = { status: 'ok', matchedText: renderedText(element).slice(0, 60), tag: element.tagName } as const;
-  (element as HTMLElement).click();
+  clickOn(element);
   return answer;
 }
 
@@ -241,7 +239,8 @@ export function drag({ from, to }: PageOperations['drag'][0]): PageOperations['d
   return { status: 'ok' };
 }
 
-export function pressKey({ locator, key = 'Enter', code = '', ...modifiers }: PageOperations['key'][0]): PageOperations['key'][1] {
+export function pressKey({ locator, key: given, code = '', ...modifiers }: PageOperations['key'][0]): PageOperations['key'][1] {
+  const key = given || 'Enter';
   const target = locator ? pick(locator, document) : undefined;
   const element = (target?.status === 'hit' && target.element) || document.activeElement || document.body;
   const { metaKey, ctrlKey, altKey, shiftKey } = modifiers;
@@ -270,7 +269,7 @@ function fileInputOf(element: Element): HTMLInputElement | undefined {
   if (element.matches(fileInput)) return element as HTMLInputElement;
   const control = element.closest('label')?.control;
   const near = element.querySelector<HTMLInputElement>(fileInput) ?? (control?.matches(fileInput) && (control as HTMLInputElement));
-  return near || fileInputOpenedBy(() => press(element as HTMLElement));
+  return near || fileInputOpenedBy(() => press(element));
 }
 
 /** Pages hide their file inputs behind something nicer; one that is named exactly needs not be seen. */
@@ -298,14 +297,14 @@ export function markFileInput({ locator }: PageOperations['markFileInput'][0]): 
 }
 
 export function checkState({ locator }: PageOperations['checkState'][0]): PageOperations['checkState'][1] {
-  const found = candidates(locator ?? {}, document);
+  // Of several equal boxes, a locator can mean a certain one.
+  const target = pick(locator, document);
+  const found = target.status === 'hit' ? [target.element] : candidates(locator ?? {}, document);
   const states: boolean[] = [];
   for (const element of found) {
     if (states.length === 5) break;
-    const checked = toggleInputOf(element)?.checked;
-    const aria = element.getAttribute('aria-checked');
-    if (typeof checked === 'boolean') states.push(checked);
-    else if (aria === 'true' || aria === 'false') states.push(aria === 'true');
+    const state = checkedStateOf(element);
+    if (state !== null) states.push(state);
   }
   if (!states.length) return { status: 'unknown', count: found.length };
   return { status: 'ok', checked: states[0], consistent: states.every(state => state === states[0]), count: found.length };

@@ -5,6 +5,7 @@ import {
   contentOf,
   innermost,
   isHitTestVisible,
+  labelTextOf,
   matchesRelation,
   poolFor,
   queryAll,
@@ -23,7 +24,8 @@ const attributeOf = (element: Element, name: string) => (element.getAttribute(na
 const textPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], li, td, th, span, div, label, i';
 const stableTextPool = 'a, button, [role], li, td, th, span, div, label';
 
-function withRoot(root: Root, selector: string): Element[] {
+/** All that a selector matches inside a root, and the root itself. */
+export function withRoot(root: Root, selector: string): Element[] {
   const inside = queryAll(root, selector);
   if (!(root instanceof Element)) return inside;
   try {
@@ -49,30 +51,41 @@ function labelText(element: Element): string {
     (!named &&
       ((element.id && Array.from(page.querySelectorAll('label')).find(one => one.htmlFor === element.id)) || element.closest('label')));
   const header = !label && !named ? element.closest('td, th')?.closest('tr')?.querySelector('th') : undefined;
-  return (label ? renderedText(label) : named || (header ? renderedText(header) : '')).slice(0, 60);
+  return label ? renderedText(label) : named || (header ? renderedText(header) : '');
 }
+
+/** Whether a text is the recorded one. One as long as recorders keep them was cut, and tells only how the text begins. */
+function isAsRecorded(text: string, recorded: string, cutAt: number): boolean {
+  const [now, then] = [text, recorded].map(one => compactText(one, Number.POSITIVE_INFINITY));
+  return recorded.length < cutAt ? now === then : now.startsWith(then);
+}
+/** Recorders take a label as it stands in the document; people name it as it is shown. */
+const isLabelled = (element: Element, recorded: string) =>
+  isAsRecorded(labelText(element), recorded, 40) || isAsRecorded(labelTextOf(element), recorded, 40);
 
 /** The fields of a locator that tell what an element is, rather than where it stands. */
 function readMeaning(locator: StepLocator) {
-  const recorded = locator.textVolatile ? '' : compactText(locator.domText);
+  const recorded = !locator.textVolatile && locator.domText?.trim() ? locator.domText : '';
   const text = locator.text ?? '';
   const given = [recorded, text, locator.ariaLabel, locator.placeholder, locator.labelText, locator.role, locator.tag].some(Boolean);
+  const saysRecorded = (element: Element) => isAsRecorded(contentOf(element), recorded, 160);
   const sameKind = (element: Element) =>
-    (!locator.labelText || labelText(element) === locator.labelText.trim()) &&
+    (!locator.labelText || isLabelled(element, locator.labelText)) &&
     (!locator.role || roleOf(element) === locator.role.toLowerCase()) &&
     (!locator.tag || tagOf(element) === locator.tag.toLowerCase());
   return {
     recorded,
     text,
     given,
+    saysRecorded,
     equals: (element: Element) =>
-      (recorded ? compactText(contentOf(element)) === recorded : !text || renderedText(element) === text) &&
+      (recorded ? saysRecorded(element) : !text || renderedText(element) === text) &&
       (!locator.ariaLabel || attributeOf(element, 'aria-label') === locator.ariaLabel.trim()) &&
       (!locator.placeholder || attributeOf(element, 'placeholder') === locator.placeholder.trim()) &&
       sameKind(element),
     /** `bound`: a unique path found the element, so a changed placeholder does not count against it. */
     agrees: (element: Element, bound: boolean) =>
-      (recorded ? compactText(contentOf(element)) === recorded : renderedText(element).includes(text)) &&
+      (recorded ? saysRecorded(element) : renderedText(element).includes(text)) &&
       attributeOf(element, 'aria-label').includes(locator.ariaLabel ?? '') &&
       (bound || attributeOf(element, 'placeholder').includes(locator.placeholder ?? '')) &&
       sameKind(element),
@@ -93,24 +106,27 @@ function evaluateXPath(xpath: string, root: Root): Element[] {
   }
 }
 
-function labelled(wanted: string, root: Root): Element[] {
+function labelled(recorded: string, root: Root): Element[] {
   const labels = queryAll(root, 'label');
-  const exact = usable(labels, label => renderedText(label) === wanted);
-  const shown = exact.length ? exact : usable(labels, label => renderedText(label).includes(wanted));
+  const wanted = compactText(recorded);
+  const textOf = (label: Element) => compactText(renderedText(label), Number.POSITIVE_INFINITY);
+  const exact = usable(labels, label => textOf(label) === wanted);
+  const shown = exact.length ? exact : usable(labels, label => textOf(label).includes(wanted));
   if (shown.length) return innermost(shown);
   for (const label of labels) {
     const id = label.getAttribute('for');
-    const control = id && renderedText(label).includes(wanted) ? queryAll(root, `[id="${CSS.escape(id)}"]`)[0] : undefined;
+    const control = id && textOf(label).includes(wanted) ? queryAll(root, `[id="${CSS.escape(id)}"]`)[0] : undefined;
     if (isHitTestVisible(control)) return [control];
   }
   return [];
 }
 
 /** Ways to find an element whose path is gone, from the surest to the weakest; the first that finds anything counts. */
-function* fallbackSearches(locator: StepLocator, root: Root, { recorded, text }: ReturnType<typeof readMeaning>): Generator<Element[]> {
+function* fallbackSearches(locator: StepLocator, root: Root, meaning: ReturnType<typeof readMeaning>): Generator<Element[]> {
+  const { recorded, text, saysRecorded } = meaning;
   if (recorded || text) {
     const pool = queryAll(root, textPool);
-    yield innermost(usable(pool, element => (recorded ? compactText(contentOf(element)) === recorded : renderedText(element) === text)));
+    yield innermost(usable(pool, element => (recorded ? saysRecorded(element) : renderedText(element) === text)));
     if (!recorded) yield innermost(usable(pool, element => renderedText(element).includes(text)));
   }
   const { textStable, labelText: label, placeholder, ariaLabel, xpath } = locator;
@@ -189,11 +205,11 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
 
 /** One target, by the locator itself or by the first of its fallbacks that finds one. */
 export function pick(locator: StepLocator | null | undefined, root: Root): Pick {
-  const { fallbacks = [], ...primary } = locator ?? {};
+  const { fallbacks, ...primary } = locator ?? {};
   const { matchPolicy, matchIndex, scope, inFrame, frameUrl, anchors } = primary;
   let kept = pickSingle(primary, root);
   if (kept.status === 'hit') return kept;
-  for (const fallback of fallbacks) {
+  for (const fallback of Array.isArray(fallbacks) ? fallbacks : []) {
     if (!fallback || typeof fallback !== 'object') continue;
     const result = pickSingle({ matchPolicy, matchIndex, scope, inFrame, frameUrl, ...fallback, fallbacks: undefined, anchors }, root);
     if (result.status === 'hit') return result;

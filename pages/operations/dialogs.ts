@@ -1,30 +1,51 @@
-import { isVisible, queryAll } from '../locator';
+import { isModalSurface, isVisible, modalSurfaceOf, queryAll } from '../locator';
 import { renderedText } from './candidates';
 
-const dialogLike = [
-  '[role="dialog"]',
-  '[role="alertdialog"]',
-  ...['modal', 'dialog', 'drawer', 'popup', 'popover'].map(word => `[class*="${word}"]`),
-  '.ant-modal',
-  '.el-dialog',
-  '.van-popup',
-].join(', ');
+const declared = '[role="dialog"], [role="alertdialog"], [aria-modal="true"], dialog[open]';
+const words = ['modal', 'dialog', 'drawer', 'popup', 'popover'];
+const named = words.map(word => `[class*="${word}"]`).join(', ');
+const everySpelling = words.map(word => `[class*="${word}" i]`).join(', ');
 const closers = 'button, [role="button"], [class*="close"], [aria-label*="close"], [aria-label*="关闭"]';
+
+const isDialogLike = (element: Element) => element.matches(`${declared}, ${named}`) || isModalSurface(element);
+
+/** The whole dialog that an element like one is, or is a part of: libraries name the parts of a dialog like the dialog. */
+function wholeDialog(element: Element): Element {
+  for (let node: Element | null = element; node && node !== document.body; node = node.parentElement) {
+    const isWhole = node.matches(declared) || ['fixed', 'absolute'].includes(getComputedStyle(node).position);
+    if (isWhole && isDialogLike(node)) return node;
+  }
+  return modalSurfaceOf(element) ?? element;
+}
+
+function isShown(dialog: Element): boolean {
+  const { left, right, width, height } = dialog.getBoundingClientRect();
+  // A closed drawer waits beside the window, and the shade under a dialog holds nothing.
+  const holdsSomething = dialog.childElementCount > 0 || !!dialog.textContent?.trim();
+  return isVisible(dialog) && width >= 80 && height >= 40 && right > 0 && left < innerWidth && holdsSomething;
+}
+
+/** The level on which an element lies: its own, or that of what it lies in. */
+function levelOf(element: Element): number {
+  for (let node: Element | null = element; node; node = node.parentElement) {
+    const level = Number.parseInt(getComputedStyle(node).zIndex, 10);
+    if (!Number.isNaN(level)) return level;
+  }
+  return 0;
+}
 
 /** The dialog in front: steps of a dialog never touch a same-named button behind it. */
 export function topDialog(): Element | undefined {
-  const boxes = queryAll(document, dialogLike)
-    .filter(isVisible)
-    .map(element => ({ element, box: element.getBoundingClientRect() }))
-    .filter(({ box }) => box.width >= 80);
+  const alike = queryAll(document, `body :is(${declared}, ${everySpelling})`).filter(isDialogLike);
+  const dialogs = [...new Set(alike.map(wholeDialog))].filter(isShown);
   let top: Element | undefined;
   let highest = -1;
-  for (const { element, box } of boxes) {
-    if (box.height < 40 || boxes.some(other => other.element !== element && element.contains(other.element))) continue;
-    const level = Number.parseInt(getComputedStyle(element).zIndex, 10) || 0;
+  for (const dialog of dialogs) {
+    if (dialogs.some(other => other !== dialog && dialog.contains(other))) continue;
+    const level = levelOf(dialog);
     if (level < highest) continue;
     highest = level;
-    top = element;
+    top = dialog;
   }
   return top;
 }

@@ -19,7 +19,14 @@ function stateOfList({ over, loadingBaseline }: PageOperations['listState'][0]) 
   return { items, loading, busy: document.readyState === 'loading' || loading.busy };
 }
 
-const bodyText = () => (document.body ? renderedText(document.body) : '');
+/** What a document shows; its scripts and hidden parts are no text of it, also while nothing else is there. */
+const bodyText = ({ body } = document) => (body?.innerText ?? '').trim();
+
+/** This document and those that it shows in frames, as far as their site lets them be read. */
+function shownDocuments(page = document): Document[] {
+  const frames = queryAll(page, 'iframe, frame').filter(isVisible) as HTMLIFrameElement[];
+  return [page, ...frames.flatMap(({ contentDocument }) => (contentDocument ? shownDocuments(contentDocument) : []))];
+}
 
 export function listState(operation: PageOperations['listState'][0]): PageOperations['listState'][1] {
   const { items, loading, busy } = stateOfList(operation);
@@ -34,7 +41,10 @@ export function listSig(operation: PageOperations['listSig'][0]): PageOperations
   return { status: 'ok', sig: `${items.length}#${texts.join('|')}`, busy, loading };
 }
 
-export const pageText = () => ({ status: 'ok', text: bodyText().slice(0, 6000) }) as const;
+export function pageText(): PageOperations['pageText'][1] {
+  const text = shownDocuments().map(bodyText).filter(Boolean).join('\n');
+  return { status: 'ok', text: text.slice(0, 6000) };
+}
 
 export function itemText({ over, index }: PageOperations['itemText'][0]): PageOperations['itemText'][1] {
   const item = itemsOf(over)[index];
@@ -77,13 +87,17 @@ export function verifyOutcome({ expectText }: PageOperations['verifyOutcome'][0]
     '[role="alert"]',
     '[role="status"]',
   ].join(', ');
-  const notices = queryAll(document, places)
+  const documents = shownDocuments();
+  // Pages keep the messages that they may show hidden in themselves.
+  const notices = documents
+    .flatMap(page => queryAll(page, places))
+    .filter(isVisible)
     .map(element => cut(renderedText(element), 80))
     .filter(Boolean)
     .slice(0, 6);
   const wanted = String(expectText ?? '').trim();
   const inNotice = !!wanted && notices.some(notice => notice.includes(wanted));
-  const onPage = !!wanted && cut(bodyText(), 4000).includes(wanted);
+  const onPage = !!wanted && documents.some(page => cut(bodyText(page), 4000).includes(wanted));
   return {
     status: 'ok',
     matched: inNotice || onPage,

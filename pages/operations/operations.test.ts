@@ -18,6 +18,8 @@ const claim: StepLocator = { tag: 'button', role: 'button', domText: '领取' };
 const rowAnchor = (text: string) => ({ relation: 'sameRow' as const, maxDistance: 24, locator: { tag: 'span', domText: text } as never });
 const box = (x: number, y: number, w: number, h: number, more = '') =>
   `style="position:absolute;left:${x}px;top:${y}px;width:${w}px;height:${h}px;${more}"`;
+const terms = '我已阅读并同意《用户服务协议》《隐私政策》以及《商家入驻管理规则》和《保证金管理办法》的全部条款';
+const story = '这是一段很长的说明，';
 const dialogs = `<button>领取</button><div class="el-dialog" ${box(100, 100, 300, 200, 'z-index:10')}><button>领取</button></div><div class="el-dialog" ${box(150, 120, 300, 200, 'z-index:20')}>第二层确认<button id=top>领取</button></div>`;
 
 describe('a target', () => {
@@ -57,6 +59,24 @@ describe('a target', () => {
       { tag: 'input', role: 'checkbox', labelText: '同意协议' },
       'c',
     ],
+    [
+      'a long caption is known by its recorded beginning',
+      `<input type=checkbox id=c><label for=c>${terms}</label>`,
+      { tag: 'input', css: '#c', labelText: terms.slice(0, 40) },
+      'c',
+    ],
+    [
+      'a caption of several parts is known as it stands in the document',
+      '<label>\n  <input type=checkbox id=c>\n  <b>同意</b>\n  <p>协议</p></label>',
+      { tag: 'input', css: '#c', labelText: '同意\n  协议' },
+      'c',
+    ],
+    [
+      'so is a long text',
+      `<div id=c>\n    <p>订单</p>\n    <p>${story.repeat(20)}</p></div>`,
+      { tag: 'div', css: '#c', domText: `订单\n    ${story.repeat(20)}`.slice(0, 160) },
+      'c',
+    ],
     ['a step of a dialog stays in the dialog in front', dialogs, { ...claim, scope: 'dialog' }, 'top'],
     ['without a dialog there is none', list, { ...claim, scope: 'dialog' }, { status: 'miss', reason: 'dialog-missing' }],
   ])('%s', async ([, html, locator, expected], { page }) => {
@@ -79,6 +99,39 @@ describe('a target', () => {
   });
 });
 
+describe('the dialog in front', () => {
+  const parts = (name: string) =>
+    `<div class="${name}-header">编辑</div><div class="${name}-body"><input></div><div class="${name}-footer"><button id=ok>确定</button></div>`;
+  const full = 'position:fixed;inset:0;z-index:';
+  test.for([
+    [
+      'beside its shade',
+      `<div class=ant-modal-mask style="${full}1000"></div><div class=ant-modal-wrap style="${full}1000"><div class=ant-modal role=dialog><div class=ant-modal-content>${parts('ant-modal')}</div></div></div>`,
+    ],
+    [
+      'before its shade',
+      `<div class=el-dialog__wrapper style="${full}2001"><div class=el-dialog>${parts('el-dialog_')}</div></div><div class=v-modal style="${full}2000"></div>`,
+    ],
+    [
+      'under a shade that comes later, with a drawer that is shut',
+      `<div class=modal style="${full}1055"><div class=modal-dialog><div class=modal-content>${parts('modal')}</div></div></div><div class=modal-backdrop style="${full}1050"></div><nav class=drawer ${box(1280, 0, 300, 600, 'z-index:9999')}><a>首页</a></nav>`,
+    ],
+    [
+      'a small question at a button',
+      `<div class=ant-popover ${box(90, 90, 200, 70)}><div class=ant-popover-inner><div class=ant-popover-message>确定删除？</div><div class=ant-popover-buttons><button id=ok>确定</button></div></div></div>`,
+    ],
+    [
+      'a menu over the whole window',
+      `<div class="MuiPopover-root MuiModal-root" style="${full}1300"><div class=MuiModal-backdrop style="${full}-1"></div><ul class=MuiPopover-paper ${box(9, 9, 120, 60)}><li><button id=ok>确定</button></ul></div>`,
+    ],
+  ])('%s', async ([, dialog], { page }) => {
+    await page.setContent(`<!doctype html><body class=modal-open><button>确定</button>${dialog}`);
+    await page.evaluate('ok.onclick = () => { document.title = "确定了"; }');
+    expect(await ask(page, { kind: 'act', locator: { tag: 'button', domText: '确定', scope: 'dialog' } })).toMatchObject({ status: 'ok' });
+    expect(await page.title()).toBe('确定了');
+  });
+});
+
 describe('an action', () => {
   test.for<[string, string, PageOperation, Record<string, unknown>, string?]>([
     [
@@ -93,6 +146,12 @@ describe('an action', () => {
       '<input id=f oninput="value = value.slice(0, 2)">',
       { kind: 'act', action: 'input', value: 'abcd', locator: { css: '#f' } },
       { status: 'action-mismatch', error: 'input-value-mismatch', actualLength: 2, expectedLength: 4 },
+    ],
+    [
+      'of equal boxes the one that is meant tells its state',
+      '<input type=checkbox><input type=checkbox checked>',
+      { kind: 'checkState', locator: { css: 'input', matchPolicy: 'nth', matchIndex: 2 } },
+      { status: 'ok', checked: true },
     ],
     [
       'an option is chosen by its shown text, also in part',
@@ -115,6 +174,13 @@ describe('an action', () => {
       '',
     ],
     [
+      'a switch that is on stays on, also when its knob is meant',
+      '<div role=switch aria-checked=true onclick="document.title = 1"><i id=k style="display:block;width:20px;height:20px"></i></div>',
+      { kind: 'act', locator: { css: '#k', toggle: true, wantChecked: true } },
+      { skipped: 'already-in-target-state' },
+      '',
+    ],
+    [
       'two equal pager buttons are not pressed',
       '<button>下一页</button><button>下一页</button>',
       { kind: 'clickNext', locator: { domText: '下一页' } },
@@ -127,6 +193,34 @@ describe('an action', () => {
       { closed: 1, remaining: false },
       '1',
     ],
+    [
+      'lines of another system are the same lines',
+      '<textarea id=f></textarea>',
+      { kind: 'act', action: 'input', value: '甲\r\n乙', locator: { css: '#f' } },
+      { status: 'ok', valueVerified: true },
+    ],
+    [
+      'lines stay lines in a text that is edited in the page',
+      '<div id=f contenteditable oninput="document.title = event.inputType">旧</div>',
+      { kind: 'act', action: 'input', value: '甲\n乙', locator: { css: '#f' } },
+      { status: 'ok', valueVerified: true },
+      'insertText',
+    ],
+    [
+      'an icon is clicked',
+      '<svg id=i width=20 height=20 onclick="document.title = 1"><path d="M0 0h20v20H0z"/></svg>',
+      { kind: 'act', locator: { css: '#i' } },
+      { status: 'ok' },
+      '1',
+    ],
+    [
+      'an icon is clicked at its place',
+      `<svg ${box(0, 0, 20, 20)} onclick="document.title = 1"><path d="M0 0h20v20H0z"/></svg>`,
+      { kind: 'visualClick', x: 5, y: 5 },
+      { status: 'ok', tag: 'path' },
+      '1',
+    ],
+    ['without a name a key is Enter', '<body onkeydown="document.title = event.key">', { kind: 'key', key: '' }, { status: 'ok' }, 'Enter'],
     [
       'a key goes to the focused element',
       '<input autofocus onkeydown="document.title = event.key + event.ctrlKey">',
@@ -189,6 +283,13 @@ describe('reading', () => {
   const card = `<div id=card ${box(0, 0, 400, 100)}><i ${box(10, 10, 50, 20)}>左</i><b ${box(300, 14, 50, 20)}>右二</b><b ${box(220, 10, 50, 20)}>右一</b><b ${box(220, 60, 50, 20)}>右三</b></div>`;
   test.for<[string, string, PageOperation, Record<string, unknown>]>([
     ['an empty field is a value', '<input id=v>', { kind: 'extractDom', locator: { css: '#v' } }, { status: 'ok', value: '', empty: true }],
+    ['a list item is its text', '<ul><li id=v>甲', { kind: 'extractDom', locator: { css: '#v' } }, { value: '甲' }],
+    [
+      'a field without text has no size, but is there',
+      '<p>备注：<span id=v></span></p>',
+      { kind: 'extractDom', locator: { css: '#v' } },
+      { status: 'miss', reason: 'empty-field' },
+    ],
     [
       'an attribute is read as written',
       '<a id=v href="/a?b">x</a>',
@@ -231,6 +332,12 @@ describe('reading', () => {
       '<div class="ant-message">提交成功</div>',
       { kind: 'verifyOutcome' },
       { matched: false, genericSuccess: true },
+    ],
+    [
+      'one that the page keeps for later does not',
+      '<div class="alert" style="display:none">保存成功</div>',
+      { kind: 'verifyOutcome', expectText: '保存成功' },
+      { matched: false, genericSuccess: false, notices: [] },
     ],
   ])('%s', async ([, html, operation, expected], { page }) => {
     await page.setContent(html);

@@ -19,13 +19,10 @@ function isMeaningful(element: Element, area: number, overlay: boolean): boolean
 }
 
 function isNew({ signature, rect }: LoaderSighting, baseline: Baseline): boolean {
-  const known = Array.isArray(baseline?.loaders) ? baseline.loaders.filter(loader => loader.signature === signature) : [];
+  const known = Array.isArray(baseline?.loaders) ? baseline.loaders.filter(loader => loader?.signature === signature) : [];
+  const differs = (side: keyof typeof rect, by: number, old?: Partial<typeof rect>) => Math.abs((old?.[side] ?? 0) - rect[side]) > by;
   return known.every(
-    ({ rect: old }) =>
-      Math.abs(old.x - rect.x) > 4 ||
-      Math.abs(old.y - rect.y) > 4 ||
-      Math.abs(old.width - rect.width) > 8 ||
-      Math.abs(old.height - rect.height) > 8,
+    ({ rect: old }) => differs('x', 4, old) || differs('y', 4, old) || differs('width', 8, old) || differs('height', 8, old),
   );
 }
 

@@ -1,11 +1,13 @@
 import type { RegionRatios } from '../../common/locator';
 import type { PageOperations, ReadingRules, ReadValue } from '../../common/skill/pageOperations';
-import { isVisible } from '../locator';
-import { pick, renderedText } from './candidates';
+import { contentOf, inReadingOrder, isVisible } from '../locator';
+import { pick, type Root, renderedText, withRoot } from './candidates';
 
 function shownValue(element: Element): string {
   const { value } = element as HTMLInputElement;
-  return value !== undefined && value !== null ? String(value) : renderedText(element);
+  // Buttons and list items without a value of their own answer an empty text or 0.
+  const hasNone = element.matches('button, li') && !element.hasAttribute('value');
+  return value !== undefined && value !== null && !hasNone ? String(value) : renderedText(element);
 }
 
 function keepMatch(text: string, { regex, regexFlags, group }: ReadingRules, nothing: string): { text: string } | ReadValue {
@@ -45,32 +47,36 @@ function extractRegionValue(element: Element, region: RegionRatios, rules: Readi
   const right = left + box.width * ratio(region.widthRatio);
   const bottom = top + box.height * ratio(region.heightRatio);
   const descendants = Array.from(element.querySelectorAll('*')).slice(0, 6000);
-  const leaves = (descendants.length ? descendants : [element])
-    .filter(node => !node.firstElementChild && isVisible(node))
-    .map(node => ({ node, at: node.getBoundingClientRect() }))
-    .filter(({ at }) => {
-      const x = at.left + at.width / 2;
-      const y = at.top + at.height / 2;
-      return x >= left && x <= right && y >= top && y <= bottom;
-    })
-    .sort((one, other) => (Math.abs(one.at.top - other.at.top) <= 8 ? one.at.left - other.at.left : one.at.top - other.at.top));
-  const text = leaves
-    .map(({ node }) => shownValue(node))
-    .filter(Boolean)
-    .join('\n')
-    .trim();
+  const leaves = (descendants.length ? descendants : [element]).filter(node => {
+    if (node.firstElementChild || !isVisible(node)) return false;
+    const at = node.getBoundingClientRect();
+    const x = at.left + at.width / 2;
+    const y = at.top + at.height / 2;
+    return x >= left && x <= right && y >= top && y <= bottom;
+  });
+  const text = inReadingOrder(leaves).map(shownValue).filter(Boolean).join('\n').trim();
   const kept = keepMatch(text, rules, '已读取框选区域，但没有匹配“只保留符合规则的部分”');
   return 'status' in kept ? kept : { status: 'ok', value: kept.text, empty: !kept.text, selectedElements: leaves.length };
+}
+
+/** An element without text has no size either, so it is no target; who reads a field finds it empty. */
+function isEmptyField(css: string | undefined, root: Root): boolean {
+  const [element, ...others] = css ? withRoot(root, css) : [];
+  return !!element && others.length === 0 && !contentOf(element).trim() && element.checkVisibility({ visibilityProperty: true });
 }
 
 /** Reads one value of a picked element, or of the rectangle inside it that the locator or the operation names. */
 export function extract(
   operation: PageOperations['extractItem'][0] | PageOperations['extractRegion'][0],
-  root: Document | Element | undefined,
+  root: Root | undefined,
   regions: boolean,
 ): PageOperations['extractItem'][1] {
-  const target = root ? pick(operation.locator, root) : undefined;
-  if (target?.status !== 'hit') return { status: target?.status ?? 'miss' };
+  if (!root) return { status: 'miss' };
+  const target = pick(operation.locator, root);
+  if (target.status !== 'hit') {
+    const isEmpty = target.status === 'miss' && !operation.attribute && !operation.regex && isEmptyField(operation.locator?.css, root);
+    return { status: target.status, ...(isEmpty && { reason: 'empty-field' }) };
+  }
   const region = operation.region ?? operation.locator?.region;
   return regions && region ? extractRegionValue(target.element, region, operation) : extractValue(target.element, operation);
 }

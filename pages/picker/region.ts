@@ -1,12 +1,10 @@
 import type { ElementLocator, RegionRatios } from '../../common/locator';
-import { compactText, controlValue, isVisible, queryAll, renderedTextOf } from '../locator';
+import { compactText, controlValue, inReadingOrder, isVisible, queryAll, renderedTextOf } from '../locator';
 import { createLayer, draw, type Layer } from '../overlay/layers';
 
 const smallest = 8;
 const mostElements = 6000;
 const sampleLimit = 1000;
-/** Elements whose tops differ by no more lie on one line. */
-const lineTolerance = 8;
 
 export interface Rect {
   left: number;
@@ -43,22 +41,14 @@ export function regionContainer({ left, top, right, bottom }: Rect): Element {
 export function regionSelectionText(rect: Rect, isSecret: (element: Element) => boolean): string {
   const inside = queryAll(document, 'body *')
     .slice(0, mostElements)
-    .filter(element => element.childElementCount === 0 && isVisible(element))
-    .map(element => ({ element, box: element.getBoundingClientRect() }))
-    .filter(({ box }) => {
+    .filter(element => {
+      if (element.childElementCount > 0 || !isVisible(element)) return false;
+      const box = element.getBoundingClientRect();
       const x = box.left + box.width / 2;
       const y = box.top + box.height / 2;
       return x >= rect.left && x <= rect.right && y >= rect.top && y <= rect.bottom;
     });
-  const lines: (typeof inside)[] = [];
-  for (const one of inside.sort((one, other) => one.box.top - other.box.top)) {
-    const line = lines.at(-1);
-    if (line && one.box.top - line[0].box.top <= lineTolerance) line.push(one);
-    else lines.push([one]);
-  }
-  const texts = lines
-    .flatMap(line => line.sort((one, other) => one.box.left - other.box.left))
-    .map(({ element }) => (isSecret(element) ? '' : renderedTextOf(element) || controlValue(element)));
+  const texts = inReadingOrder(inside).map(element => (isSecret(element) ? '' : renderedTextOf(element) || controlValue(element)));
   return compactText(texts.join(' '), sampleLimit);
 }
 

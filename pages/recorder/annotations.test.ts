@@ -152,6 +152,22 @@ describe('equal elements', () => {
     expect(await events()).toMatchObject([{ element: { matchPolicy: 'nth', matchIndex: 3 }, iteration: { decision: 'single' } }]);
   });
 
+  test('buttons without a text are told by their row, not mixed with others in it', async ({ page }) => {
+    const icons = ['甲', '乙'].map(name => `<tr><td>${name}</td><td><button class=edit>✎</button><button class=off></button></td></tr>`);
+    const { events, menu, pressInReview } = await record(
+      page,
+      `<style>button { width: 20px; height: 20px }</style><table>${icons.join('')}</table>`,
+      {
+        annotates: true,
+      },
+    );
+    await page.locator('.off').nth(1).click();
+    await menu.getByRole('button', { name: '点击', exact: true }).click();
+    expect(await pressInReview('手动选择辅助元素')).toMatch(/当前页面发现 2 个相同元素.*按顺序处理当前页面全部 2 个/);
+    await page.locator('td', { hasText: '乙' }).first().click();
+    expect(await events()).toMatchObject([{ element: { anchors: [{ relation: 'sameRow', locator: { domText: '乙' } }] } }]);
+  });
+
   test('by a neighbour; one that fits nothing is refused', async ({ page }) => {
     const { events, menu, pressInReview } = await record(page, `${table}<p>合计</p>`, { annotates: true });
     await page.locator('.edit').nth(2).click();

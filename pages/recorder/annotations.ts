@@ -118,13 +118,12 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
   }
 
   function reportChoice(context: NodeContext, annotation: FormAnnotation) {
-    const { el, selectionText = '', region = null, point = null, url } = context;
+    const { el, selectionText = '', region = null, point = null } = context;
     const { nodeAction, iteration } = annotation;
     const type = nodeAction === 'upload' || nodeAction === 'download' || nodeAction === 'visualClick' ? nodeAction : 'click';
     const locator = (el.isConnected && locate(el)) || context.locator;
     report({
       type,
-      ...(url && { url }),
       element: locator && withDecision(locator, iteration),
       ui: (el.isConnected && uiSnapshot(el)) || context.ui || null,
       selectionText,

@@ -85,10 +85,19 @@ describe('clicks without questions', () => {
     expect((await brief('nodeAction')).every(([, action]) => action === undefined)).toBe(true);
   });
 
+  test('a list that opens on the press does not take the click away', async ({ page }) => {
+    const { events } = await record(
+      page,
+      '<div id=s role=combobox onmousedown="m.hidden = false">全部</div><div id=m hidden style="position:fixed;inset:0"></div>',
+    );
+    await page.locator('#s').click();
+    expect(await events()).toMatchObject([{ type: 'click', element: { id: 's' } }]);
+  });
+
   test('a transfer never starts; a canvas tells the place', async ({ page }) => {
     const { events } = await record(
       page,
-      '<button id=e onclick="acted=1">导出报表</button><input type=file id=f><canvas style="display:block" width=200 height=100 onclick="drawn=1"></canvas>',
+      '<button id=e onclick="acted=1">导出报表</button><input type=file id=f><div><canvas style="display:block" width=200 height=100 onclick="drawn=1"></canvas></div>',
     );
     let choosers = 0;
     page.on('filechooser', () => choosers++);
@@ -127,10 +136,42 @@ describe('clicks without questions', () => {
     ]);
   });
 
+  test('a picture is clicked itself where it takes the click, and what holds it where that does', async ({ page }) => {
+    const picture = (more: string) => `<img ${more} width=20 height=20 src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">`;
+    const { events } = await record(
+      page,
+      `<div>${picture('id=edit onclick="1"')}${picture('id=off style="cursor:pointer"')}</div><div id=card style="cursor:pointer">${picture('id=photo')}龙井</div>`,
+    );
+    for (const id of ['edit', 'off', 'photo']) await page.locator(`#${id}`).click();
+    expect((await events()).map(({ element }) => element?.id)).toEqual(['edit', 'off', 'card']);
+  });
+
+  test('what was there before the hover was not opened by it', async ({ page }) => {
+    const { events } = await record(
+      page,
+      `<button id=h>刷新</button><ul class=el-menu><li id=one>订单</ul><div style="position:absolute;inset:100px 0 0"><button id=two>保存</button></div>`,
+    );
+    for (const target of ['#one', '#two']) {
+      await page.locator('#h').hover();
+      await page.waitForTimeout(200); // rests on it: 160 ms make a hover
+      await page.locator(target).click();
+    }
+    expect((await events()).map(({ element }) => element?.id)).toEqual(['one', 'two']);
+  });
+
+  test('of two equal buttons in each row, one is told by the name of its row and its place in it', async ({ page }) => {
+    const row = (name: string) => `<tr class=row><td>${name}</td><td><button class=icon></button><button class=icon></button></td></tr>`;
+    const { events } = await record(page, `<style>.icon { width: 20px; height: 20px }</style><table>${row('华兴')}${row('大成')}</table>`);
+    await page.locator('.icon').nth(3).click();
+    expect(await events()).toMatchObject([
+      { element: { anchors: [{ relation: 'sameRow', locator: { domText: '大成' } }], matchPolicy: 'nth', matchIndex: 2 } },
+    ]);
+  });
+
   test('keys, scrolling and dragging', async ({ page }) => {
     const { brief, events } = await record(
       page,
-      `<div id=a draggable=true style="width:90px;height:40px">甲</div><div id=b style="width:90px;height:40px" ondragover="event.preventDefault()">乙</div><div style="height:3000px">`,
+      `<div><section id=a draggable=true style="width:90px;height:40px">甲</section><ul id=b style="width:90px;height:40px" ondragover="event.preventDefault()"></ul></div><div style="height:3000px">`,
     );
     for (const key of ['x', 'Shift+X', 'Control+c', 'ArrowDown']) await page.keyboard.press(key);
     await page.locator('#a').dragTo(page.locator('#b'));

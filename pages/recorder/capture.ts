@@ -1,5 +1,5 @@
 import type { ElementLocator } from '../../common/locator';
-import { isElement, recordedElement, tagOf } from '../locator';
+import { isElement, pickedElement, recordedElement, tagOf } from '../locator';
 import type { Layers } from '../overlay/layers';
 import type { Annotations } from './annotations';
 import { clickContext, pointIn, selectionContext } from './context';
@@ -7,7 +7,7 @@ import type { Duplicates } from './duplicates';
 import type { Hovers } from './hovers';
 import { type Inputs, isTextInputElement } from './inputs';
 import type { RecorderSession } from './session';
-import { type FloatingSurface, floatingSurfaceOf, transferActionOf } from './surfaces';
+import { floatingSurfaceOf, transferActionOf } from './surfaces';
 
 const recordedKeys = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight']);
 const modifierKeys = new Set(['Control', 'Alt', 'AltGraph', 'Meta', 'Shift']);
@@ -45,6 +45,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   let restingY = 0;
   let oldSelection: ReturnType<typeof selectedRange>;
   let lastClick: { at: number; target: EventTarget | null } | undefined;
+  let press: { target: EventTarget | null; x: number; y: number } | undefined;
   const hears = (event: Event) => state.active && !layers.recorderUiEvent(event);
 
   /** A click on a label makes the browser click its control, and Enter in a form its button. Nobody else clicked there. */
@@ -58,6 +59,12 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     return event.detail === 0 && !!form && activeElement !== target && isTextInputElement(activeElement) && activeElement.form === form;
   }
 
+  /** What opens under the pointer on the press takes the release, and the click goes to whatever holds them both. */
+  function clickedElement({ target, clientX, clientY }: MouseEvent): EventTarget | null {
+    if (!press || Math.hypot(press.x - clientX, press.y - clientY) > 4) return target;
+    return isElement(target) && target.contains(press.target as Node) ? press.target : target;
+  }
+
   function onClick(event: MouseEvent) {
     // What the page's scripts click is no action of a person.
     if (!isAttached || state.replayingClick || !event.isTrusted || !hears(event)) return;
@@ -67,7 +74,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     }
     if (annotations.isMenuOpen()) return swallow(event);
     if (isConsequence(event)) return;
-    const el = recordedElement(event.target);
+    const el = recordedElement(clickedElement(event));
     if (!el) return;
     if (state.annotationMode) {
       swallow(event);
@@ -90,21 +97,19 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   }
 
   /** The hover that opened the surface which an element lies on comes before the click on it. */
-  function recordOpener(el: Element): FloatingSurface | null {
-    const surface = floatingSurfaceOf(el);
-    const opener = hovers.automaticHoverPrecondition(el, surface);
+  function recordOpener(el: Element) {
+    const opener = hovers.automaticHoverPrecondition(el, floatingSurfaceOf(el));
     if (opener) hovers.recordAutomaticHover(opener);
-    return surface;
   }
 
   function askAbout(el: Element, event: MouseEvent) {
-    const surface = transferActionOf(el) ? null : recordOpener(el);
-    const context = clickContext(el, event);
-    annotations.openNodeMenu(surface ? { ...context, url: location.href, hoverSurface: surface.element } : context);
+    if (!transferActionOf(el)) recordOpener(el);
+    annotations.openNodeMenu(clickContext(el, event));
   }
 
-  function onPointerDown(event: Event) {
+  function onPointerDown(event: PointerEvent) {
     if (!hears(event) || annotations.isMenuOpen()) return;
+    press = { target: event.target, x: event.clientX, y: event.clientY };
     // A selection that was there before opens no menu again.
     oldSelection = selectedRange();
     if (isElement(event.target)) inputs.beforePress(event.target);
@@ -119,7 +124,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    if (!state.active || event.isComposing || !event.isTrusted) return;
+    if (event.isComposing || !event.isTrusted) return;
     const { key, metaKey, ctrlKey, altKey, shiftKey, target } = event;
     if (key === 'Escape' && (duplicates.isPicking() || annotations.isMenuOpen())) {
       swallow(event);
@@ -132,7 +137,6 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   }
 
   function onScroll() {
-    if (!state.active) return;
     if (duplicates.isPicking()) duplicates.redraw();
     clearTimeout(scrollTimer);
     scrollTimer = setTimeout(() => {
@@ -144,28 +148,28 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     }, scrollRestMs);
   }
 
+  // A dragged row or section is meant itself, not what it lies in.
+  const placeOf = (target: unknown) => {
+    const element = pickedElement(target);
+    return element && session.describe(element).element;
+  };
   function onDragStart({ target }: Event) {
-    const source = recordedElement(target);
-    if (state.active) dragSource = source && session.describe(source).element;
+    dragSource = placeOf(target);
   }
   function onDrop({ target }: Event) {
-    const place = recordedElement(target);
-    const to = dragSource && place && session.describe(place).element;
-    if (!state.active || !dragSource || !to) return;
+    const to = dragSource && placeOf(target);
+    if (!dragSource || !to) return;
     report({ type: 'drag', from: dragSource, to });
     dragSource = null;
   }
 
-  const whileActive = (handle: (event: never) => void) => (event: Event) => {
-    if (state.active) handle(event as never);
-  };
   const documentListeners: Record<string, (event: never) => void> = {
-    change: whileActive(inputs.onChange),
-    input: whileActive(inputs.onInput),
-    compositionstart: whileActive(inputs.onCompositionStart),
-    compositionend: whileActive(inputs.onCompositionEnd),
+    change: inputs.onChange,
+    input: inputs.onInput,
+    compositionstart: inputs.onCompositionStart,
+    compositionend: inputs.onCompositionEnd,
     focusin: ({ target }: Event) => {
-      if (!state.active || !isElement(target)) return;
+      if (!isElement(target)) return;
       inputs.beforeFocus(target);
       inputs.focused(target);
     },
@@ -173,7 +177,11 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     drop: onDrop,
     keydown: onKeyDown,
     pointerover: (event: Event) => hears(event) && hovers.onPagePointerOver(event),
-    pointermove: (event: Event) => duplicates.isPicking() && hears(event) && duplicates.showCandidate(event),
+    pointermove: (event: Event) => {
+      if (!hears(event)) return;
+      hovers.onPagePointerMove();
+      if (duplicates.isPicking()) duplicates.showCandidate(event);
+    },
     pointerdown: onPointerDown,
     pointerup: onPointerUp,
   };

@@ -15,8 +15,6 @@ export interface NodeContext {
   locator?: ElementLocator | null;
   ui?: UiSnapshot | null;
   loadingBaseline?: LoadingBaseline;
-  url?: string;
-  hoverSurface?: Element;
   iterationCapture?: LoopBoundary;
 }
 

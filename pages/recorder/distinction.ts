@@ -1,4 +1,4 @@
-import type { ElementLocator, LocatorAnchor } from '../../common/locator';
+import { type ElementLocator, type LocatorAnchor, pathInRecords } from '../../common/locator';
 import { anchorFor, applyAnchors, isHitTestVisible, queryAll, recorderDialect, roleOf, semanticCandidates } from '../locator';
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
@@ -10,7 +10,7 @@ const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, di
 
 const fields = 'textarea, select, input:not([type="button" i], [type="submit" i], [type="reset" i], [type="image" i]), [contenteditable]';
 
-/** The elements that a locator can't tell apart: by what they are, or, where that says nothing, by their path. */
+/** The elements that a locator can't tell apart: by what they are, or, where that says nothing, by their place in a list's records. */
 export function twinsOf(element: Element, locator: ElementLocator | null): Element[] {
   if (!locator) return [];
   // What a field holds doesn't tell which one it is.
@@ -18,7 +18,7 @@ export function twinsOf(element: Element, locator: ElementLocator | null): Eleme
   const isTold = [own.domText, own.text, own.ariaLabel, own.placeholder, own.labelText.length < labelLimit && own.labelText].some(Boolean);
   const twins = isTold
     ? semanticCandidates({ ...own, role: roleOf(element) }, recorderDialect) // a check box is no duplicate of a text field
-    : queryAll(document, locator.cssSelector).filter(isHitTestVisible);
+    : queryAll(document, pathInRecords(locator.cssSelector)).filter(isHitTestVisible);
   return twins.length > 1 && twins.includes(element) ? twins : [];
 }
 
@@ -39,7 +39,22 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
     if (anchor) return { anchors: [anchor] };
   }
-  return { matchPolicy: 'nth', matchIndex: twins.indexOf(element) + 1 };
+  return inItsRow(element, twins, locate) ?? { matchPolicy: 'nth', matchIndex: twins.indexOf(element) + 1 };
+}
+
+/** Several equal buttons of one row are told by its name, and then by their order in it. */
+function inItsRow(element: Element, twins: Element[], locate: (element: Element) => ElementLocator | null): Distinction | undefined {
+  const row = element.closest(tableRow);
+  const own = twins.filter(twin => row?.contains(twin));
+  if (!row || own.length === twins.length) return undefined;
+  for (const cell of Array.from(row.children).filter(cell => isName(cell.textContent) && !cell.contains(element))) {
+    const locator = locate(cell);
+    const anchors = locator && [anchorFor(element, cell, locator)];
+    const left = anchors ? applyAnchors(twins, anchors, recorderDialect) : [];
+    if (anchors && left.length === own.length && left.includes(element))
+      return { anchors, matchPolicy: 'nth', matchIndex: left.indexOf(element) + 1 };
+  }
+  return undefined;
 }
 
 /** A text that names a record, not its state, price or time. */

@@ -8,7 +8,6 @@ import {
   iterationEvidence,
   queryAll,
   recorderDialect,
-  semanticCandidates,
   tagOf,
 } from '../locator';
 import type { Layer, Layers } from '../overlay/layers';
@@ -29,7 +28,7 @@ const auxiliaryKinds = 'a, button, [role], input, select, textarea, label, li, t
 /** The equal elements of the page around the chosen one, and what repeats around them. */
 function repeatedItem(element: Element, locator: ElementLocator | null): ItemSelectorHint | null {
   const twins = twinsOf(element, locator);
-  const hint = twins.length ? deriveItemSelector(element) : null;
+  const hint = twins.length ? deriveItemSelector(element, twins) : null;
   if (!hint) return null;
   return { sel: hint.sel && exactRange(hint.sel, twins), count: twins.length, matchedIndex: Math.max(0, twins.indexOf(element)) };
 }
@@ -126,7 +125,8 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
     const auxiliary = auxiliaryOf(event, context.el);
     const locator = auxiliary && locate(auxiliary);
     if (!locator) return onDropped();
-    const targets = semanticCandidates(locate(context.el), recorderDialect);
+    const twins = twinsOf(context.el, locate(context.el));
+    const targets = twins.length ? twins : [context.el];
     const all = [...anchors, anchorFor(context.el, auxiliary, locator)];
     const left = applyAnchors(targets, all, recorderDialect);
     if (left.length === 1) return proceed(iterationEvidence(item, false, all));

@@ -35,17 +35,17 @@ function isInFrame(): boolean {
 /** Follows the pointer, so that the hover which opened a popup becomes a step of its own, and can keep that popup open. */
 export function createHovers(session: RecorderSession) {
   const { state, api } = session;
-  let current: { element: Element; enteredAt: number } | undefined;
+  /** The element under the pointer, from when the pointer has moved on it: what a closing menu lays bare was not gone to. */
+  let current: { element: Element; enteredAt?: number } | undefined;
   let recent: Hover[] = [];
   let lastPageAction: { element: Element; at: number } | undefined;
   let recordedHoverElement: Element | null = null;
   let holdTimer: ReturnType<typeof setInterval> | undefined;
 
   function finalizeCurrentPageHover() {
-    if (!current) return;
+    const { element, enteredAt = Number.POSITIVE_INFINITY } = current ?? {};
     const leftAt = Date.now();
-    if (current.element.isConnected && leftAt - current.enteredAt >= shortestMs)
-      recent = [...recent, { ...current, leftAt }].slice(-mostHovers);
+    if (element?.isConnected && leftAt - enteredAt >= shortestMs) recent = [...recent, { element, enteredAt, leftAt }].slice(-mostHovers);
     current = undefined;
   }
 
@@ -87,7 +87,10 @@ export function createHovers(session: RecorderSession) {
       const element = isElement(target) ? target.closest(hoverable) : null;
       if (!element || element === current?.element) return;
       finalizeCurrentPageHover();
-      current = { element, enteredAt: Date.now() };
+      current = { element };
+    },
+    onPagePointerMove() {
+      if (current) current.enteredAt ??= Date.now();
     },
 
     /** The hover that opened the surface on which a target lies. */

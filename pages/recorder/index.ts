@@ -45,7 +45,7 @@ export function startRecorder(api: RecorderPageApi): void {
     bar.updateHudMode();
   };
 
-  function apply({ active, capture: captures, count, nodes, iterationCapture }: RecordToggle) {
+  function apply({ active, capture: captures, count, annotates, nodes, iterationCapture }: RecordToggle) {
     const on = active === true;
     const captureEnabled = on && captures !== false;
     if (Array.isArray(nodes)) state.recordingNodeCatalog = nodes;
@@ -57,18 +57,24 @@ export function startRecorder(api: RecorderPageApi): void {
       return bar.unmountHud();
     }
     state.activeIterationCapture = iterationCapture ?? null;
-    state.annotationMode = true;
+    const isTop = window.top === window;
+    state.annotationMode = isTop || annotates !== false;
+    if (isTop && captureEnabled) api.annotationMode(true); // what the page before has switched off is on again
     if (captureEnabled) capture.attach();
     if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', showBar, { once: true });
     else showBar();
   }
 
   api.onFlush(token => {
-    if (state.active && state.captureEnabled) inputs.flushFocusedInput();
+    if (state.captureEnabled) inputs.flushFocusedInput();
     api.flushed(token); // after the value: the recording waits for it
   });
   api.onToggle(apply);
   api.onAnnotationMode(on => void setAnnotationMode(on === true));
+  api.onCount(count => {
+    state.stepCount = count;
+    bar.updateHudMode();
+  });
   // A page that can't ask stays idle.
   api.query().then(
     reply => reply?.active && apply(reply),

@@ -27,7 +27,7 @@ export function withDecision(locator: ElementLocator, iteration: SentIteration |
 }
 
 /** Reports what is typed and chosen in the page's fields. */
-export function createInputs({ state, report, locate, describe, isSecret }: RecorderSession) {
+export function createInputs({ report, locate, describe, isSecret }: RecorderSession) {
   const { baselineFor, ...baselines } = createBaselines();
   const pendingFormAnnotations = new WeakMap<Element, FormAnnotation>();
   const lastReportedInputValues = new WeakMap<Element, string>();
@@ -53,7 +53,7 @@ export function createInputs({ state, report, locate, describe, isSecret }: Reco
   }
 
   function reportTextInput(element: unknown): boolean {
-    if (!state.active || !isTextInputElement(element)) return false;
+    if (!isTextInputElement(element)) return false;
     const recorded = recordedInputValue(element, typedValue(element));
     const signature = JSON.stringify(recorded);
     if (lastReportedInputValues.get(element) === signature && !pendingFormAnnotations.has(element)) return false;
@@ -64,7 +64,7 @@ export function createInputs({ state, report, locate, describe, isSecret }: Reco
     if (typing?.element !== element) {
       const { element: described, ui } = describe(element);
       const { anchors, matchPolicy, matchIndex } = described ?? {};
-      typing = { element, ui, distinction: anchors ? { anchors } : matchPolicy ? { matchPolicy, matchIndex } : {} };
+      typing = { element, ui, distinction: { ...(anchors && { anchors }), ...(matchPolicy && { matchPolicy, matchIndex }) } };
     }
     const distinction = annotation.nodeAction ? {} : typing.distinction;
     report({

@@ -85,6 +85,7 @@ export function showNodeMenu(layers: Layers, { context, nodes, inBatch, onChoose
 }
 
 const css = `
+.menu > * { flex-shrink: 0; }
 .menu { display: flex; flex-direction: column; gap: 8px; overflow: auto; scrollbar-width: none; padding: 14px; border-radius: 12px;
   background: #fff; border: 1px solid #e5e6eb; box-shadow: 0 12px 36px rgb(29 33 41 / .2); }
 h1 { margin: 0; font-size: 15px; font-weight: 600; line-height: 22px; }

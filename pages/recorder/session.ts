@@ -24,7 +24,7 @@ export interface RecorderSession {
   readonly state: RecorderState;
   readonly api: RecorderPageApi;
   /** Sends one action and counts it. */
-  report(event: Omit<RecordEvent, 'ts' | 'url'> & { url?: string }): void;
+  report(event: Omit<RecordEvent, 'ts' | 'url'>): void;
   /** The locator of an element, without anything typed into a secret field. */
   locate(element: unknown): ElementLocator | null;
   /** An element that nobody was asked about, with what tells it from its duplicates, and the page around it. */

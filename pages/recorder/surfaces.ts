@@ -1,4 +1,4 @@
-import { clip, renderedTextOf } from '../locator';
+import { clip, idOf, renderedTextOf } from '../locator';
 
 const surfaceRole = /^(menu|listbox|dialog|tree|grid)$/i;
 const surfaceWord = /popup|popover|popper|dropdown|drop-down|menu|overlay|picker|select-panel|filter-panel/i;
@@ -9,17 +9,24 @@ export interface FloatingSurface {
   implicit: boolean;
 }
 
+/** Lies over the page, and is no part of its layout: one that fills the window was not opened by a hover. */
+function floats(element: Element): boolean {
+  const { position, display, visibility } = getComputedStyle(element);
+  if ((position !== 'fixed' && position !== 'absolute') || display === 'none' || visibility === 'hidden') return false;
+  const { width, height } = element.getBoundingClientRect();
+  return width * height < (innerWidth * innerHeight) / 2;
+}
+
 /** The menu, popup or panel floating over the page that a target lies on. */
 export function floatingSurfaceOf(target: Element): FloatingSurface | null {
+  let named: Element | undefined;
   let positioned: Element | undefined;
   for (let node: Element | null = target; node && node !== document.body && node !== document.documentElement; node = node.parentElement) {
-    const names = `${node.id} ${node.getAttribute('class') ?? ''}`;
-    if (surfaceRole.test(node.getAttribute('role') ?? '') || surfaceWord.test(names)) return { element: node, implicit: false };
-    if (positioned) continue;
-    const { position, display, visibility } = getComputedStyle(node);
-    if ((position === 'fixed' || position === 'absolute') && display !== 'none' && visibility !== 'hidden') positioned = node;
+    const names = `${idOf(node)} ${node.getAttribute('class') ?? ''}`;
+    if (!named && (surfaceRole.test(node.getAttribute('role') ?? '') || surfaceWord.test(names))) named = node;
+    if (!positioned && floats(node)) positioned = node;
   }
-  return positioned ? { element: positioned, implicit: true } : null;
+  return positioned ? { element: named ?? positioned, implicit: !named } : null;
 }
 
 const uploadWord = /上传|导入|upload|import(?!an)/i; // not "important"

@@ -36,9 +36,9 @@ export async function measure() {
       const nothing = () => {};
       window.toggles = {};
       recorder.startRecorder({
-        query: async () => ({ active: true, capture: true, count: 0, nodes: [], iterationCapture: null }),
+        query: async () => ({ active: true, capture: true, count: 0, annotates: true, nodes: [], iterationCapture: null }),
         event: event => (window.sent ??= []).push(event), hoverPreview: nothing, flushed: nothing, stop: nothing, cancel: nothing,
-        annotationMode: nothing, onToggle: nothing, onFlush: nothing, onAnnotationMode: callback => { window.setAnnotationMode = callback; },
+        annotationMode: nothing, onToggle: nothing, onFlush: nothing, onCount: nothing, onAnnotationMode: callback => { window.setAnnotationMode = callback; },
       });
       document.addEventListener('DOMContentLoaded', () => {
         for (const name of names) document.addEventListener(name, event => {

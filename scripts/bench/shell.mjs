@@ -1,20 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { startBrowser } from '../browser.mjs';
-import { startDevelopmentServer } from '../programs.mjs';
+import { besideServer } from '../browser.mjs';
 
 export const title = 'From an opened window to a usable shell, signed in';
 const rounds = 7;
 
 /** Beside an empty page of the same server in the same browser. */
 export async function measure() {
-  const folder = mkdtempSync(join(tmpdir(), 'bench-shell-'));
-  const server = await startDevelopmentServer({ data: folder, env: process.env });
-  const browser = await startBrowser();
   const times = { empty: [], shell: [] };
   let bytes = 0;
-  try {
+  await besideServer(async (browser, origin) => {
     for (let round = 0; round < rounds; round++) {
       const context = await browser.newContext();
       // The development server knows this sign-in as the owner of its company.
@@ -22,7 +15,7 @@ export async function measure() {
       const open = async (address, usable) => {
         const page = await context.newPage();
         const started = performance.now();
-        await page.goto(server.origin + address);
+        await page.goto(origin + address);
         await page.locator(usable).waitFor();
         const ms = performance.now() - started;
         if (usable !== 'body') bytes = await page.evaluate(scriptBytes);
@@ -33,11 +26,7 @@ export async function measure() {
       times.shell.push(await open('/', 'nav [aria-current=page]'));
       await context.close();
     }
-  } finally {
-    await browser.close();
-    await server.stop();
-    rmSync(folder, { recursive: true, force: true });
-  }
+  });
   const middle = list => list.sort((a, b) => a - b)[Math.floor(rounds / 2)];
   const [empty, shell] = [middle(times.empty), middle(times.shell)];
   return [

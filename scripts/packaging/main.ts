@@ -10,7 +10,7 @@ import { checkPackage, requireProgram, runTool } from './packageChecks';
 import { packagerConfig } from './packager';
 import { engineManifest } from './pins';
 import { assertPythonRuntime, checkPythonRuntime, preparePythonRuntime } from './pythonRuntime';
-import { type Environment, missingFor, notarisation, packageTargets } from './targets';
+import { type Environment, missingFor, missingSettings, packageTargets } from './targets';
 import { zaruEngine } from './zaruEngine';
 
 interface Context {
@@ -63,9 +63,9 @@ async function packageFor({ root, build }: Context, [asked = 'dev', target = 'ma
   for (const [platform, arch] of packageTargets[target]) await checkTarget(root, platform, arch);
   for (const [platform, arch] of packageTargets[target])
     rmSync(outputOf(root, environment, platform, arch), { recursive: true, force: true });
-  const needed = environment === 'prod' ? ['QIWU_API_PROD', ...(target.startsWith('mac') ? notarisation : [])] : [];
-  const unset = needed.filter(name => !process.env[name]);
-  if (unset.length > 0) throw new Error(`没有设置环境变量 ${unset.join('、')}`);
+  const [[platform]] = packageTargets[target];
+  const unset = missingSettings(platform, environment);
+  if (unset.length > 0) throw new Error(unset.join('\n'));
   const application = await makeApplication(root, environment, build);
   for (const [platform, arch] of packageTargets[target]) await packOne(root, environment, platform, arch, application);
 }

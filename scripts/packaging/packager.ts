@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Configuration } from 'electron-builder';
+import { applicationId } from '../../common/applicationId';
 import { productName } from './application';
 import { afterPackMacIdentity, beforePack, type PackContext } from './hooks';
 import type { Environment } from './targets';
@@ -20,6 +21,7 @@ interface Options {
 export function packagerConfig({ root, environment, platform, arch, application, output, electronDist }: Options): Configuration {
   const isProduction = environment === 'prod';
   const { version: electronVersion } = require(join(root, 'node_modules/electron/package.json'));
+  const entitlements = join(root, 'scripts/packaging/entitlements.mac.plist');
   const ownRuntime = join(root, 'node_modules/electron/dist');
   const runtime = [
     join(ownRuntime, 'electron'),
@@ -27,7 +29,7 @@ export function packagerConfig({ root, environment, platform, arch, application,
     join(ownRuntime, 'Electron.app/Contents/MacOS/Electron'),
   ];
   return {
-    appId: `com.qiwuhe.desktop-agent${isProduction ? '' : '.dev'}`,
+    appId: applicationId(environment),
     productName: productName(environment),
     electronVersion,
     electronDist,
@@ -51,6 +53,13 @@ export function packagerConfig({ root, environment, platform, arch, application,
       icon: join(root, 'assets/icon.icns'),
       hardenedRuntime: isProduction,
       notarize: isProduction,
+      entitlements,
+      entitlementsInherit: entitlements,
+      // macOS shows these when it asks the user.
+      extendInfo: {
+        NSMicrophoneUsageDescription: '你允许的网页会用它通话或录音。',
+        NSCameraUsageDescription: '你允许的网页会用它视频通话或拍照。',
+      },
     },
   };
 }

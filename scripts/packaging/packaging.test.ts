@@ -22,6 +22,7 @@ import { prepareGitRuntime } from './gitRuntime';
 import { afterPackMacIdentity, setBuildEnv } from './hooks';
 import { archiveSpec, prepareNodeRuntime, verifyArchive } from './nodeRuntime';
 import { checkPackage, type RunTool } from './packageChecks';
+import { packagerConfig } from './packager';
 import { pinFiles, pythonLock, runtimePins, sha256 } from './pins';
 import { artifact, assertPythonRuntime, checkPythonRuntime, installWheel, preparePythonRuntime } from './pythonRuntime';
 import { missingFor } from './targets';
@@ -348,6 +349,13 @@ test('the installed application learns its server', () => {
     setBuildEnv(root, asked);
     expect(read('build-env.json')).toBe(`{"env":"${env}"}\n`);
   }
+});
+
+test('the packager finds every file that it is told of', () => {
+  const names = { environment: 'prod', platform: 'darwin', arch: 'arm64', application: root, output: root } as const;
+  const { linux, win, mac } = packagerConfig({ root: repository, ...names });
+  for (const file of [linux?.icon, win?.icon, mac?.icon, mac?.entitlements, mac?.entitlementsInherit])
+    expect(existsSync(String(file)), String(file)).toBe(true);
 });
 
 test('the lock names every component of both targets', () => {

@@ -16,7 +16,18 @@ export const packageTargets: Record<string, [platform: string, arch: string][]> 
   win: [['win32', 'x64']],
   linux: [['linux', 'x64']],
 };
-export const notarisation = ['APPLE_ID', 'APPLE_APP_SPECIFIC_PASSWORD', 'APPLE_TEAM_ID'];
+
+/** What a production package needs from the environment and does not find there. */
+export function missingSettings(platform: string, environment: Environment, variables = process.env): string[] {
+  if (environment === 'dev') return [];
+  const own: Record<string, string[]> = {
+    darwin: ['APPLE_ID', 'APPLE_APP_SPECIFIC_PASSWORD', 'APPLE_TEAM_ID'],
+    // Without these the installed application refuses the next version.
+    linux: ['QIWU_UPDATE_PUBLIC_KEY'],
+    win32: variables.WIN_CSC_LINK ? [] : ['CSC_LINK'],
+  };
+  return ['QIWU_API_PROD', ...own[platform]].filter(name => !variables[name]).map(name => `没有设置环境变量 ${name}`);
+}
 
 /** Everything that stands in the way of a target's package, as sentences. */
 export function missingFor(root: string, platform: string, arch: string, environment: Environment, variables = process.env): string[] {
@@ -58,15 +69,5 @@ export function missingFor(root: string, platform: string, arch: string, environ
     problems.push((error as Error).message);
   }
   if (platform === 'darwin' && process.platform !== 'darwin') problems.push('macOS 安装包只能在 macOS 上签名和制作');
-  if (environment === 'prod') {
-    const settings = [
-      'QIWU_API_PROD',
-      ...(platform === 'darwin' ? notarisation : []),
-      ...(platform === 'linux' ? ['QIWU_UPDATE_PUBLIC_KEY'] : []),
-    ];
-    for (const name of settings) if (!variables[name]) problems.push(`没有设置环境变量 ${name}`);
-    // Without a signature the installed application refuses the next version.
-    if (platform === 'win32' && !variables.CSC_LINK && !variables.WIN_CSC_LINK) problems.push('没有设置签名证书的环境变量 CSC_LINK');
-  }
-  return problems;
+  return [...problems, ...missingSettings(platform, environment, variables)];
 }

@@ -1,12 +1,15 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import type { WebContents } from 'electron';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../common/bridge/index';
 import type { AgentProgressEvent } from '../../common/webAgent';
 import { startSite } from '../../tests/support/site';
 import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
+import { createBrowserAgent } from './browserAgent';
 import { createAgentRoom } from './index';
+import { createAgentRoutes } from './routes';
 
 const page = (title: string, body: string) => `<title>${title}</title><style>button,a{display:block;font-size:20px}</style>${body}`;
 const shop = {
@@ -14,6 +17,9 @@ const shop = {
   '/shop': page('茶铺', '<a href="/tea">最便宜的茶</a>'),
   '/tea': page('茶', "<button onclick=\"document.title = '已加入'; textContent = '已在购物车'\">加入购物车</button>"),
   '/other': page('别处', '<p>另一个标签页</p><button>加入购物车</button>'),
+  '/report': page('报表', `<button onclick="window.open('/export')">导出</button>`),
+  '/delete': page('订单', `<button onclick="if (confirm('确定删除？')) { alert('删除成功'); textContent = '没有订单' }">删除</button>`),
+  '/export': { headers: { 'content-disposition': 'attachment; filename=a.csv' }, body: 'a' },
 };
 
 /** What the model does next, by what it sees. */
@@ -25,6 +31,7 @@ const model = createServer(async (request: IncomingMessage, response) => {
   asked.push({ prompt, authorization: request.headers.authorization });
   const action = think(prompt);
   if (!action) return; // a model that never answers
+  if (action.refusal) return response.writeHead(402).end(JSON.stringify({ error: action.refusal }));
   const call = { name: 'AgentOutput', arguments: JSON.stringify({ next_goal: '继续', action }) };
   response.setHeader('content-type', 'application/json');
   response.end(JSON.stringify({ choices: [{ finish_reason: 'tool_calls', message: { tool_calls: [{ function: call }] } }], usage: {} }));
@@ -86,15 +93,18 @@ test('a task goes on over links, tells what it does and answers', async () => {
 test('what the agent could not do is a failure, and a limited step ends after its actions', async () => {
   think = () => ({ done: { text: '没有找到茶', success: false } });
   await expect(room.browserAgent.runTask('买茶')).rejects.toThrow('没有找到茶');
+  think = () => ({ refusal: '余额不足' });
+  await expect(room.browserAgent.runTask('买茶')).rejects.toThrow(/^浏览器 AI 任务出错：.*（LLM 代发失败 402：余额不足）$/);
 
   await browser.browserView.navigateActiveOrNew(`${site.origin}/tea`, false);
   think = prompt => click(prompt, '购物车');
   const events: AgentProgressEvent[] = [];
   const onProgress = (event: AgentProgressEvent) => void events.push(event);
   await expect(room.browserAgent.runTask('加入购物车', { maxActions: 2, onProgress })).resolves.toBe('已完成该步操作（单步限制）');
-  expect(events.filter(({ stage }) => stage === 'tool').map(({ text }) => text)).toEqual([
-    'click_element_by_index',
-    'click_element_by_index',
+  const action = { name: 'click_element_by_index', arguments: { index: expect.any(Number) } };
+  expect(events.filter(({ stage }) => stage === 'tool')).toMatchObject([
+    { text: expect.stringContaining('Clicked'), detail: action },
+    { text: expect.stringContaining('Clicked'), detail: action },
   ]);
 });
 
@@ -125,6 +135,51 @@ test('a task goes along to another tab', async () => {
   await expect(running).resolves.toBe('在新标签页完成');
 });
 
+test('a window that only brings a file does not take the task away', async () => {
+  const { browserExecutionWindow, browserView, controls } = browser;
+  controls.onTabActivated.mockImplementation((_task, target, tab) => room.browserAgent.migrateToWebContents(target, tab));
+  const taken: string[] = [];
+  browserView.setAiDownloadHandler(({ item, fileName }) => {
+    item?.cancel();
+    return taken.push(fileName ?? '') > 0;
+  });
+  await browserExecutionWindow.openForTask({ taskId: 'T', initialUrl: `${site.origin}/report`, actsThroughBrowser: true });
+  think = prompt => (prompt.includes('Clicked') ? { done: { text: '已导出', success: true } } : click(prompt, '导出'));
+  const stages: string[] = [];
+  await expect(room.browserAgent.runTask('导出报表', { onProgress: ({ stage }) => void stages.push(stage) })).resolves.toBe('已导出');
+  expect(stages.filter(stage => stage === 'inject' || stage === 'tab-migrate')).toEqual(['inject', 'tab-migrate']);
+  expect([asked.length, taken]).toEqual([2, ['a.csv']]);
+  browserView.setAiDownloadHandler(null);
+  browserExecutionWindow.finishTask({ taskId: 'T', success: true });
+});
+
+test('a dialog of the page does not hold up the task, and is confirmed only when the agent insists', async () => {
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/delete`, false);
+  think = prompt => (prompt.includes('没有订单') ? { done: { text: '已删除', success: true } } : click(prompt, '删除'));
+  await expect(room.browserAgent.runTask('删除订单')).resolves.toBe('已删除');
+  expect(asked).toHaveLength(3);
+  expect(asked[1].prompt).toContain('网页询问：“确定删除？”，已取消。');
+  expect(asked[2].prompt).toContain('网页提示：“删除成功”');
+});
+
+test('a page that answers nothing is given up', async () => {
+  const silent = {
+    ...{ id: 1, isDestroyed: () => false, getURL: () => 'https://a.example/', once() {}, off() {} },
+    ...{ executeJavaScript: () => new Promise(() => {}), mainFrame: { framesInSubtree: [] } },
+  };
+  const agent = createBrowserAgent({
+    browser: { getActiveWebContents: () => silent as unknown as WebContents },
+    routes: createAgentRoutes(),
+    llmProxyBaseUrl: () => proxy,
+    getDeviceToken: () => 'geheim',
+    broadcast() {},
+    log() {},
+    answerLimitMs: 50,
+  });
+  await expect(agent.runTask('买茶')).rejects.toThrow('网页没有响应');
+  expect(agent.isBusy()).toBe(false);
+});
+
 test('pages without a task, and other addresses, get nothing from the relay', async () => {
   const ask = (url: string) =>
     browser.browserView.getActiveWebContents()?.executeJavaScript(`__qiwuAgent.llm({ url: ${JSON.stringify(url)}, body: '{}' })`);
@@ -137,4 +192,17 @@ test('pages without a task, and other addresses, get nothing from the relay', as
   room.browserAgent.stopTask();
   await running;
   await expect(room.browserAgent.runTask(' ')).rejects.toThrow('任务内容为空');
+});
+
+// The last one: its tab is of no use to another test.
+test('a page that crashes ends its task', async () => {
+  think = () => undefined;
+  const running = room.browserAgent.runTask('等待');
+  const failed = expect(running).rejects.toThrow('网页已崩溃');
+  await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
+  const tools = browser.browserView.getActiveWebContents()!.debugger;
+  tools.attach();
+  tools.sendCommand('Page.crash').catch(() => {}); // nobody is left to answer
+  await failed;
+  tools.detach();
 });

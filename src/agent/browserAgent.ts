@@ -21,10 +21,13 @@ export interface BrowserAgentDeps {
   /** Shows progress in the main window. */
   broadcast(event: AgentProgressEvent): void;
   log(message: string): void;
-  /** Only tests give these. */
-  heartbeatMs?: number;
-  openLimitMs?: number;
+  /** Only tests give this. */
+  answerLimitMs?: number;
 }
+
+/** So that the server's limit for idle tasks doesn't end one at work. */
+const heartbeatMs = 25_000;
+const openLimitMs = 10_000;
 
 /** What the running task of one driver is doing. */
 interface Task {
@@ -32,9 +35,14 @@ interface Task {
   controller: AbortController;
   tell(event: AgentProgressEvent): void;
   broadcasts: boolean;
+  /** The page that the agent works on; none while it changes to another tab. */
   page?: WebContents;
-  /** Where a change of tabs sent the task. */
+  /** Where a change of tabs sends the task. */
   next?: WebContents;
+  /** Settles once it is clear whether the agent leaves its page for that tab. */
+  decision?: Promise<void>;
+  /** Until when the next page must show something. */
+  openBy: number;
 }
 
 const unusable = /^(about:|chrome:|devtools:|data:|file:)/i;
@@ -49,8 +57,7 @@ export function createBrowserAgent({
   getDeviceToken,
   broadcast,
   log,
-  heartbeatMs = 25_000,
-  openLimitMs = 10_000,
+  answerLimitMs = 60_000,
 }: BrowserAgentDeps) {
   let current: Task | undefined;
 
@@ -69,6 +76,7 @@ export function createBrowserAgent({
       token: Symbol('browser agent task'),
       controller: new AbortController(),
       broadcasts,
+      openBy: 0,
       tell(event) {
         try {
           options.onProgress?.(event);
@@ -88,7 +96,7 @@ export function createBrowserAgent({
     try {
       let page = first;
       for (let migrationCount = 0; ; migrationCount++) {
-        if (migrationCount > 0) await untilUsable(page, signal);
+        if (migrationCount > 0) await untilUsable(page, task);
         signal.throwIfAborted();
         task.page = page;
         routes.unregisterToken(task.token);
@@ -99,6 +107,10 @@ export function createBrowserAgent({
             task.tell(event);
             if (broadcasts) broadcast(event);
           },
+          async goesOn() {
+            await task.decision;
+            return task.page === page;
+          },
         });
         task.tell({ stage: 'inject', tabUrl: page.getURL(), migrationCount });
         const run: WebAgentRun = {
@@ -106,20 +118,24 @@ export function createBrowserAgent({
           config: { baseURL: llmProxyBaseUrl(), model: 'qwen3.5-plus', language: 'zh-CN' },
           maxActions: options.maxActions ?? 0,
         };
-        const outcome = await inDocument(page, signal, async () => {
+        const outcome = await inDocument(page, { signal, answerLimitMs }, async () => {
           await page.executeJavaScript(`${pageScript('tendril')};0`, true);
+          await task.decision;
           if (task.next || signal.aborted) return undefined;
           task.tell({ stage: 'execute', task: goal, migrationCount });
           heartbeat ??= setInterval(() => task.tell({ stage: 'thinking' }), heartbeatMs);
           return (await page.executeJavaScript(pageCall('runWebAgent', run), true)) as WebAgentOutcome;
         });
+        await task.decision;
         signal.throwIfAborted();
-        const next = takeNext(task, page) ?? (outcome === 'replaced' ? page : undefined);
-        if (next) {
-          page = next;
+        const { next } = task;
+        task.next = undefined;
+        if (next || !outcome || outcome === 'replaced') {
+          if (!next) task.openBy = Date.now() + openLimitMs;
+          page = next ?? page;
           continue;
         }
-        if (!outcome || outcome === 'replaced' || outcome.status === 'stopped') throw new Error('任务已停止');
+        if (outcome.status === 'stopped') throw new Error('任务已停止');
         if (outcome.status === 'failed') throw new Error(outcome.text || '浏览器 AI 任务未完成');
         return outcome.text;
       }
@@ -147,13 +163,28 @@ export function createBrowserAgent({
   /** The running task goes along when its window shows another tab. */
   function migrateToWebContents(target: WebContents | null | undefined, tab: Record<string, unknown> = {}): boolean {
     const task = current;
-    if (!task || task.controller.signal.aborted || !target || target.isDestroyed() || target === task.page) return false;
-    task.next = target;
+    if (!task || task.controller.signal.aborted || !target || target.isDestroyed()) return false;
+    task.next = target === task.page ? undefined : target;
+    if (!task.next) return false;
     const { id = '', title = '', url = target.getURL(), reason = 'switch' } = tab;
     task.tell({ stage: 'tab-migrate', tabId: id, tabTitle: title, tabUrl: url, reason });
     log(`检测到活动标签页变化，准备迁移任务：${task.page?.id ?? 'none'} -> ${target.id}`);
-    void endAgent(task.page, false);
+    task.openBy = Date.now() + openLimitMs;
+    task.decision = leaveFor(task, target);
     return true;
+  }
+
+  /** Ends the agent where it is once the new tab shows a page. A tab that only brings a file closes before that: the agent then goes on. */
+  async function leaveFor(task: Task, target: WebContents) {
+    await untilUsable(target, task).catch(() => {}); // the task fails with it when it goes there
+    if (task.next !== target) return;
+    if (target.isDestroyed()) {
+      task.next = undefined;
+      return;
+    }
+    const { page } = task;
+    task.page = undefined;
+    void endAgent(page, false);
   }
 
   async function endAgent(page: WebContents | undefined, stopped: boolean) {
@@ -164,9 +195,9 @@ export function createBrowserAgent({
     for (const result of results) if (result.status === 'rejected') log(`停止页内 agent 失败：${result.reason?.message ?? result.reason}`);
   }
 
-  async function untilUsable(page: WebContents, signal: AbortSignal) {
-    for (const deadline = Date.now() + openLimitMs; Date.now() < deadline; await sleep(50)) {
-      signal.throwIfAborted();
+  async function untilUsable(page: WebContents, task: Task) {
+    for (; Date.now() < task.openBy; await sleep(50)) {
+      task.controller.signal.throwIfAborted();
       if (page.isDestroyed()) throw new Error('新标签页已关闭，无法继续浏览器任务');
       if (isUsable(page) && !page.isLoadingMainFrame()) return;
     }
@@ -183,37 +214,44 @@ export function createBrowserAgent({
 }
 export type BrowserAgent = ReturnType<typeof createBrowserAgent>;
 
-function takeNext(task: Task, page: WebContents): WebContents | undefined {
-  const { next } = task;
-  task.next = undefined;
-  return next && next !== page && !next.isDestroyed() ? next : undefined;
-}
-
 /** Runs `work` in a page's document. `replaced` tells that another document took its place, and the agent with it. */
-async function inDocument<Result>(page: WebContents, signal: AbortSignal, work: () => Promise<Result>): Promise<Result | 'replaced'> {
+async function inDocument<Result>(
+  page: WebContents,
+  { signal, answerLimitMs }: { signal: AbortSignal; answerLimitMs: number },
+  work: () => Promise<Result>,
+): Promise<Result | 'replaced'> {
   const ended = new AbortController();
+  /** Tells one document from the next. */
+  const documentId = (): Promise<unknown> => page.executeJavaScript('performance.timeOrigin').catch(() => undefined);
   const gone = new Promise<'replaced'>((resolve, reject) => {
-    const onNavigate = () => resolve('replaced');
-    const onDestroyed = () => resolve('replaced');
+    const onReplaced = () => resolve('replaced');
+    const onCrashed = () => reject(new Error('网页已崩溃，无法继续浏览器任务'));
     const onAbort = () => reject(new Error('任务已停止'));
-    page.once('did-navigate', onNavigate);
-    page.once('destroyed', onDestroyed);
+    page.once('did-navigate', onReplaced);
+    page.once('destroyed', onReplaced);
+    page.once('render-process-gone', onCrashed);
     signal.addEventListener('abort', onAbort, { signal: ended.signal });
     if (signal.aborted) onAbort();
     ended.signal.addEventListener('abort', () => {
       if (page.isDestroyed()) return;
-      page.off('did-navigate', onNavigate);
-      page.off('destroyed', onDestroyed);
+      page.off('did-navigate', onReplaced);
+      page.off('destroyed', onReplaced);
+      page.off('render-process-gone', onCrashed);
     });
   });
   try {
-    // An evaluation fails when its document goes; whether it did is known a moment later.
+    // A dialog that was open before the agent came keeps the page from answering.
+    const late = sleep(answerLimitMs, undefined, { signal: ended.signal }).then(() => {
+      throw new Error('网页没有响应，可能有提示框等待处理，无法开始浏览器任务');
+    });
+    const document = await Promise.race([gone, documentId(), late]);
+    if (document === 'replaced') return document;
     return await Promise.race([
       gone,
       work().catch(async error => {
-        const replaced = await Promise.race([gone, sleep(300)]);
-        if (replaced) return replaced;
-        throw error;
+        // An evaluation also fails when its document goes, which can be told before the navigation is.
+        if ((await documentId()) === document) throw error;
+        return 'replaced' as const;
       }),
     ]);
   } finally {

@@ -84,6 +84,10 @@ describe.concurrent('the in-page extractor', () => {
     await expect(extract(page, {}, { timeoutMs: 300 })).rejects.toThrow('页面已打开，但在等待时间内没有读取到可采集的数据');
     await page.setContent('<p></p><script>setInterval(() => { document.querySelector("p").textContent = Math.random() }, 20)</script>');
     await expect(extract(page, {}, { timeoutMs: 900 })).rejects.toThrow('等待页面数据渲染稳定超时');
+    // An open dialog keeps a page from answering.
+    const silent = { isDestroyed: () => false, getURL: () => '', executeJavaScript: () => new Promise(() => {}) };
+    const reading = runBrowserDom({}, undefined, undefined, 300, { getActiveWebContents: () => silent });
+    await expect(reading).rejects.toThrow('等待页面数据渲染稳定超时');
     await expect(extract(page, { selector: '#none' })).rejects.toThrow('页面中找不到区域：#none');
     await expect(extract(page, {}, { signal: AbortSignal.abort() })).rejects.toThrow('抽取任务已停止');
     await page.close();

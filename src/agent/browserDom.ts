@@ -51,6 +51,16 @@ export async function runBrowserDom(
     if (signal?.aborted) throw new Error(stopped);
   };
 
+  /** Nothing when the time is over: a page that shows a dialog answers nothing until somebody closes it. */
+  async function inTime<Value>(reading: Promise<Value>): Promise<Value | undefined> {
+    const read = new AbortController();
+    try {
+      return await Promise.race([reading, sleep(deadline - Date.now(), undefined, { signal: read.signal })]);
+    } finally {
+      read.abort();
+    }
+  }
+
   /** The page's result once it holds data and has stopped changing. */
   async function settled(pageNumber: number): Promise<BrowserDomResult> {
     onProgress?.({ stage: 'waiting', text: `正在等待第 ${pageNumber} 页数据渲染完成…` });
@@ -59,7 +69,9 @@ export async function runBrowserDom(
     let steadySince: number | undefined;
     while (Date.now() < deadline) {
       checkStop();
-      last = await snapshot();
+      const now = await inTime(snapshot());
+      if (!now) break;
+      last = now;
       const current = JSON.stringify(last).slice(0, 12_000);
       const isReady = last.readyState !== 'loading' && sizeOfResult(last) > 0;
       if (isReady && current === signature) {

@@ -21,7 +21,9 @@ export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; r
   async function relay(pageId: number, request: unknown): Promise<LlmRelayReply> {
     const route = routes.get(pageId);
     if (!route) return { ok: false, error: '无进行中的浏览器 AI 任务' };
-    if (route.stopped) return { ok: false, error: '任务已停止' };
+    // While a new tab opens, the model isn't asked: the agent may be about to leave.
+    const goesOn = await route.goesOn();
+    if (route.stopped || !goesOn) return { ok: false, error: '任务已停止' };
     const { url, method = 'POST', headers, body } = (isRecord(request) ? request : {}) as Partial<LlmRelayRequest>;
     if (!isWithin(url, llmProxyBaseUrl())) return { ok: false, error: '非法的模型请求目标' };
     try {

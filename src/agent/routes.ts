@@ -6,6 +6,8 @@ export interface AgentRoute {
   token: symbol;
   deviceToken: string;
   onProgress?(event: AgentProgressEvent): void;
+  /** Whether the agent stays on the page; settles when that is decided. */
+  goesOn(): Promise<boolean>;
   stopped: boolean;
 }
 

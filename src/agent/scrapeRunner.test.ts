@@ -96,7 +96,7 @@ test('a sidecar that fails gives way to the page, and progress is read line by l
   expect(diagnostics).toMatchObject([{ scraplingError: '被拦截', success: true }]);
 });
 
-test('a hung sidecar ends with the stop, whatever it ignores', async () => {
+test('a hung sidecar and a page that never comes end with the stop', async () => {
   const { runner, run, reportFailure, diagnostics } = setUp(
     program('hung', `process.on('SIGTERM', () => {}); process.stderr.write('PROGRESS x\\n'); setInterval(() => {}, 1000)`),
   );
@@ -108,5 +108,9 @@ test('a hung sidecar ends with the stop, whatever it ignores', async () => {
   await expect(running).rejects.toThrow('抽取任务已停止');
   expect([reportFailure.mock.calls, diagnostics]).toEqual([[], []]);
   await vi.waitFor(() => expect(runner.stopAll()).toBe(0), 10_000);
+
+  const slow = { getActiveWebContents: () => null, navigateActiveOrNew: () => new Promise<string>(() => {}) };
+  const signal = AbortSignal.timeout(50);
+  await expect(setUp().run({ url: site.origin }, { browserView: slow, signal })).rejects.toThrow('抽取任务已停止');
   await expect(setUp(join(folder, 'none')).run({ action: 'custom' })).rejects.toThrow('抽取组件启动失败：');
 });

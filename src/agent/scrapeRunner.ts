@@ -101,6 +101,7 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
 
     async function readPage(): Promise<string> {
       const targetUrl = await openTarget(view, payload.url, tell);
+      signal?.throwIfAborted();
       const cdpUrl = endpoint(folder, 'http');
       const { available, source } = availabilityInfo();
       const base: Record<string, unknown> = {
@@ -146,8 +147,8 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
       }
     }
 
-    if (action === 'extract' || action === 'page') return readPage();
     if (signal?.aborted) throw new Error(stopped);
+    if (action === 'extract' || action === 'page') return orStopped(readPage(), signal);
     const cdpUrl = action === 'stealth' ? endpoint(folder, 'browser') : '';
     if (action === 'stealth' && !cdpUrl) {
       finish({ engine: 'scrapling', success: false, fallback: false, fallbackReason: 'cdp-unavailable' });
@@ -169,6 +170,16 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
   return { run, availabilityInfo, isAvailable: () => availabilityInfo().available, stopAll: sidecar.stopAll };
 }
 export type ScrapeRunner = ReturnType<typeof createScrapeRunner>;
+
+/** A page that loads or hangs must not hold up a stop. */
+function orStopped<Result>(work: Promise<Result>, signal: AbortSignal | undefined): Promise<Result> {
+  if (!signal) return work;
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(new Error(stopped));
+    signal.addEventListener('abort', stop, { once: true });
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
+  });
+}
 
 async function openTarget(
   view: ScrapeView,

@@ -221,7 +221,9 @@ export function createBrowserExecutionWindow(options: Options) {
     forTask(taskId => {
       const session = sessions.get(taskId);
       if (session) change(session, { status: 'stopping', stepText: '正在停止…' });
-      return controls.stop(taskId);
+      if (!isDebugging(taskId)) return controls.stop(taskId);
+      controls.stopDebugSession();
+      return true;
     }),
   );
   ipc.handleFrom(table.edit, caller => {
@@ -245,7 +247,6 @@ export function createBrowserExecutionWindow(options: Options) {
   ipc.handle(table.debugInspect, controls.inspectDebugSession);
   ipc.handle(table.debugStep, controls.stepDebugSession);
   ipc.handle(table.debugContinue, controls.continueDebugSession);
-  ipc.handle(table.debugStop, controls.stopDebugSession);
   ipc.handle(table.debugSetVariables, controls.setDebugVariables);
 
   // ---- the product UI
@@ -318,7 +319,9 @@ export type BrowserExecutionWindow = ReturnType<typeof createBrowserExecutionWin
 
 const canEdit = ({ canManageSkill, running, skillId }: TaskState) => canManageSkill && !running && skillId !== '';
 
-function toolbarState({ state, tabs }: Session): ExecutionState {
+const isDebugging = (taskId: string) => taskId.startsWith('local-debug-');
+
+function toolbarState({ state, tabs, isRouted }: Session): ExecutionState {
   const { taskId, skillName, status, running, stepText, index, total } = state;
   const isQuiet = state.privacyMode === 'status-only';
   return {
@@ -330,7 +333,8 @@ function toolbarState({ state, tabs }: Session): ExecutionState {
     index,
     total,
     canEdit: canEdit(state),
-    isDebugging: taskId.startsWith('local-debug-'),
+    canPause: !isRouted && !isDebugging(taskId),
+    isDebugging: isDebugging(taskId),
     tabs: tabs.all().map((page, place) => ({
       id: String(page.id),
       title: isQuiet ? `标签页 ${place + 1}` : page.title || '新标签页',

@@ -15,13 +15,13 @@ import { guardPermissions } from './permissions';
 import type { RecorderHooks } from './recorderHooks';
 import { handleRegionPicking } from './regionPicking';
 import type { BrowserSession } from './session';
-import { createTabs } from './tabs';
+import { createTabs, emptyPopups } from './tabs';
 import { loadWithin, toldSoon } from './waiting';
 import { createZoom, toZoomFactor } from './zoom';
 
 type AiDownloadHandler = Parameters<BridgeContext['browserView']['setAiDownloadHandler']>[0];
 
-export interface BrowserViewDeps {
+interface BrowserViewDeps {
   ipc: Ipc;
   log: Log;
   store: Pick<Store, 'getState' | 'saveState'>;
@@ -88,9 +88,15 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     log,
     onNavigate,
     onOpened: wire,
-    onNewWindow(url, _inBackground, page) {
-      // The new page is a tab like any other, so its section comes to the front.
-      if (page === shownPage() && tabs.openPopup(url, page, true)) ipc.push('main', qiwuBridge.onTrayNavigate, 'browser');
+    onClosed: page => picking.closed(page),
+    onNewWindow(wanted, page) {
+      const take = page === shownPage() ? tabs.takeWindow(wanted, page, true) : undefined;
+      if (!take) return undefined;
+      return made => {
+        // The new page is a tab like any other, so its section comes to the front.
+        ipc.push('main', qiwuBridge.onTrayNavigate, 'browser');
+        return take(made);
+      };
     },
     owner: () => owner,
     setOwner,
@@ -189,7 +195,10 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     return true;
   });
   session.takeDownloads((item, page) => {
-    if (!takeAiDownload || !page || !(isOwnPage(page) || page === routedPage())) return false;
+    const routed = routedPage();
+    // The window that was opened for the file may have become the routed page in place of its opener.
+    const isRouted = routed && (page === routed || page === emptyPopups.get(routed));
+    if (!takeAiDownload || !page || !(isOwnPage(page) || isRouted)) return false;
     const request = {
       url: item.getURL(),
       fileName: item.getFilename(),

@@ -57,9 +57,11 @@ test('a task goes on behind a closed window, which goes with it', async () => {
   window.close();
   expect([window.isDestroyed(), window.isVisible()]).toEqual([false, false]);
   windows.updateProgress({ taskId: 'T1', stage: 'step', index: 2, intent: '点击导出' });
-  expect(await ask(browserBridge.executionTasks)).toMatchObject([
-    { taskId: 'T1', running: true, visible: false, status: 'running', stepText: '第 2 / 3 步 · 点击导出', tabs: [{ title: '甲' }] },
-  ]);
+  await expect
+    .poll(() => ask(browserBridge.executionTasks))
+    .toMatchObject([
+      { taskId: 'T1', running: true, visible: false, status: 'running', stepText: '第 2 / 3 步 · 点击导出', tabs: [{ title: '甲' }] },
+    ]);
   expect(await ask(browserBridge.showExecutionWindow, 'T1')).toEqual({ shown: true });
   window.close();
   expect(windows.finishTask({ taskId: 'T1', success: true })).toBe(true);
@@ -79,6 +81,8 @@ test('a browser task is found through the browser until the user looks there aga
     actsThroughBrowser: true,
   });
   expect(browserView.getActiveWebContents()).toBe(webContents);
+  const shownButtons = `[...document.querySelectorAll('#pause, #stop')].filter(button => !button.hidden).map(button => button.id)`;
+  await expect.poll(() => windowOf('浏览器技能')!.webContents.executeJavaScript(shownButtons)).toEqual(['stop']);
   const tab = await browserViewFacade.openAutomationTab(`${site.origin}/b`);
   expect(browserView.getActiveTabUrl()).toBe(`${site.origin}/b`);
   expect(controls.onTabActivated).toHaveBeenLastCalledWith(

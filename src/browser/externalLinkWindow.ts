@@ -46,7 +46,10 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
       onChange: tell,
       onNavigate: tell,
       // One window holds it all: what would open beside it takes its place.
-      onNewWindow: url => void (isWebAddress(url) && load(page, url)),
+      onNewWindow({ url }) {
+        if (isWebAddress(url)) load(page, url);
+        return undefined;
+      },
       onClosed: () => window.isDestroyed() || window.destroy(),
     });
     const arrange = () => {

@@ -6,7 +6,7 @@ import type { Log } from '../shell';
 import type { RecorderHooks } from './recorderHooks';
 
 /** A script for a page's own world that keeps the system's file choosers closed, or lets them open again. */
-export const aiFileChooserGuardScript = (isBlocked: boolean) =>
+const aiFileChooserGuardScript = (isBlocked: boolean) =>
   `window.__qiwuAiFileChooserBlocked = ${isBlocked};\n${pageScript('fileChooserGuard')}`;
 
 interface Options {

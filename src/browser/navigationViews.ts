@@ -20,6 +20,7 @@ interface NavView {
 interface Options extends Required<Pick<PageEvents, 'onNavigate' | 'onNewWindow'>> {
   openPage: OpenPage;
   onOpened(page: BrowsedPage, address: string): void;
+  onClosed(page: BrowsedPage): void;
   owner(): string | null;
   setOwner(owner: string | null): void;
   area(): Rectangle | undefined;
@@ -49,9 +50,10 @@ export function createNavigationViews(options: Options) {
         options.onNavigate(page);
       },
       onNewWindow: options.onNewWindow,
-      onClosed() {
+      onClosed(page) {
         if (views.get(id) !== view) return;
         views.delete(id);
+        options.onClosed(page);
         if (owner() === ownerOf(id)) setOwner(null);
       },
     });
@@ -142,7 +144,6 @@ export function createNavigationViews(options: Options) {
     },
   };
 }
-export type NavigationViews = ReturnType<typeof createNavigationViews>;
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : '');
 

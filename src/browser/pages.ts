@@ -29,27 +29,39 @@ export interface BrowsedPage {
   readonly contents: WebContents;
   /** Empty until the page names itself. */
   title: string;
-  /** Empty for the home page. */
+  /** Where the page is, or where the application leads it. Empty for the home page. */
   url: string;
   favicon: string;
   loading: boolean;
 }
 
+/** A window that a page wants. */
+export interface WantedWindow {
+  url: string;
+  inBackground: boolean;
+  /** Somebody has pressed a key or button in the page, and this is the first window since. */
+  isAskedFor: boolean;
+}
+
+/** Makes the page for a wanted window: out of what the runtime has made for it, where that is given. */
+export type TakeWindow = (made?: WebContents) => BrowsedPage;
+
 export interface PageEvents {
   onChange?(page: BrowsedPage): void;
   /** A new document or another address within it, once address and title are known. */
   onNavigate?(page: BrowsedPage): void;
-  /** The page wants a window; it never gets one. */
-  onNewWindow?(url: string, inBackground: boolean, page: BrowsedPage): void;
+  /** Without an answer the page gets none. */
+  onNewWindow?(wanted: WantedWindow, page: BrowsedPage): TakeWindow | undefined;
   onClosed?(page: BrowsedPage): void;
 }
 
-export type OpenPage = (events?: PageEvents) => BrowsedPage;
+/** Takes over the `made` contents, else makes new ones. */
+export type OpenPage = (events?: PageEvents, made?: WebContents) => BrowsedPage;
 
 /** Makes the pages that people and tasks browse in. */
 export function createPageOpener({ ipc, log }: { ipc: Ipc; log: Log }): OpenPage {
-  return events => {
-    const view = new WebContentsView({ webPreferences: browsedPagePreferences });
+  return (events, made) => {
+    const view = new WebContentsView(made ? { webContents: made } : { webPreferences: browsedPagePreferences });
     const contents = view.webContents;
     const page: BrowsedPage = { id: contents.id, view, contents, title: '', url: '', favicon: '', loading: false };
     watchBrowsedPage(contents, { ipc, log });
@@ -63,8 +75,8 @@ const overtaken = -3; // by a newer navigation
 export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc; log: Log }) {
   ipc.admit(contents, 'page');
   contents.on('will-frame-navigate', event => {
-    // Files, the application's own schemes and other programs are no places for a page to go to.
-    if (!/^(https?|about|blob|data):/i.test(event.url)) event.preventDefault();
+    // Files and the application's own schemes are no places for a page to go to. For other programs the user is asked.
+    if (/^(file|qiwu-[\w-]+):/i.test(event.url)) event.preventDefault();
   });
   contents.on('will-prevent-unload', event => event.preventDefault()); // a page can't hold its visitors
   contents.on('before-input-event', (event, { type, key, control, meta, shift, alt }) => {
@@ -90,8 +102,11 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     const url = contents.getURL();
     return isBrowserHomeUrl(url) ? '' : url;
   };
-  contents.on('did-start-loading', () => changed({ loading: true }));
-  contents.on('did-stop-loading', () => changed({ loading: false }));
+  contents.on('did-start-loading', () => changed({ loading: true, url: place() }));
+  contents.on('did-stop-loading', () => changed({ loading: false, url: place() }));
+  contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) changed({ url: place() });
+  });
   contents.on('page-title-updated', (_event, title) => changed({ title: page.url ? title : '' }));
   contents.on('page-favicon-updated', (_event, icons) => changed({ favicon: icons.find(isWebAddress) ?? '' }));
   contents.on('did-navigate', () => {
@@ -103,12 +118,20 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     changed({ url: place() });
     onNavigate?.(page);
   });
-  contents.on('did-fail-load', (_event, _code, _text, url, isMainFrame) => {
-    if (isMainFrame && !page.url && isWebAddress(url)) changed({ url });
+  let isPressed = false;
+  contents.on('input-event', (_event, { type }) => {
+    if (type === 'mouseDown' || type === 'rawKeyDown' || type === 'keyDown') isPressed = true;
   });
   contents.setWindowOpenHandler(({ url, disposition }) => {
-    onNewWindow?.(url, disposition === 'background-tab', page);
-    return { action: 'deny' };
+    const take = onNewWindow?.({ url, inBackground: disposition === 'background-tab', isAskedFor: isPressed }, page);
+    isPressed = false;
+    if (!take) return { action: 'deny' };
+    return {
+      action: 'allow',
+      outlivesOpener: true,
+      overrideBrowserWindowOptions: { webPreferences: browsedPagePreferences },
+      createWindow: options => take((options as { webContents?: WebContents }).webContents).contents,
+    };
   });
   contents.once('destroyed', () => onClosed?.(page));
 }

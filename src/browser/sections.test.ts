@@ -82,6 +82,38 @@ test('a link to a new window becomes a tab, of which the recorder hears', async 
   await ask(browserBridge.closeTab, id);
 });
 
+test('a page and the window that it opens know each other, as a sign-in at another site needs it', async () => {
+  const { ask, browserView } = browser;
+  await browserView.navigateActiveOrNew(address('/a'));
+  const page = browserView.getActiveWebContents()!;
+  // The address is often fetched only after the click.
+  await page.executeJavaScript(
+    `addEventListener('message', event => { document.title = event.data; });
+     const opened = open('about:blank'); setTimeout(() => { opened.location = '/b'; }, 100); 0`,
+    true,
+  );
+  await expect.poll(() => browserView.getActiveTabUrl()).toBe(address('/b'));
+  const opened = browserView.getActiveWebContents()!;
+  await ask(browserBridge.newTab, address('/a'));
+  await ask(browserBridge.activateTab, opened.id);
+  await opened.executeJavaScript(`opener.postMessage('已登录', '*'); setTimeout(close); 0`);
+  await expect.poll(() => browserView.getActiveWebContents()).toBe(page);
+  await expect.poll(() => page.getTitle()).toBe('已登录');
+});
+
+test('every link that somebody presses opens, however quickly', async () => {
+  const { ask, browserView } = browser;
+  await browserView.navigateActiveOrNew(address('/a'));
+  const page = browserView.getActiveWebContents()!;
+  const { x, y } = await page.executeJavaScript(`document.querySelector('#new').getBoundingClientRect().toJSON()`);
+  const before = browserView.listAutomationTabs().map(({ id }) => id);
+  for (let pressed = 1; pressed <= 7; pressed++) {
+    for (const type of ['mouseDown', 'mouseUp'] as const) page.sendInputEvent({ type, x: x + 4, y: y + 4, button: 'left', clickCount: 1 });
+    await expect.poll(() => browserView.listAutomationTabs().length).toBe(before.length + pressed);
+  }
+  for (const { id } of browserView.listAutomationTabs()) if (!before.includes(id)) await ask(browserBridge.closeTab, Number(id));
+});
+
 test('a page that can’t be had says why', async () => {
   const { browserView } = browser;
   await browserView.navigateActiveOrNew('http://127.0.0.1:1/nothing');
@@ -136,6 +168,13 @@ test('a download goes to the recorder, else to the AI', async () => {
   await download();
   await expect.poll(() => existsSync(path)).toBe(true);
   expect(takeOver.mock.calls).toMatchObject([[{ fileName: 'data.csv', url: address('/file') }]]);
+
+  // A window that was opened for the file alone goes by itself, and the file still comes.
+  rmSync(path);
+  await page.executeJavaScript(`window.open('/file'); 0`, true);
+  await expect.poll(() => existsSync(path)).toBe(true);
+  await expect.poll(() => browserView.getActiveWebContents()).toBe(page);
+  expect(takeOver.mock.calls.at(-1)).toEqual([expect.objectContaining({ webContents: page })]);
   browserView.setAiDownloadHandler(null);
 });
 
@@ -167,7 +206,9 @@ test('regions are picked on the page that was asked for, and nowhere else', asyn
   ]);
   await expect.poll(display).toBe('none');
   await ask(browserBridge.closeTab, id!);
+  await ask(browserBridge.pickStart, { navId: 'picker', selections });
   await ask(browserBridge.closeNavView, 'picker');
+  await expect.poll(() => pushed(browserBridge.onPickState).at(-1)).toEqual({ active: false, selections, finished: 'cancel' });
 });
 
 test('a skill sees pages as wide as they were recorded, and the user gets the own zoom back', async () => {

@@ -7,6 +7,7 @@ import {
 } from 'electron';
 import type { Log } from '../shell';
 import { BROWSER_PARTITION } from './pages';
+import { emptyPopups } from './tabs';
 
 export interface RequestObserver {
   onCompleted?(request: OnCompletedListenerDetails): void;
@@ -34,9 +35,12 @@ export function createBrowserSession({ log }: { log: Log }) {
   };
 
   session.fromPartition(BROWSER_PARTITION).on('will-download', (_event, item, page) => {
+    // A tab that was opened for a file alone would stay blank: the download is its opener's and goes on without it.
+    const opener = emptyPopups.get(page);
+    if (opener) setImmediate(() => page.isDestroyed() || page.close());
     for (const take of takers) {
       try {
-        if (take(item, page)) return;
+        if (take(item, opener ?? page)) return;
       } catch (error) {
         log('warn', `[browser] 下载处理失败：${(error as Error).message}`);
       }

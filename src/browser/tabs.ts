@@ -1,5 +1,6 @@
+import type { WebContents } from 'electron';
 import { isWebAddress } from '../../common/browser/address';
-import type { BrowsedPage, OpenPage, PageEvents } from './pages';
+import type { BrowsedPage, OpenPage, PageEvents, TakeWindow, WantedWindow } from './pages';
 
 export type ActivationReason = 'switch' | 'popup' | 'open' | 'closed';
 
@@ -16,6 +17,9 @@ interface Options {
   now?(): number;
 }
 
+/** Tabs that have shown nothing yet, with the page that opened each: some are there for a download alone. */
+export const emptyPopups = new WeakMap<WebContents, WebContents>();
+
 /** How many tabs pages may open by themselves: so many at once, and so many in all. */
 const popupLimit = { count: 5, everyMs: 10_000, open: 50 };
 
@@ -25,9 +29,10 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
   let active: BrowsedPage | undefined;
   const popups = new Set<BrowsedPage>();
   let recentPopups: number[] = [];
+  const openers = new WeakMap<BrowsedPage, BrowsedPage>();
 
-  function open(address: string, { activate = true, reason = 'open' as ActivationReason } = {}) {
-    const page = openPage({ onChange, onNavigate, onNewWindow, onClosed: remove });
+  function open(address: string, { activate = true, reason = 'open' as ActivationReason } = {}, made?: WebContents) {
+    const page = openPage({ onChange, onNavigate, onNewWindow, onClosed }, made);
     tabs = [...tabs, page];
     onOpened?.(page, address);
     if (activate || !active) setActive(page, reason);
@@ -35,20 +40,28 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
     return page;
   }
 
-  /** A tab for a page that asked for a window. Undefined where pages have opened more than anybody wants. */
-  function openPopup(url: string, opener: BrowsedPage, activate: boolean) {
-    if (!isWebAddress(url)) return undefined;
-    recentPopups = recentPopups.filter(time => now() - time < popupLimit.everyMs);
-    if (recentPopups.length >= popupLimit.count || popups.size >= popupLimit.open) return undefined;
-    recentPopups.push(now());
-    const page = open(url, { activate, reason: 'popup' });
-    popups.add(page);
-    page.contents.loadURL(url, { httpReferrer: opener.contents.getURL() }).catch(() => {}); // the page shows what went wrong
-    return page;
+  /** Makes a tab of a window that a page wants. Undefined where pages have opened more than anybody asked for. */
+  function takeWindow({ url, isAskedFor }: WantedWindow, opener: BrowsedPage, activate: boolean): TakeWindow | undefined {
+    if (!isWebAddress(url) && !/^(about:blank|blob:.*)?$/i.test(url)) return undefined;
+    if (!isAskedFor) {
+      recentPopups = recentPopups.filter(time => now() - time < popupLimit.everyMs);
+      if (recentPopups.length >= popupLimit.count || popups.size >= popupLimit.open) return undefined;
+      recentPopups.push(now());
+    }
+    return made => {
+      const page = open(url, { activate, reason: 'popup' }, made);
+      openers.set(page, opener);
+      if (!isAskedFor) popups.add(page);
+      // Into a blank one its opener may write.
+      if (isWebAddress(url)) emptyPopups.set(page.contents, opener.contents);
+      page.contents.once('did-navigate', () => emptyPopups.delete(page.contents));
+      // What the runtime has made loads by itself, and knows its opener.
+      if (!made) page.contents.loadURL(url, { httpReferrer: opener.contents.getURL() }).catch(() => {}); // the page shows what went wrong
+      return page;
+    };
   }
   // A page that nobody looks at doesn't come between the user and the one that is shown.
-  const onNewWindow = (url: string, inBackground: boolean, opener: BrowsedPage) =>
-    void openPopup(url, opener, !inBackground && opener === active);
+  const onNewWindow = (wanted: WantedWindow, opener: BrowsedPage) => takeWindow(wanted, opener, !wanted.inBackground && opener === active);
 
   function setActive(page: BrowsedPage, reason: ActivationReason) {
     active = page;
@@ -56,14 +69,17 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
     onChange();
   }
 
-  function remove(page: BrowsedPage) {
+  /** A page that closes itself, after a sign-in for example, leads back to the one that opened it. */
+  const onClosed = (page: BrowsedPage) => remove(page, openers.get(page));
+
+  function remove(page: BrowsedPage, successor?: BrowsedPage) {
     const place = tabs.indexOf(page);
     popups.delete(page);
     if (place < 0) return;
     tabs = tabs.filter(other => other !== page);
     if (page !== active) return onChange();
     active = undefined;
-    const next = tabs[Math.min(place, tabs.length - 1)];
+    const next = tabs.find(other => other === successor) ?? tabs[Math.min(place, tabs.length - 1)];
     if (next) setActive(next, 'closed');
     else {
       onChange();
@@ -78,7 +94,7 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
     find: (id: unknown) => tabs.find(page => String(page.id) === String(id)),
     /** Makes a tab; loading it is the caller's. */
     open,
-    openPopup,
+    takeWindow,
     activate: (page: BrowsedPage, reason: ActivationReason = 'switch') => setActive(page, reason),
     /** Puts a tab just before another one. */
     reorder(moved: BrowsedPage, before: BrowsedPage) {

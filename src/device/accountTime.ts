@@ -40,6 +40,11 @@ export function createAccountTime(connection: Pick<Connection, 'send' | 'deliver
 }
 export type AccountTime = ReturnType<typeof createAccountTime>;
 
+/** The sentence for the user; the runtime's own words for a request without an answer would tell nobody anything. */
 export function messageOf(error: unknown): string {
-  return (error instanceof Error && error.message) || String(error);
+  if (!(error instanceof Error)) return String(error);
+  const { name, message, cause } = error as Error & { cause?: { code?: string } };
+  if (name === 'TimeoutError') return '请求超时，请稍后重试';
+  if (message === 'fetch failed') return `网络连接失败${cause?.code ? `（${cause.code}）` : ''}`;
+  return message || String(error);
 }

@@ -26,10 +26,12 @@ export function createAiDownloads({ slot, upload }: { slot: TaskSlot; upload: Up
       return false; // the browser's usual handling goes on
     }
     const ended = new Promise<string>(done => item.once('done', (_event, state) => done(state)));
-    const { accountEnded } = holder.request;
+    // Aborted by a stop, and also when the account leaves.
+    const { signal } = holder.controller;
+    signal.addEventListener('abort', () => cancel(item), { once: true });
     holder.downloads.push(
-      takeOver({ url, name, mimeType, totalBytes, item, path, ended }, (bytes, contentType) =>
-        upload(bytes, name, { contentType, accountEnded }),
+      takeOver({ url, name, mimeType, totalBytes, item, path, ended, signal }, (bytes, contentType) =>
+        upload(bytes, name, { contentType, signal }),
       ).catch(() => undefined), // a download that fails leaves the task's answer without it
     );
     return true;
@@ -41,10 +43,19 @@ interface TakenOver extends Pick<AiDownloadRequest, 'url' | 'mimeType' | 'totalB
   item: DownloadItem;
   path: string;
   ended: Promise<string>;
+  signal: AbortSignal;
+}
+
+function cancel(item: DownloadItem) {
+  try {
+    item.cancel();
+  } catch {
+    // it has ended already
+  }
 }
 
 async function takeOver(
-  { url, name, mimeType, totalBytes, item, path, ended }: TakenOver,
+  { url, name, mimeType, totalBytes, item, path, ended, signal }: TakenOver,
   uploadFile: (bytes: Uint8Array, contentType: string) => Promise<{ url: string; fileName: string }>,
 ): Promise<DownloadAttachment | undefined> {
   const contentType = mimeType || contentTypeOf(name);
@@ -58,12 +69,8 @@ async function takeOver(
     source,
   });
   try {
-    if (await isPublicAddress({ url, mimeType, totalBytes })) {
-      try {
-        item.cancel();
-      } catch {
-        // the address is what counts
-      }
+    if (await isPublicAddress({ url, mimeType, totalBytes }, signal)) {
+      cancel(item);
       return attachment(url, name, 'public_url');
     }
     if ((await ended) !== 'completed' || (await stat(path)).size > sizeLimit) return undefined;
@@ -75,11 +82,17 @@ async function takeOver(
 }
 
 /** Whether anybody gets this very file from the address, without the login of the browser. */
-export async function isPublicAddress({ url, mimeType, totalBytes }: Pick<AiDownloadRequest, 'url' | 'mimeType' | 'totalBytes'>) {
+export async function isPublicAddress(
+  { url, mimeType, totalBytes }: Pick<AiDownloadRequest, 'url' | 'mimeType' | 'totalBytes'>,
+  stop?: AbortSignal,
+) {
   if (!/^https?:\/\//i.test(url) || !URL.canParse(url)) return false;
   if ([...new URL(url).searchParams.keys()].some(key => credentialKey.test(key))) return false;
   try {
-    const answer = await fetch(url, { method: 'HEAD', signal: AbortSignal.timeout(publicTestMs) });
+    const answer = await fetch(url, {
+      method: 'HEAD',
+      signal: AbortSignal.any([AbortSignal.timeout(publicTestMs), ...(stop ? [stop] : [])]),
+    });
     if (!answer.ok) return false;
     // A login page answers with success too: type and length tell it from the file.
     const type = bareType(answer.headers.get('content-type'));

@@ -82,6 +82,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
       unbind();
       return { ok: true, bound: false };
     }
+    const isRetry = undecided === token;
     const before = store.getState();
     const signInDigest = createHash('sha256').update(token).digest('hex');
     // Pages sign in again with every load: the same sign-in keeps its binding, whatever happens to the request.
@@ -107,7 +108,8 @@ export function createBinding({ env, store, connection, account, stopTasks, send
       pushStatus();
       return result;
     }
-    log('warn', `[bridge] 设备绑定未完成：${result.error ?? result.status ?? '服务端没有返回设备凭证'}`);
+    // A server that stays away is told once.
+    if (!isRetry || result.status) log('warn', `[bridge] 设备绑定未完成：${result.error ?? result.status ?? '服务端没有返回设备凭证'}`);
     if (result.status === 401 || result.status === 403) {
       unbind();
       return result;

@@ -9,7 +9,7 @@ import { createAccountTime } from './accountTime';
 import { createAiDownloads, isPublicAddress } from './aiDownloads';
 import { createCommands } from './commands';
 import type { AiDownloadRequest } from './context';
-import { isDenied } from './filePaths';
+import { isDenied, safeBaseName } from './filePaths';
 import { publishRunSnapshots } from './snapshots';
 import { createTaskSlot } from './taskSlot';
 import { testContext } from './testContext';
@@ -32,6 +32,7 @@ const server = createServer(async (request, response) => {
   }
   if (path.startsWith('/secret')) return response.writeHead(302, { location: '/login' }).end();
   if (path === '/login') return response.writeHead(200, { 'content-type': 'text/html', 'content-length': '5' }).end('login');
+  if (path === '/broken.pdf') return response.writeHead(200, { 'content-length': '9' }).write('half', () => response.destroy());
   if (path === '/gone.pdf') return response.writeHead(404).end();
   response.writeHead(200, { 'content-type': 'application/pdf; charset=x', 'content-length': '4' }).end('%PDF');
 });
@@ -77,12 +78,15 @@ test('a file from the network gets its own name, and never replaces another one'
   expect(JSON.parse(String(await ask({ type: 'download_file', fileUrl, fileName: '../报告.pdf' })))).toMatchObject({
     fileName: '报告 (1).pdf',
   });
+  expect(await ask({ type: 'download_file', fileUrl: `${origin}/broken.pdf` })).toBeTruthy();
+  // Nothing is left of a download that broke off.
   expect(
     readdirSync(userDataDir)
-      .filter(name => name.endsWith('.pdf'))
+      .filter(name => name.includes('.p'))
       .sort(),
   ).toEqual(['报告 (1).pdf', '报告.pdf']);
   expect(await ask({ type: 'download_file', fileUrl: `${origin}/gone.pdf` })).toBe('下载失败：404');
+  expect(await ask({ type: 'download_file', fileUrl: 'http://127.0.0.1:2/x' })).toBe('网络连接失败（ECONNREFUSED）');
   expect(await ask({ type: 'download_file' })).toBe('缺少 fileUrl');
 });
 
@@ -115,6 +119,12 @@ test('the server reads only what lies inside the folders that the user opened', 
   expect((uploads[1].get('file') as File).type).toBe('text/csv');
 });
 
+test('a name from outside is one that its system can save', () => {
+  const names = ['../会议 10:30?.pdf', 'a\\b'];
+  expect(names.map(name => safeBaseName(name, 'win32'))).toEqual(['会议 10_30_.pdf', 'ab']);
+  expect(names.map(name => safeBaseName(name, 'linux'))).toEqual(['会议 10:30?.pdf', 'ab']);
+});
+
 test.each([
   ['/home/me/project/.env', true],
   ['/home/me/project/.env.example', false],
@@ -129,7 +139,7 @@ test('a computer without a token uploads nothing, and neither does a task of an 
   const { account, upload } = start();
   const { accountEnded } = account.request('t');
   account.end();
-  await expect(upload(new Uint8Array(1), 'a.txt', { accountEnded })).rejects.toThrow('任务已停止');
+  await expect(upload(new Uint8Array(1), 'a.txt', { signal: accountEnded })).rejects.toThrow('任务已停止');
   expect(uploads).toHaveLength(0);
 });
 
@@ -168,6 +178,18 @@ test('what the AI downloads behind a login goes out with the task, and its tempo
     expect.objectContaining({ type: 'file', url: 'http://stored/1', fileName: request.fileName, source: 'uploaded' }),
   ]);
   expect(existsSync(path)).toBe(false);
+
+  // A stop ends a download that still runs, and the task need not wait for it.
+  let end = (_event: unknown, _state: string) => {};
+  const endless = {
+    ...request.item!,
+    once: (_event: string, listener: typeof end) => (end = listener),
+    cancel: () => end({}, 'cancelled'),
+  };
+  expect(handle({ ...request, item: endless })).toBe(true);
+  slot.holder!.controller.abort();
+  expect(await downloads[1]).toBeUndefined();
+  expect([uploads.length, existsSync(path)]).toEqual([1, false]);
 });
 
 test('of 30 pictures in a run history 20 are published', async () => {

@@ -1,5 +1,6 @@
+import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { open, rm, stat } from 'node:fs/promises';
+import { readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, parse, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -40,7 +41,11 @@ export function createCommands({ context, account, slot, upload }: CommandsOptio
 
   const commands: { [Type in CommandType]: (message: ServerMessageOf<Type>, request: ServerRequest) => unknown } = {
     async screenshot({ hint }, { accountEnded }) {
-      const { url } = await upload(await context.input.screenshotPng(), 'screen.png', { contentType: 'image/png', hint, accountEnded });
+      const { url } = await upload(await context.input.screenshotPng(), 'screen.png', {
+        contentType: 'image/png',
+        hint,
+        signal: accountEnded,
+      });
       return { url, hint };
     },
 
@@ -56,7 +61,7 @@ export function createCommands({ context, account, slot, upload }: CommandsOptio
 
     async capture_media({ hint }, { accountEnded }) {
       const uploadBuffer: UploadBuffer = (bytes, name, contentType, about) =>
-        upload(bytes, name, { contentType, hint: about, accountEnded });
+        upload(bytes, name, { contentType, hint: about, signal: accountEnded });
       const webContents = browserView.getActiveWebContents();
       const { url, fileName } = await browserFileTransfer.captureActiveBrowserMedia({ webContents, hint, uploadBuffer });
       return { url, fileName };
@@ -93,7 +98,7 @@ export function createCommands({ context, account, slot, upload }: CommandsOptio
         throw new Error('该文件不在安全区允许的目录内，已拒绝读取');
       const { url, fileName } = await upload(await readUserFile(found), basename(asked), {
         contentType: contentTypeOf(asked),
-        accountEnded,
+        signal: accountEnded,
       });
       return { url, fileName };
     },
@@ -122,32 +127,34 @@ async function readUserFile(path: string) {
   const found = await stat(path).catch(() => undefined);
   if (!found?.isFile()) throw new Error('文件不存在');
   if (found.size > captureSizeLimit) throw new Error('文件超过 500MB，无法上传');
-  const file = await open(path);
+  return readFile(path);
+}
+
+/** The file has its name once it is whole. */
+async function saveUnderFreeName(answer: Response, folder: string, fileName: string) {
+  const part = join(folder, `.${randomUUID()}.part`);
   try {
-    return await file.readFile();
+    const target = createWriteStream(part, { flags: 'wx' });
+    await pipeline(answer.body ? Readable.fromWeb(answer.body as ReadableStream) : [], target);
+    const path = await takeFreeName(folder, fileName);
+    await rename(part, path);
+    return { path, fileName: basename(path), bytes: target.bytesWritten };
   } finally {
-    await file.close();
+    await rm(part, { force: true });
   }
 }
 
-/** Never writes over a file: the name gets a number when it is taken. */
-async function saveUnderFreeName(answer: Response, folder: string, fileName: string) {
+/** Never an existing file: the name gets a number when it is taken. An empty file holds it. */
+async function takeFreeName(folder: string, fileName: string): Promise<string> {
   const { name, ext } = parse(fileName);
   for (let number = 0; number <= 9999; number++) {
-    const chosen = number ? `${name} (${number})${ext}` : fileName;
-    const path = join(folder, chosen);
-    const file = await open(path, 'wx').catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EEXIST') throw error;
-    });
-    if (!file) continue;
-    const target = createWriteStream(path, { fd: file });
+    const path = join(folder, number ? `${name} (${number})${ext}` : fileName);
     try {
-      await (answer.body ? pipeline(Readable.fromWeb(answer.body as ReadableStream), target) : file.close());
+      await writeFile(path, '', { flag: 'wx' });
+      return path;
     } catch (error) {
-      await rm(path, { force: true });
-      throw error;
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }
-    return { path, fileName: chosen, bytes: target.bytesWritten };
   }
   throw new Error('目标文件夹中同名文件过多，无法保存');
 }

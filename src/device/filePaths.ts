@@ -22,10 +22,10 @@ export function contentTypeOf(fileName: string): string {
 }
 
 /** A name from outside that stays in the folder it is put into. */
-export function safeBaseName(name: string | undefined): string {
-  const last = basename(name ?? '')
-    .replace(/[/\\]/g, '')
-    .trim();
+export function safeBaseName(name: string | undefined, platform: string = process.platform): string {
+  const plain = basename(name ?? '').replace(/[/\\]/g, '');
+  // Windows would put what follows a colon into a hidden stream of another file, and refuses the others.
+  const last = (platform === 'win32' ? plain.replace(/[<>:"|?*]/g, '_') : plain).trim();
   return last && last !== '.' && last !== '..' ? last : `file-${Date.now()}`;
 }
 

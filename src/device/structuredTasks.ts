@@ -12,7 +12,7 @@ export function createStructuredTasks({ browserSkillRunner: runner, ensureBrowse
   const pictures =
     ({ accountEnded }: ServerRequest) =>
     (bytes: Uint8Array, name: string, hint: string) =>
-      upload(bytes, name, { contentType: 'image/jpeg', hint, accountEnded });
+      upload(bytes, name, { contentType: 'image/jpeg', hint, signal: accountEnded });
 
   /** A debug session stays between its messages; one that the server began ends with the account. */
   let isDebugging = false;

@@ -155,6 +155,18 @@ test('a blocked file chooser is told with the result', async () => {
   });
 });
 
+test('a task that is stopped while its files still come is no success', async () => {
+  const { runs, execute, slot, tasks, sent } = start();
+  await execute('export');
+  const { downloads, controller } = slot.holder!;
+  downloads!.push(new Promise(done => controller.signal.addEventListener('abort', () => done(undefined))));
+  runs[0].end('已导出');
+  await vi.advanceTimersByTimeAsync(1000);
+  tasks.stop('export');
+  await vi.advanceTimersByTimeAsync(10);
+  expect(sent).toEqual([error('export', '任务已停止')]);
+});
+
 test('a page that hangs holds up no task, and a stop least of all', async () => {
   const { names, execute, context, tasks, sent } = start();
   context.browserView.setAiFileChooserBlocked = () => new Promise(() => {});

@@ -82,6 +82,7 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
         const attachment = await download;
         if (attachment) attachments.push(attachment);
       }
+      if (downloads.length) signal.throwIfAborted(); // the stop took its files
       // The flag of a task that was given up belongs to the task after it.
       const wasBlocked = slot.holder === holder && browserView.consumeAiFileChooserBlockedResult();
       const data = wrapResult(result, attachments, wasBlocked);

@@ -6,14 +6,14 @@ interface UploadOptions {
   apiBase?(): string;
 }
 
-/** Stores bytes on the server. `accountEnded` keeps one account's files from the next one's connection. */
+/** Stores bytes on the server. The signal must end with the account: its files never go out with the next one's credential. */
 export function createUpload({ store, apiBase = configuredBase }: UploadOptions) {
   return async (
     bytes: Uint8Array,
     fileName: string,
-    { contentType, hint, accountEnded }: { contentType?: string; hint?: string; accountEnded?: AbortSignal } = {},
+    { contentType, hint, signal }: { contentType?: string; hint?: string; signal?: AbortSignal } = {},
   ): Promise<Uploaded> => {
-    accountEnded?.throwIfAborted();
+    signal?.throwIfAborted();
     const { deviceToken } = store.getState();
     if (!deviceToken) throw new Error('设备未绑定');
     const form = new FormData();
@@ -23,7 +23,7 @@ export function createUpload({ store, apiBase = configuredBase }: UploadOptions)
       method: 'POST',
       headers: { Authorization: `Bearer ${deviceToken}` },
       body: form,
-      signal: accountEnded,
+      signal,
     });
     if (!answer.ok) throw new Error(`上传失败：${answer.status}`);
     const stored = (await answer.json()) as { url?: string; fileName?: string; data?: { url?: string } } | null;

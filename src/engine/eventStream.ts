@@ -33,8 +33,6 @@ const rememberedTools = 1000;
 const overflowPhrases =
   /context length|maximum context|context window|context_length_exceeded|too many tokens|prompt is too long|exceeds? the (model|maximum)/i;
 
-export type EventStream = ReturnType<typeof createEventStream>;
-
 /** Turns what one engine process writes into progress events and, at its end, into the outcome of the run. */
 export function createEventStream({ maxTurns, sessionId, onProgress, guards, log }: EventStreamOptions) {
   const answer = createZaruResponseTextCollector();

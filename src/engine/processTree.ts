@@ -1,13 +1,13 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 
-/** Signals a process with everything it started. A process that has already gone is no error. */
-export function terminateZaruProcessTree(child: ChildProcess | undefined, signal: NodeJS.Signals = 'SIGTERM') {
+/** Signals a process with everything it started. A process that has already gone is no error. `atOnce` waits until it is done. */
+export function terminateZaruProcessTree(child: ChildProcess | undefined, signal: NodeJS.Signals = 'SIGTERM', { atOnce = false } = {}) {
   if (!child) return;
   if (child.pid && process.platform === 'win32') {
     // Windows has no process groups to signal, and a tree can only be found while its root still runs.
-    spawn('taskkill', ['/pid', String(child.pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true }).on('error', () =>
-      child.kill(signal),
-    );
+    const tree = ['/pid', String(child.pid), '/t', '/f'];
+    if (atOnce) spawnSync('taskkill', tree, { stdio: 'ignore', windowsHide: true });
+    else spawn('taskkill', tree, { stdio: 'ignore', windowsHide: true }).on('error', () => child.kill(signal));
     return;
   }
   try {

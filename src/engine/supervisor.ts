@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import type { Env } from '../env';
 import { guardProcess } from '../guardProcess';
 import { buildArgs, normalizeMaxTurns } from './commandLine';
@@ -25,14 +25,14 @@ export function createSupervisor(deps: { env: Env; security: Security; log: Log;
   const { env, security, homeDir } = deps;
   const activeZaruProcesses = new Set<ChildProcess>();
 
-  function startProcess(args: string[], cwd: string, environment: Variables) {
+  function startProcess(args: string[], { cwd, promptFile }: { cwd: string; promptFile: string }, environment: Variables) {
     const program = resolveZaruBin({ configured: env.ZARU.BIN });
     // A process group of its own, so that one signal reaches all that the engine starts.
     const detached = process.platform !== 'win32';
     const engine = spawn(program, args, { cwd, env: environment, stdio: 'pipe', detached, windowsHide: true });
     if (engine.pid) activeZaruProcesses.add(engine);
     engine.once('exit', () => activeZaruProcesses.delete(engine));
-    guardProcess(engine);
+    guardProcess(engine, dirname(promptFile));
     return engine;
   }
 
@@ -64,7 +64,7 @@ export function createSupervisor(deps: { env: Env; security: Security; log: Log;
         newSessionId: sessionId,
       };
       const args = buildArgs(run, { env, security, homeDir });
-      return startProcess(args, cwd, engineEnvironment(environment, options.deviceToken, kind.isCode));
+      return startProcess(args, run, engineEnvironment(environment, options.deviceToken, kind.isCode));
     };
     return superviseRun({
       start,
@@ -84,7 +84,8 @@ export function createSupervisor(deps: { env: Env; security: Security; log: Log;
     spawnZaruOnce,
     /** Ends every engine with all it started, at once: for the application's end. */
     stopAllZaruProcesses(signal: NodeJS.Signals = 'SIGKILL') {
-      for (const engine of activeZaruProcesses) terminateZaruProcessTree(engine, signal);
+      // Windows would end the command that ends the tree together with the application.
+      for (const engine of activeZaruProcesses) terminateZaruProcessTree(engine, signal, { atOnce: true });
       activeZaruProcesses.clear();
     },
   };

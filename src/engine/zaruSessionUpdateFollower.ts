@@ -27,7 +27,6 @@ export const zaruSessionUpdatesFile = (cwd: string, sessionId: string, homeDir?:
 
 export const createZaruSessionUpdateFollower = (options: FollowerOptions) => follow('updates.jsonl', options);
 export const createZaruSessionLifecycleFollower = (options: FollowerOptions) => follow('events.jsonl', options);
-export type ZaruSessionFollower = ReturnType<typeof follow>;
 
 const defaultIntervalMs = 120;
 const shortestIntervalMs = 25;

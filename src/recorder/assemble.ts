@@ -33,7 +33,8 @@ interface Parts {
 
 export function buildRecording({ meta, startTs, now, steps, outcome, zoomFactor, log }: Parts): Recording {
   const { name, origin, startUrl, intent } = meta;
-  const viewport = steps.find(step => step.element?.viewport)?.element?.viewport ?? { w: 0, h: 0 };
+  // The size of a frame is not the page's: a run would make its window that narrow.
+  const viewport = steps.find(({ element }) => element?.viewport && !element.inFrame)?.element?.viewport ?? { w: 0, h: 0 };
   const recording: Recording = {
     version: 2,
     site: { name, origin, startUrl },

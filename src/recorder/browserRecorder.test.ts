@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import type { Recording } from '../../common/recording';
 import { type Site, startSite } from '../../tests/support/site';
@@ -17,6 +17,7 @@ beforeAll(async () => {
       <div id=toast class=toast-box>共 35 条</div><button id=save onclick="location.href='/file'">取报表</button>`,
     '/order': '<title>订单</title><input id=q autofocus>',
     '/help': '<title>帮助</title><button id=b>看</button>',
+    '/claim': '<title>报销</title><input type=file id=f hidden><button id=b onclick="f.click()">选取附件</button>',
     '/field': '<body style="margin:0"><input id=inner style="display:block">',
     '/file': { body: 'a,b', headers: { 'content-disposition': 'attachment; filename="a.csv"' } },
   });
@@ -38,16 +39,20 @@ const stop = async () => (await browser.ask(browserBridge.recordStop)).recording
 const countIs = (count: number) => expect.poll(() => browser.pushed(browserBridge.onRecordState).at(-1)?.count).toBe(count);
 
 test('a demonstration begins with the first real page and goes through frames, links, tabs and downloads', async () => {
-  const { active, see, press, pressOn, type, withoutQuestions } = hand;
+  const { active, see, press, pressOn, type, bar, withoutQuestions } = hand;
   await browser.ask(browserBridge.newTab); // the home page
   expect(await browser.ask(browserBridge.recordStart, { url: '', title: '', intent: ' 下单 ' })).toEqual({ ok: true });
   expect(await browser.ask(browserBridge.recordStart, {})).toEqual({ ok: false, error: '已在录制中' });
   await open('/shop');
   await withoutQuestions();
+  // Nor does a frame ask that comes later.
+  await see('f.src = "/field?later"');
+  await expect.poll(() => see('f.contentDocument.readyState + f.contentWindow.location.search')).toBe('complete?later');
   press(await see(`(({ x, y }) => ({ x: x + 20, y: y + 12 }))(f.getBoundingClientRect())`));
   await countIs(2);
   type('ab');
   await countIs(3);
+  await expect.poll(() => bar('已记录 3 步')).toBeTruthy();
   await pressOn('#save');
   await expect.poll(() => browser.pushed(browserBridge.onRecordState).at(-1)?.count).toBe(4);
   await pressOn('#new');
@@ -69,6 +74,17 @@ test('a demonstration begins with the first real page and goes through frames, l
   expect(await see(`document.querySelector('#__qiwu_rec_hud')`)).toBeNull();
 });
 
+test('no page opens a file dialog, also one that came during the recording', async () => {
+  await browser.ask(browserBridge.newTab);
+  await browser.ask(browserBridge.recordStart, {});
+  await open('/claim');
+  await hand.withoutQuestions();
+  await expect.poll(() => hand.see('window.__qiwuAiFileChooserBlocked')).toBe(true);
+  await hand.pressOn('#b');
+  await countIs(2);
+  expect((await stop()).steps[1]).toMatchObject({ type: 'upload', nodeAction: 'upload' });
+});
+
 test('what is typed in a frame when the recording ends is in it', async () => {
   const { active, capturing } = hand;
   await open('/shop');
@@ -79,6 +95,16 @@ test('what is typed in a frame when the recording ends is in it', async () => {
   const recording = await stop();
   expect(recording.steps.at(-1)).toMatchObject({ type: 'input', value: '最后' });
   expect(await browser.ask(browserBridge.recordStop)).toEqual({ ok: false, error: '当前没有在录制' });
+});
+
+test('a page that no longer answers does not keep the recording', async () => {
+  await open('/order');
+  await browser.ask(browserBridge.recordStart, { url: `${site.origin}/order` });
+  await hand.capturing();
+  const answer = vi.spyOn(hand.active(), 'executeJavaScript').mockReturnValue(new Promise(() => {}));
+  const recording = await stop();
+  answer.mockRestore();
+  expect([typesOf(recording), recording.outcome]).toEqual([['navigate'], null]);
 });
 
 test('the page of a running task takes no part', async () => {

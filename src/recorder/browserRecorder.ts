@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type WebContents, webContents } from 'electron';
 import { browserBridge } from '../../common/bridge/browser';
 import {
@@ -46,8 +47,12 @@ interface Demonstration {
   /** Gave the recording its name before it had a title. */
   unnamedPage?: WebContents;
   iterationCapture: { overCss: string } | null;
+  /** Pages on whose bar annotation is switched off. */
+  unasked: Set<WebContents>;
 }
 
+/** A page that hangs at the end must not keep the demonstration. */
+const outcomeMs = 3000;
 const noMeta: RecordingMeta = { name: '', origin: '', startUrl: '', title: '', intent: '' };
 const begin = (): Demonstration => ({
   startTs: Date.now(),
@@ -56,6 +61,7 @@ const begin = (): Demonstration => ({
   pages: new Set(),
   captureStarted: false,
   iterationCapture: null,
+  unasked: new Set(),
 });
 
 const recordableUrl = (url: unknown) => {
@@ -82,19 +88,26 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
   const livePages = () =>
     Array.from(new Set([...current.pages, activePage()])).filter(page => page !== null && !page.isDestroyed()) as WebContents[];
 
-  const toggleFor = (active: boolean, capture: boolean): RecordToggle => ({
+  const toggleFor = (page: WebContents, active: boolean, capture: boolean): RecordToggle => ({
     active,
     capture,
     count: current.steps.length,
+    annotates: !current.unasked.has(page),
     nodes: RECORDING_NODE_CATALOG,
     iterationCapture: current.iterationCapture,
   });
   /** Every frame captures for itself. */
   function pushToFrames(page: WebContents, { channel }: { channel: string }, payload: unknown) {
-    for (const frame of page.mainFrame.framesInSubtree) frame.send(channel, payload);
+    for (const frame of page.mainFrame.framesInSubtree) {
+      try {
+        frame.send(channel, payload);
+      } catch {
+        // it has gone, and what comes in its place asks by itself
+      }
+    }
   }
   const toggle = (page: WebContents, active: boolean, capture: boolean) =>
-    pushToFrames(page, recorderPageBridge.onToggle, toggleFor(active, capture));
+    pushToFrames(page, recorderPageBridge.onToggle, toggleFor(page, active, capture));
   function toggleRecordedTabs(active: boolean) {
     try {
       for (const page of livePages()) toggle(page, active, active && recordableUrl(page.getURL()) !== '');
@@ -188,7 +201,8 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
 
   async function captureOutcome(page: WebContents): Promise<RecordingOutcome | null> {
     try {
-      const outcome = await page.executeJavaScript(pageCall('recordingOutcome', null), true);
+      const reading = page.executeJavaScript(pageCall('recordingOutcome', null), true);
+      const outcome = await Promise.race([reading, sleep(outcomeMs, null, { ref: false })]);
       return outcome && typeof outcome === 'object' ? outcome : null;
     } catch (error) {
       log(`抓取终态失败：${(error as Error).message}`);
@@ -222,6 +236,8 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     const { requested, endBefore, over } = event.iteration ?? {};
     if (requested === true) current.iterationCapture = { overCss: String(over?.css ?? '') };
     else if (endBefore === true) current.iterationCapture = null;
+    // The bar counts what happens in its own document.
+    if (event.url !== page.getURL()) ipc.push(page, recorderPageBridge.onCount, current.steps.length);
     pushState();
   }
 
@@ -266,12 +282,14 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
   ipc.handle(browserBridge.recordCancel, cancel);
   ipc.handleFrom(recorderPageBridge.query, page => {
     const active = recording && browser.isOwnPage(page);
-    return toggleFor(active, active && enrollRecordablePage(page));
+    return toggleFor(page, active, active && enrollRecordablePage(page));
   });
   ipc.listenFrom(recorderPageBridge.event, (page, event) => pushEvent(event, page));
   ipc.listenFrom(recorderPageBridge.flushed, (page, token) => flush.acknowledge(page.id, token));
   ipc.listenFrom(recorderPageBridge.annotationMode, (page, on) => {
-    if (recording && current.pages.has(page)) pushToFrames(page, recorderPageBridge.onAnnotationMode, on === true);
+    if (!recording || !current.pages.has(page)) return;
+    current.unasked[on === true ? 'delete' : 'add'](page);
+    pushToFrames(page, recorderPageBridge.onAnnotationMode, on === true);
   });
   ipc.listenFrom(recorderPageBridge.hoverPreview, (page, preview) => {
     if (isEnrolled(page) && browser.isOwnPage(page)) void holds.preview(page, preview ?? {});

@@ -164,7 +164,11 @@ describe('a recording stays within its size', () => {
     expect([tooBig.steps.length, JSON.stringify(tooBig).length > RECORDING_BUDGET]).toEqual([4, true]);
   });
   test('it tells the window as it was, with the zoom at the end', () => {
-    const steps = stepsOf([0, { ...click, element: null }], [1, { ...click, element: on('#a', { viewport: { w: 800, h: 600 } }) }]);
+    const steps = stepsOf(
+      [0, { ...click, element: null }],
+      [1, { ...click, element: on('#in', { inFrame: true, viewport: { w: 300, h: 90 } }) }],
+      [2, { ...click, element: on('#a', { viewport: { w: 800, h: 600 } }) }],
+    );
     const meta = { name: 'n', origin: 'o', startUrl: 's', title: 't', intent: 'i' };
     const recording = buildRecording({ meta, steps, startTs: 1000, now: 3000, outcome: null, zoomFactor: 0.84, log() {} });
     expect(recording).toMatchObject({

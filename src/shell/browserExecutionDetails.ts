@@ -1,4 +1,21 @@
-import type { ExecutionWindowOptions } from './neighbours';
+/** What the window of a browser task shows and where it starts. */
+export interface ExecutionWindowOptions {
+  taskId: string;
+  skillName: string;
+  initialUrl: string;
+  /** Number of steps, where it is known. */
+  total?: number;
+  /** The task finds its page through the built-in browser, which therefore leads it to this window. */
+  actsThroughBrowser?: boolean;
+  skillId?: string;
+  canManageSkill?: boolean;
+  sourceKind?: string;
+  sourceLabel?: string;
+  privacyMode?: string;
+  recordedViewportWidth?: number;
+  recordedZoomFactor?: number;
+  returnFocusToConversation?: boolean;
+}
 
 /** Where a browser task that an application of the platform started comes from. */
 export interface BrowserExecution {
@@ -9,7 +26,7 @@ export interface BrowserExecution {
 
 type Details = Omit<ExecutionWindowOptions, 'taskId' | 'returnFocusToConversation'>;
 
-/** What the execution window of a browser task shows and where it starts. `activeTabUrl` is that of the built-in browser. */
+/** The window's options for a task; `activeTabUrl` is that of the built-in browser. */
 export function browserExecutionDetails(
   task: unknown,
   channel: string,

@@ -4,10 +4,10 @@ import type { DeviceBridge } from '../device';
 import type { Engine } from '../engine';
 import { ENV, httpBase } from '../env';
 import type { Ipc } from '../ipc';
+import type { Skills } from '../skills';
 import type { IssueTelemetry } from './issueTelemetry';
 import type { Log } from './log';
 import type { MainWindow } from './mainWindow';
-import type { SkillRunner } from './neighbours';
 import type { Notice } from './notifications';
 import { getPermissions, openPermission } from './permissions';
 import type { Store } from './store';
@@ -24,7 +24,7 @@ interface Options {
     'getStatus' | 'fetchMe' | 'syncAuth' | 'startBinding' | 'pollBinding' | 'unbind' | 'connect' | 'publishReadyContext'
   >;
   engine: Pick<Engine, 'getSecuritySettings' | 'saveSecuritySettings'>;
-  skills: SkillRunner;
+  skills: Pick<Skills, 'browserSkillScheduler'>;
   mainWindow: MainWindow;
   /** Absent until the tray is there. */
   tray(): AppTray | undefined;

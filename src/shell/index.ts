@@ -1,12 +1,12 @@
 export { enableApiCors } from './apiCors';
-export { type BrowserExecution, browserExecutionDetails } from './browserExecutionDetails';
+export { setApplicationMenu } from './applicationMenu';
+export { browserExecutionDetails, type ExecutionWindowOptions } from './browserExecutionDetails';
 export { startConfirmServer } from './confirmationServer';
 export { registerFileHandlers, registerSchemes } from './files/handlers';
 export { registerShellHandlers } from './handlers';
 export { createIssueTelemetry, reportConsoleErrors } from './issueTelemetry';
 export { createLog, type Log } from './log';
 export { createMainWindow } from './mainWindow';
-export * from './neighbours';
 export { createNotifier } from './notifications';
 export { createStopAnyBrowserTask } from './stopAnyBrowserTask';
 export { createStore, type LocalState, type Store } from './store';

@@ -79,6 +79,7 @@ export function createMainWindow(options: Options) {
         detail: '已记录到日志。点击“重新加载”重试，或从托盘菜单“打开调试控制台/日志”查看详情。',
         buttons: ['重新加载', '打开日志', '忽略'],
         defaultId: 0,
+        cancelId: 2,
       });
       if (response === 0 && !created.isDestroyed()) page.reload();
       if (response === 1) options.openLogs();
@@ -97,7 +98,10 @@ export function createMainWindow(options: Options) {
       if (type !== 'keyDown') return;
       const command = control || meta;
       const letter = key.toLowerCase();
-      if (key === 'F12' || (command && shift && letter === 'i')) created.webContents.toggleDevTools();
+      const isToolsKey = key === 'F12' || (command && shift && letter === 'i');
+      // The menu has the same shortcut: it would close them again.
+      created.webContents.setIgnoreMenuShortcuts(isToolsKey);
+      if (isToolsKey) created.webContents.toggleDevTools();
       if (command && !shift && !alt && letter === 'r' && browser.isActiveSection()) {
         event.preventDefault();
         browser.reloadActive();

@@ -22,6 +22,9 @@ export interface Notice {
 
 /** Shows system notifications, and puts them into the product UI's own list too. */
 export function createNotifier({ ipc, log, label, iconPath, showMainWindow }: Options) {
+  // The system drops a notification whose object has been collected, and its click with it.
+  const shown = new Set<Notification>();
+
   return function notifyUser({ title, body = '', silent, target, echoToRenderer = true }: Notice) {
     try {
       if (Notification.isSupported()) {
@@ -32,7 +35,10 @@ export function createNotifier({ ipc, log, label, iconPath, showMainWindow }: Op
           // macOS shows the application's own icon and would put a given one beside it.
           ...(process.platform !== 'darwin' && { icon: iconPath }),
         });
+        shown.add(notification);
+        notification.on('close', () => shown.delete(notification));
         notification.on('click', () => {
+          shown.delete(notification);
           showMainWindow();
           if (target) ipc.push('main', qiwuBridge.onNotificationNavigate, target);
         });

@@ -1,11 +1,12 @@
-import type { DeviceBridge } from '../device';
-import type { BuiltInBrowser, SkillRunner, WebAgent } from './neighbours';
-
 interface Options {
-  device: Pick<DeviceBridge, 'stopCurrentTask'>;
-  skills: { browserSkillRunner: Pick<SkillRunner['browserSkillRunner'], 'stop'> };
-  agent: { browserAgent: Pick<WebAgent['browserAgent'], 'stopTask'>; scrapeRunner: Pick<WebAgent['scrapeRunner'], 'stopAll'> };
-  browser: { browserView: Pick<BuiltInBrowser['browserView'], 'lockFitWidth'> };
+  device: { stopCurrentTask(taskId?: string): boolean };
+  skills: { browserSkillRunner: { stop(taskId?: string): boolean } };
+  agent: {
+    browserAgent: { stopTask(): boolean };
+    /** Gives the number of ended sidecars. */
+    scrapeRunner: { stopAll(): number };
+  };
+  browser: { browserView: { lockFitWidth(width: number): unknown } };
 }
 
 /** Stops the task with the given id, or without an id everything that works in a browser. True when something stopped. */
@@ -16,7 +17,7 @@ export function createStopAnyBrowserTask({ device, skills, agent, browser }: Opt
       device.stopCurrentTask(),
       skills.browserSkillRunner.stop(),
       agent.browserAgent.stopTask(),
-      Number(agent.scrapeRunner.stopAll()) > 0,
+      agent.scrapeRunner.stopAll() > 0,
     ];
     browser.browserView.lockFitWidth(0); // ends the zoom of a skill run
     return stopped.some(Boolean);

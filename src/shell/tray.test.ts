@@ -129,7 +129,7 @@ describe('showing', () => {
     const { popover, page, events } = setUp({ loading: true });
     popover.show();
     popover.show();
-    page.emit('did-finish-load');
+    page.emit('did-stop-loading');
     popover.ready(1);
     expect(events).toEqual(['prepare 1', 'prepare 2']);
     popover.hide();

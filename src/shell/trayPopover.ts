@@ -1,4 +1,4 @@
-import type { BrowserWindow, WebContents } from 'electron';
+import type { BrowserWindow } from 'electron';
 import { qiwuBridge } from '../../common/bridge/index';
 import type { Ipc } from '../ipc';
 import { resizeTrayPopoverWindow } from './trayPopoverSizing';
@@ -47,7 +47,7 @@ export function createTrayPopover({ ipc, isQuitting, createWindow, place, report
       clearTimeout(timer);
       timer = setTimeout(() => ready(id), readyWithinMs);
     };
-    if (shown.webContents.isLoading()) shown.webContents.once('did-finish-load', prepare);
+    if (shown.webContents.isLoading()) shown.webContents.once('did-stop-loading', prepare);
     else prepare();
   }
 
@@ -73,7 +73,6 @@ export function createTrayPopover({ ipc, isQuitting, createWindow, place, report
     show,
     hide,
     ready,
-    owns: (contents: WebContents) => window?.webContents === contents,
     resize(height: unknown) {
       if (!window || window.isDestroyed()) return;
       try {
@@ -84,4 +83,3 @@ export function createTrayPopover({ ipc, isQuitting, createWindow, place, report
     },
   };
 }
-export type TrayPopover = ReturnType<typeof createTrayPopover>;

@@ -55,7 +55,7 @@ async function reply<Result>(work: () => Promise<Result> | Result) {
 }
 
 /** The page that a skill begins with; may be empty. */
-export function firstDebugNavigationUrl({ steps, meta, params }: BrowserSkillSpec): string {
+function firstDebugNavigationUrl({ steps, meta, params }: BrowserSkillSpec): string {
   const opening = steps.find(step => step && step.enabled !== false && step.action === 'navigate' && String(step.url ?? '').trim());
   return String(subst(opening?.url || meta?.startUrl || meta?.siteOrigin, params ?? {}) ?? '').trim();
 }

@@ -18,7 +18,7 @@ export async function uploadFileToActiveBrowserPage({ webContents, fileUrl, hint
   const page = assertWebPage(webContents);
   const { bytes, type } = await readResponse(fetch(fileUrl, { signal: AbortSignal.timeout(fetchMs) }));
   const file: FileForPage = { base64: bytes.toString('base64'), name: fileNameFromUrl(fileUrl, type), type, hint };
-  const answer: { message?: string; error?: string } | undefined = await page.executeJavaScript(pageCall('fillFileInput', file), true);
+  const answer = await ask(page, 'fillFileInput', file);
   if (!answer?.message) throw new Error(answer?.error || '文件填入失败');
   return answer.message;
 }
@@ -30,7 +30,7 @@ export async function captureActiveBrowserMedia<Uploaded>({
   uploadBuffer,
 }: Request & { uploadBuffer: UploadBuffer<Uploaded> }): Promise<Uploaded> {
   const page = assertWebPage(webContents);
-  const found: { url?: string; error?: string } | undefined = await page.executeJavaScript(pageCall('findMedia', hint), true);
+  const found = await ask(page, 'findMedia', hint);
   if (!found?.url) throw new Error(found?.error || '页面上没有找到匹配的图片或文件');
   const { bytes, type } = await readResponse(page.session.fetch(found.url, { signal: AbortSignal.timeout(fetchMs) }));
   return uploadBuffer(bytes, fileNameFromUrl(found.url, type), type, hint);
@@ -42,6 +42,10 @@ function assertWebPage(given: unknown): WebContents {
   if (!/^https?:/i.test(page.getURL())) throw new Error('当前不是可操作的网页，请先打开一个普通网页');
   return page;
 }
+
+/** The page itself would answer only once it has loaded, which some pages never do. */
+const ask = ({ mainFrame }: WebContents, call: string, argument: unknown) =>
+  mainFrame.executeJavaScript(pageCall(call, argument), true) as Promise<{ message?: string; url?: string; error?: string } | undefined>;
 
 async function readResponse(asked: Promise<Response>): Promise<{ bytes: Buffer; type: string }> {
   const response = await asked;

@@ -25,7 +25,7 @@ beforeAll(async () => {
   site = await startSite({
     '/contracts': contracts,
     '/count': `<button onclick="document.title = Number(document.title) + 1">加一</button><script>document.title = 0</script>`,
-    '/fields': `<p id="who" title="全名">张三</p><input id="none"><i id="price">价格 42 元</i>`,
+    '/fields': `<p id="who" title="全名">张三</p><input id="none"><b id="blank"></b><i id="price">价格 42 元</i>`,
     '/frame': '<iframe src="/fields"></iframe>',
   });
 });
@@ -67,6 +67,7 @@ const frameOf = (origin: string) => ({ frameUrl: `${origin}/fields` });
 test.each<[string, string, Partial<BrowserSkillStep>, object]>([
   ['the place counts, not the text of then', '/fields', { locator: { css: '#who', ...old } }, { ok: true, value: '张三' }],
   ['an empty field is data', '/fields', { locator: { css: '#none' } }, { ok: true, value: '', collected: 1 }],
+  ['so is one that takes no room', '/fields', { locator: { css: '#blank' } }, { ok: true, value: '', collected: 1 }],
   ['an attribute', '/fields', { locator: { css: '#who' }, attribute: 'title' }, { ok: true, value: '全名' }],
   ['a field in a frame that the locator does not tell of', '/frame', { locator: { css: '#who' } }, { ok: true, value: '张三' }],
   ['what cannot heal is told at once', '/fields', { locator: { css: '#price' }, regex: '\\d{5}' }, { ok: false, collected: 0 }],
@@ -84,7 +85,7 @@ test.each<[string, string, Partial<BrowserSkillStep>, object]>([
   const [read, copied] = (await run([extract, copy], {}, { params: { got: '旧值', seen: '' } })).runTrace;
   expect(read).toMatchObject({ path: 'fast', ...entry });
   expect(copied.valuePreview).toBe(JSON.stringify(read.value)); // never what was there before
-  expect(stages().includes('waiting-for-data')).toBe(step.waitForMs !== undefined);
+  expect(stages().includes('waiting-for-data')).toBe(step.waitForMs !== undefined || step.locator?.css === '#blank');
 });
 
 test('files of one run: two of a name stay apart, one key shares a file, and each is complete after each value', async () => {

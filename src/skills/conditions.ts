@@ -4,7 +4,7 @@ import { addressOf } from './transport';
 import { subst } from './variables';
 
 /** A question about the run or its page. The keys that are present tell what is asked. */
-export interface StepCondition {
+interface StepCondition {
   type?: string;
   variable?: string;
   operator?: string;

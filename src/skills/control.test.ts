@@ -79,6 +79,8 @@ test('a debug session stops before a step, goes on step by step and with other v
   expect(debug.inspectDebugSession()).toMatchObject({ active: true, status: 'paused', variables: { log: 'a', pin: '••••••' } });
   expect(() => debug.setDebugVariables({ log: 'x', none: 1 })).toThrow('变量不存在：none');
   expect(debug.setDebugVariables({ pin: 'other' })).toMatchObject({ variables: { log: 'x', pin: '••••••' } });
+  debug.setDebugVariables({ log: 'x', pin: '••••••' }); // as they were shown
+  expect(runner.main.current()?.vars).toMatchObject({ log: 'x', pin: 'other' });
 
   expect(await debug.stepDebugSession()).toMatchObject({ phase: 'after-step', stepId: 'b', result: { valuePreview: '"xb"' } });
   expect(await debug.stepDebugSession()).toMatchObject({ phase: 'after-step', stepId: 'c' });
@@ -91,13 +93,14 @@ test('a debug session stops before a step, goes on step by step and with other v
 });
 
 test('a breakpoint can wait for an arrival and a condition; one that is never reached lets the run end', async () => {
-  const { runner } = await setup.open(site.origin);
+  const { runner, browser } = await setup.open(site.origin);
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const flow = spec([
     { id: 'rounds', action: 'while', condition: { variable: 'log', operator: 'notEquals', value: 'aaaa' }, body: ['a'] },
     plus('a'),
   ]);
   const when = { breakBeforeStepId: 'a', breakpointHitCount: 2, breakpointCondition: { variable: 'log', value: 'aaa' } };
+  browser.dispose(); // a browser without a tab gets one
   expect(await debug.startDebugSession(flow, when)).toMatchObject({ status: 'paused', stepId: 'a' });
   expect(debug.inspectDebugSession()).toMatchObject({ variables: { log: 'aaa' } });
   expect(debug.stopDebugSession()).toMatchObject({ stopped: true, status: 'stopping' });

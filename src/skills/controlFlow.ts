@@ -23,7 +23,7 @@ export async function runAnyStep(step: BrowserSkillStep, run: SkillRun): Promise
 export const isControlStep = ({ action }: BrowserSkillStep) => action === 'if' || action === 'while' || action === 'subflow';
 
 /** Runs the steps with these ids until one fails for good or leaves its loop. */
-export async function execReferencedSteps(ids: unknown, run: SkillRun): Promise<TraceEntry[]> {
+async function execReferencedSteps(ids: unknown, run: SkillRun): Promise<TraceEntry[]> {
   const entries: TraceEntry[] = [];
   for (const id of Array.isArray(ids) ? ids : []) {
     await run.taskBoundaryGate();
@@ -123,7 +123,7 @@ async function runSubflow(step: BrowserSkillStep, own: unknown, run: SkillRun) {
 }
 
 /** Runs the body for the items of a list, once for each of its filters. */
-export async function execForEach(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
+async function execForEach(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
   const step = resolveStepInputs(stored, run.vars);
   const children: TraceEntry[] = [];
   const counter = { iterations: 0 };

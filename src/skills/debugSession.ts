@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { DebugSessionState, SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
 import type { Seat } from './runner';
@@ -37,6 +38,13 @@ export type DebugStart = Pick<
   | 'onProgress'
 >;
 
+/** A copy of the variables without the secrets in them. */
+function shownVariables({ vars, secretNames, conceal }: SkillRun): Variables {
+  const shown: Variables = conceal({ ...vars });
+  for (const name of secretNames) if (Object.hasOwn(shown, name)) shown[name] = hiddenValue;
+  return shown;
+}
+
 /** Runs a skill to a chosen step and on from there, step by step. One session at a time, in the main window's browser. */
 export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolean }) {
   let session: Session | undefined;
@@ -52,9 +60,7 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
   function inspectDebugSession() {
     if (!session) return { active: false, status: 'none' as const };
     const { state, status, run } = session;
-    const shown: Variables = run ? run.conceal({ ...run.vars }) : {};
-    for (const name of run?.secretNames ?? []) if (Object.hasOwn(shown, name)) shown[name] = hiddenValue;
-    return { ...state, active: main.isBusy(), status, progress: run?.lastProgress(), variables: shown };
+    return { ...state, active: main.isBusy(), status, progress: run?.lastProgress(), variables: run ? shownVariables(run) : {} };
   }
 
   return {
@@ -62,6 +68,8 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
     untilEnd: () => session?.ended,
 
     async startDebugSession(spec: BrowserSkillSpec, options: DebugStart): Promise<DebugAnswer> {
+      // The flow opens its own page, but needs a tab for it; the user may not have used the browser yet.
+      if (!main.browser.getActiveWebContents()) await main.browser.navigateActiveOrNew('');
       if (main.isBusy() || session?.status === 'paused') throw new Error(debugBusy);
       const breakBeforeStepId = String(options.breakBeforeStepId ?? '').trim();
       if (!breakBeforeStepId) throw new Error('缺少断点步骤 ID');
@@ -125,8 +133,11 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
       const run = session?.run;
       if (session?.status !== 'paused' || !run) throw new Error('只有调试暂停时才能修改变量');
       if (!values || typeof values !== 'object' || Array.isArray(values)) throw new Error('变量必须是对象');
+      const shown = shownVariables(run);
       for (const [name, value] of Object.entries(values)) {
         if (!Object.hasOwn(run.vars, name)) throw new Error(`变量不存在：${name}`);
+        // Whoever hands everything back as it was shown must not put dots in place of a secret.
+        if (isDeepStrictEqual(value, shown[name])) continue;
         run.vars[name] = value;
         run.conceal.learn(run.vars);
       }

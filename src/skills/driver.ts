@@ -8,7 +8,7 @@ import { progressIntent } from './progress';
 import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
 import { summarize } from './summary';
-import { createConcealer, resolveRuntimeParams } from './variables';
+import { resolveRuntimeParams } from './variables';
 
 /** Runs a skill to its end, whatever that is. Once it has begun it never fails: the result tells what went wrong. */
 export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['executionDevice']): Promise<SkillRunResult> {
@@ -100,7 +100,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   }
   function startRow(values: Variables) {
     run.vars = resolveRuntimeParams(spec, values);
-    run.conceal = createConcealer(run.vars, run.secretNames);
+    run.conceal.learn(run.vars); // the network may still tell of the row before
   }
 
   /** What every result tells, however the run ended. */

@@ -22,7 +22,7 @@ export const shouldUseTendril = (step: BrowserSkillStep, result: TraceEntry) =>
 const recordOf = (value: unknown) => (value && typeof value === 'object' ? (value as Record<string, unknown>) : {});
 
 /** What the agent did to the page, from what it reported. */
-export function tendrilAudit(events: AgentEvent[]): AgentAudit {
+function tendrilAudit(events: AgentEvent[]): AgentAudit {
   const actions = events
     .filter(event => event?.stage === 'tool')
     .map(event => {
@@ -37,7 +37,7 @@ export function tendrilAudit(events: AgentEvent[]): AgentAudit {
   return { actions, actionCount: actions.length };
 }
 
-export interface EscalationTask {
+interface EscalationTask {
   step: BrowserSkillStep;
   locator?: StepLocator;
   intent: string;

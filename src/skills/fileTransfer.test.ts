@@ -17,6 +17,8 @@ beforeAll(async () => {
     }
     if (url === '/links') return '<a href="/about">关于</a><a href="/%E6%8A%A5%E8%A1%A8.csv">报表</a>';
     if (url === '/pictures') return { body: '<img src="/small.svg" alt="头像"><img src="/large">', headers: { 'set-cookie': 'user=1' } };
+    if (url === '/stuck') return `<input type="file" onchange="document.title = this.files[0].name"><img src="/endless.png">`;
+    if (url === '/endless.png') return { body: 'x', headers: { 'content-type': 'image/png', 'content-length': 1000 } };
     if (url === '/form') {
       return `<input type="file"><label>上传合同<input type="file" onchange="document.title = this.files[0].name + this.files[0].type"></label>`;
     }
@@ -44,6 +46,15 @@ test('a file of the server reaches the field that the hint tells of', async () =
   await expect(upload('/endless')).rejects.toThrow('文件超过 50MB，暂不支持上传');
   await window.loadURL('about:blank');
   await expect(upload('/a.pdf')).rejects.toThrow('当前不是可操作的网页，请先打开一个普通网页');
+});
+
+test('a page that never ends loading gets its file, too', async () => {
+  const { webContents } = window;
+  window.loadURL(`${site.origin}/stuck`).catch(() => {}); // ended by the next page
+  const see = (code: string) => webContents.mainFrame.executeJavaScript(code).catch(() => undefined);
+  await expect.poll(() => see('location.pathname + document.images.length')).toBe('/stuck1');
+  await uploadFileToActiveBrowserPage({ webContents, fileUrl: `${site.origin}/a.pdf` });
+  expect(await see('document.title')).toBe('a.pdf');
 });
 
 test('the main picture of a page is taken with the sign-in of the page', async () => {

@@ -73,18 +73,20 @@ test('downloads are named and placed as the step says', async () => {
   });
   const { runTrace, artifacts, outputDirectory } = await run([
     get('renamed', { fileName: '../8月' }),
+    get('timed', { fileName: '12:30 导出' }),
     get('skipped', { fileName: '8月', collision: 'skip' }),
     get('replaced', { fileName: '8月', collision: 'overwrite' }),
     get('usual', { mode: 'downloads' }),
     get('none', {}, { locator: { css: '#idle' }, timeoutMs: 1000 }),
   ]);
-  expect(runTrace.map(({ ok, error }) => ok || error)).toEqual([true, '下载未完成：skipped', true, true, '下载未完成：not-started']);
+  expect(runTrace.map(({ ok, error }) => ok || error)).toEqual([true, true, '下载未完成：skipped', true, true, '下载未完成：not-started']);
   expect(artifacts.map(({ path }) => path)).toEqual([
     join(folder, '8月 (1).csv'),
+    join(folder, '12_30 导出.csv'),
     join(folder, '8月.csv'),
     join(outputDirectory, '离职名单.csv'),
   ]);
   expect(readFileSync(join(folder, '8月.csv'), 'utf8')).toBe('a,b\n');
-  expect(readdirSync(folder).sort()).toEqual(['8月 (1).csv', '8月.csv']);
+  expect(readdirSync(folder).sort()).toEqual(['12_30 导出.csv', '8月 (1).csv', '8月.csv']);
   expect(basename(outputDirectory)).toMatch(/^\d{8}-\d{6}_网页任务_browser-run-/);
 });

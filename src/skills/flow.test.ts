@@ -25,6 +25,7 @@ beforeAll(async () => {
   site = await startSite({
     '/': '<title>首页</title><p>当前余额 12 元</p>',
     '/orders': orders(2, 'Math.min(3, at + 1)'),
+    '/framed': '<iframe src="/orders" width="700" height="400"></iframe>',
     '/circle': orders(1, 'at === 1 ? 2 : 1'),
   });
 });
@@ -88,7 +89,7 @@ test.concurrent('rounds without an end are ended, and a flow that names itself t
       { id: 'self', action: 'if', url: site.origin, body: ['other'] },
       { id: 'other', action: 'if', url: site.origin, body: ['other'] },
     ],
-    {},
+    { captureSnapshots: false, domSnapshotPolicy: 'off' }, // of each of the 50 levels
     { params: { log: '' } },
   );
   expect(result.runTrace[0]).toMatchObject({ ok: false, iterations: 20, error: '条件循环达到最大次数，已安全停止' });
@@ -112,6 +113,15 @@ test.concurrent('a list is walked over its pages, every item once and in order',
   expect(await browser.see('seen.textContent')).toBe('1-1 1-2 2-1 2-2 3-1 3-2 ');
   expect(result).toMatchObject({ status: 'success', summary: { outcome: { processedItems: 6 } } });
   expect(result.runTrace[0].children?.at(-1)).toMatchObject({ path: 'guard', ok: true, reason: 'page-not-changed' });
+});
+
+test.concurrent('so is one in a frame', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/framed`);
+  const frame = { inFrame: true, frameUrl: `${site.origin}/orders` };
+  const inFrame = { ...handle, locator: { ...handle.locator, ...frame } };
+  const result = await run([list({ until: { next: { css: '#next', ...frame } } }), inFrame], { only: { page: 2 } });
+  expect(await browser.see('frames[0].seen.textContent')).toBe('2-1 2-2 3-1 3-2 ');
+  expect(result).toMatchObject({ status: 'success', summary: { outcome: { processedItems: 4 } } });
 });
 
 test.concurrent.each<[string, string, Partial<BrowserSkillStep>, object, string, object]>([

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { BrowserSkillSpec } from '../../common/skill/spec';
+import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { createInspection } from './inspection';
 import { createPlainRecords } from './runRecords';
@@ -13,6 +13,7 @@ beforeAll(async () => {
   site = await startSite({
     '/': '<title>0</title><button onclick="document.title++">加一</button><button>重复</button><button>重复</button>',
     '/two': '<table><tr><td>甲<td><a>查看</a><tr><td>乙<td><a>查看</a></table>',
+    '/slow': '<button onclick="setTimeout(() => document.body.append(document.createElement(`hr`), `已加载`), 1500)">加载</button>',
   });
 });
 afterAll(() => site.close());
@@ -64,6 +65,17 @@ test('locators are looked for without touching the page, on one page or along th
   const live = await probeWorkflow(flow(), { executeSteps: true });
   expect(live).toMatchObject({ mode: 'live-step-by-step', execution: { status: 'success' } });
   expect(statuses(live)).toEqual(['unique', 'ambiguous', 'not-applicable', 'unique', 'not-applicable', 'unique']);
+});
+
+test('what a step brings forth only after a moment is found before the next one', async () => {
+  const { runner, browser } = await setup.open(`${site.origin}/slow`);
+  const records = createPlainRecords(setup.folder);
+  const { probeWorkflow } = createInspection({ main: runner.main, browser: browser.facade, records, log() {} });
+  const steps: BrowserSkillStep[] = [
+    { id: 'load', action: 'click', locator: { text: '加载' } },
+    { id: 'loaded', action: 'waitFor', condition: { locator: { css: 'hr' } } },
+  ];
+  expect(await probeWorkflow({ steps }, { executeSteps: true })).toMatchObject({ summary: { unique: 2 } });
 });
 
 test('a past run is searched in the pages that it has kept', async () => {

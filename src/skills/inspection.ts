@@ -9,7 +9,7 @@ import { pageCall } from '../pageScript';
 import { progressIntent } from './progress';
 import { invalidSpec, type Seat } from './runner';
 import type { RunRecords } from './runRecords';
-import type { SkillRunOptions } from './skillRun';
+import type { SkillRun, SkillRunOptions } from './skillRun';
 import { runOp } from './transport';
 
 type FindStatus = 'unique' | 'ambiguous' | 'miss';
@@ -33,7 +33,7 @@ interface StepProbe {
   error?: string;
   locators?: { part: string; locator: StepLocator }[];
 }
-export interface WorkflowProbeReport {
+interface WorkflowProbeReport {
   mode: 'live-step-by-step' | 'read-only-current-page' | 'read-only-navigate-pages' | 'offline-dom-snapshot';
   offlineRunId?: string;
   url: string;
@@ -42,7 +42,7 @@ export interface WorkflowProbeReport {
   steps: StepProbe[];
   execution?: { status: string; error: string };
 }
-export interface ProbeOptions extends Pick<SkillRunOptions, 'onProgress'> {
+interface ProbeOptions extends Pick<SkillRunOptions, 'onProgress'> {
   /** Really runs the skill and looks before each step. */
   executeSteps?: boolean;
   navigatePages?: boolean;
@@ -50,10 +50,12 @@ export interface ProbeOptions extends Pick<SkillRunOptions, 'onProgress'> {
   offlineRunId?: string;
 }
 
+/** What the step before has set off may still be on its way. */
+const arrivalMs = 5000;
 const needsNoLocator = '该节点不依赖网页定位器';
 
 /** The locators that a step depends on, by what they are for. */
-export function locatorsForProbe(step: BrowserSkillStep): { part: string; locator: StepLocator }[] {
+function locatorsForProbe(step: BrowserSkillStep): { part: string; locator: StepLocator }[] {
   const parts: [part: string, locator?: StepLocator][] = (() => {
     switch (step.action) {
       case 'if':
@@ -120,6 +122,15 @@ export function createInspection({ main, browser, records, log }: Deps) {
       });
     }
     return toStepProbe(step, page.getURL(), probes);
+  }
+
+  async function probeBeforeStep(step: BrowserSkillStep, run: SkillRun): Promise<StepProbe> {
+    const deadline = Date.now() + arrivalMs;
+    for (;;) {
+      const probe = await probeStepOnCurrentPage(step);
+      if (probe.status !== 'miss' || Date.now() >= deadline) return probe;
+      await run.waitDuration(250);
+    }
   }
 
   async function probeStepOffline(step: BrowserSkillStep, snapshots: DomSnapshotFile[]): Promise<StepProbe> {
@@ -212,9 +223,9 @@ export function createInspection({ main, browser, records, log }: Deps) {
         captureSnapshots: false,
         domSnapshotPolicy: 'off',
         onProgress,
-        async inspectStep(step) {
+        async inspectStep(step, run) {
           try {
-            steps.push(await probeStepOnCurrentPage(step));
+            steps.push(await probeBeforeStep(step, run));
           } catch (error) {
             steps.push({ ...about(step), intent: progressIntent(step), status: 'error', error: (error as Error).message });
           }

@@ -9,9 +9,20 @@ import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame
 import { execStep } from './steps';
 import { entryOf } from './steps/entry';
 import type { ListItem } from './steps/handler';
-import { dialogMissing, dialogStillOpen, isToggleForInput, operationOf, usesDialog } from './steps/interact';
+import { dialogMissing, dialogStillOpen, isToggleForInput, operationOf, unanswered, usesDialog } from './steps/interact';
 import { resolveStepInputs, subst } from './variables';
-import { stateBefore, waitForDialog, waitForDialogClosed, waitForList, waitForListChange, waitForTarget } from './waits';
+import {
+  askDialog,
+  limitOf,
+  type ShownList,
+  stateBefore,
+  waitForDialog,
+  waitForDialogClosed,
+  waitForList,
+  waitForListChange,
+  waitForTarget,
+  whenOptionComes,
+} from './waits';
 
 const mostItems = 200;
 const mostPages = 100;
@@ -61,11 +72,11 @@ export async function runOneFilter(
     run.appendTrace(trace, { ...outcome, failurePolicy: failurePolicyOf(step) });
   };
   const signature = async () => {
-    const answer = await run.operate(run.page(), { kind: 'listSig', over: step.over ?? {} });
+    const answer = await run.operate(run.page(), { kind: 'listSig', ...shownList(step, run) });
     return answer.status === 'ok' ? answer.sig : '';
   };
   const countItems = async () => {
-    const answer = await run.operate(run.page(), { kind: 'count', over: step.over ?? {} });
+    const answer = await run.operate(run.page(), { kind: 'count', ...shownList(step, run) });
     return answer.status === 'ok' ? Math.min(mostItems, answer.count) : 0;
   };
   const turnPage = () => run.operate(run.page(), { kind: 'clickNext', locator: next });
@@ -81,7 +92,7 @@ export async function runOneFilter(
         await fail(entry({ ok: false, reason: turned.status, error: `翻到第 ${page + 1} 页失败（找不到「下一页」）` }), next);
         return false;
       }
-      if (!(await waitForListChange(run, run.page(), step, before))) {
+      if (!(await waitForListChange(run, run.page(), step, shownList(step, run), before))) {
         const error = `点击下一页后列表没有变化，已停止，避免重复处理第 ${page} 页`;
         await fail(entry({ ok: false, reason: 'page-not-changed', error }));
         return false;
@@ -114,7 +125,7 @@ export async function runOneFilter(
   for (let page = 1; page <= mostPages; page++) {
     const isFirst = page === 1;
     await run.gate();
-    await waitForList(run, run.page(), step);
+    await waitForList(run, run.page(), step, shownList(step, run));
     const count = (await countItems()) || (isFirst ? await recoverItems() : 0);
     const shown = await signature();
     if (shown && processed.has(shown)) {
@@ -135,7 +146,7 @@ export async function runOneFilter(
 
     if (await runItems(step, run, trace, counter, { page, picked: pickIndices(step, count, only) })) return;
     if (!mayPage || (await turnPage()).status !== 'ok') return;
-    if (!(await waitForListChange(run, run.page(), step, shown))) {
+    if (!(await waitForListChange(run, run.page(), step, shownList(step, run), shown))) {
       const note = '点击下一页后列表没有变化，已按末页处理并停止，避免重复操作。';
       run.appendTrace(trace, entry({ path: 'guard', ok: true, skipped: true, reason: 'page-not-changed', note }));
       return;
@@ -144,6 +155,12 @@ export async function runOneFilter(
 }
 
 const bodyOf = (step: BrowserSkillStep, run: SkillRun) => (step.body ?? []).flatMap(id => run.flow.byId.get(String(id)) ?? []);
+
+/** A list says nothing of frames, but what is done to its items does. */
+function shownList(step: BrowserSkillStep, run: SkillRun): ShownList {
+  const [target] = bodyOf(step, run).flatMap(({ locator, fields }): StepLocator[] => locator ?? fields?.[0]?.locator ?? []);
+  return { over: step.over ?? {}, ...(target?.frameUrl && { locator: { inFrame: true, frameUrl: target.frameUrl } }) };
+}
 
 /** Runs the body for the picked items of a page; true when the loop is to end there. */
 async function runItems(
@@ -179,10 +196,11 @@ async function runItems(
 
 /** A dialog that stays open would cover the next items. */
 async function closeLeftDialogs(step: BrowserSkillStep, run: SkillRun, item: number, hasFailed: boolean) {
-  const dialog = await run.operate(run.page(), { kind: 'waitDialog' });
+  const { locator } = shownList(step, run);
+  const dialog = await run.operate(run.page(), { kind: 'waitDialog', locator });
   if (dialog.status !== 'ok' || !dialog.present) return;
   run.progress({ stage: 'foreach-item-cleanup', stepId: step.id, item, reason: hasFailed ? '该条失败，关闭残留弹窗' : '收尾关闭残留弹窗' });
-  await run.operate(run.page(), { kind: 'dismissDialogs' });
+  await run.operate(run.page(), { kind: 'dismissDialogs', locator });
   await run.waitDuration(500);
 }
 
@@ -231,10 +249,11 @@ async function interactInItem(step: BrowserSkillStep, run: SkillRun, item: ListI
   const isInItem = locator.scope === 'loopItem';
   await waitForTarget(run, page, step, locator, isInItem ? item : undefined);
   const before = await stateBefore(run, page, step, locator);
-  const dialogBefore = locator.scope === 'dialog' ? await run.operate(page, { kind: 'waitDialog', loadingBaseline: before }) : undefined;
+  const dialogBefore = locator.scope === 'dialog' ? await askDialog(run, page, step, before) : undefined;
   const target = { action, locator, value: subst(step.value, run.vars), optionText: step.optionText ?? '' };
   const act = () => run.operate(page, isInItem ? { kind: 'actItem', ...item, ...target } : { kind: 'act', ...target });
-  let answer = await act();
+  let answer = await whenOptionComes(run, Date.now() + limitOf(step.waitForMs), act);
+  if (action === 'click' && answer.status === 'timeout') return entry(unanswered);
   if (answer.status !== 'ok') {
     await run.waitDuration(600);
     answer = await act();

@@ -59,6 +59,11 @@ test.each<[string, TraceEntry[], object]>([
     [entry({ action: 'forEach', items: 2, children: [entry(), entry()] })],
     { fastSteps: 2, outcome: { processedItems: 2 } },
   ],
+  [
+    'a list that was found again is not done twice',
+    [entry({ action: 'forEach', items: 1, children: [entry({ action: 'forEach', path: 'recovered', items: 1 }), entry()] })],
+    { outcome: { processedItems: 1 } },
+  ],
 ])('summary: %s', (_case, trace, summary) => expect(summarize(trace)).toMatchObject(summary));
 
 test('a run is named so that it can be a folder', () => {

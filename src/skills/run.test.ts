@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
+import { pageCall } from '../pageScript';
 import { setUpRunner } from './testRun';
 
 const form = `<title>登录</title><input id="name" placeholder="账号"><input id="pin" type="password" placeholder="密码">
@@ -37,6 +38,10 @@ beforeAll(async () => {
       <button onclick="document.title += 'x'">确定</button></div><script>document.title = 't'</script>`,
     '/loading': '<p id="log"></p><button onclick="log.textContent += 1">保存</button><img src="/endless">',
     '/endless': { body: 'x', headers: { 'content-type': 'image/png', 'content-length': '1000' } },
+    '/frame': '<iframe src="/dialog" width="700" height="400"></iframe>',
+    '/cities': `<select id="province" onchange="setTimeout(() => city.add(new Option('杭州')), 1500)"><option>请选择<option>浙江</select>
+      <select id="city"><option>请选择</select>`,
+    '/asks': `<button onclick="if (confirm('确定删除？')) document.title += 'x'">删除</button>`,
     '/link': '<a href="/form">去登录</a>',
   });
 });
@@ -93,12 +98,25 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, Record<string, 
     { locator: { text: '保存', scope: 'dialog' }, waitForMs: 1000 },
     { error: '等不到弹窗出现（上一步可能没成功打开弹窗）' },
   ],
+  [
+    'a page that wants a sign-in says why',
+    '/form',
+    { locator: { text: '保存' }, waitForMs: 1000 },
+    { reason: 'miss', error: '未能完成「点击「保存」」：当前网页需要登录' },
+  ],
   ['containers are not for the executor', '/twins', { action: 'dance' as 'click' }, { error: '不支持的确定性步骤类型：dance' }],
 ])('%s', async (_behaviour, path, step, failure) => {
   const { run, browser } = await setup.open(site.origin + path);
   const result = await run([{ id: 'save', action: 'click', locator: { text: '保存' }, ...step }]);
   expect(result).toMatchObject({ ok: false, status: 'partial', error: failure.error, runTrace: [{ ok: false, ...failure }] });
   expect(await browser.see('document.title')).not.toBe('clicked');
+});
+
+test.concurrent('a page that did not come is named where its target is missing', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/twins`);
+  await browser.see(pageCall('showLoadFailure', { url: site.origin, reason: 'ERR_TIMED_OUT' }));
+  const { error } = await run([{ id: 'save', action: 'click', locator: { text: '保存' }, waitForMs: 1000 }]);
+  expect(error).toBe('未能完成「点击「保存」」：网页没有打开，网站没有响应');
 });
 
 test.concurrent('a step in a dialog waits for it, and the last one for its end', async () => {
@@ -109,6 +127,19 @@ test.concurrent('a step in a dialog waits for it, and the last one for its end',
   ]);
   expect(result).toMatchObject({ ok: true });
   expect(await browser.see('[document.title, box.hidden]')).toEqual(['x', true]);
+});
+
+test.concurrent('so does one in a frame, whose texts belong to the page', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/frame`);
+  const frame = { inFrame: true, frameUrl: `${site.origin}/dialog` };
+  const result = await run([
+    { id: 'delete', action: 'click', locator: { text: '删除', ...frame } },
+    { id: 'seen', action: 'waitFor', condition: { text: '确定删除？' }, timeoutMs: 3000 },
+    { id: 'sure', action: 'click', locator: { text: '确定', scope: 'dialog', ...frame } },
+    { id: 'gone', action: 'verify', assertion: 'textNotContains', expectText: '确定删除？' },
+  ]);
+  expect(result).toMatchObject({ ok: true });
+  expect(await browser.see('[frames[0].document.title, frames[0].box.hidden]')).toEqual(['x', true]);
 });
 
 test.concurrent('a dialog that stays open after its button is neither sent again nor left to the agent', async () => {
@@ -127,12 +158,27 @@ test.concurrent('a dialog that stays open after its button is neither sent again
   expect([await browser.see('document.title'), asked]).toEqual(['tx', []]);
 });
 
-test.concurrent('a page that never ends loading is worked on all the same', async () => {
+test.concurrent('a page that never ends loading is worked on all the same', async ({ expect }) => {
   const { run, browser } = await setup.open(`${site.origin}/twins`);
   await browser.see(`location.href = '/loading'; 0`);
   await expect.poll(() => browser.page().mainFrame.url).toBe(`${site.origin}/loading`);
   expect((await run([{ id: 'save', action: 'click', locator: { text: '保存' } }])).ok).toBe(true);
   expect(await browser.page().mainFrame.executeJavaScript('log.textContent')).toBe('1');
+});
+
+test.concurrent('a click that the page holds with a question of its own is not made again', async () => {
+  const { run } = await setup.open(`${site.origin}/asks`);
+  const remove: BrowserSkillStep = { id: 'remove', action: 'click', locator: { text: '删除' }, retryCount: 2 };
+  const result = await run([remove], { captureSnapshots: false, domSnapshotPolicy: 'off' });
+  expect(result.runTrace).toMatchObject([{ reason: 'timeout', attempts: 1, error: expect.stringContaining('可能有提示框在等待确认') }]);
+});
+
+test.concurrent('an option that depends on another field is waited for', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/cities`);
+  const choose = (id: string, optionText: string): BrowserSkillStep => ({ id, action: 'select', locator: { css: `#${id}` }, optionText });
+  const result = await run([choose('province', '浙江'), choose('city', '杭州'), { ...choose('city', '宁波'), waitForMs: 1000 }]);
+  expect(result.runTrace).toMatchObject([{ ok: true }, { ok: true, matchedText: '杭州' }, { ok: false, reason: 'action-mismatch' }]);
+  expect(await browser.see('city.value')).toBe('杭州');
 });
 
 test.concurrent('a link is followed to its end, and the recorded address is not opened again', async () => {
@@ -166,6 +212,19 @@ test.concurrent('a secret is typed, but it is in no event and no result', async 
     { ok: false },
   ]);
   expect(JSON.stringify([events, result])).not.toContain('hunter-2');
+});
+
+test.concurrent('the secret of a batch row stays hidden in the rows after it', async () => {
+  const { run, events } = await setup.open(`${site.origin}/form`);
+  const batchRows = [{ pin: 'hunter-1' }, { pin: 'hunter-2', old: 'hunter-1' }];
+  const copy: BrowserSkillStep = { id: 'copy', action: 'assign', variable: 'note', value: '{{old}}' };
+  const result = await run(
+    [copy],
+    {},
+    { params: { note: '' }, runtime: { batchRows }, meta: { paramDefinitions: { pin: { secret: true } } } },
+  );
+  expect(result).toMatchObject({ ok: true, runTrace: [{}, { valuePreview: '"••••••"' }] });
+  expect(JSON.stringify([events, result])).not.toContain('hunter-');
 });
 
 test.concurrent('what is not needed is skipped, and says why', async () => {

@@ -47,7 +47,7 @@ export interface Narrowing {
   indexes?: unknown;
 }
 
-export interface DebugHooks {
+interface DebugHooks {
   /** Whether the run is to pause now that a step has this result. */
   pausesAfter(result: TraceEntry, pauseOnFailure: boolean): boolean;
   onPause(state: DebugSessionState): void;
@@ -90,7 +90,7 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
   flow: Flow;
   readonly only: Narrowing;
   vars: Variables;
-  conceal: Concealer;
+  readonly conceal: Concealer;
   readonly outputDirectory: string;
 
   /** The page to work on now; fails without one. */

@@ -1,7 +1,9 @@
 import type { CapturePhase, DebugSessionState, DomSnapshotReference, StepSnapshot, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { pageCall } from '../pageScript';
 import { matchesCondition } from './conditions';
 import { progressIntent } from './progress';
+import { withTimeout } from './runControl';
 import type { SkillRun } from './skillRun';
 import { addressOf } from './transport';
 
@@ -9,7 +11,16 @@ const containers = new Set(['forEach', 'if', 'while', 'subflow']);
 const between = (low: number, value: unknown, high: number) => Math.min(high, Math.max(low, Number(value) || 0));
 
 /** A result after which the page may already have taken the action: repeating it could submit twice. */
-export const mayHaveActed = (result: TraceEntry) => result.reason === 'dialog-result-timeout';
+export const mayHaveActed = ({ reason, isUnanswered }: TraceEntry) => reason === 'dialog-result-timeout' || isUnanswered === true;
+
+/** A page that didn't come, or that wants a sign-in, explains a missing target better than the target does. */
+async function explainMiss(result: TraceEntry, run: SkillRun): Promise<TraceEntry> {
+  const page = run.browser.getActiveWebContents();
+  if (result.ok !== false || result.reason !== 'miss' || !page || page.isDestroyed()) return result;
+  const asked = page.mainFrame.executeJavaScript(pageCall('whyNothingIsFound', null)) as Promise<string>;
+  const reason = await withTimeout(asked, 2000).catch(() => ''); // a page that can't be asked explains nothing
+  return reason ? { ...result, error: [result.error, reason].filter(Boolean).join('：') } : result;
+}
 
 /** Pictures and events around one step, put into its result. */
 export async function beginEvidence(step: BrowserSkillStep, run: SkillRun, extra?: Record<string, unknown>) {
@@ -30,7 +41,8 @@ export async function beginEvidence(step: BrowserSkillStep, run: SkillRun, extra
   watch();
   return {
     capture,
-    async complete(result: TraceEntry): Promise<TraceEntry> {
+    async complete(given: TraceEntry): Promise<TraceEntry> {
+      const result = await explainMiss(given, run);
       await capture(result.ok === false ? 'failure' : 'after', result.ok === false ? { error: result.error ?? '' } : undefined);
       watch(); // the step may have opened a tab
       // The list is bounded: when its end from before the step has left it, everything in it is new.

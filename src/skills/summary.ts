@@ -18,7 +18,8 @@ export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpe
       check = entry;
       return;
     }
-    if (entry.action === 'forEach') processedItems += Number(entry.items) || 0;
+    // A list that was found again tells how many items it has, not how many were done.
+    if (entry.action === 'forEach' && entry.path !== 'recovered') processedItems += Number(entry.items) || 0;
     if (entry.children?.length) {
       entry.children.forEach(count);
       return;

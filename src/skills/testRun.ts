@@ -56,7 +56,8 @@ export async function openTestBrowser(url = 'about:blank') {
       return active && tabOf(active);
     },
     async navigateActiveOrNew(address) {
-      await page().loadURL(address);
+      if (facade.getActiveWebContents()) await page().loadURL(address);
+      else await facade.openAutomationTab(address);
       return address;
     },
     lockFitWidth: () => true,

@@ -16,7 +16,7 @@ function originOf(address: string): string | undefined {
 }
 
 /** The frame that shows a recorded address; nothing where that is the page itself. */
-export function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefined {
+function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefined {
   if (!frameUrl) return undefined;
   try {
     const main = page.mainFrame;

@@ -90,7 +90,7 @@ export function resolveStepInputs<Value>(value: Value, vars: Variables, key = ''
 
 /** What an `assign` step stores; throws when the value does not fit its type. */
 export function resolveAssignmentValue(step: BrowserSkillStep, vars: Variables): unknown {
-  if (step.sourceType === 'variable') return subst(`{{${String(step.sourceVariable ?? '').trim()}}}`, vars);
+  if (step.sourceType === 'variable') return readPath(String(step.sourceVariable ?? '').trim(), vars) ?? '';
   const value = subst(step.value, vars);
   if (step.sourceType === 'boolean') return isTrue(value);
   if (step.sourceType === 'number') {

@@ -15,7 +15,7 @@ import { addressOf } from './transport';
 // to be seen on the page: many sites never stop talking to their server.
 
 export const usualWaitMs = 15_000;
-const limitOf = (ms: unknown, usual = usualWaitMs, least = 1000) => Math.max(least, Number(ms) || usual);
+export const limitOf = (ms: unknown, usual = usualWaitMs, least = 1000) => Math.max(least, Number(ms) || usual);
 
 interface Wait<Found> {
   limitMs: number;
@@ -51,7 +51,7 @@ async function settle<Found>(run: SkillRun, { limitMs, everyMs, stableMs = 0, lo
 
 const loadingBaseline = (run: SkillRun, step: BrowserSkillStep) => run.pendingLoadingBaseline ?? step.loadingBaseline;
 
-export function hasUsableLocator(locator?: StepLocator | null): boolean {
+function hasUsableLocator(locator?: StepLocator | null): boolean {
   if (!locator || typeof locator !== 'object') return false;
   const { css, text, textStable, xpath, placeholder, ariaLabel, labelText } = locator;
   return [css, text, textStable, xpath, placeholder, ariaLabel, labelText].some(Boolean);
@@ -85,6 +85,10 @@ export async function waitForTarget(
   return isThere ?? false;
 }
 
+/** The dialog in front, in the frame in which a step of a dialog has its target. */
+export const askDialog = (run: SkillRun, page: WebContents, { locator }: BrowserSkillStep, baseline?: PageState) =>
+  run.operate(page, { kind: 'waitDialog', locator: locator?.scope === 'dialog' ? locator : null, loadingBaseline: baseline });
+
 /** A dialog is often drawn some moments after the click that opens it; a step must not hit the page below. */
 export async function waitForDialog(run: SkillRun, page: WebContents, step: BrowserSkillStep): Promise<boolean> {
   const baseline = loadingBaseline(run, step);
@@ -93,7 +97,7 @@ export async function waitForDialog(run: SkillRun, page: WebContents, step: Brow
     everyMs: 200,
     stableMs: 400,
     async look() {
-      const answer = await run.operate(page, { kind: 'waitDialog', loadingBaseline: baseline });
+      const answer = await askDialog(run, page, step, baseline);
       return answer.status === 'ok' && answer.present && !answer.busy ? { found: true, sign: answer.text } : undefined;
     },
   });
@@ -108,7 +112,7 @@ export async function waitForDialogClosed(run: SkillRun, page: WebContents, step
     everyMs: 250,
     async look() {
       if (page.isDestroyed()) return { found: true }; // it went with its page
-      const answer = await run.operate(page, { kind: 'waitDialog', loadingBaseline: run.pendingLoadingBaseline });
+      const answer = await askDialog(run, page, step, run.pendingLoadingBaseline);
       return answer.status === 'ok' && !answer.present && !answer.busy ? { found: true } : undefined;
     },
     onWait: isFirst =>
@@ -117,15 +121,21 @@ export async function waitForDialogClosed(run: SkillRun, page: WebContents, step
   return isClosed ?? false;
 }
 
+/** A list, and the frame that shows it. */
+export interface ShownList {
+  over: ListSelector;
+  locator?: StepLocator;
+}
+
 /** The number of items once a list has come to rest; nothing when it doesn't. */
-export function waitForList(run: SkillRun, page: WebContents, step: BrowserSkillStep): Promise<number | undefined> {
+export function waitForList(run: SkillRun, page: WebContents, step: BrowserSkillStep, list: ShownList): Promise<number | undefined> {
   const limitMs = limitOf(step.waitForMs);
   return settle(run, {
     limitMs,
     everyMs: 250,
     stableMs: 500,
     async look() {
-      const answer = await run.operate(page, { kind: 'listState', over: step.over ?? {}, loadingBaseline: loadingBaseline(run, step) });
+      const answer = await run.operate(page, { kind: 'listState', ...list, loadingBaseline: loadingBaseline(run, step) });
       if (answer.status !== 'ok' || answer.busy || !(answer.count > 0 || answer.explicitEmpty)) return undefined;
       return { found: answer.count };
     },
@@ -134,13 +144,19 @@ export function waitForList(run: SkillRun, page: WebContents, step: BrowserSkill
 }
 
 /** The signature of the list's next page; nothing when the list stays as it was. */
-export function waitForListChange(run: SkillRun, page: WebContents, step: BrowserSkillStep, before: string): Promise<string | undefined> {
+export function waitForListChange(
+  run: SkillRun,
+  page: WebContents,
+  step: BrowserSkillStep,
+  list: ShownList,
+  before: string,
+): Promise<string | undefined> {
   const limitMs = limitOf(step.waitForMs);
   return settle(run, {
     limitMs,
     everyMs: 250,
     async look() {
-      const answer = await run.operate(page, { kind: 'listSig', over: step.over ?? {}, loadingBaseline: loadingBaseline(run, step) });
+      const answer = await run.operate(page, { kind: 'listSig', ...list, loadingBaseline: loadingBaseline(run, step) });
       return answer.status === 'ok' && !answer.busy && answer.sig && answer.sig !== before ? { found: answer.sig } : undefined;
     },
     onWait: () => run.progress({ stage: 'waiting-for-list-change', stepId: step.id, timeoutMs: limitMs }),
@@ -165,6 +181,19 @@ export async function waitForNavigationEffect(run: SkillRun, page: WebContents, 
   return hasChanged;
 }
 
+/** Repeats a choice until its option is there: what depends on another field comes from the server. */
+export async function whenOptionComes<Answer extends { status: string }>(
+  run: SkillRun,
+  deadline: number,
+  choose: () => Promise<Answer>,
+): Promise<Answer> {
+  for (;;) {
+    const answer = await choose();
+    if (!('error' in answer) || answer.error !== 'option-not-found' || Date.now() >= deadline) return answer;
+    await run.waitDuration(250);
+  }
+}
+
 type Prepared = PreparedTarget | { status: string; error?: string; count?: number; url?: string };
 
 /** Brings a target into view, with nothing above it. A page that scrolls smoothly gets a moment more. */
@@ -177,7 +206,7 @@ export async function prepareInteractiveTarget(run: SkillRun, page: WebContents,
   return first.status === 'occluded' && second.status === 'miss' ? first : second;
 }
 
-export interface LocatorFailureEvidence {
+interface LocatorFailureEvidence {
   url: string;
   count: number;
   busy: boolean;
@@ -206,7 +235,7 @@ export async function locatorFailureEvidence(
  * What was loading just before an action. The recorded state adds the indicators that were there for good when the step was
  * recorded, so that a slower request still counts as new.
  */
-export function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
+function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
   const [live, old] = [now, recorded].map(state => (state && typeof state === 'object' ? (state as Partial<LoadingState>) : {}));
   const loaders = new Map<string, LoadingState['loaders'][number]>();
   for (const loader of [live, old].flatMap(state => (Array.isArray(state.loaders) ? state.loaders : []))) {

@@ -7,13 +7,13 @@ import { appRoot } from '../paths';
 
 const mostBytes = 2 * 1024 * 1024;
 
-export interface PythonRequest {
+interface PythonRequest {
   code: string;
   input?: unknown;
   vars: Record<string, unknown>;
   fileName: string;
 }
-export interface PythonReply {
+interface PythonReply {
   ok: true;
   result?: unknown;
   logs?: string;

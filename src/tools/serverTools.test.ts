@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createCanvas } from '@napi-rs/canvas';
+import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { BrowserWindow } from 'electron';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { skillsBridge } from '../../common/bridge/skills';
@@ -32,6 +32,7 @@ beforeAll(async () => {
   token = deviceHub(server.kit).addDevice({ userId: 'u', teamId: 't', clientId: 'c', name: '电脑', platform: 'linux' }).token;
   site = await startSite({
     '/': '<body style="margin:0;background:#0f0">',
+    '/wide': '<body style="margin:0;background:linear-gradient(90deg, #fff 900px, #f00 900px)"><div style="height:3000px">',
     '/login': '<input type="password">',
     '/old': '<script>location.replace("/")</script>',
   });
@@ -140,6 +141,15 @@ test('a page is captured as it is shown or in another size, and its own size com
   const [{ file }] = (await call('list_screenshot_cache')).captures;
   const { captures } = await call('list_screenshot_cache', { uploadFiles: [file] });
   expect(captures.map((capture: { url?: string }) => !!capture.url)).toEqual([true, false, false]);
+});
+
+test('a page that is not made for phones is shown small on one, not cut off', async () => {
+  const { call } = await openMedia();
+  const { file, ...size } = await call('capture_web_page', { path: '/wide', viewport: 'mobile', fullPage: true });
+  expect(size).toMatchObject({ width: 390, height: Math.ceil((3000 * 390) / 980) });
+  const canvas = createCanvas(390, size.height).getContext('2d');
+  canvas.drawImage(await loadImage(file), 0, 0);
+  expect([...canvas.getImageData(380, size.height - 5, 1, 1).data]).toEqual([255, 0, 0, 255]);
 });
 
 test('only the preview of a running task on this computer is captured', async () => {

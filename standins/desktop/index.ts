@@ -39,6 +39,11 @@ export const protocol = {
   unhandle: (scheme: string) => defaultSession().protocol.unhandle(scheme),
   isProtocolHandled: (scheme: string) => defaultSession().protocol.isProtocolHandled(scheme),
 };
+/** The drawn desktop shows no menus. */
+export const Menu = {
+  buildFromTemplate: (items: object[]) => ({ items }),
+  setApplicationMenu(_menu: object | null) {},
+};
 export const net = {
   fetch: (input: string | Request, init?: RequestInit) => defaultSession().fetch(input, init),
   isOnline: () => true,

@@ -132,6 +132,7 @@ test('history is known when the page tells of a navigation', async () => {
       ['/next', true, false],
       ['/', false, true],
     ]);
+  await expect.poll(() => webContents.isLoading()).toBe(false); // the next test works in this document
 });
 
 test('a debugger session has its own commands and events, and what it set ends with it', async () => {

@@ -5,7 +5,7 @@ import { bundleModule } from './bundle';
 
 /** Opens a page that records; `events()` are those that the recorder has sent. */
 export async function record(page: Page, html: string, { annotates = false, captures = true } = {}) {
-  const toggle = { active: true, capture: captures, count: 0, nodes: RECORDING_NODE_CATALOG, iterationCapture: null };
+  const toggle = { active: true, capture: captures, count: 0, annotates: true, nodes: RECORDING_NODE_CATALOG, iterationCapture: null };
   await page.route('http://page.test/**', route => route.fulfill({ contentType: 'text/html; charset=utf-8', body: html }));
   // The review's shadow tree is closed to pages; a test looks into it.
   await page.addInitScript(`const attach = Element.prototype.attachShadow;
@@ -16,7 +16,7 @@ export async function record(page: Page, html: string, { annotates = false, capt
     recorder.startRecorder({
       query: async () => (${JSON.stringify(toggle)}), event: event => sent.push(event), hoverPreview: preview => previews.push(preview),
       flushed: token => sent.push({ type: 'flushed', token }), stop: () => sent.push({ type: 'stop' }), cancel: () => sent.push({ type: 'cancel' }),
-      onToggle: hear('toggle'), onAnnotationMode: hear('annotationMode'), annotationMode() {}, onFlush: hear('flush'),
+      onToggle: hear('toggle'), onAnnotationMode: hear('annotationMode'), onCount: hear('count'), annotationMode() {}, onFlush: hear('flush'),
     });`);
   await page.goto('http://page.test/');
   await page.locator('#__qiwu_rec_hud .bar').waitFor();

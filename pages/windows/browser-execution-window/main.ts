@@ -30,9 +30,9 @@ function show(state: ExecutionState) {
   element('meter').querySelector('i')!.style.width = `${share * 100}%`;
 
   element('debug').hidden = !state.isDebugging || !running;
-  element('pause').hidden = !running || state.isDebugging || status === 'paused';
+  element('pause').hidden = !running || !state.canPause || status === 'paused';
   element<HTMLButtonElement>('pause').disabled = status !== 'running';
-  element('resume').hidden = !running || status !== 'paused';
+  element('resume').hidden = !running || !state.canPause || status !== 'paused';
   element('stop').hidden = !running;
   element<HTMLButtonElement>('stop').disabled = status === 'stopping';
   element('edit').hidden = !state.canEdit;
@@ -83,10 +83,7 @@ function showVariables(isShown: boolean) {
   element('showVariables').ariaExpanded = String(isShown);
 }
 
-async function toggleVariables() {
-  const isShown = Boolean(element('variables').hidden);
-  showVariables(isShown);
-  if (!isShown) return;
+async function readVariables() {
   element('problem').textContent = '';
   try {
     const session = (await task.debugInspect()) as { variables?: unknown } | undefined;
@@ -111,9 +108,19 @@ const tellFailure = (call: Promise<unknown>) =>
   call.catch(error => {
     element('step').textContent = reasonOf(error);
   });
-element('showVariables').onclick = toggleVariables;
-element('debugStep').onclick = () => tellFailure(task.debugStep());
-element('debugContinue').onclick = () => tellFailure(task.debugContinue());
+element('showVariables').onclick = () => {
+  const isShown = Boolean(element('variables').hidden);
+  showVariables(isShown);
+  if (isShown) void readVariables();
+};
+element('debugStep').onclick = async () => {
+  await tellFailure(task.debugStep());
+  if (!element('variables').hidden) await readVariables();
+};
+element('debugContinue').onclick = () => {
+  showVariables(false);
+  void tellFailure(task.debugContinue());
+};
 element('pause').onclick = () => task.pause();
 element('resume').onclick = () => task.resume();
 element('stop').onclick = () => task.stop();

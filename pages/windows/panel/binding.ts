@@ -7,18 +7,22 @@ export function createBinding(qiwu: Qiwu, onBound: () => void) {
   const say = (text: string) => {
     element('bindingState').textContent = text;
   };
-  const stop = () => clearInterval(poll);
+  const stop = () => {
+    clearInterval(poll);
+    poll = undefined;
+  };
 
   function follow(bindingId: string) {
     stop();
-    poll = setInterval(async () => {
+    const own = setInterval(async () => {
       const { status } = await qiwu.pollBinding(bindingId).catch(() => ({ status: 'unknown' })); // the next tick asks again
-      if (status !== 'confirmed' && status !== 'expired') return;
+      if (poll !== own || (status !== 'confirmed' && status !== 'expired')) return;
       stop();
       if (status === 'expired') return say('二维码已过期，请刷新');
       say('绑定成功');
       setTimeout(onBound, 400);
     }, 2_000);
+    poll = own;
   }
 
   async function start() {

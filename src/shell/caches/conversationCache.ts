@@ -134,7 +134,6 @@ export function createConversationCache({ userDataDir, log }: { userDataDir: str
     },
   };
 }
-export type ConversationCache = ReturnType<typeof createConversationCache>;
 
 function keyOf(input: unknown): Key | undefined {
   const { scope, scene, sessionId } = (input ?? {}) as Record<string, unknown>;

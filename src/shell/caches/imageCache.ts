@@ -100,7 +100,6 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
     },
   };
 }
-export type ImageCache = ReturnType<typeof createImageCache>;
 
 const digestOf = (url: string) => createHash('sha1').update(url).digest('hex');
 

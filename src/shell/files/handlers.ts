@@ -82,5 +82,8 @@ export function registerFileHandlers({ ipc, log, store, userDataDir, pickPaths }
   ipc.handle(qiwuBridge.cacheClear, () => totals('clear'));
 }
 
-const writeToClipboard = (format: string, content: Buffer) =>
-  clipboard.write([new ClipboardItem({ [format]: new Blob([new Uint8Array(content)], { type: format }) })]);
+/** Writes in one of the system's own formats, which the clipboard tells from those of pages by this name. */
+function writeToClipboard(format: string, content: Buffer) {
+  const type = `electron application/osclipboard;format="${format}"`;
+  return clipboard.write([new ClipboardItem({ [type]: new Blob([new Uint8Array(content)], { type }) })]);
+}

@@ -194,4 +194,3 @@ export function createUpdateManager(options: Options) {
     },
   };
 }
-export type UpdateManager = ReturnType<typeof createUpdateManager>;

@@ -16,7 +16,8 @@ const lastPart = (name: string) => basename(name.replaceAll('\\', '/'));
 /** The name under which a download is saved: the configured one, which takes the site's ending when it has none of its own. */
 export function renamedDownloadFileName(configuredName: unknown, originalName: unknown): string {
   const offered = lastPart(String(originalName ?? '')) || 'download';
-  const configured = lastPart(String(configuredName ?? '').trim());
+  // Not every system can write every name.
+  const configured = lastPart(String(configuredName ?? '').trim()).replace(/[:*?"<>|\u0000-\u001f]/g, '_');
   if (!configured) return offered;
   const hasEnding = (name: string) => parse(name).ext.length > 1;
   if (hasEnding(configured)) return configured;

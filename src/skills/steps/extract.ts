@@ -12,6 +12,8 @@ import type { ListItem, StepHandler } from './handler';
 const between = (low: number, value: unknown, high: number, usual: number) =>
   Math.min(high, Math.max(low, Math.floor(Number(value)) || usual));
 const messageOf = (error: unknown) => String((error as Error)?.message ?? error);
+/** A field that still shows nothing after this time is empty. */
+const emptyMs = 1000;
 const unsaved = (error: unknown) => `已读取采集内容，但写入结果文件失败：${messageOf(error)}`;
 
 /** Reads one value: of an element, of a part of one, of the whole page, or what the model finds in a text. */
@@ -162,10 +164,15 @@ async function runExtractAttempt(run: SkillRun, reading: Reading): Promise<Value
 export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun, reading: Reading, limit: unknown): Promise<Value> {
   const timeoutMs = Math.max(1000, Number(limit) || usualWaitMs);
   const deadline = Date.now() + timeoutMs;
+  let emptySince: number | undefined;
   for (let isFirst = true; ; isFirst = false) {
     await run.gate();
     const answer = await runExtractAttempt(run, reading);
-    if (answer.status === 'ok' || answer.status === 'error' || Date.now() >= deadline) return answer;
+    const now = Date.now();
+    const isEmpty = answer.status === 'miss' && answer.reason === 'empty-field';
+    emptySince = isEmpty ? (emptySince ?? now) : undefined;
+    if (emptySince && now >= Math.min(deadline, emptySince + emptyMs)) return { status: 'ok', value: '', empty: true };
+    if (answer.status === 'ok' || answer.status === 'error' || now >= deadline) return answer;
     if (isFirst) run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs });
     await run.waitDuration(250);
   }

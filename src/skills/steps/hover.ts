@@ -42,11 +42,14 @@ interface NativeMove {
 
 /**
  * Moves the real mouse over a target: only that makes the page's `:hover` rules apply. An accepted event can still be without
- * effect, so the page is asked each time, and the second way is only taken when the first one had none.
+ * effect, so the page is asked each time, and the second way is only taken when the first one had none. The place is one of the
+ * page, which may be shown larger or smaller.
  */
 export async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, { x, y }: { x: number; y: number }, locator?: StepLocator) {
   const errors: string[] = [];
   const focusedBefore = page.isFocused();
+  const zoom = page.getZoomFactor();
+  const inView = { x: Math.round(x * zoom), y: Math.round(y * zoom) };
   const isHovered = async () => {
     await run.waitDuration(32);
     const state = await run.operate(page, { kind: 'hoverState', locator });
@@ -57,7 +60,7 @@ export async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, 
   if (!focusedBefore) errors.push('原生输入: 目标页面没有焦点，鼠标事件无法可靠生效');
   else {
     try {
-      page.sendInputEvent({ type: 'mouseMove', x: Math.round(x), y: Math.round(y), movementX: 0, movementY: 0 });
+      page.sendInputEvent({ type: 'mouseMove', ...inView, movementX: 0, movementY: 0 });
       move.inputEventSent = true;
       move.inputEventApplied = await isHovered();
       if (!move.inputEventApplied) errors.push('原生输入: mouseMove 已发送，但目标没有进入 :hover 状态');
@@ -70,10 +73,14 @@ export async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, 
     const attaches = !page.debugger.isAttached();
     try {
       if (attaches) page.debugger.attach('1.3');
-      const event = { type: 'mouseMoved', x, y, button: 'none', buttons: 0, pointerType: 'mouse' };
-      await run.withRunAbort(page.debugger.sendCommand('Input.dispatchMouseEvent', event));
-      move.cdpSent = true;
-      move.cdpApplied = await isHovered();
+      // Whether this way counts in the page's pixels or in the view's depends on the engine.
+      for (const place of zoom === 1 ? [inView] : [inView, { x, y }]) {
+        const event = { type: 'mouseMoved', ...place, button: 'none', buttons: 0, pointerType: 'mouse' };
+        await run.withRunAbort(page.debugger.sendCommand('Input.dispatchMouseEvent', event));
+        move.cdpSent = true;
+        move.cdpApplied = await isHovered();
+        if (move.cdpApplied) break;
+      }
       if (!move.cdpApplied) errors.push('CDP: mouseMoved 已发送，但目标没有进入 CSS :hover 状态');
     } catch (error) {
       if (run.signal.aborted) throw error;

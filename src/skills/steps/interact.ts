@@ -8,6 +8,8 @@ import type { SkillRun } from '../skillRun';
 import { addressOf } from '../transport';
 import { subst } from '../variables';
 import {
+  askDialog,
+  limitOf,
   locatorFailureEvidence,
   prepareInteractiveTarget,
   stateBefore,
@@ -15,6 +17,7 @@ import {
   waitForDialogClosed,
   waitForNavigationEffect,
   waitForTarget,
+  whenOptionComes,
 } from '../waits';
 import { entryOf } from './entry';
 
@@ -22,6 +25,20 @@ type Answer = { status: string; count?: number; error?: string } & Omit<ActionRe
 
 export const dialogMissing = '等不到弹窗出现（上一步可能没成功打开弹窗）';
 export const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法确认操作已经提交；已停止，避免继续误操作';
+/** What the page tells of a failed action in a word. */
+const actionErrors: Record<string, string> = {
+  'input-value-mismatch': '页面上的内容与要填写的不一致',
+  'not-a-select': '目标不是下拉框',
+  'option-not-found': '下拉框里没有要选的选项',
+  'select-value-mismatch': '页面上选中的选项与要选择的不一致',
+};
+/** A page that holds a click, mostly with a question of its own, may still act on it. */
+export const unanswered = {
+  ok: false,
+  reason: 'timeout',
+  isUnanswered: true,
+  error: '点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
+};
 export const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === 'input' && Boolean(locator?.toggle);
 export const operationOf = (action: string) => (action === 'input' || action === 'select' ? action : 'click');
 export const usesDialog = ({ locator, waitForDialog: waits }: BrowserSkillStep) => locator?.scope === 'dialog' || Boolean(waits);
@@ -31,7 +48,8 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
   const intent = progressIntent(step);
   const locator: StepLocator = step.locator ?? {};
   const value = subst(step.value, run.vars);
-  const isClick = operationOf(step.action) === 'click';
+  const action = operationOf(step.action);
+  const isClick = action === 'click';
   const entry = entryOf(step);
   const tell = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
   const skip = (told: string, reason: string, path = 'skipped'): TraceEntry => {
@@ -61,12 +79,15 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
   const readiness = isClick ? await prepareInteractiveTarget(run, page, locator) : undefined;
   const before = await stateBefore(run, page, step, locator);
   const submitsDialog = isClick && locator.scope === 'dialog' && !run.nextLocator;
-  const dialogBefore = submitsDialog ? await run.operate(page, { kind: 'waitDialog', loadingBaseline: before }) : undefined;
+  const dialogBefore = submitsDialog ? await askDialog(run, page, step, before) : undefined;
   const urlBefore = addressOf(page);
-  const act = async (): Promise<Answer> =>
-    run.fastStep(page, { kind: 'act', action: operationOf(step.action), locator, value, optionText: step.optionText ?? '' });
+  const deadline = Date.now() + limitOf(step.waitForMs);
+  const act = (): Promise<Answer> =>
+    whenOptionComes(run, deadline, () => run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '' }));
 
-  const result: Answer = readiness && readiness.status !== 'ok' ? readiness : await act();
+  const isReady = readiness === undefined || readiness.status === 'ok';
+  const result: Answer = isReady ? await act() : readiness;
+  if (isClick && isReady && result.status === 'timeout') return entry(unanswered);
   if (result.status === 'ok') {
     run.lastInteractionUrl = urlBefore;
     run.pendingLoadingBaseline = before;
@@ -105,13 +126,16 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
   }
 
   const reason = result.status || 'miss';
+  const told =
+    result.error && (Object.hasOwn(actionErrors, result.error) ? `${actionErrors[result.error]}（${result.error}）` : result.error);
   const failure = entry({
     ok: false,
     reason,
     evidence: await locatorFailureEvidence(run, page, locator, readiness),
     error:
-      result.error ||
-      (reason === 'ambiguous' ? `定位到 ${result.count || '多个'} 个“${intent}”候选元素，请配置元素匹配方式` : `未能完成「${intent}」`),
+      reason === 'ambiguous'
+        ? `定位到 ${result.count || '多个'} 个“${intent}”候选元素，请配置元素匹配方式`
+        : `未能完成「${intent}」${told ? `：${told}` : ''}`,
   });
   if (!shouldUseTendril(step, failure)) return failure;
 

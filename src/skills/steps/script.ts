@@ -7,7 +7,7 @@ const longestResult = 1_000_000;
 /** Transforms data with Python. It never touches the page. */
 export const script: StepHandler = async (step, run) => {
   const entry = (result: Parameters<ReturnType<typeof entryOf>>[0]) => entryOf(step)({ path: 'python', ...result });
-  const code = String(step.script?.code ?? step.code ?? '');
+  const code = String(step.script?.code || step.code || '');
   if (!code.trim()) return entry({ ok: false, error: 'Python 脚本内容为空' });
   if (code.length > longestCode) return entry({ ok: false, error: 'Python 脚本超过 50000 字符限制' });
   const { vars, signal } = run;

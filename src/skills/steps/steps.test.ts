@@ -35,6 +35,16 @@ test.concurrent('what is done on a page besides clicking and typing', async () =
       'getComputedStyle(menu).color',
       'rgb(255, 0, 0)',
     ],
+    [
+      'input',
+      { value: 'a', locator: { css: '#menu' } },
+      { ok: false, reason: 'error', error: expect.stringMatching(/^未能完成「填写」：/) },
+    ],
+    [
+      'select',
+      { value: 'a', locator: { css: '#menu' } },
+      { ok: false, reason: 'action-mismatch', error: '未能完成「选择」：目标不是下拉框（not-a-select）' },
+    ],
     ['hover', { durationMs: -1 }, { ok: false, error: '悬停时长必须在 0 到 60000 毫秒之间' }],
     ['key', { key: 'Enter', ctrlKey: true, locator: { css: '#key' } }, { ok: true }, 'document.title', 'Entertrue'],
     ['visualClick', { point: { xRatio: 0.5, yRatio: 0.25 }, locator: { css: '#card' } }, { ok: true }, 'document.title', '点'],
@@ -54,6 +64,13 @@ test.concurrent('what is done on a page besides clicking and typing', async () =
     expect(runTrace, `${action} ${runTrace[0].error}`).toMatchObject([entry]);
     if (look) expect(await browser.see(look), action).toEqual(seen);
   }
+});
+
+test.concurrent('the mouse finds its target also on a page that is shown smaller', async () => {
+  const { run, browser } = await setup.open(`${site.origin}/things`);
+  browser.page().setZoomFactor(0.5);
+  const { runTrace } = await run([{ id: 's', action: 'hover', locator: { css: '#b' }, durationMs: 0 }]);
+  expect(runTrace).toMatchObject([{ ok: true, matchedText: '乙' }]);
 });
 
 test.concurrent('tabs and history', async () => {

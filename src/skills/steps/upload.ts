@@ -110,18 +110,30 @@ export async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun):
 }
 const usualTitle = '选择本次要上传的文件';
 
-const statOf = (path: string) => statSync(path, { throwIfNoEntry: false });
+function statOf(path: string) {
+  try {
+    return statSync(path);
+  } catch {
+    return undefined; // it isn't there, or not for this user
+  }
+}
 const inNaturalOrder = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' }).compare;
 
 function filesOfFolder({ pattern, extensions, sortBy, direction, limit }: UploadSource, directory: string): Files {
   // Without a folder this would be wherever the application was started.
   if (!directory) return { error: '上传目录不存在：' };
   const folder = resolve(directory);
-  if (!statOf(folder)?.isDirectory()) return { error: `上传目录不存在：${folder}` };
+  let names: string[];
+  try {
+    names = readdirSync(folder);
+  } catch (error) {
+    const isMissing = ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '');
+    return { error: `${isMissing ? '上传目录不存在' : '没有权限读取上传目录'}：${folder}` };
+  }
 
   const matches = globRegExp(pattern || '*');
   const endings = (Array.isArray(extensions) ? extensions : []).map(ending => String(ending).toLowerCase().replace(/^\./, ''));
-  const found = readdirSync(folder)
+  const found = names
     .filter(name => matches.test(name) && (endings.length === 0 || endings.includes(extname(name).slice(1).toLowerCase())))
     .map(name => ({ name, path: join(folder, name), stat: statOf(join(folder, name)) }))
     .filter(({ stat }) => stat?.isFile())

@@ -11,8 +11,8 @@ export interface Position {
   x: number;
   y: number;
 }
-export type MouseButton = 'left' | 'right' | 'middle';
-export type Direction = 'up' | 'down' | 'left' | 'right';
+type MouseButton = 'left' | 'right' | 'middle';
+type Direction = 'up' | 'down' | 'left' | 'right';
 
 /** What the keys give on every keyboard layout. The library presses shifted signs without the shift on Linux. */
 const typable = process.platform === 'linux' ? /^[a-zA-Z0-9 ,.-]*$/ : /^[\x20-\x7e]*$/;

@@ -17,7 +17,7 @@ interface SkillLibraryItem extends ShownItem {
 type Kind = SkillLibraryItem['kind'];
 type Usage = 'code' | 'desktop';
 type Entry = Omit<SkillLibraryItem, 'kind' | 'name'>;
-export type SavedItem = Pick<SkillLibraryItem, 'name' | 'description' | 'source' | 'version'> & { assistants?: unknown };
+type SavedItem = Pick<SkillLibraryItem, 'name' | 'description' | 'source' | 'version'> & { assistants?: unknown };
 
 /** Marks a folder that this library placed for the engine; it holds the skill's version. */
 const libraryMarker = '.qiwu-lib';

@@ -142,7 +142,7 @@ function parseConfig(text: unknown): unknown {
 const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object' && !Array.isArray(value);
 
 /** The server's settings, given directly or as the one named entry in which other programs keep them. */
-export function readMcpConfig(value: unknown): Record<string, unknown> {
+function readMcpConfig(value: unknown): Record<string, unknown> {
   if (!isRecord(value) || Object.keys(value).length === 0) throw new Error('MCP 配置不能为空');
   const isServer = (config: Record<string, unknown>) =>
     [config.command, config.url].some(start => typeof start === 'string' && start.trim());

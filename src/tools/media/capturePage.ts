@@ -28,11 +28,14 @@ export async function capturePage(contents: WebContents, size: CaptureSize): Pro
     const height = size.height ?? shown.clientHeight;
     await protocol.sendCommand('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: size.mobile === true });
     await wait(layOutMs);
-    const { cssContentSize } = await protocol.sendCommand('Page.getLayoutMetrics');
-    const whole = size.fullPage ? Math.min(longestPage, Math.max(height, Math.ceil(cssContentSize.height))) : height;
+    const { cssContentSize, cssLayoutViewport } = await protocol.sendCommand('Page.getLayoutMetrics');
+    // A phone lays out a page that isn't made for it wider than its screen, and shows it smaller.
+    const laidOut = size.mobile ? cssLayoutViewport.clientWidth : width;
+    const scale = width / laidOut;
+    const whole = size.fullPage ? Math.min(longestPage, Math.max(height, Math.ceil(cssContentSize.height * scale))) : height;
     const { data } = await protocol.sendCommand('Page.captureScreenshot', {
       format: 'png',
-      ...(size.fullPage && { captureBeyondViewport: true, clip: { x: 0, y: 0, width, height: whole, scale: 1 } }),
+      ...(size.fullPage && { captureBeyondViewport: true, clip: { x: 0, y: 0, width: laidOut, height: whole / scale, scale } }),
     });
     return { png: Buffer.from(data, 'base64'), width, height: whole };
   } finally {

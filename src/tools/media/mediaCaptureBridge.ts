@@ -144,7 +144,6 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
     stop: bridge.stop,
   };
 }
-export type MediaCaptureBridge = ReturnType<typeof createMediaCaptureBridge>;
 
 /** A demo picture shows the page that was asked for, not the sign-in page in its place. */
 async function verify({ url, contents }: CaptureTarget) {

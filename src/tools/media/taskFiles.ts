@@ -5,7 +5,7 @@ import { pictureType } from './pictureType';
 
 const maxPictureBytes = 20 * 1024 * 1024;
 
-export interface TaskPicture {
+interface TaskPicture {
   content: Buffer;
   extension: string;
   type: string;

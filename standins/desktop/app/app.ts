@@ -46,6 +46,8 @@ class App extends EventEmitter {
   getName = () => this.#name;
   setName = (value: string) => void (this.#name = value);
   getVersion = () => version;
+  /** Windows' own. */
+  setAppUserModelId(_id: string) {}
   getAppPath = () => root;
   whenReady = () => this.#whenReady;
 

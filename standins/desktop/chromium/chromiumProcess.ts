@@ -150,10 +150,12 @@ export class ChromiumProcess {
         browserContextId: contextId,
         newWindow: true,
       });
-      const target = this.#unclaimed.get(targetId);
-      this.#unclaimed.delete(targetId);
-      if (!target) throw new Error('The new page was closed at once');
-      return target;
+      // Its session comes before the answer, or a moment after it.
+      for (const since = Date.now(); this.browser.open && Date.now() - since < 10_000; await new Promise(done => setTimeout(done, 10))) {
+        const target = this.#unclaimed.get(targetId);
+        if (this.#unclaimed.delete(targetId)) return target!;
+      }
+      throw new Error('The new page was closed at once');
     } finally {
       this.#creating--;
       this.#offerPopups();

@@ -32,8 +32,8 @@ function isSame(one: string, other: string) {
 
 /** Shows the desktop to browsers and answers tests, on this computer only and only to who knows the token. */
 export async function startDeskServer({
-  port = Number(app.takeSetting('QIWU_DESKTOP_PORT') ?? 0),
-  token = app.takeSetting('QIWU_DESKTOP_TOKEN') || randomBytes(16).toString('hex'),
+  port = Number(app.takeSetting('QIWU_DESK_PORT') ?? 0),
+  token = app.takeSetting('QIWU_DESK_TOKEN') || randomBytes(16).toString('hex'),
 } = {}): Promise<DeskServer> {
   const casting = new Casting();
   const viewers = new Set<Viewer>();
@@ -109,7 +109,7 @@ export async function showDesk() {
   app.ends.add(() => server.close());
   // a restarted application is found where it was
   const { port, pathname } = new URL(server.address);
-  app.bequeath({ QIWU_DESKTOP_PORT: port, QIWU_DESKTOP_TOKEN: pathname.slice(1, -1) });
+  app.bequeath({ QIWU_DESK_PORT: port, QIWU_DESK_TOKEN: pathname.slice(1, -1) });
   const file = join(app.getPath('appData'), 'desktop.json');
   writeFileSync(`${file}.part`, JSON.stringify({ address: server.address, pid: process.pid }), { mode: 0o600 });
   renameSync(`${file}.part`, file);

@@ -3,7 +3,6 @@ import { namedKey, pressKey } from '../page/input';
 import type { WebContents } from '../page/webContents';
 import { clipboard } from '../system/clipboard';
 import type { BrowserWindow } from '../window/browserWindow';
-import { movePointer } from '../window/display';
 import { focusedPage, focusPage } from '../window/focus';
 import { offerToPaste, shareClipboard } from './clipboardSync';
 import type { KeyMessage, MouseMessage, ToViewer } from './deskMessages';
@@ -47,10 +46,6 @@ export const moveMouse = (window: BrowserWindow, page: WebContents, mouse: Mouse
       found = under?.answer ?? {};
       if (found.drag && window.isMovable()) return found;
       if (found.select) found.select.at = inView(page, found.select.at, under!);
-    }
-    if (mouse.kind === 'move') {
-      const { x, y } = window.getContentBounds();
-      movePointer({ x: Math.round(x + mouse.x), y: Math.round(y + mouse.y) });
     }
     pointerOver(page).push(mouse);
     return found;

@@ -1,9 +1,11 @@
+import { createEvent } from '../app/event';
 import type { Protocol } from '../chromium/protocol';
 import type { WebContents } from '../page/webContents';
 import type { MouseMessage } from './deskMessages';
 
 type Turn = Pick<MouseMessage, 'kind' | 'x' | 'y' | 'button' | 'buttons' | 'clicks' | 'deltaX' | 'deltaY' | 'modifiers'>;
 
+const electronTypes = { press: 'mouseDown', release: 'mouseUp', move: 'mouseMove', wheel: 'mouseWheel' } as const;
 const types = { press: 'mousePressed', release: 'mouseReleased', move: 'mouseMoved', wheel: 'mouseWheel' } as const;
 
 /**
@@ -55,6 +57,7 @@ export class Pointer {
       if (kind === 'move') return;
       this.#dragged = undefined;
     }
+    this.page.emit('input-event', createEvent(), { type: electronTypes[kind], x: at.x, y: at.y });
     await this.page.command('Input.dispatchMouseEvent', {
       type: types[kind],
       x,

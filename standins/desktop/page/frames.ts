@@ -40,12 +40,6 @@ export class WebFrame {
   get top(): WebFrame {
     return this.parent?.top ?? this;
   }
-  get osProcessId() {
-    return 0;
-  }
-  get visibilityState() {
-    return 'visible' as const;
-  }
   get webContents(): WebContents {
     return this.tree.owner;
   }

@@ -27,7 +27,6 @@ export class NavigationHistory {
 
   canGoBack = () => this.#index > 0;
   canGoForward = () => this.#index < this.#entries.length - 1;
-  canGoToOffset = (offset: number) => this.#entries[this.#index + offset] !== undefined;
   goBack = () => this.goToOffset(-1);
   goForward = () => this.goToOffset(1);
   goToOffset = (offset: number) => this.goToIndex(this.#index + offset);
@@ -37,10 +36,7 @@ export class NavigationHistory {
     const going = this.#read().then(() => this.page.command('Page.navigateToHistoryEntry', { entryId: this.#entries[index].id }));
     going.catch(() => {}); // the page closes, or the entry has just gone
   }
-  getActiveIndex = () => this.#index;
   length = () => this.#entries.length;
-  getEntryAtIndex = (index: number) => this.#entries[index] ?? null;
-  getAllEntries = () => this.#entries.map(({ url, title }) => ({ url, title }));
   clear() {
     // a question that was under way still brings the old list
     const cleared = this.page.command('Page.resetNavigationHistory').then(() => this.#read());

@@ -37,6 +37,7 @@ export function pressKey(page: WebContents, { type, key, code, keyCode, location
     modifiers,
   });
   if (event.defaultPrevented) return;
+  page.emit('input-event', createEvent(), { type: type === 'keyDown' ? 'rawKeyDown' : type, modifiers });
   const writes = type === 'keyDown' && !has('control') && !has('meta') && !has('alt');
   const text = writes ? (key === 'Enter' ? '\r' : [...key].length === 1 ? key : undefined) : undefined;
   page.tell('Input.dispatchKeyEvent', {
@@ -108,6 +109,7 @@ export function sendInputEvent(page: WebContents, event: MouseInputEvent | Mouse
   if ('keyCode' in event) return page.tell('Input.dispatchKeyEvent', { type: 'char', text: event.keyCode, modifiers: toBits(modifiers) });
   const mouse = event as MouseInputEvent & MouseWheelInputEvent;
   const type = mouseTypes[mouse.type] ?? 'mouseMoved';
+  page.emit('input-event', createEvent(), event);
   page.tell('Input.dispatchMouseEvent', {
     type,
     x: mouse.x / page.getZoomFactor(),

@@ -14,12 +14,6 @@ class IpcMain extends EventEmitter {
     if (this.#handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`);
     this.#handlers.set(channel, handler);
   }
-  handleOnce(channel: string, handler: Handler) {
-    this.handle(channel, (...heard) => {
-      this.removeHandler(channel);
-      return handler(...heard);
-    });
-  }
   removeHandler(channel: string) {
     this.#handlers.delete(channel);
   }

@@ -9,6 +9,8 @@ import type { WebContents } from './webContents';
 export class Navigation {
   url = '';
   title = '';
+  /** The address of the present document, while another one is on its way. */
+  #shownUrl = '';
   /** The main frame's document that is on its way. */
   #next?: { loaderId: string; url: string };
   #status = { code: -1, text: '' };
@@ -37,7 +39,10 @@ export class Navigation {
       this.#emit('did-start-navigation', { url, isSameDocument: inPlace, isMainFrame: isMain(frameId) }, url, inPlace, isMain(frameId));
     });
     session.on('Page.frameStartedLoading', ({ frameId }) => this.#startLoading(frameId));
-    session.on('Page.frameStoppedLoading', ({ frameId }) => this.#stopLoading(frameId));
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      this.page.emit('did-frame-finish-load', createEvent(), isMain(frameId));
+      this.#stopLoading(frameId);
+    });
     session.on('Page.frameDetached', ({ frameId }) => this.#stopLoading(frameId));
     session.on('Network.responseReceived', ({ requestId, response }) => {
       if (requestId === this.#next?.loaderId) this.#status = { code: response.status, text: response.statusText };
@@ -146,7 +151,7 @@ export class Navigation {
       return;
     }
     if (!this.#next && address === 'about:blank' && !this.url) return; // the target's first document
-    this.url = address;
+    this.url = this.#shownUrl = address;
     this.title = '';
     this.#failed = unreachableUrl !== undefined;
     if (unreachableUrl) {
@@ -165,6 +170,7 @@ export class Navigation {
     if (loaderId && loaderId === this.#failedLoader) return;
     this.#failedLoader = loaderId;
     const code = errorText.replace('net::', '').replace(/\..*$/, '');
+    if (code === 'ERR_ABORTED' && this.url === url) this.url = this.#shownUrl; // a download, for example
     this.page.emit('did-fail-load', createEvent(), netErrorCode(code), code, url, true, 1, 1);
   }
 

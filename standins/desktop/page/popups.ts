@@ -32,7 +32,7 @@ function refuse({ id, session }: PageTarget, close: (targetId: string) => void) 
     .catch(() => {});
 }
 
-/** Decides about every page that a page opens: refused, or given to a new window. */
+/** Decides about every page that a page opens: refused, given to the application, or to a new window. */
 export function decidePopups(adopt: Adopt) {
   onPopup((target, close) => {
     const opener = target.openerId ? WebContents.ofTarget(target.openerId) : undefined;
@@ -51,6 +51,10 @@ export function decidePopups(adopt: Adopt) {
     const options = answer.overrideBrowserWindowOptions ?? {};
     const webPreferences = { ...opener.preferences, ...options.webPreferences };
     const page = new WebContents(webPreferences, target);
+    if (answer.createWindow) {
+      answer.createWindow({ ...options, webPreferences, webContents: page } as BrowserWindowConstructorOptions);
+      return;
+    }
     const window = adopt({ ...options, webPreferences }, page);
     opener.emit('did-create-window', window, details);
   });

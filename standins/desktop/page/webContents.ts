@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { LoadURLOptions, OpenDevToolsOptions, PrintToPDFOptions, Rectangle, Size, WebPreferences } from 'electron';
+import { app } from '../app/app';
 import { createEvent } from '../app/event';
 import type { PageTarget } from '../chromium/chromiumProcess';
 import type { DevtoolsSession } from '../chromium/devtools';
@@ -75,7 +76,11 @@ export class WebContents extends EventEmitter {
     this.navigation.attach(session);
     this.requests.attach(session);
     session.on('Page.windowOpen', opening => noteWindowOpen(this, opening));
-    session.on('Inspector.targetCrashed', () => this.emit('render-process-gone', createEvent(), { reason: 'crashed', exitCode: 1 }));
+    session.on('Inspector.targetCrashed', () => {
+      const end = { reason: 'crashed', exitCode: 1 };
+      this.emit('render-process-gone', createEvent(), end);
+      app.emit('render-process-gone', createEvent(), this, end);
+    });
     session.on('detached', () => this.#gone());
     reportConsole(this, session);
     handlePageDialogs(this, session);
@@ -137,6 +142,8 @@ export class WebContents extends EventEmitter {
   closeDevTools = () => closeDevTools(this);
   toggleDevTools = () => (this.isDevToolsOpened() ? this.closeDevTools() : this.openDevTools());
   isDevToolsOpened = () => isDevToolsOpened(this);
+  /** The drawn desktop has no menu. */
+  setIgnoreMenuShortcuts(_ignore: boolean) {}
   reloadIgnoringCache = () => this.navigation.reload(true);
   stop = () => this.tell('Page.stopLoading');
 

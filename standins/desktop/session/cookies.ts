@@ -40,7 +40,6 @@ export class Cookies {
     await browser.send('Storage.setCookies', { browserContextId, cookies: [cookie] });
   }
   remove = (url: string, name: string) => this.set({ url, name, expirationDate: 1 });
-  async flushStore() {}
 
   /** What a request to this address carries. */
   async header(url: URL): Promise<string> {

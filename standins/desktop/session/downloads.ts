@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { copyFileSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { SaveDialogOptions } from 'electron';
 import { app } from '../app/app';
 import { createEvent } from '../app/event';
 import type { DevtoolsSession } from '../chromium/devtools';
@@ -22,7 +21,6 @@ export class DownloadItem extends EventEmitter {
   #total: number;
   #paused = false;
   #finished = false;
-  dialogOptions: SaveDialogOptions = {};
 
   constructor(
     private readonly begun: Protocol.Browser.downloadWillBeginPayload,
@@ -36,7 +34,6 @@ export class DownloadItem extends EventEmitter {
   }
 
   getURL = () => this.begun.url;
-  getURLChain = () => [this.begun.url];
   getFilename = () => this.begun.suggestedFilename;
   getMimeType = () => this.response.mimeType ?? '';
   getContentDisposition = () => this.response.disposition ?? '';
@@ -47,16 +44,6 @@ export class DownloadItem extends EventEmitter {
   setSavePath(path: string) {
     this.#savePath = path;
   }
-  get savePath() {
-    return this.#savePath;
-  }
-  set savePath(path: string) {
-    this.#savePath = path;
-  }
-  setSaveDialogOptions(options: SaveDialogOptions) {
-    this.dialogOptions = options;
-  }
-  isPaused = () => this.#paused;
   canResume = () => this.#paused;
   pause() {
     this.#paused = true;
@@ -143,7 +130,7 @@ export function followDownloads(
     if (event.defaultPrevented) item.cancel();
     else if (!item.getSavePath() && item.getState() === 'progressing') {
       const defaultPath = join(app.getPath('downloads'), item.getFilename());
-      void dialog.showSaveDialog({ defaultPath, ...item.dialogOptions }).then(({ filePath }) => item.chosen(filePath));
+      void dialog.showSaveDialog({ defaultPath }).then(({ filePath }) => item.chosen(filePath));
     }
     return item;
   }

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { copyFileSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from '../app/app';
 import { versions } from '../app/versions';
@@ -85,17 +85,6 @@ export class Session extends EventEmitter {
   }
   fetch = (input: string | Request, init?: RequestInit) => fetchIn(this, input, init);
 
-  async clearCache() {
-    await Promise.all(Array.from(this.pages, page => page.command('Network.clearBrowserCache')));
-  }
-  async clearStorageData({ origin, storages }: { origin?: string; storages?: string[] } = {}) {
-    const { browser, browserContextId } = await this.#storage();
-    if (!storages || storages.includes('cookies')) await browser.send('Storage.clearCookies', { browserContextId });
-    const origins = origin ? [origin] : new Set(Array.from(this.pages, page => page.frames.main.origin).filter(name => name !== 'null'));
-    for (const name of origins)
-      await browser.send('Storage.clearDataForOrigin', { origin: name, storageTypes: storages?.join(',') ?? 'all' }).catch(() => {});
-  }
-
   async #storage() {
     const { chromium, contextId } = await this.home();
     return { browser: chromium.browser, browserContextId: contextId };
@@ -127,7 +116,12 @@ export class Session extends EventEmitter {
     app.ends.add(() => chromium.dispose());
     const { product } = await chromium.version;
     versions.chrome = product.split('/')[1];
-    if (shared && switches.has('remote-debugging-port')) copyFileSync(portFile, join(app.getPath('userData'), 'DevToolsActivePort'));
+    if (shared && switches.has('remote-debugging-port')) {
+      // Chromium writes it a moment after it has begun to answer.
+      for (const since = Date.now(); !existsSync(portFile) && Date.now() - since < 10_000; )
+        await new Promise(done => setTimeout(done, 20));
+      copyFileSync(portFile, join(app.getPath('userData'), 'DevToolsActivePort'));
+    }
     return this.#furnished({ chromium });
   }
 

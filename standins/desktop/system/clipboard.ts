@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { app } from '../app/app';
 import { root } from '../root';
 import { realDisplay } from '../window/display';
-import { NativeImage } from './nativeImage';
 
 /** What lies on the clipboard, by format. */
 const store = new Map<string, Buffer>();
@@ -17,7 +16,11 @@ function offer(text: string) {
   owner = spawn(xsel, ['--clipboard', '--input', '--nodetach'], { stdio: ['pipe', 'ignore', 'ignore'] });
   owner.stdin!.end(text);
   owner.unref();
+  // Whoever pastes right after this must get the new text.
+  for (const deadline = Date.now() + 2000; readSelection() !== text && Date.now() < deadline; );
 }
+const readSelection = () =>
+  execFileSync(xsel, ['--clipboard', '--output'], { encoding: 'utf8', timeout: 2000, stdio: ['ignore', 'pipe', 'ignore'] });
 app.ends.add(() => void owner?.kill());
 
 type Listener = (text: string) => void;
@@ -31,7 +34,7 @@ export function onCopied(listener: Listener): () => void {
 export const clipboard = {
   readText(): string {
     if (!realDisplay) return store.get(textFormat)?.toString('utf8') ?? '';
-    return execFileSync(xsel, ['--clipboard', '--output'], { encoding: 'utf8', timeout: 2000, stdio: ['ignore', 'pipe', 'ignore'] });
+    return readSelection();
   },
   writeText(text: string) {
     store.clear();
@@ -46,11 +49,6 @@ export const clipboard = {
   /** Another format of what lies there already. */
   addBuffer: (format: string, buffer: Buffer) => void store.set(format, buffer),
   readBuffer: (format: string) => store.get(format) ?? Buffer.alloc(0),
-  writeImage(image: NativeImage) {
-    store.clear();
-    store.set('image/png', image.toPNG());
-  },
-  readImage: () => new NativeImage(store.get('image/png')),
   availableFormats: () => [...store.keys()],
   has: (format: string) => store.has(format),
   clear() {

@@ -33,5 +33,4 @@ export const safeStorage = {
     cipher.setAuthTag(encrypted.subarray(12, 28));
     return Buffer.concat([cipher.update(encrypted.subarray(28)), cipher.final()]).toString('utf8');
   },
-  getSelectedStorageBackend: () => 'basic_text',
 } satisfies Partial<SafeStorage>;

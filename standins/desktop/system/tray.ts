@@ -23,10 +23,6 @@ export class Tray extends EventEmitter {
     deskChanged();
   }
 
-  setImage(image: NativeImage | string) {
-    this.image = typeof image === 'string' ? nativeImage.createFromPath(image) : image;
-    deskChanged();
-  }
   setToolTip(text: string) {
     this.toolTip = text;
     deskChanged();

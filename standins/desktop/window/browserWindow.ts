@@ -1,6 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { pathToFileURL } from 'node:url';
-import type { BrowserWindowConstructorOptions, LoadFileOptions, LoadURLOptions, Rectangle, Size } from 'electron';
+import type { BrowserWindowConstructorOptions, LoadURLOptions, Rectangle, Size } from 'electron';
 import { app } from '../app/app';
 import { createEvent } from '../app/event';
 import { WebContents } from '../page/webContents';
@@ -82,13 +81,6 @@ export class BrowserWindow extends EventEmitter {
   }
 
   loadURL = (url: string, options?: LoadURLOptions) => this.webContents.loadURL(url, options);
-  loadFile(path: string, { hash, search, query }: LoadFileOptions = {}) {
-    const url = pathToFileURL(path);
-    if (query) for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
-    if (search) url.search = search;
-    if (hash) url.hash = hash;
-    return this.loadURL(url.href);
-  }
   reload = () => this.webContents.reload();
 
   // ---- life
@@ -235,7 +227,6 @@ export class BrowserWindow extends EventEmitter {
     this.#title = title;
     deskChanged();
   }
-  getParentWindow = () => this.#parent;
   setResizable = (flag: boolean) => this.#option('resizable', flag);
   isResizable = () => this.options.resizable !== false;
   isMovable = () => this.options.movable !== false;

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { readFileSync } from 'node:fs';
-import type { Display, Point, Rectangle, Size } from 'electron';
+import type { Display, Rectangle, Size } from 'electron';
 
 /** The part of the native screen library that the stand-in uses. */
 interface ScreenLibrary {
@@ -73,14 +73,9 @@ function display(): Display {
   } as Display;
 }
 
-let pointer: Point = { x: 0, y: 0 };
-export const movePointer = (to: Point) => void (pointer = to);
-
 /** One display: the real one, or the drawn desktop. */
 export const screen = Object.assign(new EventEmitter(), {
   getPrimaryDisplay: display,
-  getAllDisplays: () => [display()],
   getDisplayNearestPoint: display,
   getDisplayMatching: display,
-  getCursorScreenPoint: () => pointer,
 });

@@ -9,7 +9,6 @@ export class View extends EventEmitter {
   parent?: View;
   visible = true;
   borderRadius = 0;
-  backgroundColor = '';
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 
   addChildView(view: View, index = this.children.length) {
@@ -40,10 +39,6 @@ export class View extends EventEmitter {
   getVisible = () => this.visible;
   setBorderRadius(radius: number) {
     this.borderRadius = radius;
-    deskChanged();
-  }
-  setBackgroundColor(color: string) {
-    this.backgroundColor = color;
     deskChanged();
   }
 }

@@ -12,6 +12,7 @@ import {
   assetsTable,
 } from '../../../common/api/assets';
 import { applicationAccess } from '../applicationAccess';
+import { beijingDay } from '../beijingDay';
 import { type Caller, company } from '../company';
 import { teamSeeds } from '../companySeed';
 import { type Area, html, Refusal, Reply } from '../kit';
@@ -201,7 +202,7 @@ export const assets: Area = kit => {
           资产数量: quantity,
           空闲数量: idleQuantity,
           备注: remark,
-          建档日期: createdAt.slice(0, 10),
+          建档日期: beijingDay(createdAt),
         }));
       const book = utils.book_new();
       utils.book_append_sheet(book, utils.json_to_sheet(rows), '资产台账');

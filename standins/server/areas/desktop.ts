@@ -1,12 +1,13 @@
 import { applicationsTable, type DesktopNav } from '../../../common/api/applications';
 import { type OnboardingTask, onboardingTable } from '../../../common/api/onboarding';
-import { usageTable } from '../../../common/api/wallet';
+import { usageTable, walletTable } from '../../../common/api/wallet';
 import { type Caller, company } from '../company';
-import { type Area, Refusal, type ServerKit } from '../kit';
+import { type Area, html, Refusal, Reply, type ServerKit } from '../kit';
 
 type UserTask = OnboardingTask & { userId: string; taskKey: string };
 
 const mostItems = 8;
+const agreements: Record<string, string> = { privacy: '用户隐私协议', user: '会员服务协议' };
 
 /** The first steps of somebody who has just registered. */
 export function welcome(kit: ServerKit, userId: string) {
@@ -60,10 +61,27 @@ export const desktop: Area = kit => {
     },
   });
 
+  kit.serve(walletTable, {
+    getWallet(call) {
+      people.caller(call);
+      return { wallet: { withdrawableCents: 268_000, pendingCents: 45_000 } };
+    },
+  });
+
   // What the shell asks at every start. The areas of these two answer in their place once they are here.
   kit.on('GET /api/enterprise/ambassador/me', () => ({}));
   kit.on('GET /api/enterprise/code/projects', () => ({ projects: [] }));
-  kit.on('GET /api/agreement-config', () => ({ config: {} }));
+
+  kit.on('GET /api/agreement-config', () => {
+    const addressOf = (name: string) => `${kit.origin()}/agreements/${name}`;
+    return { config: { privacyAgreementUrl: addressOf('privacy'), userAgreementUrl: addressOf('user') } };
+  });
+  kit.on('GET /agreements/:name', ({ params }) => {
+    const title = agreements[params.name];
+    if (!title) throw new Refusal(404, '没有这份协议', 'NOT_FOUND');
+    const page = html`<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>${title}</title><h1>${title}</h1><p>开发服务器的示例页面。</p></html>`;
+    return new Reply(String(page), { headers: { 'content-type': 'text/html; charset=utf-8' } });
+  });
 
   const mine = ({ user }: Caller, id: string) => {
     const task = tasks.find(entry => entry.userId === user.id && entry.id === id);

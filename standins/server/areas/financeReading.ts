@@ -6,6 +6,7 @@ import type {
   FinanceCompany,
   FinancePartner,
 } from '../../../common/api/finance';
+import { beijingDay } from '../beijingDay';
 import type { ServerKit } from '../kit';
 import { askModel, readModelJson } from '../model';
 import { documentText, readStored } from '../storage';
@@ -24,8 +25,6 @@ const types: [RegExp, BookkeepingEntryType][] = [
   [/应付|未付|还没付|欠/, 'payable'],
   [/收到|收入|到账|进账|卖/, 'income'],
 ];
-
-const beijingDay = (time: number) => new Date(time + 8 * 3_600_000).toISOString().slice(0, 10);
 
 function dateIn(text: string): string {
   const today = beijingDay(Date.now());

@@ -1,4 +1,5 @@
 import type { AccountSubject, BookkeepingEntryType, FinanceAccount, FinanceCompany, FinancePartner } from '../../../common/api/finance';
+import { beijingDay } from '../beijingDay';
 
 export const companySeeds: FinanceCompany[] = [
   { id: 1, code: 'C001', parentCode: '', name: '杭州青岚茶业有限公司', type: 'company', taxNo: '91330106MA2QL0001X' },
@@ -75,8 +76,6 @@ const lines: [number, BookkeepingEntryType, number, number, string, string, stri
   [33, 'income', 268000, 1, '600102', '西子大酒店', '上季度茶叶采购'],
   [48, 'expense', 36000, 1, '660201', '杭州湖滨商业管理有限公司', '西湖店房租'],
 ];
-
-const beijingDay = (time: number) => new Date(time + 8 * 3_600_000).toISOString().slice(0, 10);
 
 export const entrySeeds = () =>
   lines.map(([daysAgo, entryType, amount, accountId, subjectCode, counterpartyName, summary]) => {

@@ -1,5 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import {
+  blankContract,
+  blankLitigation,
+  blankProperty,
   type LegalContract,
   type LegalIntellectualProperty,
   type LegalLitigation,
@@ -21,6 +24,8 @@ import { sampleContract, seedContracts, seedLitigations, seedProperties } from '
 
 const menus = ['contract-review', 'contracts', 'intellectual-properties', 'litigations'];
 const mostAttachments = 20;
+/** Where a new record begins; the name of its subject is looked up for each answer. */
+const fresh = { version: 1, archiveSubjectName: '' };
 
 /** Legal compliance: contracts, intellectual property, litigation, and the AI that reads and reviews their files. */
 export const legal: Area = kit => {
@@ -101,7 +106,7 @@ export const legal: Area = kit => {
       const caller = access.enter(call, 'contracts');
       const fields = check<LegalContract>(caller, call.body ?? {});
       need(fields.contractName, '请填写合同名称');
-      return { record: toContract(caller.team, contracts.add(caller.team, { ...blankContract, ...fields })) };
+      return { record: toContract(caller.team, contracts.add(caller.team, { ...blankContract, ...fresh, ...fields })) };
     },
     updateLegalContract(call) {
       const caller = access.enter(call, 'contracts');
@@ -147,7 +152,7 @@ export const legal: Area = kit => {
       const fields = check<LegalIntellectualProperty>(caller, call.body ?? {});
       need(fields.name, '请填写产权名称');
       if (!legalPropertyTypes[fields.propertyType ?? '']) throw new Refusal(400, '请选择产权类型', 'INVALID_TYPE');
-      return { record: properties.add(caller.team, { ...blankProperty, ...fields }) };
+      return { record: properties.add(caller.team, { ...blankProperty, ...fresh, ...fields }) };
     },
     updateLegalIntellectualProperty(call) {
       const caller = access.enter(call, 'intellectual-properties');
@@ -183,7 +188,7 @@ export const legal: Area = kit => {
       const caller = access.enter(call, 'litigations');
       const { followups: _sent, ...fields } = check<LegalLitigation>(caller, call.body ?? {});
       need(fields.caseNumber, '请填写案件编号');
-      return { record: toCase(caller.team, litigations.add(caller.team, { ...blankCase, ...fields })) };
+      return { record: toCase(caller.team, litigations.add(caller.team, { ...blankLitigation, ...fresh, ...fields })) };
     },
     updateLegalLitigation(call) {
       const caller = access.enter(call, 'litigations');
@@ -226,58 +231,4 @@ export const legal: Area = kit => {
     litigations.change(team, id, { followups: [followup, ...(litigations.find(team, id).followups ?? [])] });
     return '已添加跟进记录';
   });
-};
-
-const blank = { version: 1, archiveSubjectId: '', ownerUserId: '', ownerName: '', attachments: [], description: '' };
-
-const blankContract: Omit<LegalContract, 'id'> = {
-  ...blank,
-  status: 'DRAFT',
-  archiveSubjectName: '',
-  contractName: '',
-  contractNo: '',
-  contractType: '',
-  counterparty: '',
-  amount: null,
-  currency: 'CNY',
-  signedAt: null,
-  effectiveAt: null,
-  expiresAt: null,
-  fileUrl: '',
-  fileName: '',
-  archiveFileUrl: '',
-  archiveFileName: '',
-};
-
-const blankProperty: Omit<LegalIntellectualProperty, 'id'> = {
-  ...blank,
-  status: 'ACTIVE',
-  propertyType: '',
-  name: '',
-  entityName: '',
-  categories: '',
-  applicationNo: '',
-  registrationNo: '',
-  legalStatus: '',
-  applicationDate: null,
-  registrationDate: null,
-  expiresAt: null,
-  agency: '',
-  details: {},
-};
-
-const blankCase: Omit<LegalLitigation, 'id'> = {
-  ...blank,
-  status: '处理中',
-  archiveSubjectName: '',
-  caseNumber: '',
-  caseTitle: '',
-  caseType: '',
-  ourRole: '',
-  courtName: '',
-  counterparty: '',
-  amount: null,
-  openedAt: null,
-  nextActionAt: null,
-  details: {},
 };

@@ -1,7 +1,8 @@
 import type { LegalContract, LegalIntellectualProperty, LegalLitigation } from '../../../common/api/legal';
+import { beijingDay } from '../beijingDay';
 import { makeDocx } from '../storage';
 
-const day = (fromToday: number) => new Date(Date.now() + fromToday * 86_400_000).toISOString().slice(0, 10);
+const day = (fromToday: number) => beijingDay(Date.now() + fromToday * 86_400_000);
 const owner = { version: 1, ownerUserId: 'user-29', ownerName: '高翔' };
 
 export function seedContracts(archiveSubjectId: string, document: { name: string; url: string; size: number }): LegalContract[] {

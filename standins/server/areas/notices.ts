@@ -23,6 +23,9 @@ export function notify(kit: ServerKit, userId: string, notice: Partial<ServerNot
   kit.records.save();
 }
 
+/** Where the operator's notices can lead. */
+const places = { 'legal-compliance': '法务合规', 'asset-management': '资产管理', finance: '财务管理' };
+
 export const notices: Area = kit => {
   const people = company(kit);
   const all = kit.records.list<StoredNotice>('notices');
@@ -62,13 +65,16 @@ export const notices: Area = kit => {
 
   kit.operator.section('通知', () => {
     const options = people.accounts.map(({ id, displayName }) => html`<option value="${id}">${displayName}</option>`);
+    const targets = Object.entries(places).map(([appKey, name]) => html`<option value="${appKey}">点开${name}</option>`);
     return html`<form method="post" action="/operator/notices"><select name="userId">${options}</select>
-<input name="title" placeholder="标题" required><input name="body" placeholder="内容" size="34"><button>发送通知</button></form>`;
+<input name="title" placeholder="标题" required><input name="body" placeholder="内容" size="34">
+<select name="appKey">${targets}<option value="">没有去处</option></select><button>发送通知</button></form>`;
   });
-  kit.operator.action('notices', ({ userId, title, body }) => {
+  kit.operator.action('notices', ({ userId, title, body, appKey }) => {
     const [member] = people.membershipsOf(userId);
     if (!member || !title?.trim()) return '请选择接收人并填写标题';
-    notify(kit, userId, { title: title.trim(), body, enterpriseId: member.enterpriseId });
+    const about = { title: title.trim(), body, type: 'application_message', targetAppKey: appKey };
+    notify(kit, userId, { ...about, enterpriseId: member.enterpriseId });
     return `已通知${member.displayName}，桌面端会在 15 秒内显示`;
   });
 };

@@ -36,6 +36,12 @@ describe('an element', () => {
       'act',
       { domText: '保存', css: 'main > button', fallbacks: [{ domText: '保存' }] },
     ],
+    [
+      'that shows a chosen value keeps none',
+      element({ tag: 'div', role: 'combobox', domText: '采购', labelText: '类型' }),
+      'act',
+      { labelText: '类型', domText: undefined },
+    ],
     ['keeps no typed text', search, 'fill', { placeholder: '搜索', domText: undefined, text: undefined }],
     [
       'with a count is told by the rest',
@@ -53,6 +59,12 @@ describe('an element', () => {
     ],
   ])('%s', (_name, recorded, use, expected) => {
     expect({ domText: undefined, text: undefined, ...toStepLocator(recorded as ElementLocator, use) }).toMatchObject(expected);
+  });
+
+  test('without a text it is looked for at its place in the record that a neighbour names', () => {
+    const anchors = [{ relation: 'sameRow' as const, maxDistance: 24, locator: element({ tag: 'td', domText: '甲' }) }];
+    const icon = element({ cssSelector: 'tr:nth-of-type(4) > td:nth-of-type(3) > button:nth-of-type(2)', anchors });
+    expect(toStepLocator(icon).css).toBe('tr > td:nth-of-type(3) > button:nth-of-type(2)');
   });
 
   test('a neighbour is told without its path: it moves along', () => {
@@ -114,6 +126,7 @@ describe('a demonstration', () => {
       { element: box },
       { element: box, nodeAction: 'check', nodeLabel: '勾选/取消勾选' },
       { element: save, nodeAction: 'extract', selectionText: '1280', region: { xRatio: 0, yRatio: 0, widthRatio: 1, heightRatio: 1 } },
+      { element: save, nodeAction: 'extractRecord', selectionText: '1280' },
       { element: save, nodeAction: 'waitFor' },
       { type: 'upload', element: save, nodeAction: 'upload' },
     );
@@ -121,6 +134,7 @@ describe('a demonstration', () => {
       { action: 'click', locator: { toggle: true, wantChecked: true } },
       { action: 'check', checked: true },
       { action: 'extract', locator: { region: { widthRatio: 1 } } },
+      { action: 'extractRecord', fields: [{ name: '字段1' }] },
       { action: 'waitFor', condition: { text: '保存' } },
       { action: 'upload', source: { mode: 'parameter' } },
     ]);
@@ -141,7 +155,7 @@ describe('a demonstration', () => {
 
   test('turning the page within a batch makes the list go on, and what is shown there again adds nothing', () => {
     const inBatch = (more: object) => ({ over: { css: 'tr' }, count: 3, matchedIndex: 0, source: 'recording-review', ...more }) as const;
-    const next = element({ domText: '下一页', text: '下一页' });
+    const next = element({ ariaLabel: 'Go to next page' });
     const { steps } = compile(
       { element: save, iteration: inBatch({ requested: true }) },
       { type: 'scroll', to: { x: 0, y: 900 } },
@@ -151,9 +165,9 @@ describe('a demonstration', () => {
       { element: next, iteration: inBatch({ endBefore: true }) },
     );
     expect(steps.slice(1)).toMatchObject([
-      { action: 'forEach', body: ['step-3'], until: { next: { domText: '下一页' } } },
+      { action: 'forEach', body: ['step-3'], until: { next: { ariaLabel: 'Go to next page' } } },
       { id: 'step-3', action: 'click' },
-      { action: 'click', locator: { domText: '下一页' } },
+      { action: 'click', locator: { ariaLabel: 'Go to next page' } },
     ]);
     expect(steps[2].waitForNavigation).toBeUndefined();
   });

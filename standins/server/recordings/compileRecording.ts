@@ -2,7 +2,7 @@ import type { ElementLocator } from '../../../common/locator';
 import type { RecordedStep, Recording } from '../../../common/recording';
 import type { StepLocator } from '../../../common/skill/pageOperations';
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, StepAction } from '../../../common/skill/spec';
-import { toItemLocator, toStepLocator, type Use } from './stepLocator';
+import { isField, toItemLocator, toStepLocator, type Use } from './stepLocator';
 
 /** Keys that only helped the hand: what they did is in the steps around them. */
 const handKeys = new Set(['Tab', 'Shift', 'Control', 'Alt', 'Meta']);
@@ -110,7 +110,7 @@ function liesIn({ ui, element }: RecordedStep, over: string): boolean {
   return (ui?.ancestors ?? []).some(brief => brief.tag === tag && classes.every(name => brief.cls.includes(name.replace(/\\/g, ''))));
 }
 
-const nextPageName = /^(下一?页|后一页|next( page)?)?\s*[›»>→]*$/i;
+const nextPageName = /^(下一?页|后一页|(go to )?next( page)?)?\s*[›»>→]*$/i;
 const nextPageClass = /pag\S*next|btn-next/i;
 
 /** Whether a click asks for the next page of the list whose items were worked on. */
@@ -132,7 +132,7 @@ type Locate = (use?: Use) => StepLocator | undefined;
 
 function compileStep(step: RecordedStep, locate: Locate, secret: (description: string) => string): Draft | undefined {
   const { type, element, nodeAction } = step;
-  const name = nameOf(element);
+  const name = nameOf(element, type === 'input');
   switch (type) {
     case 'navigate':
       return { action: 'navigate', intent: `打开${step.title ? `「${step.title}」` : '网页'}`, url: step.url };
@@ -219,7 +219,13 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
         ? { ...draft, intent: nodeLabel, sourceMode, into: 'pageData' }
         : { ...draft, sourceMode: 'selection', locator: place(), into: 'extracted', collectInto: 'collected' };
     case 'extractRecord':
-      return { ...draft, fields: [{ name: name || '字段1', locator: place() }], into: 'currentRecord', collectInto: 'collectedRecords' };
+      // What it holds now is no name for it.
+      return {
+        ...draft,
+        fields: [{ name: element?.labelText.trim() || '字段1', locator: place() }],
+        into: 'currentRecord',
+        collectInto: 'collectedRecords',
+      };
     case 'verify':
       return text ? { ...draft, assertion: 'textContains', expectText: text } : { ...draft, assertion: 'elementExists', locator: locate() };
     case 'waitFor':
@@ -252,10 +258,12 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
 }
 
 /** What a person calls an element. */
-function nameOf(element: ElementLocator | null | undefined): string {
+function nameOf(element: ElementLocator | null | undefined, isTypedInto = false): string {
   if (!element) return '';
-  const { tag, text, ariaLabel, placeholder, labelText, title } = element;
-  const isField = tag === 'input' || tag === 'textarea' || tag === 'select';
-  const name = isField ? labelText || placeholder || ariaLabel || element.name : text || ariaLabel || title || labelText;
+  const { text, domText, ariaLabel, placeholder, labelText, title, alt } = element;
+  const name =
+    isTypedInto || isField(element)
+      ? labelText || placeholder || ariaLabel || element.name
+      : text || domText || ariaLabel || title || alt || labelText;
   return (name ?? '').replace(/\s+/g, ' ').trim().slice(0, 20);
 }

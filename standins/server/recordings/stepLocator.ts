@@ -1,4 +1,4 @@
-import type { ElementLocator } from '../../../common/locator';
+import { type ElementLocator, pathInRecords } from '../../../common/locator';
 import type { StepLocator } from '../../../common/skill/pageOperations';
 
 /** What a step does with its element. What was typed into a field or read from a place doesn't tell which one it is. */
@@ -12,9 +12,14 @@ const fold = (text: unknown) =>
 const countedText = /[(（[【]\s*\d+\+?\s*[)）\]】]|共\s*\d+|\d+\s*(条|个|位|项|人|次|份|件|笔|分钟|小时|天|秒)/;
 const pushButtons = new Set(['button', 'submit', 'reset', 'image']);
 
+/** Whether an element shows a value, which is another one another time, and not its name. */
+export const isField = ({ tag, type, role }: ElementLocator) =>
+  /^(textarea|select)$/.test(tag) || (tag === 'input' && !pushButtons.has(type)) || /^(combobox|textbox|searchbox|spinbutton)$/.test(role);
+
 /** The recorder cuts texts; one that may be cut is no whole text. */
 const whole = (text: string | undefined, limit: number) => (text && text.length < limit ? fold(text) : '');
-const only = <Fields extends object>(fields: Fields): Partial<Fields> =>
+/** Without the fields that say nothing. */
+const withoutEmpty = <Fields extends object>(fields: Fields): Partial<Fields> =>
   Object.fromEntries(
     Object.entries(fields).filter(([, value]) => value !== '' && value !== undefined && value !== false),
   ) as Partial<Fields>;
@@ -37,12 +42,13 @@ function roleOf({ tag, role, type }: ElementLocator): string {
 const quoted = (value: string) => JSON.stringify(value);
 
 /** Selectors that name an element whatever stands around it. */
-function nameSelectors({ tag, id, name, title, href, type }: ElementLocator, isField: boolean): string[] {
+function nameSelectors({ tag, id, name, title, alt, href, type }: ElementLocator, holdsValue: boolean): string[] {
   const selectors: string[] = [];
   if (id && !/\d{4,}|[0-9a-f]{12,}|^(el-id-|rc-|mui-)|[:.]/i.test(id)) selectors.push(`[id=${quoted(id)}]`);
-  if (isField && name && type !== 'radio') selectors.push(`${tag}[name=${quoted(name)}]`);
-  if (!isField && title) selectors.push(`${tag}[title=${quoted(title)}]`);
-  if (!isField && tag === 'a' && href && !/^(#|javascript:)/i.test(href)) selectors.push(`a[href=${quoted(href)}]`);
+  if (holdsValue && name && type !== 'radio') selectors.push(`${tag}[name=${quoted(name)}]`);
+  if (!holdsValue && title) selectors.push(`${tag}[title=${quoted(title)}]`);
+  if (!holdsValue && alt) selectors.push(`${tag}[alt=${quoted(alt)}]`);
+  if (!holdsValue && tag === 'a' && href && !/^(#|javascript:)/i.test(href)) selectors.push(`a[href=${quoted(href)}]`);
   return selectors;
 }
 
@@ -51,28 +57,28 @@ function nameSelectors({ tag, id, name, title, href, type }: ElementLocator, isF
  * have been sorted, translated or rebuilt since.
  */
 export function toStepLocator(element: ElementLocator, use: Use = 'act'): StepLocator {
-  const { tag, type, scope, inFrame, frameUrl, matchPolicy, matchIndex, xpath } = element;
+  const { tag, scope, inFrame, frameUrl, matchPolicy, matchIndex, xpath } = element;
   const css = element.cssSelector || element.css || '';
-  const isField = use === 'fill' || tag === 'textarea' || tag === 'select' || (tag === 'input' && !pushButtons.has(type));
+  const holdsValue = use === 'fill' || isField(element);
   const place = {
-    ...only({ scope: scope === 'dialog' ? scope : undefined, inFrame, frameUrl, matchPolicy, matchIndex }),
+    ...withoutEmpty({ scope: scope === 'dialog' ? scope : undefined, inFrame, frameUrl, matchPolicy, matchIndex }),
     ...(element.anchors?.length && {
       anchors: element.anchors.map(anchor => ({ ...anchor, locator: toReference(anchor.locator) })),
     }),
   };
-  const ownText = isField || use === 'read' ? '' : element.domText || element.text || '';
+  const ownText = holdsValue || use === 'read' ? '' : element.domText || element.text || '';
   const isVolatile = ownText.length >= 160 || countedText.test(ownText);
   const textStable = isVolatile ? stableText(ownText.length >= 160 ? firstLine(element.text) : ownText) : '';
-  const attributes = only({
+  const attributes = withoutEmpty({
     ariaLabel: countedText.test(element.ariaLabel ?? '') ? '' : whole(element.ariaLabel, 60),
     placeholder: whole(element.placeholder, 60),
-    labelText: isField ? whole(element.labelText, 40) : '',
+    labelText: holdsValue ? whole(element.labelText, 40) : '',
   });
   const domText = isVolatile ? '' : fold(ownText);
-  const kind = only({ tag, role: roleOf(element) });
+  const kind = withoutEmpty({ tag, role: roleOf(element) });
   // A position counts among what the path leads to.
-  const names = matchPolicy ? [] : nameSelectors(element, isField).map(selector => ({ css: selector }));
-  const path = only({ css, xpath });
+  const names = matchPolicy ? [] : nameSelectors(element, holdsValue).map(selector => ({ css: selector }));
+  const path = withoutEmpty({ css, xpath });
 
   let ways: StepLocator[];
   if (domText)
@@ -82,17 +88,20 @@ export function toStepLocator(element: ElementLocator, use: Use = 'act'): StepLo
     ];
   else if (textStable) ways = [{ textVolatile: true, textStable }, ...names, path];
   else if (Object.keys(attributes).length) ways = [{ ...kind, ...attributes, ...path }, { ...kind, ...attributes }, ...names, path];
-  // Without any text of its own an element is where it is.
-  else ways = [...names, path];
+  // Without any text of its own an element is where it is: in its record, where a neighbour tells which one that is.
+  else ways = [...names, ...(element.anchors?.length ? [{ css: pathInRecords(css) }] : []), path];
   const [first, ...fallbacks] = ways;
   return { ...first, ...place, ...(fallbacks.length && { fallbacks }) };
 }
 
+/** Whether a locator says what its element is, not only where. */
+const isTold = ({ domText, textStable, ariaLabel, placeholder, labelText }: StepLocator) =>
+  [domText, textStable, ariaLabel, placeholder, labelText].some(Boolean);
+
 /** An element beside the target. It moves with the target, so a path to it says nothing where a text does. */
 function toReference(element: ElementLocator): ElementLocator {
   const { fallbacks: _fallbacks, css, xpath, ...meaning } = toStepLocator(element);
-  const isTold = [meaning.domText, meaning.textStable, meaning.ariaLabel, meaning.placeholder, meaning.labelText].some(Boolean);
-  return (isTold ? meaning : { ...meaning, css, xpath }) as ElementLocator;
+  return (isTold(meaning) ? meaning : { ...meaning, css, xpath }) as ElementLocator;
 }
 
 const firstLine = (text: string) => (text ?? '').split('\n').find(line => line.trim().length > 1) ?? '';
@@ -111,11 +120,7 @@ export function toItemLocator(element: ElementLocator, use: Use = 'act'): StepLo
   const classes = (element.classes ?? []).filter(
     name => /^[\w-]+$/.test(name) && !/active|focus|hover|selected|disabled|open|\d{4,}/i.test(name),
   );
-  const css =
-    element.tag +
-    classes
-      .slice(0, 2)
-      .map(name => `.${name}`)
-      .join('');
+  const kind = [element.tag, ...classes.slice(0, 2)].join('.');
+  const css = isTold(own) ? kind : pathInRecords(element.cssSelector) || kind;
   return { ...own, css, scope: 'loopItem' };
 }

@@ -13,16 +13,20 @@ export async function financeRequest<Data = unknown>(path: string, options: Requ
   const response = await fetch(serverOrigin + financeBase + path, { ...options, headers }).catch(error => {
     throw new Error(`网络错误，请确认后端服务已启动: ${error instanceof Error ? error.message : error}`);
   });
-  const envelope = parse<Data>(await response.text(), response);
-  if (!response.ok) throw new Error(envelope.message || envelope.error || `请求失败 (${response.status})`);
+  const envelope = readEnvelope<Data>(await response.text());
+  if (!response.ok) {
+    const sentence = envelope?.message || envelope?.error || `请求失败 (${response.status})`;
+    throw Object.assign(new Error(sentence), { status: response.status });
+  }
+  if (!envelope) throw new Error('响应解析失败');
   return envelope;
 }
 
-function parse<Data>(text: string, response: Response): FinanceEnvelope<Data> {
+function readEnvelope<Data>(text: string): FinanceEnvelope<Data> | undefined {
   try {
     return JSON.parse(text || '{}');
   } catch {
-    throw new Error(response.ok ? '响应解析失败' : `请求失败 (${response.status})`);
+    return undefined; // an error page of something between us and the server
   }
 }
 

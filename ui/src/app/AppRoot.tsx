@@ -26,7 +26,7 @@ import { findSection, type Section } from './sections';
 import { AppShell } from './shell/AppShell';
 import { WindowFrame } from './shell/WindowFrame';
 import { LoginPage } from './signIn/LoginPage';
-import { activeSectionKey, pendingTargetKey, useNavigation } from './useNavigation';
+import { forgetPlace, pendingTargetKey, useNavigation } from './useNavigation';
 import { useSignIn } from './useSignIn';
 import { useCodeAccess, useCodeProjects, useDesktopMenu, useMarketplaceEnabled } from './useTeam';
 
@@ -37,7 +37,7 @@ export function AppRoot() {
   const { session, state } = signIn;
   useScheduledSkills(session);
   const logout = () => {
-    jsonStorage.set(activeSectionKey, 'wubao');
+    forgetPlace();
     signIn.leave();
   };
   return (

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import type { DesktopNavItem } from '../api';
 import { Box, EmptyState, RegionalLoading } from '../kit';
-import { findSection, type Section, sections } from './sections';
+import { findSection, type Section } from './sections';
 import { NavEntryView } from './webViews/NavEntryView';
 
 interface SectionAreaProps {
@@ -13,22 +13,19 @@ interface SectionAreaProps {
 
 /** Shows one section. Pages that stay alive keep their place in the tree, out of sight. */
 export function SectionArea({ shown, customNavItems, isOpen }: SectionAreaProps) {
-  const [kept, setKept] = useState<readonly string[]>([]);
+  /** The section that each container showed last. */
+  const [kept, setKept] = useState<Record<string, string>>({});
   const section = findSection(shown);
-  if (section?.keptAs && !kept.includes(shown)) setKept([...kept, shown]);
-  const containers = [...new Set(sections.filter(({ id }) => kept.includes(id) || id === shown).map(({ keptAs }) => keptAs))];
+  if (section?.keptAs && kept[section.keptAs] !== shown) setKept({ ...kept, [section.keptAs]: shown });
 
   return (
     <>
-      {containers.map(container => {
-        if (!container) return null;
-        const inside = sections.filter(({ id, keptAs }) => keptAs === container && (kept.includes(id) || id === shown));
-        const current = inside.find(({ id }) => id === shown);
-        const last = current ?? inside[0];
+      {Object.entries(kept).map(([container, id]) => {
+        const last = findSection(id)!;
         if (!isOpen(last)) return null;
         return (
-          <Fill key={container} data-kept-alive-workspace={container} hidden={!current}>
-            <SectionPage section={last} shown={current !== undefined} />
+          <Fill key={container} data-kept-alive-workspace={container} hidden={id !== shown}>
+            <SectionPage section={last} shown={id === shown} />
           </Fill>
         );
       })}

@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { type EnterpriseSession, type OnboardingGuide, type OnboardingTask, onboardingApi } from '../api';
 import { isDesktop, isPersonalSession, jsonStorage } from '../kit';
 
-export const registrationKey = 'registration_ai_intro_v1';
-export const firstProjectKey = 'first_project_v1';
+const registrationKey = 'registration_ai_intro_v1';
+const firstProjectKey = 'first_project_v1';
 
 const client = isDesktop ? 'desktop' : 'web';
 const readAgainMs = 500;

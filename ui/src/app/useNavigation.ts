@@ -4,7 +4,7 @@ import { jsonStorage } from '../kit';
 import { markAppNoticesRead } from './notices/store';
 import type { ApplicationRequest } from './root';
 
-export const activeSectionKey = 'qiwu-active-section';
+const activeSectionKey = 'qiwu-active-section';
 export const pendingTargetKey = 'qiwu-pending-notification-target';
 
 /** The section to begin with: a task that the address names, else where the user was. */
@@ -29,6 +29,12 @@ function writeAddress(values: Record<string, string>) {
     else address.searchParams.delete(name);
   history.replaceState(history.state, '', address);
   window.dispatchEvent(new PopStateEvent('popstate', { state: history.state }));
+}
+
+/** Whoever comes next to this window begins at the assistant, not with what the last one had open. */
+export function forgetPlace() {
+  jsonStorage.set(activeSectionKey, 'wubao');
+  writeAddress({ section: '', app: '', taskId: '' });
 }
 
 /** Which section is open, and what its page was asked to show. */

@@ -10,7 +10,7 @@ const expired = '登录已失效，请重新登录';
 const isRefusal = (status: number | undefined) => status === 401 || status === 403;
 
 /** `checking`: the stored sign-in is being confirmed. `unreachable`: nobody could be asked, and it is kept. */
-export type SignInState = 'checking' | 'unreachable' | 'settled';
+type SignInState = 'checking' | 'unreachable' | 'settled';
 
 /** The signed-in session of this window, confirmed at the start and kept in step with the main process. */
 export function useSignIn() {

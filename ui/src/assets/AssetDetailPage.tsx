@@ -7,6 +7,7 @@ import {
   Box,
   Button,
   Checkbox,
+  ChoiceFilter,
   type Column,
   confirm,
   DataTable,
@@ -14,9 +15,7 @@ import {
   fontSizes,
   formatMoney,
   MemberAccountPicker,
-  PersonnelContent,
-  PersonnelPage,
-  PersonnelPageHeader,
+  ModulePage,
   PersonnelPanel,
   PersonnelSectionHeader,
   SectionCard,
@@ -29,7 +28,6 @@ import { AssetCoverThumb, AssetImageStrip } from './AssetImages';
 import { AssetUnitEditDialog, AssetUnitHistoryDialog } from './AssetUnitDialogs';
 import { assetTypes, categoryOf } from './assetForm';
 import { assetUnitStatusView, isIdle } from './assetUnits';
-import { ChoiceFilter } from './ChoiceFilter';
 
 type StatusFilter = 'all' | AssetUnitStatus;
 const statusFilters = [
@@ -53,22 +51,21 @@ export function AssetDetailPage({ asset: given, onBack, onEdit }: { asset: Asset
   const ledger = useLedger('assets', loadDetail, start, { failureText: '资产详情加载失败' });
   const asset = ledger.extra ?? given;
   return (
-    <PersonnelPage data-asset-detail-page="">
-      <PersonnelPageHeader
-        heading="h2"
-        title="资产详情"
-        description="查看资产主档、库存单件及每件的生命周期操作记录。"
-        actions={
-          <Button variant="outlined" color="inherit" startIcon={<BackIcon />} onClick={onBack}>
-            返回台账
-          </Button>
-        }
-      />
-      <PersonnelContent data-asset-detail-content="" style={{ display: 'grid', gap: 2, alignContent: 'start' }}>
+    <ModulePage
+      data-asset-detail-page=""
+      title="资产详情"
+      description="查看资产主档、库存单件及每件的生命周期操作记录。"
+      actions={
+        <Button variant="outlined" color="inherit" startIcon={<BackIcon />} onClick={onBack}>
+          返回台账
+        </Button>
+      }
+    >
+      <Box data-asset-detail-content="" sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2 }}>
         <Summary asset={asset} onEdit={() => onEdit(asset)} />
         <Units ledger={ledger} />
-      </PersonnelContent>
-    </PersonnelPage>
+      </Box>
+    </ModulePage>
   );
 }
 
@@ -216,6 +213,7 @@ function Units({ ledger }: { ledger: ReturnType<typeof useLedger<AssetUnit, { as
         ledger={ledger}
         columns={columns}
         scroll={{ y: 560 }}
+        commandsMarker="data-asset-unit-action-cell"
         commands={unit => [
           {
             label: '转让',

@@ -2,18 +2,17 @@ import { type ReactNode, useState } from 'react';
 import type { AssetType } from '../../../common/api/assets';
 import {
   AddIcon,
+  AiEntryCard,
   Box,
   Button,
   ButtonBase,
-  CloseIcon,
   chooseFiles,
   DefinedFields,
   type FieldProps,
   type FormStore,
   fontSizes,
-  IconButton,
+  RemoveButton,
   SearchSelect,
-  SparkIcon,
   Spinner,
   TextField,
   ToneChip,
@@ -182,30 +181,26 @@ export function AiEntry({
   button: string;
   unavailable: string;
 }) {
-  const strip = { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1.5, px: 2, py: 1.5, borderRadius: '8px' } as const;
   if (assetType !== 'fixed')
     return (
-      <Box data-asset-ai-unavailable="" sx={{ ...strip, backgroundColor: uiColors.canvas, color: uiColors.muted }}>
+      <Box
+        data-asset-ai-unavailable=""
+        sx={{ px: 2, py: 1.5, borderRadius: '8px', backgroundColor: uiColors.canvas, color: uiColors.muted }}
+      >
         {unavailable}
       </Box>
     );
   return (
-    <Box data-asset-ai-entry="" sx={{ ...strip, border: `1px solid ${uiColors.border}`, backgroundColor: uiColors.surface }}>
-      <SparkIcon color="primary" />
-      <Box sx={{ flex: '1 1 260px', minWidth: 0 }}>
-        <Box sx={{ fontWeight: 600 }}>{title}</Box>
-        <Box sx={{ fontSize: fontSizes.caption, color: uiColors.muted }}>{text}</Box>
-        {photos.notice && <ToneChip tone="warning" label={photos.notice} sx={{ mt: 0.75 }} />}
-      </Box>
-      <Button
-        variant="outlined"
-        disabled={photos.busy}
-        startIcon={photos.busy ? <Spinner placement="inline" /> : undefined}
-        onClick={async () => photos.recognize(await chooseFiles({ accept: 'image/*' }))}
-      >
-        {button}
-      </Button>
-    </Box>
+    <AiEntryCard
+      data-asset-ai-entry=""
+      title={title}
+      text={text}
+      button={button}
+      busy={photos.busy}
+      onOpen={async () => photos.recognize(await chooseFiles({ accept: 'image/*' }))}
+    >
+      {photos.notice && <ToneChip tone="warning" label={photos.notice} sx={{ mt: 0.75 }} />}
+    </AiEntryCard>
   );
 }
 
@@ -266,25 +261,7 @@ export function AssetPhotosField({
               <Box component="img" src={thumbnailUrl(fileUrl, 176)} alt={fileName || `${title}第 ${index + 1} 张`} sx={fillStyle} />
             </Box>
             {index === 0 && <ToneChip label="封面" tone="attention" sx={{ position: 'absolute', left: 6, bottom: 6 }} />}
-            <IconButton
-              size="small"
-              aria-label="删除照片"
-              disabled={photos.busy}
-              onClick={() => photos.remove(index)}
-              sx={{
-                position: 'absolute',
-                top: -8,
-                right: -8,
-                width: 24,
-                height: 24,
-                p: 0,
-                border: `1px solid ${uiColors.border}`,
-                backgroundColor: uiColors.surface,
-                '&:hover': { backgroundColor: uiColors.canvas },
-              }}
-            >
-              <CloseIcon sx={{ fontSize: 14 }} />
-            </IconButton>
+            <RemoveButton corner label="删除照片" disabled={photos.busy} onClick={() => photos.remove(index)} />
           </Box>
         ))}
         <ButtonBase

@@ -4,15 +4,12 @@ import {
   Box,
   Button,
   DefinedFields,
-  FormCompletionHint,
-  PersonnelContent,
-  PersonnelPage,
-  PersonnelPageHeader,
+  FormFooter,
+  ModulePage,
   PersonnelPanel,
   TextField,
   ToggleButton,
   ToggleButtonGroup,
-  uiColors,
   useForm,
   useWindowShortcut,
 } from '../kit';
@@ -27,12 +24,9 @@ export function AssetIntakePage() {
   const categories = useAssetCategories();
   const [round, setRound] = useState(0);
   return (
-    <PersonnelPage data-asset-intake-page="">
-      <PersonnelPageHeader heading="h2" title="录资产" description="键盘连续录入；固定资产支持通过照片 AI 识别。" />
-      <PersonnelContent>
-        <AssetEntry key={round} categories={categories} onEnd={() => setRound(round + 1)} />
-      </PersonnelContent>
-    </PersonnelPage>
+    <ModulePage data-asset-intake-page="" title="录资产" description="键盘连续录入；固定资产支持通过照片 AI 识别。">
+      <AssetEntry key={round} categories={categories} onEnd={() => setRound(round + 1)} />
+    </ModulePage>
   );
 }
 
@@ -135,35 +129,16 @@ function AssetEntry({ categories, onEnd }: { categories: AssetCategories; onEnd(
             />
           </Box>
         </Box>
-        <Box sx={footerStyle}>
-          <Button variant="contained" disabled={busy || missing.length > 0} onClick={submit}>
-            {save.busy ? '保存中…' : '保存资产'}
-          </Button>
+        <FormFooter issues={missing}>
           <Button variant="outlined" color="inherit" disabled={busy} onClick={onEnd}>
             重置
           </Button>
-          <FormCompletionHint issues={missing} />
-        </Box>
+          <Button variant="contained" disabled={busy || missing.length > 0} onClick={submit}>
+            {save.busy ? '保存中…' : '保存资产'}
+          </Button>
+        </FormFooter>
         {photos.recognizing && <ReadingVeil title="AI 正在读照片…">大约十几秒，别关页面</ReadingVeil>}
       </PersonnelPanel>
     </Box>
   );
 }
-
-/** Stays in sight while the form is longer than the window; reports in the corner don't cover its buttons. */
-const footerStyle = {
-  position: 'sticky',
-  bottom: -16,
-  zIndex: 1,
-  display: 'flex',
-  flexWrap: 'wrap',
-  alignItems: 'center',
-  gap: 1,
-  mx: -2,
-  mb: -2,
-  px: 2,
-  py: 1.5,
-  borderTop: `1px solid ${uiColors.border}`,
-  borderRadius: '0 0 8px 8px',
-  backgroundColor: uiColors.surface,
-} as const;

@@ -6,13 +6,12 @@ import {
   Box,
   Button,
   ButtonBase,
+  ChoiceFilter,
   currentBeijingValue,
   FilterBar,
   fontSizes,
   LedgerBody,
-  PersonnelContent,
-  PersonnelPage,
-  PersonnelPageHeader,
+  ModulePage,
   panelRadius,
   RowActions,
   SearchField,
@@ -25,7 +24,6 @@ import {
 } from '../kit';
 import { AssetCoverThumb } from './AssetImages';
 import { assetTypes, categoryOf } from './assetForm';
-import { ChoiceFilter } from './ChoiceFilter';
 
 type ReturnStatus = NonNullable<AssetFilters['returnStatus']>;
 interface Filters {
@@ -94,63 +92,60 @@ export function AssetLedgerPage(actions: AssetActions) {
     `台账 ${loading ? '—' : total} 条`,
   ];
   return (
-    <PersonnelPage data-asset-ledger-page="">
-      <PersonnelPageHeader heading="h2" title="资产台账" description={counts.join(' · ')} />
-      <PersonnelContent>
-        <FilterBar data-asset-filter-bar="" role="search" aria-label="筛选资产">
-          <SearchField
-            value={filters.keyword}
-            onSearch={keyword => ledger.filter({ keyword })}
-            placeholder="搜索资产名称或编码"
-            label="搜索资产"
-            buttonText="搜索"
-            trims
-          />
-          <ChoiceFilter
-            label="资产类型"
-            value={filters.assetType}
-            options={typeFilters}
-            onChange={assetType => ledger.filter({ assetType })}
-          />
-          <ChoiceFilter
-            data-asset-return-status-filter=""
-            label="资产状态"
-            value={filters.returnStatus}
-            options={statusFilters}
-            onChange={returnStatus => ledger.filter({ returnStatus })}
-          />
-          <Button
-            data-asset-ledger-export=""
-            variant="outlined"
-            color="inherit"
-            disabled={loading || exporting.busy || total === 0}
-            onClick={() => exporting.run(filters)}
-            sx={{ ml: 'auto' }}
-          >
-            {exporting.busy ? '导出中…' : '导出 Excel'}
-          </Button>
-        </FilterBar>
-        <Box data-asset-ledger-panel="">
-          <LedgerBody
-            ledger={ledger}
-            whileLoading="replace"
-            pagerLook={{ 'data-asset-ledger-pagination': '' }}
-            empty={narrowed => emptyTexts(filters, narrowed)}
-          >
-            {assets => (
-              <Box
-                data-asset-ledger-grid=""
-                sx={{ display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(min(280px, 100%), 1fr))', gap: 1.5 }}
-              >
-                {assets.map(asset => (
-                  <AssetCard key={asset.id} asset={asset} toReturn={filters.returnStatus === 'pending_return'} {...actions} />
-                ))}
-              </Box>
-            )}
-          </LedgerBody>
-        </Box>
-      </PersonnelContent>
-    </PersonnelPage>
+    <ModulePage data-asset-ledger-page="" title="资产台账" description={counts.join(' · ')}>
+      <FilterBar data-asset-filter-bar="" role="search" aria-label="筛选资产">
+        <SearchField
+          value={filters.keyword}
+          onSearch={keyword => ledger.filter({ keyword })}
+          placeholder="搜索资产名称或编码"
+          label="搜索资产"
+          buttonText="搜索"
+          trims
+        />
+        <ChoiceFilter
+          label="资产类型"
+          value={filters.assetType}
+          options={typeFilters}
+          onChange={assetType => ledger.filter({ assetType })}
+        />
+        <ChoiceFilter
+          data-asset-return-status-filter=""
+          label="资产状态"
+          value={filters.returnStatus}
+          options={statusFilters}
+          onChange={returnStatus => ledger.filter({ returnStatus })}
+        />
+        <Button
+          data-asset-ledger-export=""
+          variant="outlined"
+          color="inherit"
+          disabled={loading || exporting.busy || total === 0}
+          onClick={() => exporting.run(filters)}
+          sx={{ ml: 'auto' }}
+        >
+          {exporting.busy ? '导出中…' : '导出 Excel'}
+        </Button>
+      </FilterBar>
+      <Box data-asset-ledger-panel="">
+        <LedgerBody
+          ledger={ledger}
+          whileLoading="replace"
+          pagerLook={{ 'data-asset-ledger-pagination': '' }}
+          empty={narrowed => emptyTexts(filters, narrowed)}
+        >
+          {assets => (
+            <Box
+              data-asset-ledger-grid=""
+              sx={{ display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(min(280px, 100%), 1fr))', gap: 1.5 }}
+            >
+              {assets.map(asset => (
+                <AssetCard key={asset.id} asset={asset} toReturn={filters.returnStatus === 'pending_return'} {...actions} />
+              ))}
+            </Box>
+          )}
+        </LedgerBody>
+      </Box>
+    </ModulePage>
   );
 }
 

@@ -6,15 +6,14 @@ import {
   Box,
   Button,
   ButtonBase,
+  ChoiceFilter,
   type Column,
   codeTable,
   DataTable,
   FilterBar,
   fontSizes,
+  ModulePage,
   OverlayFrame,
-  PersonnelContent,
-  PersonnelPage,
-  PersonnelPageHeader,
   RowActions,
   SearchField,
   ToneChip,
@@ -28,7 +27,6 @@ import {
 import { AssetCoverThumb, AssetImageViewer, fillStyle, thumbStyle } from './AssetImages';
 import { typeFilters } from './AssetLedgerPage';
 import { assetTypes, categoryOf } from './assetForm';
-import { ChoiceFilter } from './ChoiceFilter';
 
 type Status = AssetReturnRequest['status'];
 const requestStatuses = codeTable({ pending: ['待审批', 'warning'], approved: ['已通过', 'success'], rejected: ['已驳回', 'neutral'] });
@@ -149,45 +147,42 @@ export function AssetRequestsPage() {
   };
 
   return (
-    <PersonnelPage>
-      <PersonnelPageHeader heading="h2" title="资产申请" description="审批团队成员提交的归还申请；审批通过后，对应资产自动回到空闲库存。" />
-      <PersonnelContent>
-        <FilterBar data-asset-request-filter-bar="" role="search" aria-label="筛选资产申请">
-          <SearchField
-            value={filters.keyword}
-            onSearch={keyword => {
-              ledger.filter({ keyword });
-              ledger.goTo(1);
-            }}
-            placeholder="搜索资产名称、编码或申请人"
-            label="搜索资产申请"
-            buttonText="搜索"
-          />
-          <ChoiceFilter
-            label="资产类型"
-            value={filters.assetType}
-            options={typeFilters}
-            onChange={assetType => ledger.filter({ assetType })}
-          />
-          <ChoiceFilter label="审批状态" value={filters.status} options={statusFilters} onChange={status => ledger.filter({ status })} />
-        </FilterBar>
-        <DataTable
-          label="资产申请列表"
-          align="left"
-          dense
-          ledger={ledger}
-          columns={[...columns, actions]}
-          whileLoading="replace"
-          pagerLook={{ 'data-asset-request-pagination': '' }}
-          empty={narrowed =>
-            narrowed
-              ? { title: '没有找到匹配的资产申请', description: '可以调整关键词、资产类型或审批状态后重新查找。' }
-              : { title: '暂无资产申请', description: '团队成员提交归还申请后，会在这里等待审批。' }
-          }
+    <ModulePage title="资产申请" description="审批团队成员提交的归还申请；审批通过后，对应资产自动回到空闲库存。">
+      <FilterBar data-asset-request-filter-bar="" role="search" aria-label="筛选资产申请">
+        <SearchField
+          value={filters.keyword}
+          onSearch={keyword => {
+            ledger.filter({ keyword });
+            ledger.goTo(1);
+          }}
+          placeholder="搜索资产名称、编码或申请人"
+          label="搜索资产申请"
+          buttonText="搜索"
         />
-      </PersonnelContent>
+        <ChoiceFilter
+          label="资产类型"
+          value={filters.assetType}
+          options={typeFilters}
+          onChange={assetType => ledger.filter({ assetType })}
+        />
+        <ChoiceFilter label="审批状态" value={filters.status} options={statusFilters} onChange={status => ledger.filter({ status })} />
+      </FilterBar>
+      <DataTable
+        label="资产申请列表"
+        align="left"
+        dense
+        ledger={ledger}
+        columns={[...columns, actions]}
+        whileLoading="replace"
+        pagerLook={{ 'data-asset-request-pagination': '' }}
+        empty={narrowed =>
+          narrowed
+            ? { title: '没有找到匹配的资产申请', description: '可以调整关键词、资产类型或审批状态后重新查找。' }
+            : { title: '暂无资产申请', description: '团队成员提交归还申请后，会在这里等待审批。' }
+        }
+      />
       {shown && <AssetReturnProofDialog request={shown} onClose={() => show(undefined)} />}
-    </PersonnelPage>
+    </ModulePage>
   );
 }
 

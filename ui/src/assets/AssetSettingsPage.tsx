@@ -1,24 +1,7 @@
 import { useState } from 'react';
 import type { AssetCategory, AssetType } from '../../../common/api/assets';
 import { assetApi } from '../api';
-import {
-  Box,
-  Button,
-  confirm,
-  FormDialog,
-  LedgerBody,
-  MemberMenuPanel,
-  PersonnelContent,
-  PersonnelPage,
-  PersonnelPageHeader,
-  PersonnelPanel,
-  PersonnelSectionHeader,
-  PersonnelTabs,
-  Tab,
-  uiColors,
-  useLedger,
-  useSave,
-} from '../kit';
+import { Box, FormDialog, MemberMenuPanel, ModulePage, PersonnelPanel, PersonnelTabs, RecordList, Tab, useLedger, useSave } from '../kit';
 import { assetMenuOptions } from './assetMenus';
 
 const tabs = [
@@ -33,23 +16,22 @@ export function AssetSettingsPage() {
   const [value, setValue] = useState('account');
   const shown = tabs.find(tab => tab.value === value)!;
   return (
-    <PersonnelPage data-asset-settings-page="">
-      <PersonnelPageHeader
-        heading="h2"
-        title="应用设置"
-        description="管理资产管理应用的账号和使用权限。"
-        tabs={
-          <PersonnelTabs value={value} onChange={(_, next) => setValue(next)} aria-label="应用设置">
-            {tabs.map(tab => (
-              <Tab key={tab.value} value={tab.value} label={tab.label} id={tabId(tab.value)} aria-controls={panelId(tab.value)} />
-            ))}
-          </PersonnelTabs>
-        }
-      />
-      <PersonnelContent key={value} role="tabpanel" id={panelId(value)} aria-labelledby={tabId(value)}>
-        <PersonnelPanel>{shown.panel()}</PersonnelPanel>
-      </PersonnelContent>
-    </PersonnelPage>
+    <ModulePage
+      data-asset-settings-page=""
+      title="应用设置"
+      description="管理资产管理应用的账号和使用权限。"
+      tabs={
+        <PersonnelTabs value={value} onChange={(_, next) => setValue(next)} aria-label="应用设置">
+          {tabs.map(tab => (
+            <Tab key={tab.value} value={tab.value} label={tab.label} id={tabId(tab.value)} aria-controls={panelId(tab.value)} />
+          ))}
+        </PersonnelTabs>
+      }
+    >
+      <PersonnelPanel key={value} role="tabpanel" id={panelId(value)} aria-labelledby={tabId(value)}>
+        {shown.panel()}
+      </PersonnelPanel>
+    </ModulePage>
   );
 }
 
@@ -69,50 +51,30 @@ function AssetCategoriesPanel({ assetType }: { assetType: AssetType }) {
     success: '资产类别已删除',
     failure: '删除资产类别失败',
   });
-  const askRemoval = (category: AssetCategory) =>
-    confirm(
-      {
-        title: '确认删除资产类别',
-        message: `确定删除“${category.name}”吗？已录入资产会保留该类别名称，但后续不能再选择。`,
-        confirmText: '删除',
-        danger: true,
-      },
-      () => remove.run(category),
-    );
-  const add = () => setEditing('new');
   return (
     <>
-      <PersonnelSectionHeader
+      <RecordList
+        ledger={ledger}
         title={label}
         description="录资产和 AI 识别会读取这里启用的类别。资产创建后类别保持不变；修改名称会同步更新该类别下已有资产，删除后不会影响历史资产查看。"
-        actions={
-          <Button variant="contained" onClick={add}>
-            添加类别
-          </Button>
-        }
-        style={{ mb: 1.5 }}
+        addText="添加类别"
+        onAdd={() => setEditing('new')}
+        empty={{ title: `还没有${label}`, description: '添加后即可在录资产时选择。' }}
+        nameOf={category => category.name}
+        commands={category => [
+          { label: '编辑', onClick: () => setEditing(category) },
+          {
+            label: '删除',
+            danger: true,
+            ask: {
+              title: '确认删除资产类别',
+              message: `确定删除“${category.name}”吗？已录入资产会保留该类别名称，但后续不能再选择。`,
+              confirmText: '删除',
+            },
+            onClick: () => remove.run(category),
+          },
+        ]}
       />
-      <LedgerBody
-        ledger={ledger}
-        pager="pages"
-        empty={{ title: `还没有${label}`, description: '添加后即可在录资产时选择。', actionLabel: '添加类别', onAction: add }}
-      >
-        {categories => (
-          <Box component="ul" sx={{ display: 'grid', gap: 1, m: 0, p: 0, listStyle: 'none' }}>
-            {categories.map(category => (
-              <Box component="li" key={category.id} sx={rowStyle}>
-                <Box sx={{ flex: 1, minWidth: 0, fontWeight: 600, overflowWrap: 'anywhere' }}>{category.name}</Box>
-                <Button variant="outlined" color="inherit" aria-label={`编辑：${category.name}`} onClick={() => setEditing(category)}>
-                  编辑
-                </Button>
-                <Button variant="outlined" color="error" aria-label={`删除：${category.name}`} onClick={() => askRemoval(category)}>
-                  删除
-                </Button>
-              </Box>
-            ))}
-          </Box>
-        )}
-      </LedgerBody>
       {editing && (
         <CategoryDialog
           assetType={assetType}
@@ -124,16 +86,6 @@ function AssetCategoriesPanel({ assetType }: { assetType: AssetType }) {
     </>
   );
 }
-
-const rowStyle = {
-  display: 'flex',
-  alignItems: 'center',
-  gap: 1,
-  px: 1.5,
-  py: 1.25,
-  border: `1px solid ${uiColors.border}`,
-  borderRadius: '8px',
-} as const;
 
 function CategoryDialog({
   assetType,
@@ -149,12 +101,11 @@ function CategoryDialog({
   const save = useSave(
     ['asset-categories', 'assets'],
     (name: string, call) =>
-      category
-        ? assetApi.updateAssetCategory(category.id, name)
-        : call.create(
-            key => assetApi.createAssetCategory(assetType, name, key),
-            made => assetApi.updateAssetCategory(made.id, name),
-          ),
+      call.store(
+        category,
+        key => assetApi.createAssetCategory(assetType, name, key),
+        ({ id }) => assetApi.updateAssetCategory(id, name),
+      ),
     { success: category ? '资产类别已更新' : '资产类别已添加', failure: '保存资产类别失败' },
   );
   return (
@@ -198,9 +149,8 @@ export function AssetPermissionsPanel({ embedded = false }: { embedded?: boolean
   );
   if (embedded) return content;
   return (
-    <PersonnelPage>
-      <PersonnelPageHeader heading="h2" title="账号权限" description="添加可以使用资产管理的成员，并设置他们能看到哪些菜单。" />
-      <PersonnelContent>{content}</PersonnelContent>
-    </PersonnelPage>
+    <ModulePage title="账号权限" description="添加可以使用资产管理的成员，并设置他们能看到哪些菜单。">
+      {content}
+    </ModulePage>
   );
 }

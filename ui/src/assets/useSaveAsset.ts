@@ -7,17 +7,16 @@ export function useSaveAsset(stored?: Asset): Save<AssetPayload, Asset> {
   return useSave(
     'assets',
     (payload: AssetPayload, call) =>
-      stored
-        ? assetApi.updateAsset(stored.id, payload)
-        : call.create(
-            key => assetApi.createAsset(payload, key),
-            async made => {
-              if (made.assetType === payload.assetType) return assetApi.updateAsset(made.id, payload);
-              // The type of a stored asset stays, so the one whose answer was lost gives way to another.
-              await assetApi.deleteAsset(made.id, `replaced-${made.id}`);
-              return assetApi.createAsset(payload, call.requestKey);
-            },
-          ),
+      call.store(
+        stored,
+        key => assetApi.createAsset(payload, key),
+        async ({ id, assetType }) => {
+          if (assetType === payload.assetType) return assetApi.updateAsset(id, payload);
+          // The type of a stored asset stays, so the one whose answer was lost gives way to another.
+          await assetApi.deleteAsset(id, `replaced-${id}`);
+          return assetApi.createAsset(payload, call.requestKey);
+        },
+      ),
     { success: stored ? '资产已更新' : '资产已创建', failure: '资产保存失败' },
   );
 }

@@ -77,6 +77,19 @@ test('the address follows the page, but not while somebody types; a refusal is t
   await expect.element(address).toHaveValue('https://1.example/late');
 });
 
+test('a new tab waits for an address, which stands until the tab says where it goes', async () => {
+  open({ newTab: () => ({ ok: true, id: 4 }) });
+  await tabButton('新建标签页').click();
+  pushTabs({ activeId: 4, zoomFactor: 1, tabs: [...three.tabs, tab(4, { title: '', url: '' })] });
+  const address = page.getByRole('textbox', { name: '网址' });
+  await expect.element(address).toHaveFocus();
+  await userEvent.keyboard('wutong.example{Enter}');
+  await eventually(() => expect(called('navigate')).toEqual([['navigate', 4, 'wutong.example']]));
+  await expect.element(address).toHaveValue('wutong.example');
+  pushTabs({ activeId: 4, zoomFactor: 1, tabs: [tab(4, { url: 'https://wutong.example/' })] });
+  await expect.element(address).toHaveValue('https://wutong.example/');
+});
+
 test('bookmarks are kept in folders beside the page', async () => {
   const lists = { bookmarks: [] as object[], folders: [] as object[] };
   const change =

@@ -29,6 +29,7 @@ function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean 
   const { tabs, activeId, zoomFactor, failure, retry } = useTabs(browser, shown);
   const { bookmarks, folders, change } = useBookmarks(browser);
   const [bookmarksShown, setBookmarksShown] = useState(false);
+  const [newTabId, setNewTabId] = useState<number>();
   const [recording, setRecording] = useState<{ count: number }>();
   useEffect(() => browser.onRecordState(({ recording: on, count }) => setRecording(on ? { count } : undefined)), [browser]);
 
@@ -42,6 +43,9 @@ function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean 
     const { url, title, favicon } = tab;
     void change(bookmarked ? browser.removeBookmark(url) : browser.addBookmark({ url, title, favicon }));
   };
+  async function openTab() {
+    setNewTabId((await command(browser.newTab()))?.id);
+  }
   async function record() {
     if (!recording) return void command(browser.recordStart({ url: tab?.url, title: tab?.title }), '没能开始录制');
     const ended = await command(browser.recordStop(), '没能结束录制');
@@ -56,9 +60,10 @@ function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean 
     );
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', height: '100%', backgroundColor: uiColors.canvas }}>
-      <TabStrip tabs={tabs} activeId={activeId} browser={browser} />
+      <TabStrip tabs={tabs} activeId={activeId} browser={browser} onNewTab={openTab} />
       <Toolbar
         tab={tab}
+        isNewTab={tab?.url === '' && tab.id === newTabId}
         zoomFactor={zoomFactor}
         browser={browser}
         bookmarked={bookmarked}

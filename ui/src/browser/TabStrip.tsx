@@ -6,11 +6,12 @@ import { type BrowserControls, command } from './controls';
 interface TabStripProps {
   tabs: BrowserTab[];
   activeId: number | null;
-  browser: Pick<BrowserControls, 'activateTab' | 'closeTab' | 'reorderTab' | 'newTab'>;
+  browser: Pick<BrowserControls, 'activateTab' | 'closeTab' | 'reorderTab'>;
+  onNewTab(): void;
 }
 
 /** The open pages, side by side. They are reordered by dragging, or with Alt and an arrow key. */
-export function TabStrip({ tabs, activeId, browser }: TabStripProps) {
+export function TabStrip({ tabs, activeId, browser, onNewTab }: TabStripProps) {
   const strip = useRef<HTMLDivElement>(null);
   const moved = useRef<number>(undefined);
   const move = (fromId: number, toId: number) => void command(browser.reorderTab(fromId, toId));
@@ -120,7 +121,7 @@ export function TabStrip({ tabs, activeId, browser }: TabStripProps) {
           </Box>
         );
       })}
-      <IconButton size="small" aria-label="新建标签页" title="新建标签页" onClick={() => command(browser.newTab())}>
+      <IconButton size="small" aria-label="新建标签页" title="新建标签页" onClick={onNewTab}>
         <AddIcon fontSize="small" />
       </IconButton>
     </Box>

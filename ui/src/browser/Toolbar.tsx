@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { BrowserTab } from '../../../common/bridge';
 import {
   BackIcon,
@@ -25,6 +25,8 @@ const zoomSteps = [0.25, 0.33, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.7
 
 interface ToolbarProps {
   tab?: BrowserTab;
+  /** The user has just opened this tab: the next thing is an address. */
+  isNewTab: boolean;
   zoomFactor: number;
   browser: BrowserControls;
   bookmarked: boolean;
@@ -64,7 +66,8 @@ export function Toolbar(props: ToolbarProps) {
       )}
       <AddressField
         key={tab?.id}
-        url={tab?.url ?? ''}
+        tab={tab}
+        autoFocus={props.isNewTab}
         onOpen={address => command(tab ? browser.navigate(tab.id, address) : browser.newTab(address))}
         star={
           <Tool
@@ -127,19 +130,36 @@ function Tool({ label, icon, disabled, pressed, onClick }: ToolProps) {
   );
 }
 
+interface AddressFieldProps {
+  tab?: BrowserTab;
+  autoFocus: boolean;
+  star: ReactNode;
+  /** Nothing when it was refused. */
+  onOpen(address: string): Promise<unknown>;
+}
+
 /** Follows the page, except while the user is typing. */
-function AddressField({ url, star, onOpen }: { url: string; star: ReactNode; onOpen(address: string): void }) {
+function AddressField({ tab, autoFocus, star, onOpen }: AddressFieldProps) {
   const [typed, setTyped] = useState<string>();
+  /** Stands until the tab itself says where it goes. */
+  const [sent, setSent] = useState<string>();
   const input = useRef<HTMLInputElement>(null);
+  const url = sent ?? tab?.url ?? '';
+  // With every news of the tab.
+  useEffect(() => setSent(undefined), [tab]);
+  useEffect(() => {
+    if (autoFocus) input.current?.focus();
+  }, [autoFocus]);
   return (
     <Box
       component="form"
-      onSubmit={event => {
+      onSubmit={async event => {
         event.preventDefault();
         const address = (typed ?? url).trim();
         if (!address) return;
-        onOpen(address);
+        setSent(address);
         input.current?.blur();
+        if (!(await onOpen(address))) setSent(undefined);
       }}
       sx={{ flex: 1, minWidth: 80 }}
     >

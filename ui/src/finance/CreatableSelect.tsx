@@ -21,6 +21,7 @@ export function CreatableSelect({ onChange, placeholder = '可搜索，输入新
     <SearchSelect
       {...props}
       placeholder={placeholder}
+      noOptionsText="无匹配选项"
       onChange={value => value || onChange('')}
       onPick={option => option && onChange(option.value, option)}
     />

@@ -9,29 +9,30 @@ import {
   type Choice,
   Collapse,
   cleanTokens,
+  type FileIntake,
   FileTiles,
-  FormCompletionHint,
+  FormFooter,
   InputAdornment,
+  PersonnelPanel,
   radii,
   SearchSelect,
   TextField,
   Typography,
   UnifiedTextField,
   uiColors,
-  useFileIntake,
   useWindowShortcut,
 } from '../kit';
 import { amountColor, amountOf, BOOKKEEPING_ENTRY_TYPES, cleanAmount, hasDueDate, listMissingDraftFields } from './bookkeeping';
 import { CreatableSelect } from './CreatableSelect';
 import { useArchiveQuickCreate } from './useArchiveQuickCreate';
-import { uploadVoucher, voucherTiles } from './vouchers';
+import { voucherTiles } from './vouchers';
 
 export interface EntryConfirmCardProps {
   draft: BookkeepingEntryDraft;
   options: BookkeepingOptions;
   submitting: boolean;
-  /** Vouchers are on their way to this draft: it stays until they have come. */
-  waiting?: boolean;
+  /** Takes further vouchers for the draft, which stays until they have come. */
+  vouchers: Pick<FileIntake<string>, 'busy' | 'choose'>;
   /** From 1. */
   index: number;
   total: number;
@@ -49,17 +50,11 @@ const newHint = '没有档案时可直接输入新建';
 
 /** One entry of the books, to be checked, corrected and booked, by keyboard alone if one likes. */
 export function EntryConfirmCard(props: EntryConfirmCardProps) {
-  const { draft, options, submitting, waiting, index, total, onChange, onSubmit, onSkip, onCancel, focusSignal = 0 } = props;
+  const { draft, options, submitting, vouchers, index, total, onChange, onSubmit, onSkip, onCancel, focusSignal = 0 } = props;
   const panel = useRef<HTMLDivElement>(null);
   const [more, setMore] = useState(false);
-  const intake = useFileIntake({
-    upload: uploadVoucher,
-    handOver: true,
-    onStored: urls => onChange({ voucherUrls: [...draft.voucherUrls, ...urls] }),
-    texts: { failed: '凭证上传失败' },
-  });
   const missing = listMissingDraftFields(draft, options);
-  const blocked = submitting || waiting || intake.busy;
+  const blocked = submitting || vouchers.busy;
   const inBatch = total > 1;
   const common = [draft.companyId, draft.accountId, draft.counterpartyName, draft.subjectCode].filter(Boolean).length;
   useWindowShortcut(panel, 'ctrl+enter', () => {
@@ -67,18 +62,7 @@ export function EntryConfirmCard(props: EntryConfirmCardProps) {
   });
 
   return (
-    <Box
-      ref={panel}
-      sx={{
-        display: 'flex',
-        flexDirection: 'column',
-        gap: 2,
-        p: { xs: 2, sm: 3 },
-        border: `1px solid ${cleanTokens.color.border}`,
-        borderRadius: `${radii.panel}px`,
-        backgroundColor: uiColors.surface,
-      }}
-    >
+    <PersonnelPanel ref={panel} style={{ display: 'flex', flexDirection: 'column', gap: 2 }}>
       {inBatch && <Typography color="textSecondary">{`本次识别出 ${total} 笔 · 正在确认第 ${index} 笔`}</Typography>}
       <TypeButtons chosen={draft.entryType} onChoose={entryType => onChange({ entryType })} />
       <AmountField draft={draft} onChange={amount => onChange({ amount })} focusSignal={focusSignal} />
@@ -139,6 +123,7 @@ export function EntryConfirmCard(props: EntryConfirmCardProps) {
             <UnifiedTextField
               label="摘要"
               placeholder="这笔钱是干什么的"
+              slotProps={{ inputLabel: { shrink: true } }}
               fullWidth
               value={draft.summary ?? ''}
               onChange={change => onChange({ summary: change.target.value })}
@@ -147,8 +132,8 @@ export function EntryConfirmCard(props: EntryConfirmCardProps) {
           <Box sx={{ gridColumn: '1 / -1' }}>
             <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: 1 }}>
               <span>凭证</span>
-              <Button variant="outlined" disabled={blocked} onClick={intake.choose}>
-                {intake.busy ? '上传中…' : '上传凭证'}
+              <Button variant="outlined" disabled={blocked} onClick={vouchers.choose}>
+                {vouchers.busy ? '上传中…' : '上传凭证'}
               </Button>
             </Box>
             <FileTiles
@@ -159,8 +144,7 @@ export function EntryConfirmCard(props: EntryConfirmCardProps) {
           </Box>
         </Box>
       </Collapse>
-      <FormCompletionHint issues={missing} />
-      <Box sx={{ display: 'flex', flexWrap: 'wrap', justifyContent: 'flex-end', gap: 1 }}>
+      <FormFooter issues={missing}>
         <Button variant="text" color="inherit" disabled={blocked} onClick={onCancel}>
           {inBatch ? '放弃这批' : '重置'}
         </Button>
@@ -172,8 +156,8 @@ export function EntryConfirmCard(props: EntryConfirmCardProps) {
         <Button variant="contained" disabled={blocked || missing.length > 0} onClick={onSubmit}>
           {submitting ? '入账中…' : index < total ? `确认并下一笔（${index}/${total}）` : '确认入账'}
         </Button>
-      </Box>
-    </Box>
+      </FormFooter>
+    </PersonnelPanel>
   );
 }
 

@@ -1,16 +1,32 @@
+import type { ReactNode } from 'react';
+import type { FinanceMenuKey } from '../../../common/api/finance';
 import { financeAccessApi } from '../api';
-import { AppFrame, EditIcon } from '../kit';
+import { AppFrame } from '../kit';
+import { financeMenuGroups } from './financeMenus';
 import { QuickEntryPage } from './QuickEntryPage';
 
-/** Bookkeeping. A page of the books is one entry here. */
+/** The pages of the books by their menu key; a menu without one is not offered. */
+const pages: Partial<Record<FinanceMenuKey, () => ReactNode>> = {
+  quickentry: () => <QuickEntryPage />,
+};
+
+const modules = financeMenuGroups.flatMap(({ title, items }) =>
+  items.flatMap(({ key, ...item }) => {
+    const page = pages[key];
+    return page ? { ...item, key, page, group: title } : [];
+  }),
+);
+
+/** Bookkeeping. */
 export function FinanceApp({ appName }: { appName: string }) {
   return (
     <AppFrame
       name={appName}
       rememberAs="finance.menu"
       access={() => financeAccessApi.getAccess()}
-      opens={({ key }, { allowed, manageable, menuKeys }) => allowed && (manageable || menuKeys.includes(key))}
-      modules={[{ key: 'quickentry', label: '记一笔', icon: EditIcon, page: () => <QuickEntryPage /> }]}
+      accessFreshMs={60_000}
+      opens={({ key }, { allowed, manageable, menuKeys = [] }) => allowed && (manageable || menuKeys.includes(key))}
+      modules={modules}
     />
   );
 }

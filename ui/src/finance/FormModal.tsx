@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useLayoutEffect, useRef } from 'react';
+import { createContext, type ReactNode, useContext, useLayoutEffect, useState } from 'react';
 import {
   BeijingDateTimePicker,
   Box,
@@ -11,31 +11,31 @@ import {
   type Outcome,
   SearchSelect,
   sentenceOf,
+  toast,
   UnifiedTextField,
   useFileIntake,
 } from '../kit';
 import { CreatableSelect, type CreatableSelectProps } from './CreatableSelect';
 
 type Values = Record<string, unknown>;
-interface Store {
-  form: FormStore<Values>;
-  require(name: string, required: boolean): void;
-}
-const Context = createContext<Store | undefined>(undefined);
 
-/** The values of the form around this field. */
-export function useFormModalContext() {
+/** The values of a form and what its fields need to show and check them. */
+export interface FormModalStore {
+  values: Values;
+  setField(name: string, value: unknown): void;
+  /** Takes over values for fields that are still empty. */
+  patchEmptyFields(values: Values): void;
+  errors: Record<string, string | undefined>;
+  requiredFields: ReadonlySet<string>;
+  registerRequired(name: string, required: boolean): void;
+}
+const Context = createContext<FormModalStore | undefined>(undefined);
+
+export function useFormModalContext(): FormModalStore {
   const store = useContext(Context);
   if (!store) throw new Error('FormInput must be used within FormModal');
-  const { form } = store;
-  return {
-    ...store,
-    values: form.values,
-    setField: (name: string, value: unknown) => form.set({ [name]: value }),
-    patchEmptyFields: (values: Values) => form.fillEmpty(values),
-  };
+  return store;
 }
-type SetField = ReturnType<typeof useFormModalContext>['setField'];
 
 export interface FormModalProps {
   title: string;
@@ -51,32 +51,40 @@ export interface FormModalProps {
 
 /** A form whose fields find their values by name. */
 export function FormModal({ title, open, onCancel, onOk, initialValues = {}, actions, maxWidth, children }: FormModalProps) {
-  const required = useRef(new Set<string>());
+  const [requiredFields] = useState(() => new Set<string>());
   if (!open) return null;
 
   async function submit(values: Values): Promise<Outcome> {
     try {
       return { ok: true, value: await onOk(values) };
     } catch (cause) {
-      return { ok: false, error: sentenceOf(cause, '操作失败'), reported: false, cause };
+      const error = sentenceOf(cause, '操作失败');
+      toast.error(error);
+      return { ok: false, error, reported: true, cause };
     }
   }
-  const missing = (values: Values) => [...required.current].map(name => isEmpty(values[name]) && ([name, '此字段为必填'] as const));
-  const require = (name: string, isRequired: boolean) => void (isRequired ? required.current.add(name) : required.current.delete(name));
+  const storeOf = (form: FormStore<Values>): FormModalStore => ({
+    values: form.values,
+    setField: (name, value) => form.set({ [name]: value }),
+    patchEmptyFields: form.fillEmpty,
+    errors: Object.fromEntries([...requiredFields].map(name => [name, form.field(name).helperText])),
+    requiredFields,
+    registerRequired: (name, required) => void (required ? requiredFields.add(name) : requiredFields.delete(name)),
+  });
   return (
     <FormDialog
       title={title}
       start={initialValues}
       onSubmit={submit}
       onClose={onCancel}
-      problemsOf={missing}
+      problemsOf={values => [...requiredFields].map(name => isEmpty(values[name]) && [name, '此字段为必填'])}
       problemsAs="field"
       submitText="确定"
       leftCommands={actions}
       width={maxWidth}
     >
       {form => (
-        <Context value={{ form, require }}>
+        <Context value={storeOf(form)}>
           <Box sx={{ display: 'flex', flexDirection: 'column', gap: 2 }}>{children}</Box>
         </Context>
       )}
@@ -94,14 +102,24 @@ interface FieldProps {
   placeholder?: string;
 }
 
-function useField(name: string, required = false) {
-  const { form, require, setField } = useFormModalContext();
+type OnValueChange = (value: string, setField: FormModalStore['setField']) => void;
+
+function useField(name: string, required = false, onValueChange?: OnValueChange) {
+  const { values, errors, setField, registerRequired } = useFormModalContext();
   useLayoutEffect(() => {
-    require(name, required);
-    return () => require(name, false);
+    registerRequired(name, required);
+    return () => registerRequired(name, false);
   });
-  const { error, helperText } = form.field(name);
-  return { value: form.values[name], set: (value: unknown) => setField(name, value), setField, problem: { error, helperText } };
+  const set = (value: unknown) => setField(name, value);
+  return {
+    value: values[name],
+    set,
+    choose(value: string) {
+      set(value);
+      onValueChange?.(value, setField);
+    },
+    problem: { error: !!errors[name], helperText: errors[name] },
+  };
 }
 
 function FieldRow({ label, required, children }: Pick<FieldProps, 'label' | 'required'> & { children: ReactNode }) {
@@ -156,14 +174,10 @@ export function FormInput({ label, name, required, placeholder, type = 'text' }:
   );
 }
 
-type SelectProps = FieldProps & { options: Choice[]; onValueChange?(value: string, setField: SetField): void };
+type SelectProps = FieldProps & { options: Choice[]; onValueChange?: OnValueChange };
 
 export function FormSelect({ label, name, required, placeholder = '请选择', options, onValueChange }: SelectProps) {
-  const { value, set, setField, problem } = useField(name, required);
-  const choose = (next: string) => {
-    set(next);
-    onValueChange?.(next, setField);
-  };
+  const { value, choose, problem } = useField(name, required, onValueChange);
   return (
     <FieldRow label={label} required={required}>
       <SearchSelect value={textOf(value)} onChange={choose} options={options} placeholder={placeholder} {...problem} />
@@ -189,11 +203,7 @@ export function FormCreatableSelect({
   onValueChange,
   ...select
 }: SelectProps & Pick<CreatableSelectProps, 'onCreate' | 'createOptionLabel'>) {
-  const { value, set, setField, problem } = useField(name, required);
-  const choose = (next: string) => {
-    set(next);
-    onValueChange?.(next, setField);
-  };
+  const { value, choose, problem } = useField(name, required, onValueChange);
   return (
     <FieldRow label={label} required={required}>
       <CreatableSelect
@@ -235,6 +245,7 @@ export function FormAttachments({
     upload: uploadFile,
     handOver: true,
     onStored: added => set(JSON.stringify([...list, ...added])),
+    report: 'toast',
     texts: { failed: '附件上传失败' },
   });
   return (

@@ -4,9 +4,12 @@ import {
   AiEntryCard,
   AiIntakeDialog,
   Box,
+  Button,
   brandColor,
   NoticeAlert,
   PageTitle,
+  PersonnelContent,
+  PersonnelPage,
   radii,
   Typography,
   toast,
@@ -17,6 +20,7 @@ import {
   useSave,
   useWindowPaste,
 } from '../kit';
+import { newBooking } from './bookEntry';
 import { draftToEntryBody, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
 import { EntryConfirmCard } from './EntryConfirmCard';
 import { uploadVoucher } from './vouchers';
@@ -32,6 +36,7 @@ export function QuickEntryPage() {
   const options = answer.value ?? noOptions;
   const [draft, setDraft] = useState(() => newManualDraft('income'));
   const [batch, setBatch] = useState<{ drafts: BookkeepingEntryDraft[]; position: number }>({ drafts: [], position: 0 });
+  const [bookEntry, setBookEntry] = useState(newBooking);
   const [focusSignal, setFocusSignal] = useState(0);
   const [reading, setReading] = useState(false);
   const { drafts, position } = batch;
@@ -43,10 +48,13 @@ export function QuickEntryPage() {
 
   function show(next: BookkeepingEntryDraft) {
     setDraft(prefill(next, options));
+    setBookEntry(newBooking);
     setFocusSignal(signal => signal + 1);
   }
   function reset() {
     setBatch({ drafts: [], position: 0 });
+    toRead.clear();
+    recognition.setNote('');
     show(newManualDraft(draft.entryType || 'income'));
   }
   function next() {
@@ -55,14 +63,10 @@ export function QuickEntryPage() {
     show(drafts[position + 1]);
   }
 
-  const booking = useSave(
-    'bookkeeping-entries',
-    (entry: ReturnType<typeof draftToEntryBody>, call) => bookkeepingApi.createEntry(entry, call.requestKey),
-    {
-      success: () => (position + 1 < drafts.length ? `第 ${position + 1} 笔已入账` : '已入账'),
-      failure: '记账失败',
-    },
-  );
+  const booking = useSave('bookkeeping-entries', bookEntry, {
+    success: () => (position + 1 < drafts.length ? `第 ${position + 1} 笔已入账` : '已入账'),
+    failure: '记账失败',
+  });
   async function book() {
     const body = draftToEntryBody(draft);
     const outcome = await booking.run(body);
@@ -98,84 +102,99 @@ export function QuickEntryPage() {
     upload: uploadVoucher,
     handOver: true,
     onStored: urls => setDraft(current => ({ ...current, voucherUrls: [...current.voucherUrls, ...urls] })),
-    max: Math.max(0, mostFiles - draft.voucherUrls.length),
-    tooMany: 'warn',
-    texts: { ...texts, tooMany: `一笔最多 ${mostFiles} 个凭证` },
+    report: 'toast',
+    texts,
   });
   const busy = vouchers.busy || toRead.busy || recognition.busy;
   const takesFiles = !busy && !booking.busy && !reading;
-  const dragged = useFileDrag(panel, 'page', takesFiles, files => void vouchers.add(files));
-  useWindowPaste(panel, files => takesFiles && void vouchers.add(files));
+  function takeFiles(files: File[]) {
+    const free = mostFiles - draft.voucherUrls.length;
+    if (free > 0) void vouchers.add(files.slice(0, free));
+    else toast.warning(`一笔最多 ${mostFiles} 个凭证`);
+  }
+  const dragged = useFileDrag(panel, 'page', takesFiles, takeFiles);
+  useWindowPaste(panel, files => takesFiles && takeFiles(files));
 
   return (
-    <Box ref={panel} sx={{ display: 'flex', flexDirection: 'column', gap: 2, width: '100%', maxWidth: 720, mx: 'auto', p: 2 }}>
-      <PageTitle title="记一笔" description="键盘连续录入，凭证也可以直接拖进来。" />
-      <AiEntryCard
-        area="finance"
-        title="AI 识别财务凭证"
-        text="上传发票、收据、对账单或 Excel，自动识别并回填记账信息。"
-        button={busy ? 'AI 识别中…' : '上传凭证识别'}
-        busy={busy}
-        onOpen={() => setReading(true)}
-      />
-      {answer.error && (
-        <NoticeAlert severity="error" colorMode="semantic">
-          {answer.error}
-        </NoticeAlert>
-      )}
-      {answer.value && !options.accounts.length && (
-        <NoticeAlert severity="info">还没有任何银行账户。先到「档案 → 银行账户」建一个，记账时才能选账户。</NoticeAlert>
-      )}
-      <EntryConfirmCard
-        draft={draft}
-        options={options}
-        submitting={booking.busy}
-        waiting={vouchers.busy}
-        index={position + 1}
-        total={drafts.length || 1}
-        focusSignal={focusSignal}
-        onChange={change => setDraft(current => ({ ...current, ...change }))}
-        onSubmit={book}
-        onSkip={() => {
-          next();
-          toast.info('已跳过这笔');
-        }}
-        onCancel={() => {
-          toRead.clear();
-          recognition.setNote('');
-          reset();
-        }}
-      />
-      {reading && (
-        <AiIntakeDialog
-          title="AI 辅助录入"
-          reading={recognition}
-          dropTitle="上传图片或文件"
-          dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}
-          notePlaceholder="例如：这是给杭州晨光的办公用品尾款，走招行基本户"
-          onClose={() => setReading(false)}
-        />
-      )}
-      {dragged && (
-        <Box
-          aria-hidden
-          sx={{
-            position: 'fixed',
-            inset: 12,
-            zIndex: 'modal',
-            display: 'grid',
-            placeContent: 'center',
-            textAlign: 'center',
-            pointerEvents: 'none',
-            border: `2px dashed ${brandColor.main}`,
-            borderRadius: `${radii.panel}px`,
-            backgroundColor: 'rgba(255, 255, 255, 0.85)',
-          }}
-        >
-          <Typography variant="h6">松手即可上传</Typography>
-          <Typography color="textSecondary">{`图片、PDF、Word、Excel 都行，最多 ${mostFiles} 个`}</Typography>
+    <PersonnelPage>
+      <PersonnelContent>
+        <Box ref={panel} sx={{ display: 'flex', flexDirection: 'column', gap: 2, maxWidth: 720, mx: 'auto' }}>
+          <PageTitle title="记一笔" description="键盘连续录入，凭证也可以直接拖进来。" />
+          <AiEntryCard
+            area="finance"
+            title="AI 识别财务凭证"
+            text="上传发票、收据、对账单或 Excel，自动识别并回填记账信息。"
+            button={busy ? 'AI 识别中…' : '上传凭证识别'}
+            busy={busy}
+            onOpen={() => booking.busy || setReading(true)}
+          />
+          {answer.error && (
+            <NoticeAlert
+              severity="error"
+              colorMode="semantic"
+              action={
+                <Button color="inherit" onClick={() => void answer.reload()}>
+                  重新加载
+                </Button>
+              }
+            >
+              {answer.error}
+            </NoticeAlert>
+          )}
+          {answer.value && !options.accounts.length && (
+            <NoticeAlert severity="info">还没有任何银行账户。先到「档案 → 银行账户」建一个，记账时才能选账户。</NoticeAlert>
+          )}
+          <EntryConfirmCard
+            draft={draft}
+            options={options}
+            submitting={booking.busy}
+            vouchers={vouchers}
+            index={position + 1}
+            total={drafts.length || 1}
+            focusSignal={focusSignal}
+            onChange={change => setDraft(current => ({ ...current, ...change }))}
+            onSubmit={book}
+            onSkip={() => {
+              next();
+              toast.info('已跳过这笔');
+            }}
+            onCancel={reset}
+          />
+          {reading && (
+            <AiIntakeDialog
+              title="AI 辅助录入"
+              reading={recognition}
+              dropTitle="上传图片或文件"
+              dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}
+              waitingTexts={{ uploading: '正在上传附件…', reading: 'AI 正在读凭证…', hint: '大约十几秒，别关页面' }}
+              noteLabel="补充说明（选填）"
+              noteHint="说明会连同凭证内容一起交给 AI 分析"
+              notePlaceholder="例如：这是给杭州晨光的办公用品尾款，走招行基本户"
+              onClose={() => setReading(false)}
+            />
+          )}
+          {dragged && (
+            <Box
+              aria-hidden
+              sx={{
+                position: 'fixed',
+                inset: 12,
+                zIndex: 'modal',
+                display: 'grid',
+                placeContent: 'center',
+                textAlign: 'center',
+                pointerEvents: 'none',
+                border: `2px dashed ${brandColor.main}`,
+                borderRadius: `${radii.panel}px`,
+                backgroundColor: 'rgba(255, 255, 255, 0.85)',
+              }}
+            >
+              <Typography variant="h6">松手即可上传</Typography>
+              <Typography color="textSecondary">{`图片、PDF、Word、Excel 都行，最多 ${mostFiles} 个`}</Typography>
+            </Box>
+          )}
         </Box>
-      )}
-    </Box>
+      </PersonnelContent>
+    </PersonnelPage>
   );
 }

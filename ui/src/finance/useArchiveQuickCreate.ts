@@ -7,8 +7,8 @@ const lists = ['companies', 'accounts', 'partners', 'bookkeeping-options'];
 function useQuickCreate<Made extends { id: number; name: string }>(path: string, what: string, fixed: object) {
   const save = useSave(
     lists,
-    async (name: string): Promise<Made> => {
-      const envelope = await financeClient.post<Made>(path, { name: name.trim(), ...fixed });
+    async (name: string, { requestKey }): Promise<Made> => {
+      const envelope = await financeClient.post<Made>(path, { name: name.trim(), ...fixed }, { 'Idempotency-Key': requestKey });
       return envelope.data ?? (envelope as unknown as Made);
     },
     { success: (made, name) => `已新建${what}「${made.name || name}」`, failure: '新建失败' },

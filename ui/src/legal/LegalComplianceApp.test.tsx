@@ -38,7 +38,7 @@ test('a contract is read from a document, booked once although an answer was los
   await name.fill('秋茶补充合同');
   const store = button('确认保存 1 条');
   await store.click();
-  await expect.element(page.getByRole('alert')).toHaveTextContent('保存失败，请重试');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('保存识别结果失败');
   await expect.element(name).toHaveValue('秋茶补充合同');
   await name.fill('秋茶补充采购合同');
   await store.click();

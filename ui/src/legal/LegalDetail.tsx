@@ -23,6 +23,7 @@ export function LegalDetailDialog({
 }) {
   return (
     <OverlayFrame
+      className="lc-next-dialog-root"
       title={title}
       subtitle={subtitle}
       width={680}

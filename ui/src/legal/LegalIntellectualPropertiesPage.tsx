@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { type LegalAttachment, type LegalIntellectualProperty, legalPropertyStatuses } from '../../../common/api/legal';
 import { type EnterpriseSession, enterpriseApi } from '../api';
-import { type Choice, DetailGrid, type FieldProps, MenuItem, readPage, TextField, ToneChip, useRecord, useSave } from '../kit';
+import { ChoiceFilter, DetailGrid, type FieldProps, readPage, ToneChip, useRecord, useSave } from '../kit';
 import { LegalAttachmentPreview } from './LegalAttachmentPreview';
 import type { LegalPageProps } from './LegalComplianceApp';
 import { LegalDetailDialog, LegalDetailSection } from './LegalDetail';
@@ -69,7 +69,15 @@ export function LegalIntellectualPropertiesPage({ session, subjects }: LegalPage
       onTab={setType}
       subjects={subjects}
       records={records}
-      filters={<LegalStatusFilter value={status} options={statuses} onChange={setStatus} />}
+      filters={
+        <ChoiceFilter
+          labelled
+          label="法律状态"
+          value={status}
+          options={[{ value: '', label: '全部状态' }, ...statuses]}
+          onChange={setStatus}
+        />
+      }
       name={{ title: '名称', of: property => property.name }}
       columns={[
         { title: '产权类型', cell: property => propertyTypes.label(property.propertyType) },
@@ -101,25 +109,6 @@ export function LegalIntellectualPropertiesPage({ session, subjects }: LegalPage
         <LegalRecognitionDialog kind="intellectual-property" propertyType={type} session={session} subjects={subjects} onClose={onClose} />
       )}
     />
-  );
-}
-
-function LegalStatusFilter({ value, options, onChange }: { value: string; options: Choice[]; onChange(status: string): void }) {
-  return (
-    <TextField
-      select
-      label="法律状态"
-      value={value}
-      onChange={event => onChange(event.target.value)}
-      slotProps={{ inputLabel: { shrink: true }, select: { displayEmpty: true } }}
-    >
-      <MenuItem value="">全部状态</MenuItem>
-      {options.map(option => (
-        <MenuItem key={option.value} value={option.value}>
-          {option.label}
-        </MenuItem>
-      ))}
-    </TextField>
   );
 }
 

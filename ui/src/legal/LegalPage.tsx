@@ -1,14 +1,12 @@
 import type { ReactNode } from 'react';
-import { FilterBar, NoticeAlert, PersonnelContent, PersonnelPage, PersonnelPageHeader } from '../kit';
+import { FilterBar, ModulePage, NoticeAlert } from '../kit';
 
 /** Head, tabs, filters and content of every page of the application. */
 export function LegalPage({
-  title,
   subtitle,
-  actions,
-  tabs,
   toolbar,
   children,
+  ...page
 }: {
   title: string;
   subtitle: string;
@@ -18,13 +16,10 @@ export function LegalPage({
   children: ReactNode;
 }) {
   return (
-    <PersonnelPage className="lc-next-page">
-      <PersonnelPageHeader heading="h2" title={title} description={subtitle} actions={actions} tabs={tabs} />
-      <PersonnelContent>
-        {toolbar && <FilterBar className="lc-next-toolbar">{toolbar}</FilterBar>}
-        {children}
-      </PersonnelContent>
-    </PersonnelPage>
+    <ModulePage className="lc-next-page" description={subtitle} {...page}>
+      {toolbar && <FilterBar className="lc-next-toolbar">{toolbar}</FilterBar>}
+      {children}
+    </ModulePage>
   );
 }
 

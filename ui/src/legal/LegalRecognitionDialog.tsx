@@ -59,10 +59,12 @@ export function LegalRecognitionDialog({ kind, propertyType = 'TRADEMARK', sessi
     },
     nothingFound: '文件上传失败，请重试',
     failure: 'AI 识别失败',
+    storeFailure: '保存识别结果失败',
   });
   const reviewing = reading.step === 'review' || reading.step === 'storing';
   return (
     <AiIntakeDialog
+      className="lc-next-dialog-root"
       reading={reading}
       width={960}
       title={reviewing ? `确认${word}识别结果` : `AI 识别上传${word}`}

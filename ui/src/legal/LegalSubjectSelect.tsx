@@ -1,24 +1,17 @@
-import { MenuItem, TextField } from '../kit';
+import { ChoiceFilter } from '../kit';
 import type { LegalSubjectContext } from './legalSubjects';
 
 /** Whose records the ledgers show. */
 export function LegalSubjectSelect({ subjects: { subjects, subjectId, setSubjectId } }: { subjects: LegalSubjectContext }) {
+  const own = subjects.map(({ id, name, isPrimary }) => ({ value: id, label: isPrimary ? `${name}（主企业）` : name }));
   return (
-    <TextField
-      select
+    <ChoiceFilter
+      labelled
       label="企业主体"
+      width={200}
       value={subjectId}
-      onChange={event => setSubjectId(event.target.value)}
-      slotProps={{ inputLabel: { shrink: true }, select: { displayEmpty: true } }}
-      sx={{ '&&.MuiFormControl-root': { width: 'auto', minWidth: 200, maxWidth: 320 } }}
-    >
-      <MenuItem value="all">全部主体</MenuItem>
-      {subjects.map(subject => (
-        <MenuItem key={subject.id} value={subject.id}>
-          {subject.name}
-          {subject.isPrimary && '（主企业）'}
-        </MenuItem>
-      ))}
-    </TextField>
+      options={[{ value: 'all', label: '全部主体' }, ...own]}
+      onChange={setSubjectId}
+    />
   );
 }

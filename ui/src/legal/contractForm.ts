@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
-import { type LegalAttachment, type LegalContract, legalContractStatuses } from '../../../common/api/legal';
+import { blankContract, type LegalAttachment, type LegalContract, legalContractStatuses } from '../../../common/api/legal';
 import { type Choice, codeTable, type FieldDefinition, type FieldProps, fromBeijingValue, type Problems, type Tone } from '../kit';
 import { dateOf } from './legalFormats';
+import { wholeOf } from './saveRecord';
 
 const tones: Record<string, Tone> = {
   DRAFT: 'neutral',
@@ -41,31 +42,10 @@ export function counterpartyOf(stored: string | null | undefined): string {
   return nobody.test(name) ? '' : name;
 }
 
-/** A contract as updates send it: with every field, whether a form shows it or not. */
-export function wholeContract(contract: Partial<LegalContract>) {
-  return {
-    archiveSubjectId: contract.archiveSubjectId ?? '',
-    contractName: contract.contractName ?? '',
-    contractNo: contract.contractNo ?? '',
-    contractType: contract.contractType ?? '',
-    counterparty: counterpartyOf(contract.counterparty),
-    amount: contract.amount ?? null,
-    currency: contract.currency || 'CNY',
-    status: contract.status || 'DRAFT',
-    signedAt: contract.signedAt || null,
-    effectiveAt: contract.effectiveAt || null,
-    expiresAt: contract.expiresAt || null,
-    ownerUserId: contract.ownerUserId ?? '',
-    ownerName: contract.ownerName ?? '',
-    fileUrl: contract.fileUrl ?? '',
-    fileName: contract.fileName ?? '',
-    archiveFileUrl: contract.archiveFileUrl ?? '',
-    archiveFileName: contract.archiveFileName ?? '',
-    description: contract.description ?? '',
-    attachments: contract.attachments ?? [],
-    version: contract.version,
-  };
-}
+export const wholeContract = (contract: Partial<LegalContract>) => ({
+  ...wholeOf(blankContract, contract),
+  counterparty: counterpartyOf(contract.counterparty),
+});
 
 export interface ContractForm {
   archiveSubjectId: string;

@@ -1,6 +1,7 @@
-import { type LegalLitigation, legalLitigationStatuses } from '../../../common/api/legal';
+import { blankLitigation, type LegalLitigation, legalLitigationStatuses } from '../../../common/api/legal';
 import { type Choice, codeTable, type FieldDefinition, type Problems, type Tone } from '../kit';
 import { textOf } from './legalFormats';
+import { wholeOf } from './saveRecord';
 
 const tones: Record<string, Tone> = {
   处理中: 'info',
@@ -23,28 +24,7 @@ export const caseNameOf = ({ caseNumber, caseTitle }: Pick<LegalLitigation, 'cas
 export const caseTitleOf = ({ plaintiff, defendant, caseNumber }: Record<'plaintiff' | 'defendant' | 'caseNumber', string>) =>
   `${plaintiff}与${defendant}纠纷（${caseNumber}）`;
 
-/** A case as updates send it: with every field, whether a form shows it or not. */
-export function wholeCase(litigation: Partial<LegalLitigation>) {
-  return {
-    archiveSubjectId: litigation.archiveSubjectId ?? '',
-    caseTitle: litigation.caseTitle ?? '',
-    caseNumber: litigation.caseNumber ?? '',
-    caseType: litigation.caseType ?? '',
-    ourRole: litigation.ourRole ?? '',
-    counterparty: litigation.counterparty ?? '',
-    courtName: litigation.courtName ?? '',
-    ownerUserId: litigation.ownerUserId ?? '',
-    ownerName: litigation.ownerName ?? '',
-    description: litigation.description ?? '',
-    status: litigation.status || '处理中',
-    amount: litigation.amount ?? null,
-    openedAt: litigation.openedAt || null,
-    nextActionAt: litigation.nextActionAt || null,
-    attachments: litigation.attachments ?? [],
-    details: litigation.details ?? {},
-    version: litigation.version,
-  };
-}
+export const wholeCase = (litigation: Partial<LegalLitigation>) => wholeOf(blankLitigation, litigation);
 
 export function toLitigationForm(litigation: Partial<LegalLitigation>) {
   const { archiveSubjectId, caseNumber, status, details } = wholeCase(litigation);

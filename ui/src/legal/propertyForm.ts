@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import {
+  blankProperty,
   type LegalAttachment,
   type LegalIntellectualProperty,
   legalPropertyStatuses,
@@ -8,6 +9,7 @@ import {
 } from '../../../common/api/legal';
 import { type Choice, codeTable, type FieldDefinition, type FieldProps, type Problems } from '../kit';
 import { dateOf, textOf } from './legalFormats';
+import { wholeOf } from './saveRecord';
 
 export const propertyTypes = codeTable(Object.fromEntries(Object.entries(legalPropertyTypes).map(([code, { label }]) => [code, [label]])));
 export const nameLabelOf = (type: string) => legalPropertyTypes[type]?.nameLabel ?? '作品名称';
@@ -36,30 +38,7 @@ export const categoriesOf = ({ propertyType, categories }: LegalIntellectualProp
 /** The goods of a trademark; older records keep them beside their details. */
 export const usageGoodsOf = ({ details, usageGoods }: Partial<LegalIntellectualProperty>) => textOf(details?.usageGoods ?? usageGoods);
 
-/** A record as updates send it: with every field, whether a form shows it or not. */
-export function wholeProperty(property: Partial<LegalIntellectualProperty>) {
-  return {
-    archiveSubjectId: property.archiveSubjectId ?? '',
-    propertyType: property.propertyType ?? '',
-    name: property.name ?? '',
-    entityName: property.entityName ?? '',
-    categories: property.categories ?? '',
-    applicationNo: property.applicationNo ?? '',
-    registrationNo: property.registrationNo ?? '',
-    agency: property.agency ?? '',
-    ownerUserId: property.ownerUserId ?? '',
-    ownerName: property.ownerName ?? '',
-    description: property.description ?? '',
-    legalStatus: property.legalStatus ?? '',
-    status: property.status || 'ACTIVE',
-    applicationDate: property.applicationDate || null,
-    registrationDate: property.registrationDate || null,
-    expiresAt: property.expiresAt || null,
-    attachments: property.attachments ?? [],
-    details: property.details ?? {},
-    version: property.version,
-  };
-}
+export const wholeProperty = (property: Partial<LegalIntellectualProperty>) => wholeOf(blankProperty, property);
 
 export function toPropertyForm(property: Partial<LegalIntellectualProperty>) {
   const whole = wholeProperty(property);

@@ -2,16 +2,24 @@ import type { LegalContract, LegalIntellectualProperty, LegalLitigation } from '
 import { enterpriseApi } from '../api';
 import type { SaveCall } from '../kit';
 
-/** Saves the whole of a record: a stored one is changed, any other made, once whatever becomes of the answers. */
+/** A record as updates send it: with every field, whether a form shows it or not. */
+export function wholeOf<Fields extends object>(blank: Fields, stored: Partial<Fields> & { version?: number }) {
+  const isKnown = ([name, value]: [string, unknown]) => name in blank && value !== undefined && value !== null && value !== '';
+  const known = Object.fromEntries(Object.entries(stored).filter(isKnown)) as Partial<Fields>;
+  return { ...blank, ...known, version: stored.version };
+}
+
 const savingWith =
   <Row extends { id: string }>(
     create: (fields: Partial<Row>, key: string) => Promise<{ record: Row }>,
     update: (id: string, fields: Partial<Row>, key: string) => Promise<{ record: Row }>,
   ) =>
-  (fields: Partial<Row>, call: SaveCall, stored?: Row): Promise<Row> => {
-    const change = async ({ id }: Row) => (await update(id, fields, call.requestKey)).record;
-    return stored ? change(stored) : call.create(async key => (await create(fields, key)).record, change);
-  };
+  (fields: Partial<Row>, call: SaveCall, stored?: Row): Promise<Row> =>
+    call.store(
+      stored,
+      async key => (await create(fields, key)).record,
+      async ({ id }) => (await update(id, fields, call.requestKey)).record,
+    );
 
 export const saveContract = savingWith<LegalContract>(
   (fields, key) => enterpriseApi.createLegalContract(fields, key),

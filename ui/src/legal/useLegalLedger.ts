@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { type Ledger, type Outcome, type Page, type SaveCall, useLedger, useSave } from '../kit';
+import { isOutdated, type Ledger, type Outcome, type Page, type SaveCall, useLedger, useSave } from '../kit';
 
 interface LegalLedgerOptions<Row, Filters> {
   /** Everything that the answer depends on. */
@@ -46,12 +46,8 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
     async changeStatus(row, status) {
       const outcome = told(await changing.run({ row, status }));
       if (outcome.ok) ledger.replace(outcome.value);
+      else if (isOutdated(outcome.cause)) void ledger.reload();
     },
-    async remove(row) {
-      const outcome = told(await removing.run(row));
-      // It has gone already: by somebody else, or by an attempt whose answer was lost.
-      if (!outcome.ok && (outcome.cause as { status?: number } | undefined)?.status === 404) void ledger.reload();
-      return outcome;
-    },
+    remove: async row => told(await removing.run(row)),
   };
 }

@@ -60,7 +60,7 @@ export function followScheduledRuns(store = noticeStore, api = scheduledTaskApi)
   if (!jsonStorage.get(seenKey, '')) jsonStorage.set(seenKey, new Date().toISOString());
   return repeat(runsEveryMs, async ended => {
     const since = jsonStorage.get(seenKey, '') || new Date().toISOString();
-    const { runs = [] } = await api.listRunsSince(since);
+    const { runs = [] } = await connection.watch(api.listRunsSince(since));
     if (ended()) return;
     const finished = runs.filter(run => run.status !== 'running');
     for (const { id, status, taskTitle } of finished)

@@ -18,7 +18,7 @@ import { ProfileMenu } from './ProfileMenu';
 import { useNoticeOpening } from './useNoticeOpening';
 import { startOver, useTeamSwitch } from './useTeamSwitch';
 
-export interface AppShellProps {
+interface AppShellProps {
   session: EnterpriseSession;
   active: string;
   /** Absent while the menu is not known. */

@@ -35,7 +35,7 @@ export const sidebarMetrics = {
 } as const;
 const size = sidebarMetrics;
 
-export interface AppSidebarProps {
+interface AppSidebarProps {
   items: SidebarItem[];
   active: string;
   ready: boolean;

@@ -36,12 +36,17 @@ test('another team starts the page over, with the place that was wanted there', 
   ]);
 
   switchEnterprise.mockResolvedValue({} as EnterpriseSession);
+  // A task of the old team would be asked for in the new one.
+  const withTask = new URL(location.href);
+  withTask.searchParams.set('taskId', '7');
+  history.replaceState(null, '', withTask);
   await hook.current.switchEnterpriseAndReload({ enterpriseId: 'studio' }, target);
   expect([reload.mock.calls.length, stored('qiwu-active-section'), stored('qiwu-pending-notification-target')]).toEqual([
     1,
     'wubao',
     target,
   ]);
+  expect(location.search).not.toContain('taskId');
 });
 
 async function openNotices() {

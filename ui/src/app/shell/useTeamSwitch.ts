@@ -1,11 +1,11 @@
 import { useRef, useState } from 'react';
 import { authApi, type EnterpriseChoice, type NoticeTarget } from '../../api';
 import { jsonStorage, sentenceOf, toast } from '../../kit';
-import { activeSectionKey, pendingTargetKey } from '../useNavigation';
+import { forgetPlace, pendingTargetKey } from '../useNavigation';
 
 /** Starts the page over with the stored sign-in, at the assistant. */
 export function startOver(reload = () => location.reload()) {
-  jsonStorage.set(activeSectionKey, 'wubao');
+  forgetPlace();
   reload();
 }
 

@@ -20,16 +20,16 @@ export function LoginPage({ onAuthenticated, onRetry }: LoginPageProps) {
   return (
     <Box
       component="main"
+      data-document-scrolls={isDesktop ? undefined : ''}
       sx={{
         position: 'relative',
         display: 'grid',
         placeItems: 'center',
         flex: 1,
         minWidth: 0,
-        height: hasTitleBar ? 'calc(100vh - 32px)' : '100vh',
+        ...(isDesktop ? { height: hasTitleBar ? 'calc(100vh - 32px)' : '100vh', overflowY: 'auto' } : { minHeight: '100vh' }),
         px: 2,
         py: 6,
-        overflowY: 'auto',
         backgroundColor: uiColors.canvas,
       }}
     >

@@ -5,7 +5,7 @@ import { qiwu } from '../desktop';
 import { MediaPermissionDialog } from './MediaPermissionDialog';
 import { NativeArea } from './NativeArea';
 
-export interface NativeWebViewHostProps {
+interface NativeWebViewHostProps {
   viewId: string;
   /** Shown in texts. */
   name: string;

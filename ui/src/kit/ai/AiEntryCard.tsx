@@ -1,6 +1,7 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import Typography from '@mui/material/Typography';
+import type { ReactNode } from 'react';
 import { SparkIcon } from '../icons';
 import { cleanTokens, radii, Spinner } from '../layout';
 import { IconTile } from '../overlay/OverlayHeader';
@@ -13,17 +14,24 @@ export function AiEntryCard({
   button,
   busy = false,
   onOpen,
+  children,
+  ...markers
 }: {
-  area: string;
+  /** The application, for those that find the card by it. */
+  area?: string;
   title: string;
   text: string;
   button: string;
   busy?: boolean;
   onOpen(): void;
+  /** What the last reading has to say. */
+  children?: ReactNode;
+  [marker: `data-${string}`]: string;
 }) {
   return (
     <Box
       data-business-ai-entry={area}
+      {...markers}
       sx={{
         display: 'flex',
         flexWrap: 'wrap',
@@ -44,8 +52,9 @@ export function AiEntryCard({
         <Typography variant="caption" color="textSecondary" component="div">
           {text}
         </Typography>
+        {children}
       </Box>
-      <Button variant="contained" disabled={busy} onClick={onOpen}>
+      <Button variant="outlined" disabled={busy} onClick={onOpen}>
         {busy && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
         {button}
       </Button>

@@ -20,6 +20,11 @@ type Props<Draft extends object> = OverlayProps & {
   dropHint?: string;
   /** With it there is a note for the AI, which may also stand alone. */
   notePlaceholder?: string;
+  noteLabel?: string;
+  /** Stands behind the number of characters. */
+  noteHint?: string;
+  /** What the area for files says while files are stored, and while the AI reads them. */
+  waitingTexts?: { uploading: string; reading: string; hint?: string };
   startText?: string;
   fields?: FieldDefinition<Draft>[];
   nameOf?(draft: Draft, index: number): string;
@@ -32,12 +37,17 @@ type Props<Draft extends object> = OverlayProps & {
   children?(form: FormStore<Draft>, index: number): ReactNode;
 };
 
+const longestNote = 1000;
+
 /** An AI reading from the files to the stored records: choose, wait, check each draft, confirm. */
 export function AiIntakeDialog<Draft extends object>({
   reading,
   dropTitle,
   dropHint,
   notePlaceholder,
+  noteLabel = '补充说明',
+  noteHint,
+  waitingTexts = { uploading: '正在上传…', reading: 'AI 识别中…' },
   startText = '开始识别',
   fields,
   nameOf = () => '',
@@ -55,8 +65,9 @@ export function AiIntakeDialog<Draft extends object>({
   const listed = drafts.length > 1 || newDraft !== undefined;
   const reviewing = step === 'review' || step === 'storing';
   const open = drafts.filter(draft => !draft.stored).length;
-  const canStart = !busy && (reading.files.files.length > 0 || (notePlaceholder !== undefined && !!reading.note.trim()));
-  const waiting = { uploading: '正在上传…', reading: 'AI 识别中…', storing: '保存中…' }[step as string];
+  const takesFiles = !busy && !reading.files.busy;
+  const canStart = takesFiles && (reading.files.files.length > 0 || (notePlaceholder !== undefined && !!reading.note.trim()));
+  const waiting = busy ? (step === 'storing' ? '保存中…' : 'AI 识别中…') : undefined;
 
   async function storeAll() {
     const outcome = await reading.storeAll();
@@ -104,13 +115,21 @@ export function AiIntakeDialog<Draft extends object>({
         </Review>
       ) : (
         <Box sx={{ display: 'flex', flexDirection: 'column', gap: 2 }}>
-          <FileDrop intake={reading.files} title={dropTitle} hint={dropHint} over="page" disabled={busy} chooseText={chooseText} />
+          <FileDrop
+            intake={reading.files}
+            title={dropTitle}
+            hint={takesFiles ? dropHint : waitingTexts.hint}
+            over="page"
+            disabled={busy}
+            busyText={waitingTexts[step === 'reading' ? 'reading' : 'uploading']}
+            chooseText={takesFiles ? chooseText : undefined}
+          />
           <FileTiles
-            files={reading.files.files.map(file => ({
-              name: file.name,
-              url: file.previewUrl,
-              isImage: !!file.previewUrl,
-              error: file.error,
+            files={reading.files.files.map(({ name, previewUrl, stored, error }) => ({
+              name,
+              url: previewUrl ?? (typeof stored === 'string' ? stored : undefined),
+              isImage: !!previewUrl,
+              error,
             }))}
             onRemove={busy ? undefined : index => reading.files.remove(reading.files.files[index].key)}
           />
@@ -119,12 +138,13 @@ export function AiIntakeDialog<Draft extends object>({
               multiline
               minRows={2}
               maxRows={6}
-              label="补充说明"
+              label={noteLabel}
               placeholder={notePlaceholder}
               value={reading.note}
               disabled={busy}
               onChange={event => reading.setNote(event.target.value)}
-              slotProps={{ inputLabel: { shrink: true }, htmlInput: { maxLength: 1000 } }}
+              helperText={noteHint && `${reading.note.length}/${longestNote} · ${noteHint}`}
+              slotProps={{ inputLabel: { shrink: true }, htmlInput: { maxLength: longestNote } }}
             />
           )}
         </Box>

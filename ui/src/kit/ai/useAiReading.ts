@@ -32,6 +32,8 @@ export interface AiReading<Draft> {
 export interface AiReadingOptions<Stored, Draft> {
   nothingFound: string;
   failure: string;
+  /** What a draft that could not be stored says when the server gives no sentence. */
+  storeFailure?: string;
   read(input: { files: Stored[]; note: string; signal: AbortSignal }): Promise<{ drafts: Draft[]; warnings?: string[] }>;
   store?(draft: Draft, call: SaveCall): Promise<unknown>;
   /** In place of `store`: the page takes the drafts over, and the reading begins anew. */
@@ -82,7 +84,7 @@ export function useAiReading<Stored, Draft extends object>(
 
   const saving = useSave(refreshes, ({ value }: { id: string; value: Draft }, call) => options.store!(value, call), {
     report: 'caller',
-    failure: '保存失败，请重试',
+    failure: options.storeFailure ?? '保存失败，请重试',
     idOf: ({ id }) => id,
   });
 
@@ -189,8 +191,8 @@ export function useAiReading<Stored, Draft extends object>(
     drop: index => {
       if (isBusy()) return;
       const entries = latest.current.entries.filter((_, at) => at !== index);
-      const current = latest.current.current > index ? latest.current.current - 1 : latest.current.current;
-      update({ entries, current: Math.max(0, Math.min(current, entries.length - 1)), error: undefined });
+      const current = Math.max(0, Math.min(latest.current.current, entries.length - 1));
+      update({ entries, current, error: undefined });
     },
     async storeCurrent() {
       const outcome = await storing([latest.current.current]);

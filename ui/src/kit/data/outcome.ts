@@ -10,3 +10,6 @@ export function sentenceOf(error: unknown, fallback: string): string {
   const technical = error instanceof DOMException || error instanceof TypeError || error instanceof SyntaxError;
   return technical ? fallback : errorMessageOf(error, fallback);
 }
+
+/** The server refused because a record is gone, or not as the user saw it: reading again shows what it is now. */
+export const isOutdated = (cause: unknown): boolean => [404, 409].includes((cause as { status?: number } | null)?.status ?? 0);

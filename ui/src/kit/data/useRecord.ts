@@ -13,13 +13,17 @@ export function useRecord<Value>(
   name: string,
   id: string | undefined,
   load: (id: string, signal: AbortSignal) => Promise<Value>,
+  /** So long an answer also serves whoever asks for the same record next. */
+  freshMs = 0,
 ): Loaded & { value?: Value; set(value: Value): void } {
   const client = useQueryClient();
   const latest = useLatest(load);
-  const queryKey = keyOf(name, useOwner(), useId(), id ?? null);
+  const instance = useId();
+  const queryKey = keyOf(name, useOwner(), freshMs ? '' : instance, id ?? null);
   const query = useQuery({
     queryKey,
-    gcTime: 0,
+    gcTime: freshMs,
+    staleTime: freshMs,
     enabled: id !== undefined,
     queryFn: async ({ signal }) => {
       try {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { later, renderHook, until } from '../../testing/render';
+import { useLedger } from './useLedger';
 import { type SaveCall, useSave } from './useSave';
 
 const refusal = (status: number, sentence: string) => Object.assign(new Error(sentence), { status });
@@ -98,8 +99,9 @@ test('a record is made once, also when its answer was lost and the user has chan
     return value;
   };
   const hook = await renderHook(() =>
-    useSave('cars', (name: string, { create }: SaveCall) =>
-      create(
+    useSave('cars', (name: string, { store }: SaveCall) =>
+      store(
+        undefined,
         async key => {
           if (!server.has(key)) server.set(key, { id: server.size + 1, name });
           return answer(server.get(key)!);
@@ -118,6 +120,19 @@ test('a record is made once, also when its answer was lost and the user has chan
   expect([...server.values()]).toEqual([{ id: 1, name: '丙' }]);
   await hook.current.run('丁');
   expect([...server.values()].map(({ name }) => name)).toEqual(['丙', '丁']);
+});
+
+test('a save that is refused because the record has changed reads the list again', async () => {
+  const list = vi.fn(async () => ({ items: [{ id: 'a' }] }));
+  const hook = await renderHook(() => ({
+    ledger: useLedger('cars', list, {}),
+    save: useSave('cars', (status: number) => Promise.reject(refusal(status, '被拒绝'))),
+  }));
+  await until(() => hook.current.ledger.read);
+  await hook.current.save.run(400);
+  expect(list).toHaveBeenCalledTimes(1);
+  await hook.current.save.run(409);
+  await until(() => list.mock.calls.length === 2);
 });
 
 test('rows are saved side by side, actions with one lock are not', async () => {

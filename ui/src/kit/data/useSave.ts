@@ -3,7 +3,7 @@ import { useCallback, useRef, useState } from 'react';
 import { toast } from '../layout/toast';
 import { isEqual } from './isEqual';
 import { refresh } from './names';
-import { type Outcome, sentenceOf } from './outcome';
+import { isOutdated, type Outcome, sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
 import { useLock } from './useLock';
 
@@ -20,10 +20,11 @@ export interface SaveCall {
    */
   once<Made>(step: string, make: () => Promise<Made>, again?: (made: Made) => Promise<Made>): Promise<Made>;
   /**
-   * Makes a new record, and only one. After a lost answer it asks with the same key again, so that the server answers what
-   * it may have made then; `again` brings that up to date when the user has changed something meanwhile.
+   * Saves the whole of a record: a stored one is changed, else one is made, and only one. After a lost answer it asks with the
+   * same key again, so that the server answers what it may have made then; `change` brings that up to date when the user has
+   * changed something meanwhile.
    */
-  create<Made>(make: (key: string) => Promise<Made>, again: (made: Made) => Promise<Made>): Promise<Made>;
+  store<Row>(stored: Row | undefined, make: (key: string) => Promise<Row>, change: (stored: Row) => Promise<Row>): Promise<Row>;
 }
 
 export interface SaveOptions<Input, Value> {
@@ -86,7 +87,7 @@ export function useSave<Input, Value>(
       let value: Value;
       try {
         const once = onceIn(made);
-        value = await work(input, { requestKey, once, create: createWith(once, made, first, input) });
+        value = await work(input, { requestKey, once, store: storeWith(once, made, first, input) });
       } catch (cause) {
         if (endIsKnown(cause)) unsure.current.delete(id);
         else unsure.current.set(id, { input, requestKey, first });
@@ -95,7 +96,7 @@ export function useSave<Input, Value>(
         if (reported) toast.error(sentence);
         setError(sentence);
         // Steps that succeeded have changed something already.
-        if (made.size > 0) refresh(client, refreshes);
+        if (made.size > 0 || isOutdated(cause)) refresh(client, refreshes);
         return { ok: false, error: sentence, reported, cause };
       }
       unsure.current.delete(id);
@@ -158,16 +159,17 @@ function endIsKnown(cause: unknown): boolean {
   return typeof status === 'number' && status < 500;
 }
 
-function createWith<Input>(
+function storeWith<Input>(
   once: SaveCall['once'],
   made: ReadonlyMap<string, unknown>,
   first: Attempt<Input>,
   input: Input,
-): SaveCall['create'] {
-  return async (make, again) => {
-    const isNew = !made.has('create');
-    const record = await once('create', () => make(first.requestKey));
-    return isNew && isEqual(first.input, input) ? record : again(record);
+): SaveCall['store'] {
+  return async (stored, make, change) => {
+    if (stored) return change(stored);
+    const isNew = !made.has('store');
+    const record = await once('store', () => make(first.requestKey));
+    return isNew && isEqual(first.input, input) ? record : change(record);
   };
 }
 

@@ -18,6 +18,7 @@ export function FileDrop<Stored>({
   over = 'box',
   paste = over,
   disabled = false,
+  busyText = '正在上传…',
   chooseText,
   children,
   ...markers
@@ -28,6 +29,8 @@ export function FileDrop<Stored>({
   over?: 'box' | 'page';
   paste?: 'box' | 'page';
   disabled?: boolean;
+  /** Says what is going on while nothing can be added. */
+  busyText?: string;
   /** Looks like a button inside the area, which is one as a whole. */
   chooseText?: string;
   children?: ReactNode;
@@ -66,9 +69,9 @@ export function FileDrop<Stored>({
           '&:hover': { borderColor: closed ? undefined : brandColor.main },
         }}
       >
-        {intake.busy ? <Spinner placement="region" /> : <UploadIcon sx={{ color: dragged ? brandColor.main : uiColors.subtle }} />}
+        {closed ? <Spinner placement="region" /> : <UploadIcon sx={{ color: dragged ? brandColor.main : uiColors.subtle }} />}
         <Typography component="span" sx={{ fontWeight: 600, overflowWrap: 'anywhere' }}>
-          {intake.busy ? '正在上传…' : dragged ? '松手即可添加' : title}
+          {closed ? busyText : dragged ? '松手即可添加' : title}
         </Typography>
         {hint && (
           <Typography component="span" variant="caption" color="textSecondary" sx={{ whiteSpace: 'pre-line' }}>

@@ -1,11 +1,12 @@
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Chip from '@mui/material/Chip';
-import IconButton from '@mui/material/IconButton';
 import Typography from '@mui/material/Typography';
-import { CloseIcon, FileIcon, ImageIcon } from '../icons';
+import { CloseIcon } from '../icons';
 import { cleanTokens, radii, thumbnailUrl, uiColors } from '../layout';
+import { FileTypeIcon } from './FileTypeIcon';
 import { useImagePreview } from './ImagePreviewProvider';
+import { RemoveButton } from './RemoveButton';
 
 export interface ShownFile {
   name: string;
@@ -84,28 +85,6 @@ interface TileProps {
 const frame = (file: ShownFile) => `1px solid ${file.error ? 'var(--mui-palette-error-main, #B91C1C)' : cleanTokens.color.border}`;
 const oneLine = { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
 
-function RemoveButton({ file, removeText, onRemove, corner }: TileProps & { corner?: boolean }) {
-  if (!onRemove) return null;
-  const place = corner && {
-    position: 'absolute',
-    top: -8,
-    right: -8,
-    border: `1px solid ${cleanTokens.color.border}`,
-    backgroundColor: uiColors.surface,
-    borderRadius: '50%',
-  };
-  return (
-    <IconButton
-      size="small"
-      aria-label={`${removeText}${file.name}`}
-      onClick={onRemove}
-      sx={{ width: 24, height: 24, p: 0, flexShrink: 0, ...place, '&:hover': { backgroundColor: uiColors.canvas } }}
-    >
-      <CloseIcon sx={{ fontSize: 14 }} />
-    </IconButton>
-  );
-}
-
 function SquareTile({ file, removeText, onOpen, onRemove }: TileProps) {
   return (
     <Box sx={{ position: 'relative', width: 88 }}>
@@ -125,10 +104,8 @@ function SquareTile({ file, removeText, onOpen, onRemove }: TileProps) {
       >
         {file.isImage && file.url ? (
           <Box component="img" src={thumbnailUrl(file.url, 176)} alt="" sx={{ width: '100%', height: '100%', objectFit: 'cover' }} />
-        ) : file.isImage ? (
-          <ImageIcon />
         ) : (
-          <FileIcon />
+          <FileTypeIcon name={file.name} isImage={file.isImage} sx={{ fontSize: 26 }} />
         )}
       </ButtonBase>
       <Typography
@@ -140,7 +117,7 @@ function SquareTile({ file, removeText, onOpen, onRemove }: TileProps) {
       >
         {file.error ?? file.name}
       </Typography>
-      <RemoveButton file={file} removeText={removeText} onRemove={onRemove} corner />
+      {onRemove && <RemoveButton corner label={`${removeText}${file.name}`} onClick={onRemove} />}
     </Box>
   );
 }
@@ -158,11 +135,7 @@ function RowTile({ file, removeText, onOpen, onRemove }: TileProps) {
         borderRadius: `${radii.control}px`,
       }}
     >
-      {file.isImage ? (
-        <ImageIcon sx={{ fontSize: 18, color: uiColors.subtle }} />
-      ) : (
-        <FileIcon sx={{ fontSize: 18, color: uiColors.subtle }} />
-      )}
+      <FileTypeIcon name={file.name} isImage={file.isImage} sx={{ fontSize: 18 }} />
       <ButtonBase
         disabled={!onOpen}
         onClick={onOpen}
@@ -176,7 +149,7 @@ function RowTile({ file, removeText, onOpen, onRemove }: TileProps) {
           {file.error}
         </Typography>
       )}
-      <RemoveButton file={file} removeText={removeText} onRemove={onRemove} />
+      {onRemove && <RemoveButton label={`${removeText}${file.name}`} onClick={onRemove} />}
     </Box>
   );
 }
@@ -186,7 +159,7 @@ function ChipTile({ file, removeText, onOpen, onRemove }: TileProps) {
     <Chip
       variant="outlined"
       color={file.error ? 'error' : 'default'}
-      icon={file.isImage ? <ImageIcon /> : <FileIcon />}
+      icon={<FileTypeIcon name={file.name} isImage={file.isImage} />}
       label={file.name}
       title={file.error ? `${file.name}：${file.error}` : file.name}
       onClick={onOpen}

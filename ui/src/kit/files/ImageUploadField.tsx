@@ -1,13 +1,13 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import ButtonBase from '@mui/material/ButtonBase';
-import IconButton from '@mui/material/IconButton';
 import Typography from '@mui/material/Typography';
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { uploadImageByCredential } from '../../api';
-import { AddIcon, CloseIcon } from '../icons';
-import { cleanTokens, radii, Spinner, thumbnailUrl, uiColors } from '../layout';
+import { AddIcon } from '../icons';
+import { cleanTokens, radii, Spinner, thumbnailUrl } from '../layout';
 import { useImagePreview } from './ImagePreviewProvider';
+import { RemoveButton } from './RemoveButton';
 import { useFileIntake } from './useFileIntake';
 
 const mb = 1024 * 1024;
@@ -43,15 +43,10 @@ export function ImageUploadField({
   onBusyChange?(busy: boolean): void;
 }) {
   const urls = (value ?? []).filter(Boolean);
-  const latest = useRef(urls);
-  useEffect(() => {
-    latest.current = urls;
-  });
   const { openImagePreview } = useImagePreview();
   const intake = useFileIntake<string>({
     upload: async file => upload(await prepare(file), category),
-    // What was removed while the upload ran stays removed.
-    onStored: stored => onChange([...latest.current, ...stored].slice(0, maxFiles)),
+    onStored: stored => onChange([...urls, ...stored].slice(0, maxFiles)),
     handOver: true,
     accept: 'image/jpeg,image/png,image/webp,image/gif',
     max: maxFiles - urls.length,
@@ -103,25 +98,12 @@ export function ImageUploadField({
               />
             </ButtonBase>
             {!readOnly && (
-              <IconButton
-                size="small"
-                aria-label={`删除${label} ${index + 1}`}
+              <RemoveButton
+                corner
+                label={`删除${label} ${index + 1}`}
                 disabled={disabled}
                 onClick={() => onChange(urls.filter((_, at) => at !== index))}
-                sx={{
-                  position: 'absolute',
-                  top: -8,
-                  right: -8,
-                  width: 24,
-                  height: 24,
-                  p: 0,
-                  borderRadius: '50%',
-                  border: `1px solid ${cleanTokens.color.border}`,
-                  backgroundColor: uiColors.surface,
-                }}
-              >
-                <CloseIcon sx={{ fontSize: 14 }} />
-              </IconButton>
+              />
             )}
           </Box>
         ))}

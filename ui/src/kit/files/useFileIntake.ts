@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { sentenceOf } from '../data/outcome';
+import { useLatest } from '../data/useLatest';
 import { chooseFiles, toast } from '../layout';
 
 export interface IntakeFile<Stored> {
@@ -48,6 +49,8 @@ export interface FileIntakeOptions<Stored> {
   /** One bad file drops the whole choice, or only itself. The first is usual for uploads on choosing. */
   onFailure?: 'dropBatch' | 'keepRest';
   together?: boolean;
+  /** Where it is told what went wrong: in `error`, for whoever shows it, or in a toast. */
+  report?: 'error' | 'toast';
   texts?: { type?: string; size?: string; tooMany?: string; failed?: string };
 }
 
@@ -75,10 +78,16 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
   const calls = useRef(new Map<string, AbortController>());
   const running = useRef<Promise<void>>(undefined);
   const left = useRef(false);
+  // The list that the files join may have changed while they were on their way.
+  const onStored = useLatest(options.onStored);
 
   const update = (change: Partial<State<Stored>>) => {
     latest.current = { ...latest.current, ...change };
     setState(latest.current);
+  };
+  const tell = (error: string | undefined) => {
+    if (options.report !== 'toast') update({ error });
+    else if (error) toast.error(error);
   };
   const patch = (key: string, change: Partial<IntakeFile<Stored>>) =>
     update({ files: latest.current.files.map(entry => (entry.key === key ? { ...entry, ...change } : entry)) });
@@ -102,7 +111,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
     const free = max - latest.current.files.length;
     if (free <= 0 && tooMany === 'warn') toast.warning(countText);
     if (tooMany === 'refuse' && chosen.length > free) {
-      update({ error: countText });
+      tell(countText);
       return [];
     }
     const typeText = texts.type ?? (dropBatch ? '文件格式不支持' : '部分文件格式不支持，已跳过');
@@ -111,11 +120,11 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
     if (dropBatch) {
       const kept = chosen.slice(0, Math.max(0, free));
       const fault = kept.map(faultOf).find(Boolean);
-      update({ error: fault });
+      tell(fault);
       return fault ? [] : kept;
     }
     const known = (file: File) => latest.current.files.some(entry => entry.file?.name === file.name && entry.file.size === file.size);
-    update({ error: [...new Set(chosen.map(faultOf).filter(Boolean))].join('；') || undefined });
+    tell([...new Set(chosen.map(faultOf).filter(Boolean))].join('；') || undefined);
     return chosen.filter(file => !faultOf(file) && !known(file)).slice(0, Math.max(0, free));
   }
 
@@ -151,8 +160,9 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
     const stored = now()
       .filter(entry => entry.state === 'stored')
       .map(entry => entry.stored!);
-    update({ busy: false, ...(fault && { error: fault.error }) });
-    if (stored.length && !fault) options.onStored?.(stored);
+    update({ busy: false });
+    if (fault) tell(fault.error);
+    if (stored.length && !fault) onStored.current?.(stored);
     if (options.handOver)
       drop(
         now()
@@ -190,7 +200,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
       const free = max - latest.current.files.length;
       if (free > 0) await add(await chooseFiles({ accept, multiple: free > 1 }));
       else if (tooMany === 'warn') toast.warning(countText);
-      else update({ error: countText });
+      else tell(countText);
     },
     remove: key => drop([key]),
     retry: key => void upload(entry => entry.key === key && entry.state === 'failed'),

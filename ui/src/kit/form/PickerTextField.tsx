@@ -1,7 +1,7 @@
 import type { SxProps, Theme } from '@mui/material/styles';
 import TextField from '@mui/material/TextField';
 import type { ReactNode, Ref } from 'react';
-import { isComposing } from '../input/keys';
+import { isComposing, sendsForm } from '../input/keys';
 import { fieldAttributes } from './fieldAttributes';
 
 /** A read-only field that opens something to choose from: with a click, Enter, Space or the arrow down. */
@@ -60,7 +60,7 @@ export function PickerTextField({
       fullWidth={fullWidth}
       onClick={() => !disabled && onOpen()}
       onKeyDown={event => {
-        if (disabled || open || isComposing(event) || !['Enter', ' ', 'ArrowDown'].includes(event.key)) return;
+        if (disabled || open || isComposing(event) || sendsForm(event) || !['Enter', ' ', 'ArrowDown'].includes(event.key)) return;
         event.preventDefault();
         onOpen();
       }}

@@ -3,6 +3,7 @@ import Box from '@mui/material/Box';
 import TextField from '@mui/material/TextField';
 import { type Key, type ReactNode, useRef, useState } from 'react';
 import { ChevronRightIcon, ExpandMoreIcon } from '../icons';
+import { sendsForm } from '../input/keys';
 import { Spinner, toast } from '../layout';
 import { fieldAttributes } from './fieldAttributes';
 import type { Choice, FieldProps } from './fields';
@@ -62,6 +63,7 @@ export function SearchSelect({
   const [picked, setPicked] = useState<Choice>();
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const [creating, setCreating] = useState(false);
+  const [typed, setTyped] = useState('');
   const running = useRef(false);
 
   const given = typeof source === 'function' ? fetched.options : source;
@@ -69,6 +71,8 @@ export function SearchSelect({
   const known = listed.find(option => option.value === value) ?? (picked?.value === value ? picked : undefined);
   const chosen: Entry | null = known ?? (value ? { value, label: chosenLabel ?? '' } : null);
   const isTree = listed.some(option => option.depth);
+  // Whoever keeps the text may trim it; the blank between two words still has to stay while the second one is typed.
+  const freeInput = typed.trim() === value ? typed : value;
 
   function pick(option: Entry | null) {
     setPicked(option ?? undefined);
@@ -119,7 +123,7 @@ export function SearchSelect({
       sx={sx}
       freeSolo={freeText}
       value={freeText ? value : chosen}
-      inputValue={freeText ? value : undefined}
+      inputValue={freeText ? freeInput : undefined}
       // The chosen option is always among them, so that the field accepts it; the filter decides what is drawn.
       options={chosen && !known ? [...listed, chosen] : listed}
       filterOptions={(_, { inputValue }) => shownFor(inputValue)}
@@ -127,10 +131,15 @@ export function SearchSelect({
       getOptionKey={option => (typeof option === 'string' ? option : option.value)}
       getOptionDisabled={option => !!option.disabled}
       isOptionEqualToValue={(option, other) => (typeof other === 'string' ? textOf(option) === other : option.value === other.value)}
+      onKeyDown={event => {
+        if (sendsForm(event)) Object.assign(event, { defaultMuiPrevented: true });
+      }}
       onOpen={fetched.open}
       onInputChange={(_, typed, reason) => {
         fetched.type(reason === 'input' ? typed : '');
-        if (freeText && reason === 'input') onChange(typed);
+        if (!freeText || reason !== 'input') return;
+        setTyped(typed);
+        onChange(typed);
       }}
       onChange={(_, option) => {
         if (typeof option === 'string') onChange(option);

@@ -44,6 +44,17 @@ test('a new name can be created, once at a time; a known one can not', async () 
   expect([onCreate.mock.calls, onChange.mock.calls]).toEqual([[['abd']], [['7']]]);
 });
 
+test('a free text can have several words although its owner trims it', async () => {
+  const Trimmed = () => {
+    const [name, setName] = useState('');
+    return <SearchSelect freeText label="品牌" options={options} value={name} onChange={typed => setName(typed.trim())} />;
+  };
+  render(<Trimmed />);
+  await brand.click();
+  await userEvent.keyboard('Blue Sky');
+  await expect.element(brand).toHaveValue('Blue Sky');
+});
+
 test('a stored value that is not listed stays and shows its name', async () => {
   const onChange = vi.fn();
   render(<Select start="gone" chosenLabel="一号仓（已停用）" onChange={onChange} />);

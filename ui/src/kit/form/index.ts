@@ -4,6 +4,7 @@ export { cleanHtml } from './cleanHtml';
 export { DateField } from './DateField';
 export { DefinedFields } from './DefinedFields';
 export { FormCompletionHint } from './FormCompletionHint';
+export { FormFooter } from './FormFooter';
 export type { ChangeRecord, Choice, FieldDefinition, FieldProps, FieldType, FormStore, Problems } from './fields';
 export { MonthYearCalendar } from './MonthYearCalendar';
 export { NumberField } from './NumberField';

@@ -42,6 +42,8 @@ export interface AppFrameProps {
   hideNavigationBelow?: number;
   modules: readonly AppModule[];
   access(): Promise<AppAccess>;
+  /** So long the rights hold without being asked for again when the application is opened anew. */
+  accessFreshMs?: number;
   /** In force until the answer comes, for members whose rights are known. */
   startAccess?: AppAccess;
   /** Without it: the granted keys, and `settings` for managers. */
@@ -74,7 +76,7 @@ const opensByKey = (module: AppModule, { allowed, manageable, menuKeys }: AppAcc
 /** A business application: it reads the member's rights and shows the modules that these open, one page at a time. */
 export function AppFrame(props: AppFrameProps) {
   const { name, modules, startAccess, opens = opensByKey, rememberAs, refusal } = props;
-  const read = useRecord('app-access', name, props.access);
+  const read = useRecord('app-access', name, props.access, props.accessFreshMs);
   const access = read.value ?? startAccess;
   const [kept, setKept] = useState<string | undefined>(() =>
     rememberAs ? jsonStorage.get<string | undefined>(rememberAs, undefined) : undefined,

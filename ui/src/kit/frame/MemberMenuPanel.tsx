@@ -5,11 +5,10 @@ import FormControlLabel from '@mui/material/FormControlLabel';
 import { useState } from 'react';
 import { useLedger, useSave } from '../data';
 import { ToneChip } from '../format';
-import { fontSizes, PersonnelPanel, PersonnelSectionHeader, toast, uiColors } from '../layout';
-import { confirm } from '../overlay';
+import { fontSizes, PersonnelPanel, toast, uiColors } from '../layout';
 import { FormDialog } from '../overlay/FormDialog';
 import { MemberAccountPicker } from '../people';
-import { LedgerBody } from '../table/LedgerBody';
+import { RecordList } from '../table/RecordList';
 
 export interface MenuMember {
   id: string;
@@ -85,67 +84,36 @@ export function MemberMenuPanel(props: MemberMenuPanelProps) {
   const remove = useSave(name, props.remove, { success: texts.removed, failure: texts.removeFailed });
   const menus = ledger.extra?.menus ?? [];
   const labelOf = (key: string) => menus.find(menu => menu.key === key)?.label ?? key;
-  const add = () => setEditing('new');
-  const askRemoval = (member: MenuMember) =>
-    confirm(
-      { title: texts.removeTitle, message: texts.removeQuestion.replace('{name}', nameOf(member)), confirmText: '移除', danger: true },
-      () => remove.run(member),
-    );
 
   const content = (
     <>
-      <PersonnelSectionHeader
+      <RecordList
+        ledger={ledger}
         title={texts.title}
         description={texts.note}
-        actions={
-          <Button variant="contained" disabled={!ledger.read} onClick={add}>
-            {texts.add}
-          </Button>
-        }
-        style={{ mb: 1.5 }}
-      />
-      <LedgerBody
-        ledger={ledger}
-        pager="pages"
-        empty={{ title: texts.empty, description: texts.emptyHint, actionLabel: texts.add, onAction: add }}
+        addText={texts.add}
+        onAdd={() => setEditing('new')}
+        empty={{ title: texts.empty, description: texts.emptyHint }}
+        nameOf={nameOf}
+        commands={member => [
+          { label: '设置权限', onClick: () => setEditing(member) },
+          {
+            label: '移除',
+            danger: true,
+            ask: { title: texts.removeTitle, message: texts.removeQuestion.replace('{name}', nameOf(member)), confirmText: '移除' },
+            onClick: () => remove.run(member),
+          },
+        ]}
       >
-        {members => (
-          <Box component="ul" sx={{ display: 'grid', gap: 1, m: 0, p: 0, listStyle: 'none' }}>
-            {members.map(member => (
-              <Box
-                component="li"
-                key={member.id}
-                sx={{
-                  display: 'flex',
-                  flexWrap: 'wrap',
-                  alignItems: 'center',
-                  gap: 1,
-                  px: 1.5,
-                  py: 1.25,
-                  border: `1px solid ${uiColors.border}`,
-                  borderRadius: '8px',
-                }}
-              >
-                <Box sx={{ flex: '1 1 240px', minWidth: 0 }}>
-                  <Box sx={{ fontWeight: 600, overflowWrap: 'anywhere' }}>{nameOf(member)}</Box>
-                  <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 0.5 }}>
-                    {member.menuKeys.length === 0 && <ToneChip label={texts.noMenus} tone={mayBeEmpty ? 'accent' : 'warning'} />}
-                    {member.menuKeys.map(key => (
-                      <ToneChip key={key} label={labelOf(key)} />
-                    ))}
-                  </Box>
-                </Box>
-                <Button variant="outlined" color="inherit" aria-label={`设置权限：${nameOf(member)}`} onClick={() => setEditing(member)}>
-                  设置权限
-                </Button>
-                <Button variant="outlined" color="error" aria-label={`移除：${nameOf(member)}`} onClick={() => askRemoval(member)}>
-                  移除
-                </Button>
-              </Box>
+        {({ menuKeys }) => (
+          <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 0.5 }}>
+            {menuKeys.length === 0 && <ToneChip label={texts.noMenus} tone={mayBeEmpty ? 'accent' : 'warning'} />}
+            {menuKeys.map(key => (
+              <ToneChip key={key} label={labelOf(key)} />
             ))}
           </Box>
         )}
-      </LedgerBody>
+      </RecordList>
       {editing && (
         <MenuDialog
           name={name}

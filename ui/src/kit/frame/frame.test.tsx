@@ -45,6 +45,21 @@ test.each([
   expect(navigation()).toBe(items);
 });
 
+test.each([
+  ['at each opening', undefined, 2],
+  ['once while they stay fresh', 60_000, 1],
+])('the rights are asked for %s', async (_when, accessFreshMs, times) => {
+  const access = vi.fn(async () => ({ allowed: true, manageable: false, menuKeys: ['rules'] }));
+  const application = frame({}, { access, accessFreshMs });
+  const { rerender } = render(application);
+  await expect.element(page.getByText('规则页')).toBeVisible();
+  rerender(<p>别的页面</p>);
+  await expect.element(page.getByText('别的页面')).toBeVisible();
+  rerender(application);
+  await expect.element(page.getByText('规则页')).toBeVisible();
+  expect(access).toHaveBeenCalledTimes(times);
+});
+
 test('a member without any module is told so, a failed reading can be repeated', async () => {
   const shown = render(frame({}));
   await expect.element(page.getByText('当前暂无车辆管理权限')).toBeVisible();

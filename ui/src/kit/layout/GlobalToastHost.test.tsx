@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, render } from '../../testing/render';
+import { FormFooter } from '../form';
 import { toast } from './toast';
 
 afterEach(() => {
@@ -31,4 +32,20 @@ test('toasts are shown one after another, each for its own time', async () => {
   const texts = seen.filter(([text]) => text);
   expect(texts.map(([text]) => text)).toEqual(['已保存', '保存失败', '已保存']);
   for (const [index, tenths] of [28, 45, 28].entries()) expect(Math.abs(texts[index][1] - tenths)).toBeLessThanOrEqual(3);
+});
+
+test('a toast leaves the buttons of a form on the page free', async () => {
+  render(
+    <div style={{ position: 'fixed', bottom: 0, right: 0 }}>
+      <FormFooter issues={[]}>
+        <button type="button">保存</button>
+      </FormFooter>
+    </div>,
+  );
+  const button = page.getByRole('button', { name: '保存' });
+  await expect.element(button).toBeVisible();
+  toast.error('保存失败');
+  await expect.element(page.getByText('保存失败')).toBeVisible();
+  const told = document.querySelector('[data-global-toast]')!.getBoundingClientRect();
+  expect(told.bottom).toBeLessThan(button.element().getBoundingClientRect().top);
 });

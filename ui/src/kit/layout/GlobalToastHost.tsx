@@ -28,22 +28,39 @@ export function GlobalToastHost() {
   }, []);
 
   const [shown] = queue;
-  if (!shown) return null;
   // Only the shown toast is taken off, whoever asks: a click and the time-out may come together.
   const close = () => setQueue(items => items.filter(item => item.id !== shown.id));
-  const success = shown.level === 'success';
+  return shown && <Toast key={shown.id} toast={shown} onClose={close} />;
+}
+
+const margin = 24;
+/** Room for a text of two lines. */
+const usualHeight = 72;
+
+/** The lowest place in the corner where the buttons of a form on the page stay free. */
+function freeBottom(): number {
+  const tops = [...document.querySelectorAll('[data-form-footer]')].flatMap(footer => {
+    const { top, bottom, height } = footer.getBoundingClientRect();
+    const isInTheWay = height > 0 && top < innerHeight - margin && bottom > innerHeight - margin - usualHeight;
+    return isInTheWay ? innerHeight - top + 8 : [];
+  });
+  return Math.max(margin, ...tops);
+}
+
+function Toast({ toast: { message, level }, onClose: close }: { toast: ToastItem; onClose(): void }) {
+  const [bottom] = useState(freeBottom);
+  const success = level === 'success';
   return (
     <Snackbar
-      key={shown.id}
       open
-      autoHideDuration={toastDurations[shown.level]}
+      autoHideDuration={toastDurations[level]}
       onClose={close}
       anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
       sx={{
         zIndex: toastLayer,
         left: 'auto',
         right: { xs: 16, sm: 24 },
-        bottom: { xs: 16, sm: 24 },
+        bottom: { xs: bottom === margin ? 16 : bottom, sm: bottom },
         maxWidth: 'calc(100vw - 32px)',
         // Dialogs and drawers have their buttons in that corner: the way to try again stays free.
         'body:has([data-overlay-footer], [data-side-drawer-footer]) &': { bottom: 84 },
@@ -51,7 +68,7 @@ export function GlobalToastHost() {
     >
       <NoticeAlert
         data-global-toast=""
-        severity={shown.level}
+        severity={level}
         colorMode={success ? 'semantic' : 'neutral'}
         onClose={close}
         closeText="关闭"
@@ -65,7 +82,7 @@ export function GlobalToastHost() {
           '& .MuiAlert-action': { alignItems: 'center', paddingTop: 0 },
         }}
       >
-        {shown.message}
+        {message}
       </NoticeAlert>
     </Snackbar>
   );

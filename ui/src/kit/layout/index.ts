@@ -17,6 +17,7 @@ export { desktopBridge, isDesktop } from './desktopBridge';
 export * from './EmptyState';
 export * from './GlobalToastHost';
 export * from './jsonStorage';
+export * from './ModulePage';
 export * from './NavItem';
 export * from './NoticeAlert';
 export * from './PageHeader';

@@ -5,7 +5,7 @@ import type { Outcome } from '../data/outcome';
 import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore, Problems } from '../form/fields';
 import { problemsIn, useForm } from '../form/useForm';
-import { isComposing } from '../input/keys';
+import { isComposing, sendsForm } from '../input/keys';
 import { Spinner, toast } from '../layout';
 import { type Command, CommandButton } from './commands';
 import { OverlayFrame, type OverlayProps } from './OverlayFrame';
@@ -147,7 +147,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
         inert={busy}
         onSubmit={submit}
         onKeyDown={event => {
-          if (!ctrlEnter || event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event)) return;
+          if (!ctrlEnter || !sendsForm(event) || isComposing(event)) return;
           event.preventDefault();
           // The field may still take over what was typed with this very key.
           setTimeout(() => element.current?.requestSubmit());

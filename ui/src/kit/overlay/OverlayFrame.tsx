@@ -22,6 +22,7 @@ export interface OverlayProps {
   closeLabel?: string;
   /** Out of sight but alive, under a picker or another dialog. */
   hidden?: boolean;
+  className?: string;
   [marker: `data-${string}`]: string | boolean | undefined;
 }
 

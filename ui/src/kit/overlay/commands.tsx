@@ -48,19 +48,31 @@ export function usePress(command: Command): { busy: boolean; press(): Promise<vo
 }
 
 /** The button of one command; it can't be pressed again while the action runs. */
-export function CommandButton({ command, disabled }: { command: Command; disabled?: boolean }) {
+export function CommandButton({
+  command,
+  disabled,
+  variant = 'text',
+  of,
+}: {
+  command: Command;
+  disabled?: boolean;
+  variant?: 'text' | 'outlined';
+  /** What it is done with, for those who hear the button without its surroundings. */
+  of?: string;
+}) {
   const { busy, press } = usePress(command);
   if (command.hidden) return null;
   return (
     <Hinted hint={command.hint}>
       <Button
-        variant="text"
+        variant={variant}
         color={command.danger ? 'error' : 'inherit'}
+        aria-label={of && `${command.label}：${of}`}
         startIcon={command.icon}
         disabled={disabled || busy || command.disabled}
         aria-pressed={command.checked}
         onClick={press}
-        sx={{ minWidth: 0, px: 1 }}
+        sx={variant === 'text' ? { minWidth: 0, px: 1 } : undefined}
       >
         {command.label}
       </Button>

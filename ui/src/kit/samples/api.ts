@@ -28,6 +28,7 @@ let vehicles: Vehicle[] = Array.from({ length: weather === 'empty' ? 0 : 47 }, (
   state: index % 4 === 1 ? 'out' : 'free',
 }));
 let lastId = vehicles.length;
+const madeByKey = new Map<string, Vehicle>();
 
 export const vehicleApi = {
   list: ({ keyword, page, pageSize }: { keyword: string; page: number; pageSize: number }) =>
@@ -35,18 +36,21 @@ export const vehicleApi = {
       const found = vehicles.filter(vehicle => vehicle.plate.includes(keyword));
       return { vehicles: found.slice((page - 1) * pageSize, page * pageSize), total: found.length };
     }),
-  create: (vehicle: Omit<Vehicle, 'id'>) =>
+  create: (vehicle: Omit<Vehicle, 'id'>, key: string) =>
     answer(() => {
+      const made = madeByKey.get(key);
+      if (made) return made;
       if (vehicles.some(({ plate }) => plate === vehicle.plate)) refuse(`车牌号“${vehicle.plate}”已存在`, 409);
       const created = { ...vehicle, id: `v${++lastId}` };
       vehicles = [created, ...vehicles];
-      return { vehicle: created };
+      madeByKey.set(key, created);
+      return created;
     }),
   update: (id: string, change: Omit<Vehicle, 'id'>) =>
     answer(() => {
       if (vehicles.some(vehicle => vehicle.plate === change.plate && vehicle.id !== id)) refuse(`车牌号“${change.plate}”已存在`, 409);
       vehicles = vehicles.map(vehicle => (vehicle.id === id ? { ...change, id } : vehicle));
-      return { vehicle: { ...change, id } };
+      return { ...change, id };
     }),
   remove: (id: string) =>
     answer(() => {

@@ -1,4 +1,4 @@
-import { MemberMenuPanel, type MenuMember, PersonnelContent, PersonnelPage, PersonnelPageHeader } from '..';
+import { MemberMenuPanel, type MenuMember, ModulePage } from '..';
 
 let members: MenuMember[] = [
   { id: 'm1', userId: 'u-chen', displayName: '陈一鸣', menuKeys: ['ledger', 'rules'] },
@@ -12,21 +12,18 @@ const menus = [
 
 export default function MemberMenus() {
   return (
-    <PersonnelPage>
-      <PersonnelPageHeader title="账号权限" description="添加可以使用车辆管理的成员，并设置他们能看到哪些菜单" />
-      <PersonnelContent>
-        <MemberMenuPanel
-          name="vehicle-members"
-          load={async () => ({ members, menus })}
-          save={async member => {
-            members = [...members.filter(({ userId }) => userId !== member.userId), { ...member, id: `m-${member.userId}` }];
-          }}
-          remove={async member => {
-            members = members.filter(({ id }) => id !== member.id);
-          }}
-          texts={{ removeQuestion: '确定移除“{name}”的车辆管理权限吗？' }}
-        />
-      </PersonnelContent>
-    </PersonnelPage>
+    <ModulePage title="账号权限" description="添加可以使用车辆管理的成员，并设置他们能看到哪些菜单">
+      <MemberMenuPanel
+        name="vehicle-members"
+        load={async () => ({ members, menus })}
+        save={async member => {
+          members = [...members.filter(({ userId }) => userId !== member.userId), { ...member, id: `m-${member.userId}` }];
+        }}
+        remove={async member => {
+          members = members.filter(({ id }) => id !== member.id);
+        }}
+        texts={{ removeQuestion: '确定移除“{name}”的车辆管理权限吗？' }}
+      />
+    </ModulePage>
   );
 }

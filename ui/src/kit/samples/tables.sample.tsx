@@ -4,9 +4,7 @@ import {
   codeTable,
   DataTable,
   DetailGrid,
-  PersonnelContent,
-  PersonnelPage,
-  PersonnelPageHeader,
+  ModulePage,
   PersonnelSectionHeader,
   PersonnelTabs,
   SearchField,
@@ -97,84 +95,81 @@ export default function Tables() {
   const [tab, setTab] = useState(new URLSearchParams(location.search).get('tab') ?? 'plain');
   const [keyword, setKeyword] = useState('');
   return (
-    <PersonnelPage>
-      <PersonnelPageHeader
-        title="表格"
-        description="DataTable 的各种用法"
-        tabs={
-          <PersonnelTabs value={tab} onChange={(_event, next) => setTab(next)} aria-label="表格的用法">
-            <Tab value="plain" label="普通" />
-            <Tab value="tree" label="树形" />
-            <Tab value="cards" label="窄窗口为卡片" />
-            <Tab value="many" label="一万行" />
-          </PersonnelTabs>
-        }
-      />
-      <PersonnelContent>
-        {tab === 'plain' && (
-          <DataTable
-            label="合同"
-            align="left"
-            dense
-            rows={contracts(8)}
-            columns={columns}
-            commands={commands}
-            empty={empty}
-            dimmed={contract => contract.state === 'done'}
-            onRowClick={contract => toast.info(`打开 ${contract.id}`)}
-          />
-        )}
-        {tab === 'tree' && (
-          <DataTable
-            rows={subjects}
-            rowKey="code"
-            treeData
-            columns={[
-              { title: '科目', dataIndex: 'name' },
-              { title: '编码', dataIndex: 'code' },
-              { title: '余额', dataIndex: 'balance', align: 'right' },
-            ]}
-            commands={() => [{ label: '编辑', onClick() {} }]}
-            commandsAs="menu"
-            empty={{ title: '还没有科目' }}
-          />
-        )}
-        {tab === 'cards' && (
-          <DataTable
-            rows={contracts(4)}
-            columns={columns}
-            empty={empty}
-            underRow={contract => contract.state === 'expiring' && '还有 12 天到期，请尽快与合作方确认是否续签'}
-            card={contract => (
-              <SectionCard title={contract.name} extra={<ToneChip table={states} code={contract.state} />}>
-                <DetailGrid
-                  values={[
-                    ['合作方', contract.partner],
-                    ['金额（元）', contract.amount],
-                    ['签订日期', contract.signed],
-                  ]}
-                />
-              </SectionCard>
-            )}
-          />
-        )}
-        {tab === 'many' && (
-          <DataTable
-            data-many=""
-            rows={keyword ? many.filter(contract => contract.id.includes(keyword)) : many}
-            columns={columns}
-            commands={commands}
-            empty={{ title: '没有符合条件的合同' }}
-            toolbar={<SearchField value={keyword} onSearch={setKeyword} apply="typing" placeholder="搜索合同编号" />}
-          />
-        )}
-        {tab === 'plain' && (
-          <>
-            <PersonnelSectionHeader title="没有内容" description="空表格说明接下来可以做什么" style={{ mt: 3, mb: 1 }} />
-            <DataTable rows={[]} columns={columns} empty={{ ...empty, actionLabel: '新增合同', onAction: () => toast.info('新增合同') }} />
-          </>
-        )}
-      </PersonnelContent>
-    </PersonnelPage>
+    <ModulePage
+      title="表格"
+      description="DataTable 的各种用法"
+      tabs={
+        <PersonnelTabs value={tab} onChange={(_event, next) => setTab(next)} aria-label="表格的用法">
+          <Tab value="plain" label="普通" />
+          <Tab value="tree" label="树形" />
+          <Tab value="cards" label="窄窗口为卡片" />
+          <Tab value="many" label="一万行" />
+        </PersonnelTabs>
+      }
+    >
+      {tab === 'plain' && (
+        <DataTable
+          label="合同"
+          align="left"
+          dense
+          rows={contracts(8)}
+          columns={columns}
+          commands={commands}
+          empty={empty}
+          dimmed={contract => contract.state === 'done'}
+          onRowClick={contract => toast.info(`打开 ${contract.id}`)}
+        />
+      )}
+      {tab === 'tree' && (
+        <DataTable
+          rows={subjects}
+          rowKey="code"
+          treeData
+          columns={[
+            { title: '科目', dataIndex: 'name' },
+            { title: '编码', dataIndex: 'code' },
+            { title: '余额', dataIndex: 'balance', align: 'right' },
+          ]}
+          commands={() => [{ label: '编辑', onClick() {} }]}
+          commandsAs="menu"
+          empty={{ title: '还没有科目' }}
+        />
+      )}
+      {tab === 'cards' && (
+        <DataTable
+          rows={contracts(4)}
+          columns={columns}
+          empty={empty}
+          underRow={contract => contract.state === 'expiring' && '还有 12 天到期，请尽快与合作方确认是否续签'}
+          card={contract => (
+            <SectionCard title={contract.name} extra={<ToneChip table={states} code={contract.state} />}>
+              <DetailGrid
+                values={[
+                  ['合作方', contract.partner],
+                  ['金额（元）', contract.amount],
+                  ['签订日期', contract.signed],
+                ]}
+              />
+            </SectionCard>
+          )}
+        />
+      )}
+      {tab === 'many' && (
+        <DataTable
+          data-many=""
+          rows={keyword ? many.filter(contract => contract.id.includes(keyword)) : many}
+          columns={columns}
+          commands={commands}
+          empty={{ title: '没有符合条件的合同' }}
+          toolbar={<SearchField value={keyword} onSearch={setKeyword} apply="typing" placeholder="搜索合同编号" />}
+        />
+      )}
+      {tab === 'plain' && (
+        <>
+          <PersonnelSectionHeader title="没有内容" description="空表格说明接下来可以做什么" style={{ mt: 3, mb: 1 }} />
+          <DataTable rows={[]} columns={columns} empty={{ ...empty, actionLabel: '新增合同', onAction: () => toast.info('新增合同') }} />
+        </>
+      )}
+    </ModulePage>
   );
 }

@@ -43,6 +43,7 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   /** What can be done with a row, in a column of its own at the right edge. */
   commands?(row: Row): Command[];
   commandsAs?: 'buttons' | 'menu';
+  commandsMarker?: Column<Row>['marker'];
   rowKey?: (keyof Row & string) | ((row: Row) => string);
   toolbar?: ReactNode;
   onRowClick?(row: Row): void;
@@ -138,12 +139,20 @@ function Grid<Row>({
   const fixedLayout = equalWidth || virtual;
   const [actionWidth, measureActions] = useActionWidth(box, fixedLayout);
 
-  // Columns of equal width keep no width of their own, apart from pinned ones.
-  const sized = equalWidth ? columns.map(column => (column.fixed ? column : { ...column, width: undefined })) : columns;
-  const placed = placeColumns(commands ? [...sized, commandColumn(commands, commandsAs, columns)] : sized, tree !== undefined, table.align);
-  const spare = !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
-  const { onRowClick, underRow, dimmed } = table;
-  const look: LineLook<Row> = { columns: placed, spare, equalWidth, tree, onRowClick, underRow, dimmed };
+  const { align, commandsMarker, onRowClick, underRow, dimmed } = table;
+  // While a screen gives the same columns and functions, the rows that stay need not be drawn again.
+  const look = useMemo((): LineLook<Row> => {
+    // Columns of equal width keep no width of their own, apart from pinned ones.
+    const sized = equalWidth ? columns.map(column => (column.fixed ? column : { ...column, width: undefined })) : columns;
+    const placed = placeColumns(
+      commands ? [...sized, { ...commandColumn(commands, commandsAs, columns), marker: commandsMarker }] : sized,
+      tree !== undefined,
+      align,
+    );
+    const spare = !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
+    return { columns: placed, spare, equalWidth, tree, onRowClick, underRow, dimmed };
+  }, [columns, commands, commandsAs, commandsMarker, align, equalWidth, fixedLayout, tree?.collapsed, onRowClick, underRow, dimmed]);
+  const { columns: placed, spare } = look;
   const leastWidth = scroll?.x ?? (fixedLayout ? widthOf(placed, actionWidth) : undefined);
   const greatestHeight = scroll?.y ?? (virtual ? 'max(320px, calc(100vh - 220px))' : undefined);
   return (

@@ -24,6 +24,7 @@ export function TableCells<Row>({
       spare && position === columns.length - 1 && <td key="spare" data-spare="" aria-hidden />,
       <td
         key={column.id}
+        {...(column.marker && { [column.marker]: '' })}
         data-fixed={column.fixed}
         data-cut={cut ? '' : undefined}
         data-action={column.isAction ? '' : undefined}

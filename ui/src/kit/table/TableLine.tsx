@@ -2,7 +2,7 @@ import { type MouseEvent, memo, type ReactNode } from 'react';
 import { activateOnEnterOrSpace } from '../layout';
 import type { PlacedColumn } from './columns';
 import { TableCells, TreeToggle } from './TableCells';
-import type { Line } from './treeRows';
+import { isSameLine, type Line } from './treeRows';
 
 /** What all lines of a table share. It is one object while only the scrolling changes, so that drawn lines stay as they are. */
 export interface LineLook<Row> {
@@ -57,7 +57,10 @@ function Drawn<Row>({ line, look, position }: TableLineProps<Row>) {
   );
 }
 
-export const TableLine = memo(Drawn) as typeof Drawn;
+export const TableLine = memo(
+  Drawn,
+  (before, after) => before.look === after.look && before.position === after.position && isSameLine(before.line, after.line),
+) as typeof Drawn;
 
 /** A click on a control inside the row, or in a dialog that a cell has opened, is not one on the row. */
 function isOwnClick({ target, currentTarget }: MouseEvent<HTMLElement>): boolean {

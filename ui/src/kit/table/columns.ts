@@ -12,6 +12,8 @@ export interface Column<Row> {
   fixed?: 'left' | 'right';
   /** One line, cut with an ellipsis. */
   ellipsis?: boolean;
+  /** An attribute on its cells. */
+  marker?: `data-${string}`;
 }
 
 /** A column with everything decided that does not depend on a row. */

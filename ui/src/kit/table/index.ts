@@ -1,4 +1,5 @@
 export * from './archiveTree';
+export * from './ChoiceFilter';
 export type { Column } from './columns';
 export * from './DataTable';
 export * from './DetailGrid';
@@ -7,4 +8,5 @@ export * from './MasterDetail';
 export * from './OverflowMenuButton';
 export * from './PrevNextPager';
 export { RecordBody } from './RecordBody';
+export * from './RecordList';
 export * from './SearchField';

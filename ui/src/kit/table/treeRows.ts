@@ -8,6 +8,13 @@ export interface Line<Row> {
   hasChildren: boolean;
 }
 
+export const isSameLine = (one: Line<unknown>, other: Line<unknown>) =>
+  one.row === other.row &&
+  one.key === other.key &&
+  one.index === other.index &&
+  one.level === other.level &&
+  one.hasChildren === other.hasChildren;
+
 const childrenOf = <Row>(row: Row): Row[] => {
   const { children } = row as { children?: unknown };
   return Array.isArray(children) ? children : [];

@@ -1,15 +1,13 @@
 import { useState } from 'react';
 import {
   Button,
+  ChoiceFilter,
   type Column,
   DataTable,
   FormDialog,
-  PersonnelContent,
-  PersonnelPage,
-  PersonnelPageHeader,
+  ModulePage,
   readPage,
   SearchField,
-  SearchSelect,
   ToneChip,
   useLedger,
   useSave,
@@ -39,53 +37,54 @@ export function BrandsPage() {
   });
   const [editing, setEditing] = useState<Brand | 'new'>();
   return (
-    <PersonnelPage>
-      <PersonnelPageHeader
-        title="品牌管理"
-        actions={
-          <Button variant="contained" onClick={() => setEditing('new')}>
-            新建品牌
-          </Button>
+    <ModulePage
+      title="品牌管理"
+      actions={
+        <Button variant="contained" onClick={() => setEditing('new')}>
+          新建品牌
+        </Button>
+      }
+    >
+      <DataTable
+        ledger={ledger}
+        columns={columns}
+        toolbar={
+          <>
+            <SearchField
+              value={ledger.filters.keyword}
+              onSearch={keyword => ledger.filter({ keyword })}
+              placeholder="搜索品牌名称"
+              buttonText="查询"
+            />
+            <ChoiceFilter
+              label="状态"
+              value={ledger.filters.state}
+              options={[{ value: '', label: '全部状态' }, ...brandStates.options]}
+              onChange={state => ledger.filter({ state })}
+            />
+          </>
         }
+        onRowClick={setEditing}
+        commands={brand => [
+          { label: '编辑', onClick: () => setEditing(brand) },
+          { label: brand.isActive ? '停用' : '启用', disabled: turn.busy, onClick: () => turn.run(brand) },
+        ]}
+        empty={{ title: '还没有品牌', description: '先建品牌，商品和编码才能挂到对应品牌下' }}
       />
-      <PersonnelContent>
-        <DataTable
-          ledger={ledger}
-          columns={columns}
-          toolbar={
-            <>
-              <SearchField
-                value={ledger.filters.keyword}
-                onSearch={keyword => ledger.filter({ keyword })}
-                placeholder="搜索品牌名称"
-                buttonText="查询"
-              />
-              <SearchSelect
-                aria-label="状态"
-                placeholder="全部状态"
-                value={ledger.filters.state}
-                options={brandStates.options}
-                onChange={state => ledger.filter({ state })}
-              />
-            </>
-          }
-          onRowClick={setEditing}
-          commands={brand => [
-            { label: '编辑', onClick: () => setEditing(brand) },
-            { label: brand.isActive ? '停用' : '启用', disabled: turn.busy, onClick: () => turn.run(brand) },
-          ]}
-          empty={{ title: '还没有品牌', description: '先建品牌，商品和编码才能挂到对应品牌下' }}
-        />
-      </PersonnelContent>
       {editing && <BrandDrawer brand={editing === 'new' ? undefined : editing} onClose={() => setEditing(undefined)} />}
-    </PersonnelPage>
+    </ModulePage>
   );
 }
 
 function BrandDrawer({ brand, onClose }: { brand?: Brand; onClose(): void }) {
   const save = useSave(
     'brands',
-    (form: BrandForm) => (brand ? brandApi.update(brand.id, toPayload(form)) : brandApi.create(toPayload(form))),
+    (form: BrandForm, call) =>
+      call.store(
+        brand,
+        () => brandApi.create(toPayload(form)),
+        ({ id }) => brandApi.update(id, toPayload(form)),
+      ),
     {
       success: brand ? '品牌保存成功' : '品牌创建成功',
       failure: '品牌保存失败',

@@ -23,12 +23,12 @@ export const brandApi = {
   list: () => answer({ brands }),
   async update(id: string, change: Partial<Omit<Brand, 'id'>>) {
     brands = brands.map(brand => (brand.id === id ? { ...brand, ...change } : brand));
-    return answer({ brand: brands.find(brand => brand.id === id)! });
+    return answer(brands.find(brand => brand.id === id)!);
   },
   async create(brand: Omit<Brand, 'id'>) {
     if (brands.some(({ name }) => name === brand.name)) throw Object.assign(new Error(`品牌“${brand.name}”已存在`), { status: 409 });
     const created = { ...brand, id: `b${brands.length + 1}` };
     brands = [...brands, created];
-    return answer({ brand: created });
+    return answer(created);
   },
 };

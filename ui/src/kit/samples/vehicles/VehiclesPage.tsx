@@ -1,19 +1,6 @@
 import { useState } from 'react';
 import { type Vehicle, vehicleApi } from '../api';
-import {
-  Button,
-  type Column,
-  DataTable,
-  FormDialog,
-  PersonnelContent,
-  PersonnelPage,
-  PersonnelPageHeader,
-  readPage,
-  SearchField,
-  ToneChip,
-  useLedger,
-  useSave,
-} from '../kit';
+import { Button, type Column, DataTable, FormDialog, ModulePage, readPage, SearchField, ToneChip, useLedger, useSave } from '../kit';
 import { problemsOf, toForm, toPayload, type VehicleForm, vehicleFields, vehicleStates } from './vehicleForm';
 
 const columns: Column<Vehicle>[] = [
@@ -29,29 +16,38 @@ export function VehiclesPage() {
   });
   const [editing, setEditing] = useState<Vehicle | 'new'>();
   return (
-    <PersonnelPage>
-      <PersonnelPageHeader title="车辆台账" actions={<Button onClick={() => setEditing('new')}>新增车辆</Button>} />
-      <PersonnelContent>
-        <DataTable
-          ledger={ledger}
-          columns={columns}
-          toolbar={<SearchField value={ledger.filters.keyword} onSearch={keyword => ledger.filter({ keyword })} placeholder="搜索车牌号" />}
-          commands={vehicle => [
-            { label: '编辑', onClick: () => setEditing(vehicle) },
-            { label: '删除', danger: true, ask: `确定删除“${vehicle.plate}”吗？`, onClick: () => remove.run(vehicle) },
-          ]}
-          empty={narrowed => ({ title: narrowed ? '没有符合条件的车辆' : '还没有车辆' })}
-        />
-      </PersonnelContent>
+    <ModulePage
+      title="车辆台账"
+      actions={
+        <Button variant="contained" onClick={() => setEditing('new')}>
+          新增车辆
+        </Button>
+      }
+    >
+      <DataTable
+        ledger={ledger}
+        columns={columns}
+        toolbar={<SearchField value={ledger.filters.keyword} onSearch={keyword => ledger.filter({ keyword })} placeholder="搜索车牌号" />}
+        commands={vehicle => [
+          { label: '编辑', onClick: () => setEditing(vehicle) },
+          { label: '删除', danger: true, ask: `确定删除“${vehicle.plate}”吗？`, onClick: () => remove.run(vehicle) },
+        ]}
+        empty={narrowed => ({ title: narrowed ? '没有符合条件的车辆' : '还没有车辆' })}
+      />
       {editing && <VehicleDialog vehicle={editing === 'new' ? undefined : editing} onClose={() => setEditing(undefined)} />}
-    </PersonnelPage>
+    </ModulePage>
   );
 }
 
 function VehicleDialog({ vehicle, onClose }: { vehicle?: Vehicle; onClose(): void }) {
   const save = useSave(
     'vehicles',
-    (form: VehicleForm) => (vehicle ? vehicleApi.update(vehicle.id, toPayload(form)) : vehicleApi.create(toPayload(form))),
+    (form: VehicleForm, call) =>
+      call.store(
+        vehicle,
+        key => vehicleApi.create(toPayload(form), key),
+        ({ id }) => vehicleApi.update(id, toPayload(form)),
+      ),
     { success: '车辆已保存', failure: '保存车辆失败' },
   );
   return (

@@ -1,0 +1,60 @@
+import { app, Menu, type MenuItemConstructorOptions } from 'electron';
+
+type Item = MenuItemConstructorOptions;
+const line: Item = { type: 'separator' };
+const item = (role: Item['role'], label: string): Item => ({ role, label });
+
+/** The runtime's own menu in the user's language. macOS always shows it; elsewhere it brings the usual shortcuts. */
+export function setApplicationMenu() {
+  const isMac = process.platform === 'darwin';
+  const own: Item = {
+    label: app.getName(),
+    submenu: [
+      item('about', `关于${app.getName()}`),
+      line,
+      item('services', '服务'),
+      line,
+      item('hide', `隐藏${app.getName()}`),
+      item('hideOthers', '隐藏其他'),
+      item('unhide', '全部显示'),
+      line,
+      item('quit', `退出${app.getName()}`),
+    ],
+  };
+  const template: Item[] = [
+    ...(isMac ? [own] : []),
+    { label: '文件', submenu: [isMac ? item('close', '关闭窗口') : item('quit', '退出')] },
+    {
+      label: '编辑',
+      submenu: [
+        item('undo', '撤销'),
+        item('redo', '重做'),
+        line,
+        item('cut', '剪切'),
+        item('copy', '复制'),
+        item('paste', '粘贴'),
+        item('delete', '删除'),
+        item('selectAll', '全选'),
+      ],
+    },
+    {
+      label: '显示',
+      submenu: [
+        item('reload', '重新加载'),
+        item('forceReload', '强制重新加载'),
+        item('toggleDevTools', '开发者工具'),
+        line,
+        item('resetZoom', '实际大小'),
+        item('zoomIn', '放大'),
+        item('zoomOut', '缩小'),
+        line,
+        item('togglefullscreen', '全屏'),
+      ],
+    },
+    {
+      label: '窗口',
+      submenu: [item('minimize', '最小化'), item('zoom', '缩放'), isMac ? item('front', '前置全部窗口') : item('close', '关闭窗口')],
+    },
+  ];
+  Menu.setApplicationMenu(Menu.buildFromTemplate(template));
+}

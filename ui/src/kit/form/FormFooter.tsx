@@ -1,0 +1,34 @@
+import Box from '@mui/material/Box';
+import type { ReactNode } from 'react';
+import { uiColors } from '../layout';
+import { FormCompletionHint } from './FormCompletionHint';
+
+/**
+ * The last row of a panel that holds a form: what is still missing, and the buttons. It stays in sight while the form is
+ * longer than the window, and toasts keep off it.
+ */
+export function FormFooter({ issues, children }: { issues: string[]; children: ReactNode }) {
+  return (
+    <Box
+      data-form-footer=""
+      sx={{
+        position: 'sticky',
+        // The panel and the page around it leave this much free.
+        bottom: { xs: -12, sm: -16 },
+        zIndex: 1,
+        display: 'grid',
+        gap: 1,
+        mx: -2,
+        mb: -2,
+        px: 2,
+        py: 1.5,
+        borderTop: `1px solid ${uiColors.border}`,
+        borderRadius: '0 0 8px 8px',
+        backgroundColor: uiColors.surface,
+      }}
+    >
+      <FormCompletionHint issues={issues} />
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', justifyContent: 'flex-end', gap: 1 }}>{children}</Box>
+    </Box>
+  );
+}
