@@ -182,6 +182,49 @@ describe.concurrent('actions', { timeout: 90_000 }, () => {
     expect(await evaluate(page, 'delete document.querySelector("input").value, document.querySelector("input").value')).toBe('你好');
   });
 
+  test('a click on what the page replaces while the pointer is on its way fails', async ({ page }) => {
+    await load(page, '<div><button>保存</button></div>');
+    await control(page, 'updateTree()');
+    await evaluate(
+      page,
+      "addEventListener('Tendril::MovePointerTo', () => { document.querySelector('div').innerHTML = '<button>保存</button>' })",
+    );
+    expect(await control(page, 'clickElement(0)')).toMatchObject({
+      message: '❌ Failed to click element: Error: Element is no longer on the page',
+    });
+  });
+
+  test('a busy page that begins to scroll late is not taken for one at its end', async ({ page }) => {
+    await load(
+      page,
+      `<body style="margin: 0"><main style="height: 800px; overflow: auto"><p style="height: 5000px; margin: 0"></p></main><script>
+      const work = () => { for (const end = performance.now() + 200; performance.now() < end; ); requestAnimationFrame(work); };
+      work();
+      </script>`,
+    );
+    await control(page, 'updateTree()');
+    for (let round = 0; round < 3; round++)
+      expect(await control(page, 'scroll({ pixels: 300 })')).toMatchObject({
+        message: expect.stringContaining('Scrolled container (MAIN) by'),
+      });
+  });
+
+  test('a window in the background hears of the focus and scrolls all the same', async ({ page }) => {
+    await load(
+      page,
+      `<body style="margin: 0"><main style="height: 800px; overflow: auto"><input><p style="height: 5000px"></p></main><script>
+      document.hasFocus = () => false;
+      Object.defineProperty(document, 'hidden', { value: true });
+      // What the browser itself sends would come only later.
+      for (const type of ['focus', 'blur']) addEventListener(type, event => event.isTrusted && event.stopImmediatePropagation(), true);
+      </script>${recorded}`,
+    );
+    await control(page, 'updateTree()');
+    await control(page, 'inputText(1, "一")');
+    expect(await evaluate(page, 'seen')).toEqual([...clicked, 'input', ...released]);
+    expect(await control(page, 'scroll({ pixels: 300 })')).toMatchObject({ message: expect.stringContaining('by 300px') });
+  });
+
   test('an editor that keeps its own model gets the text through its editing commands', async ({ page }) => {
     await load(page, '<div contenteditable="true" onbeforeinput="if (!event.isTrusted) event.preventDefault()">旧</div>');
     await control(page, 'updateTree()');
@@ -214,6 +257,18 @@ test.for<[string, string, string, string]>([
     '<button>a</button>',
     'inputText(0, "A")',
     '❌ Failed to input text: Error: Element is not an input, textarea, or contenteditable',
+  ],
+  [
+    'text for a field that only its calendar fills',
+    '<input readonly>',
+    'inputText(0, "2026-01-05")',
+    '❌ Failed to input text: Error: Element takes no typed text; the click may have opened something to choose from',
+  ],
+  [
+    'text for a field that takes it from the first click on',
+    '<input readonly onfocus="this.readOnly = false">',
+    'inputText(0, "王芳")',
+    '✅ Input text (王芳) into element (0).',
   ],
   [
     'a link to another tab',
@@ -260,4 +315,53 @@ test.for<[string, string, string, string]>([
   await load(page, html);
   await control(page, 'updateTree()');
   expect(await control(page, call)).toEqual({ success: !message.startsWith('❌'), message });
+});
+
+const titled = (select: string) => `<select ${select} onchange="document.title = [...this.selectedOptions].map(option => option.text)">`;
+
+test.for<[string, string, string[], string]>([
+  [
+    'an option whose value others have too is chosen itself',
+    `${titled('')}<option value="">甲<option value="">乙</select>`,
+    ['selectOption(0, "乙")'],
+    '乙',
+  ],
+  [
+    'an option that is switched off cannot be chosen',
+    `${titled('')}<option>甲<optgroup disabled><option>乙</select>`,
+    ['selectOption(0, "甲")', 'selectOption(0, "乙")'],
+    '甲',
+  ],
+  [
+    'a click picks an option of an open list, beside others where there may be several',
+    `${titled('multiple')}<option>甲<option>乙<option>丙</select>`,
+    ['clickElement(1)', 'clickElement(2)', 'clickElement(3)', 'clickElement(2)'],
+    '甲,丙',
+  ],
+  [
+    'a date field keeps its date when the text is none',
+    '<input type="date" value="2026-01-05" onblur="document.title = this.value">',
+    ['inputText(0, "2026-01-06")', 'inputText(0, "2026/1/7")'],
+    '2026-01-06',
+  ],
+  [
+    'a frame that is editable as a whole keeps its body',
+    `<iframe></iframe><script>const { contentDocument: inner } = document.querySelector('iframe'); inner.designMode = 'on';
+    inner.addEventListener('input', () => { document.title = inner.body?.innerText })</script>`,
+    ['inputText(0, "新的")'],
+    '新的',
+  ],
+  [
+    'a body that scrolls beside the root is scrolled itself',
+    `<style>html, body { height: 100%; margin: 0; overflow: auto }</style><p style="height: 3000px"><script>
+    document.body.addEventListener('scroll', () => { document.title = '滚动' })</script>`,
+    ['scroll({ pixels: 200 })'],
+    '滚动',
+  ],
+])('%s', { timeout: 60_000 }, async ([, html, calls, title]) => {
+  const page = await shared;
+  await load(page, `<title></title>${html}`);
+  await control(page, 'updateTree()');
+  for (const call of calls) await control(page, call);
+  await vi.waitFor(async () => expect(await page.title()).toBe(title));
 });

@@ -7,6 +7,7 @@ import {
   inputTextElement,
   isAnchorElement,
   isHTMLElement,
+  isOnPage,
   scrollHorizontally,
   scrollVertically,
   selectOptionElement,
@@ -195,8 +196,7 @@ export class PageController extends EventTarget {
     if (!entry.ref) throw new Error(`Element at index ${index} does not have a reference`);
     if (!isHTMLElement(entry.ref)) throw new Error(`Element at index ${index} is not an HTMLElement`);
     // A click on what the page has replaced meanwhile would reach nothing and still look done.
-    if (!entry.ref.isConnected || !entry.ref.ownerDocument.defaultView)
-      throw new Error(`Element at index ${index} is no longer on the page`);
+    if (!isOnPage(entry.ref)) throw new Error(`Element at index ${index} is no longer on the page`);
     return entry.ref;
   }
 

@@ -213,7 +213,8 @@ describe.concurrent('the user and the agent', patient, () => {
   });
 
   test('a question is answered in the panel, and a next task can be given there', async ({ page }) => {
-    await open(page, () => form, '/');
+    // Like a dialog that keeps the focus to itself.
+    await open(page, () => `${form}<script>addEventListener('focusin', () => document.querySelector('input').focus())</script>`, '/');
     const tasks: string[] = [];
     await putAgent(page, script, ({ prompt, step }) => {
       tasks.push(/<user_request>\n(.*)/.exec(prompt)![1]!);
@@ -222,7 +223,8 @@ describe.concurrent('the user and the agent', patient, () => {
     });
     const running = execute(page, '填写');
     await page.getByText('Question: 哪个城市？').waitFor();
-    await page.getByPlaceholder('请回答上面问题，回车提交').fill('苏州');
+    await page.getByPlaceholder('请回答上面问题，回车提交').click();
+    await page.keyboard.type('苏州');
     await page.keyboard.press('Enter');
     expect((await running).data).toBe('苏州');
     await page.getByPlaceholder('输入新任务，详细描述步骤，回车提交').fill('下一个');

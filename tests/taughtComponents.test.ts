@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { browserBridge } from '../common/bridge/browser';
 import type { Recording } from '../common/recording';
 import { startTestBrowser, type TestBrowser } from '../src/browser/testBrowser';
@@ -45,8 +45,7 @@ test('what was shown in a frame full of library components is done again', async
       return { x: outer.x + inner.x + inner.width / 2, y: outer.y + inner.y + inner.height / 2 };
     })()`);
   async function pressOn(selector: string, text = '') {
-    await expect.poll(() => centreOf(selector, text)).toBeTruthy();
-    press(await centreOf(selector, text));
+    press(await vi.waitUntil(() => centreOf(selector, text), { timeout: 30_000 }));
   }
   const done = 'frames[0].document.querySelector("output").textContent';
 

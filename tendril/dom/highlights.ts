@@ -117,19 +117,29 @@ function offsetOf(frame?: Element) {
 
 type Offset = ReturnType<typeof offsetOf>;
 
-function placeBox({ style }: HTMLElement, rect: DOMRect, { x, y }: Offset) {
+/** What lies beyond the view is not shown: moving thousands of boxes with each scroll would hold the page up. */
+function isInView(rect: DOMRect, { x, y }: Offset): boolean {
+  return rect.bottom + y >= 0 && rect.top + y <= innerHeight && rect.right + x >= 0 && rect.left + x <= innerWidth;
+}
+
+function placeBox({ style }: HTMLElement, rect: DOMRect | undefined, offset: Offset) {
+  const isShown = !!rect && isFilled(rect) && isInView(rect, offset);
+  style.display = isShown ? 'block' : 'none';
+  if (!isShown) return;
+  const { x, y } = offset;
   style.top = `${rect.top + y}px`;
   style.left = `${rect.left + x}px`;
   style.width = `${rect.width}px`;
   style.height = `${rect.height}px`;
 }
 
-/** Keeps the label of an element at the edge of the view inside it; that of one beyond the edge is not shown. */
-function placeLabel({ style }: HTMLElement, rect: DOMRect, { x, y }: Offset) {
+/** Keeps the label of an element at the edge of the view inside it. */
+function placeLabel({ style }: HTMLElement, rect: DOMRect | undefined, offset: Offset) {
+  const isShown = !!rect && isInView(rect, offset);
+  style.display = isShown ? 'block' : 'none';
+  if (!isShown) return;
+  const { x, y } = offset;
   const { width, height } = labelSize;
-  const isInView = rect.bottom + y >= 0 && rect.top + y <= innerHeight && rect.right + x >= 0 && rect.left + x <= innerWidth;
-  style.display = isInView ? 'block' : 'none';
-  if (!isInView) return;
   let top = rect.top + y + 2;
   let left = rect.right + x - width - 2;
   if (rect.width < width + 4 || rect.height < height + 4) {
@@ -156,14 +166,8 @@ function followPage(highlights: Highlight[]) {
     }));
     for (const { highlight, rects, offset } of places) {
       let index = 0;
-      for (const box of highlight.boxes) {
-        const rect = rects[index++];
-        const isShown = !!rect && isFilled(rect);
-        box.style.display = isShown ? 'block' : 'none';
-        if (isShown) placeBox(box, rect, offset);
-      }
-      if (rects[0]) placeLabel(highlight.label, rects[0], offset);
-      else highlight.label.style.display = 'none';
+      for (const box of highlight.boxes) placeBox(box, rects[index++], offset);
+      placeLabel(highlight.label, rects[0], offset);
     }
   };
   window.addEventListener('scroll', reposition, true);

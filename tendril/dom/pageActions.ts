@@ -17,6 +17,9 @@ export const isSelectElement = (value: unknown): value is HTMLSelectElement => i
 export const isAnchorElement = (value: unknown): value is HTMLAnchorElement => isTag(value, 'A');
 export { isHTMLElement };
 
+/** Also false for an element of a frame that is gone. */
+export const isOnPage = (element: Element) => element.isConnected && !!element.ownerDocument.defaultView;
+
 const frameOf = (element: Element) => element.ownerDocument.defaultView?.frameElement ?? null;
 
 let lastClickedElement: HTMLElement | undefined;
@@ -32,6 +35,17 @@ export async function movePointerToElement(element: Element, x: number, y: numbe
   await sleep(0.3);
 }
 
+/** A window in the background keeps its focus events back until it is in front, but what a field opens or checks waits for them. */
+function moveFocus(element: HTMLElement, isGiven: boolean) {
+  const isActive = () => (element.getRootNode() as Document | ShadowRoot).activeElement === element;
+  const wasActive = isActive();
+  if (isGiven) element.focus({ preventScroll: true });
+  else element.blur();
+  if (document.hasFocus() || isActive() === wasActive) return;
+  element.dispatchEvent(new FocusEvent(isGiven ? 'focus' : 'blur', { composed: true }));
+  element.dispatchEvent(new FocusEvent(isGiven ? 'focusin' : 'focusout', { bubbles: true, composed: true }));
+}
+
 /** Takes the pointer and the focus off the element that the last click went to. */
 export function blurLastClickedElement() {
   const element = lastClickedElement;
@@ -40,7 +54,7 @@ export function blurLastClickedElement() {
   element.dispatchEvent(new PointerEvent('pointerleave'));
   element.dispatchEvent(new MouseEvent('mouseout', { bubbles: true }));
   element.dispatchEvent(new MouseEvent('mouseleave'));
-  element.blur();
+  moveFocus(element, false);
   lastClickedElement = undefined;
 }
 
@@ -64,6 +78,8 @@ export async function clickElement(element: HTMLElement, signal?: AbortSignal) {
   signal?.throwIfAborted();
   clickPointer();
   await sleep(0.1, signal);
+  // A page that redraws itself may have put another element in its place while the pointer was on its way.
+  if (!isOnPage(element)) throw new Error('Element is no longer on the page');
 
   const target = targetAt(element, x, y);
   const pointer = { bubbles: true, cancelable: true, clientX: x, clientY: y, pointerType: 'mouse' };
@@ -74,11 +90,21 @@ export async function clickElement(element: HTMLElement, signal?: AbortSignal) {
   target.dispatchEvent(new MouseEvent('mouseenter', { ...mouse, bubbles: false }));
   target.dispatchEvent(new PointerEvent('pointerdown', pointer));
   target.dispatchEvent(new MouseEvent('mousedown', mouse));
-  element.focus({ preventScroll: true });
+  moveFocus(element, true);
   target.dispatchEvent(new PointerEvent('pointerup', pointer));
   target.dispatchEvent(new MouseEvent('mouseup', mouse));
   target.click();
+  if (isTag(element, 'OPTION')) pickOption(element as HTMLOptionElement);
   await sleep(0.2);
+}
+
+/** An option of an open list: the browser picks only for a real pointer. Where several may be chosen, the others stay. */
+function pickOption(option: HTMLOptionElement) {
+  const select = option.closest('select');
+  if (!select || option.matches(':disabled')) return;
+  option.selected = !(select.multiple && option.selected);
+  select.dispatchEvent(new Event('input', { bubbles: true }));
+  select.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
 /** What the user would hit: the innermost part of the element at that point, or the element when something else covers it. */
@@ -92,14 +118,27 @@ function targetAt(element: HTMLElement, x: number, y: number): HTMLElement {
 export async function inputTextElement(element: HTMLElement, text: string, signal?: AbortSignal) {
   const isField = isInputElement(element) || isTextAreaElement(element);
   if (!isField && !element.isContentEditable) throw new Error('Element is not an input, textarea, or contenteditable');
+  if (isInputElement(element)) assertAccepted(element, text);
   await clickElement(element, signal);
   signal?.throwIfAborted();
   if (isField) {
+    // Asked only now: some fields can be typed into from the moment they have the focus.
+    if (element.readOnly || element.matches(':disabled'))
+      throw new Error('Element takes no typed text; the click may have opened something to choose from');
     getNativeValueSetter(element).call(element, text);
     element.dispatchEvent(new Event('input', { bubbles: true }));
-  } else replaceEditableText(element, text);
+    // In a document that is editable as a whole, the text of its root would take the place of the body.
+  } else replaceEditableText(isTag(element, 'HTML') ? element.ownerDocument.body : element, text);
   await sleep(0.1);
   blurLastClickedElement();
+}
+
+/** A field for dates or numbers takes a text of another form for none: it would be emptied. */
+function assertAccepted(field: HTMLInputElement, text: string) {
+  const probe = field.cloneNode() as HTMLInputElement;
+  probe.value = text;
+  if (text && !probe.value)
+    throw new Error(`A field of type "${field.type}" does not accept "${text}"; use the value format that HTML defines for it`);
 }
 
 /** The browser's own setter: frameworks put one of theirs on the element and would take the change for their own. */
@@ -127,7 +166,7 @@ function replaceEditableText(element: HTMLElement, text: string) {
     owner.execCommand('insertText', false, text);
   }
   element.dispatchEvent(new Event('change', { bubbles: true }));
-  element.blur();
+  moveFocus(element, false);
 }
 
 function edit(element: HTMLElement, inputType: string, data: string | undefined, result: string) {
@@ -141,7 +180,8 @@ export async function selectOptionElement(element: HTMLElement, text: string) {
   if (!isSelectElement(element)) throw new Error('Element is not a select element');
   const option = [...element.options].find(candidate => candidate.textContent?.trim() === text.trim());
   if (!option) throw new Error(`Option with text "${text}" not found in select element`);
-  element.value = option.value;
+  if (option.matches(':disabled')) throw new Error(`Option with text "${text}" is disabled`);
+  element.selectedIndex = option.index; // several options may have the same value
   element.dispatchEvent(new Event('change', { bubbles: true }));
   await sleep(0.1);
 }
@@ -182,7 +222,9 @@ async function scroll(axis: Axis, amount: number, element?: HTMLElement): Promis
   if (element) return scrollAround(axis, amount, element);
   const page = document.scrollingElement ?? document.documentElement;
   const chosen = findMainContainer(axis) ?? page;
-  return chosen === page || chosen === document.documentElement || chosen === document.body
+  // The window scrolls for the body, unless the root element has a scrolling of its own.
+  const isBodyPage = chosen === document.body && getComputedStyle(document.documentElement)[axis.overflow] === 'visible';
+  return chosen === page || chosen === document.documentElement || isBodyPage
     ? scrollWindow(axis, amount)
     : scrollContainer(axis, amount, chosen);
 }
@@ -243,8 +285,13 @@ async function scrollContainer(axis: Axis, amount: number, container: Element): 
   console.log(`[PageController] ${note}`);
   const before = container[offset];
   const max = container[scrollSize] - container[clientSize];
-  container.scrollBy({ [axis.side]: amount, behavior: 'smooth' });
-  await sleep(0.1);
+  // A hidden page draws nothing, so a smooth scroll would never begin there.
+  container.scrollBy({ [axis.side]: amount, behavior: document.hidden ? 'instant' : 'smooth' });
+  const hasRoom = amount > 0 ? before < max - 1 : amount < 0 && before > 1;
+  // A busy page may take longer to begin, which would look like the end of the container.
+  let tries = 0;
+  do await sleep(0.1);
+  while (hasRoom && container[offset] === before && ++tries < 10);
   const after = container[offset];
   const moved = after - before;
   const name = `container (${container.tagName})`;

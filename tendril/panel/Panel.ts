@@ -136,8 +136,9 @@ export class Panel {
       event.preventDefault();
       this.#submit();
     });
-    // The page sees these events as coming from a plain element and would take typed letters for its shortcuts.
-    for (const type of ['click', 'keydown', 'keypress', 'keyup'])
+    // The page sees these events as coming from a plain element: it would take typed letters for its shortcuts, and a
+    // dialog of its own would fetch the focus back.
+    for (const type of ['click', 'keydown', 'keypress', 'keyup', 'focusin'])
       this.#inputSection.addEventListener(type, event => event.stopPropagation());
   }
 
