@@ -177,3 +177,13 @@ test('a page that hangs holds up no task, and a stop least of all', async () => 
   await vi.advanceTimersByTimeAsync(500);
   expect(sent).toEqual([error('patient', '任务已被停止')]);
 });
+
+test.each(['browser', 'browser-skill'])('a stop of a %s task does not wait until its window has loaded', async channel => {
+  const { names, execute, context, tasks, sent } = start();
+  context.ensureBrowserVisible = () => new Promise(() => {});
+  await execute('slow', channel);
+  tasks.stop('slow');
+  await vi.advanceTimersByTimeAsync(10);
+  expect(sent).toEqual([error('slow', '任务已停止')]);
+  expect(names()).toEqual([]);
+});

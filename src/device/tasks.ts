@@ -2,7 +2,7 @@ import type { ServerMessageOf } from '../../common/device/messages';
 import type { ExecutionContext } from '../browser';
 import { type AccountTime, messageOf, type ServerRequest } from './accountTime';
 import type { BridgeContext, BrowserOutcome, DownloadAttachment } from './context';
-import { delay } from './delay';
+import { delay, unlessStopped } from './delay';
 import { createStructuredTasks, readPayload } from './structuredTasks';
 import type { SlotHolder, TaskSlot } from './taskSlot';
 import type { Upload } from './upload';
@@ -68,7 +68,7 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
     try {
       browserView.resetAiFileChooserBlockedResult();
       await blockFileChoosers(true);
-      if (isBrowser) await context.ensureBrowserVisible?.({ taskId, channel, task, browserExecution });
+      if (isBrowser) await unlessStopped(signal, context.ensureBrowserVisible?.({ taskId, channel, task, browserExecution }));
       signal.throwIfAborted();
       const result = await runExecutor(message, task, signal, event => {
         request.progress(event);
@@ -139,7 +139,7 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
     pushStatus();
     let outcome: BrowserOutcome;
     try {
-      const view = await context.ensureBrowserVisible?.({ taskId, channel: 'browser-skill', task });
+      const view = await unlessStopped(signal, context.ensureBrowserVisible?.({ taskId, channel: 'browser-skill', task }));
       signal.throwIfAborted();
       const { __only: only, ...spec } = readPayload(task);
       const result = await browserSkillRunner.run(spec, {

@@ -4,7 +4,7 @@ import { startConfirmServer } from './confirmationServer';
 
 const options = { mainWindow: () => undefined, log() {} };
 
-test('each action is asked about in a dialog of its own, and the answer goes back to who asked', async () => {
+test('each action is asked about in a dialog of its own, the answer goes back to who asked, and who has gone is not asked for', async () => {
   const dialogs: { question: MessageBoxOptions; press(button: number): void }[] = [];
   const { url, close } = await startConfirmServer({
     ...options,
@@ -25,6 +25,12 @@ test('each action is asked about in a dialog of its own, and the answer goes bac
     ['AI 助手要「点击」', '(10, 20)，左键\n\n允许后将在你的电脑上执行该动作。'],
     ['AI 助手要「操作」', '允许后将在你的电脑上执行该动作。'],
   ]);
+  const gone = new AbortController();
+  const stopped = fetch(url, { method: 'POST', body: '{}', signal: gone.signal }).catch(() => 'stopped');
+  await expect.poll(() => dialogs.length).toBe(3);
+  gone.abort();
+  expect(await stopped).toBe('stopped');
+  await expect.poll(() => dialogs.map(({ question }) => question.signal?.aborted)).toEqual([false, false, true]);
   dialogs[1].press(1);
   dialogs[0].press(0);
   expect(await (await unknown).json()).toEqual({ approved: false });

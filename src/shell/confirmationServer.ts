@@ -34,7 +34,12 @@ export async function startConfirmServer({
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
     if (request.method !== 'POST') return response.writeHead(405).end();
     if (pathname !== '/confirm' || !isEqual(searchParams.get('token') ?? '', token)) return response.writeHead(403).end();
-    const question = questionFor(readAction(await text(request)));
+    // A stopped task hangs up: its question goes with it.
+    const hungUp = new AbortController();
+    response.once('close', () => {
+      if (!response.writableEnded) hungUp.abort();
+    });
+    const question = { ...questionFor(readAction(await text(request))), signal: hungUp.signal };
     const approved = (await ask(question, mainWindow())).response === 0;
     response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ approved }));
   }

@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchApp } from '../../tests/support/app';
 import { type Site, startSite } from '../../tests/support/site';
+import { findChromium } from '../chromium';
 
 const folder = mkdtempSync(join(tmpdir(), 'desktop-test-'));
 const main = join(folder, 'main.js');
@@ -22,6 +23,7 @@ beforeAll(async () => {
     app.setName('样例');
     if (!app.requestSingleInstanceLock()) app.quit();
     else app.whenReady().then(() => {
+      app.on('child-process-gone', (_event, { reason }) => console.log('browser', reason));
       app.on('second-instance', () => console.log('second start'));
       const window = new BrowserWindow({ width: 800, height: 600, frame: false });
       let quitting = false;
@@ -68,6 +70,17 @@ test('a person clicks a view, closes the window, finds it again in the tray and 
   await expect(app.desktop.answerDialog(dialog.id, { button: '也许' })).rejects.toThrow('否, 是');
   app.desktop.answerDialog(dialog.id, { button: '是' }).catch(() => {}); // the application ends before it answers
   expect(await app.exited).toBe(3);
+});
+
+test('a browser that crashes as it starts is started again', async () => {
+  const chromium = join(folder, 'chromium');
+  const crashed = join(folder, 'crashed');
+  writeFileSync(chromium, `#!/bin/sh\nif [ ! -e '${crashed}' ]; then touch '${crashed}'; exit 1; fi\nexec '${findChromium()}' "$@"\n`);
+  chmodSync(chromium, 0o755);
+  await using app = await launchApp({ main, env: { SITE: site.origin, QIWU_CHROMIUM: chromium } });
+  expect((await app.page('视图')).page.url()).toBe(`${site.origin}/view`);
+  expect(existsSync(crashed)).toBe(true);
+  expect(app.output()).not.toContain('browser crashed');
 });
 
 test('a killed application leaves no browser behind, and the next one finds what its pages stored', async () => {

@@ -80,11 +80,11 @@ export async function askModel(
   return { role: 'assistant', content: content || null, ...(made.length > 0 && { tool_calls: made }) };
 }
 
-/** Asks again when the server is busy. */
+/** Asks again when the server is busy or can't be reached. */
 async function fetchPatiently(url: string, request: RequestInit) {
-  for (const delayMs of [1000, 3000]) {
-    const response = await fetch(url, request);
-    if (response.status !== 429 && response.status !== 503) return response;
+  for (const delayMs of [1000, 3000, 9000]) {
+    const response = await fetch(url, request).catch(() => undefined);
+    if (response && response.status !== 429 && response.status !== 503) return response;
     await wait(delayMs, undefined, { signal: request.signal ?? undefined });
   }
   return fetch(url, request);

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, extname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { UpdateInfo, UpdateState } from '../../../common/bridge/index';
 import type { Log } from '../log';
@@ -78,12 +78,25 @@ export function createUpdateManager(options: Options) {
       const sizes = await downloadFile(url, filePath, { fetch, fileSize, onProgress });
       downloaded = { version, url, fileName, filePath, ...sizes };
       log('info', `更新安装包已下载：${filePath}`);
+      removeOtherInstallers(fileName);
       return publishDownloaded();
     } catch (error) {
       const { message } = error as Error;
       log('error', `更新下载失败：${message}`);
       publish({ status: 'error', error: message, bytesPerSecond: 0 });
       throw error;
+    }
+  }
+
+  /** Versions that were downloaded but never installed. */
+  function removeOtherInstallers(kept: string) {
+    for (const name of readdirSync(files.folder)) {
+      if (name === kept || extname(name) !== extname(kept)) continue;
+      try {
+        rmSync(join(files.folder, name));
+      } catch (error) {
+        log('warn', `旧的更新安装包无法删除：${(error as Error).message}`);
+      }
     }
   }
 

@@ -128,10 +128,11 @@ function setUp(platform: 'linux' | 'darwin' | 'win32', options: Partial<Paramete
   return { manager, states, served, calls, fetch, startDetached, app, file, download };
 }
 
-test('a download shows its progress and appears when it is complete', async () => {
+test('a download shows its progress, appears when it is complete and replaces an older one', async () => {
   const { manager, download, states, fetch } = setUp('linux');
   mkdirSync(updates, { recursive: true });
   writeFileSync(join(updates, 'new.AppImage.part'), 'of an interrupted run');
+  writeFileSync(join(updates, 'older.AppImage'), 'never installed');
   const [first, second] = [download(), download()];
   expect(second).toBe(first);
   const done = {

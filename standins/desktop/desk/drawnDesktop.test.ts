@@ -103,7 +103,7 @@ test('the clipboard is one: of the application, its pages and the person', async
   window.destroy();
 });
 
-test('a dialog takes the keys and gives them back', async () => {
+test('a dialog takes the keys and gives them back, and goes when its reason has gone', async () => {
   const { window, ask } = await open('<input style="position:absolute;left:0;top:0;width:200px;height:40px">');
   await person.mouse.click(150, 70);
   const answer = dialog.showMessageBox({ message: '放弃修改？', buttons: ['放弃', '继续编辑'], cancelId: 1 });
@@ -111,6 +111,10 @@ test('a dialog takes the keys and gives them back', async () => {
   await person.keyboard.press('Escape');
   expect((await answer).response).toBe(1);
   await person.getByText('放弃修改？').waitFor({ state: 'detached' });
+  const reason = new AbortController();
+  const withdrawn = dialog.showMessageBox({ message: '继续？', buttons: ['是', '否'], cancelId: 1, signal: reason.signal });
+  reason.abort();
+  expect((await withdrawn).response).toBe(1);
   await person.keyboard.type('ok');
   await expect.poll(() => ask(`document.querySelector('input').value`)).toBe('ok');
   window.destroy();

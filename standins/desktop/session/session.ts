@@ -96,7 +96,8 @@ export class Session extends EventEmitter {
     for (const page of this.pages) page.requests.update();
   }
 
-  async #start(): Promise<Home> {
+  /** On a busy machine a Chromium can crash before it has answered: another one takes its place, once. */
+  async #start(isSecond = false): Promise<Home> {
     const profile = this.storagePath!;
     const shared = this.partition === sharedPartition || !app.ownsProcess;
     const switches = new Map(app.commandLine.switches);
@@ -104,18 +105,27 @@ export class Session extends EventEmitter {
     if (process.env.QIWU_DESKTOP_DEVTOOLS) switches.set('remote-debugging-port', '0');
     const portFile = join(profile, 'DevToolsActivePort');
     rmSync(portFile, { force: true });
+    let isReplaceable = !isSecond;
     const chromium = new ChromiumProcess({
       profile,
       switches,
       onPopup: target => takePopup(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
       onExit: code => {
+        if (isReplaceable && !app.isEnding) return;
         this.#home = undefined;
         app.emit('child-process-gone', {}, { type: 'Browser', reason: code === 0 ? 'clean-exit' : 'crashed', exitCode: code });
       },
     });
     app.ends.add(() => chromium.dispose());
-    const { product } = await chromium.version;
-    versions.chrome = product.split('/')[1];
+    const version = await chromium.version.catch(error => {
+      if (isSecond || app.isEnding) throw error;
+    });
+    if (!version) {
+      await chromium.exited;
+      return this.#start(true);
+    }
+    isReplaceable = false;
+    versions.chrome = version.product.split('/')[1];
     if (shared && switches.has('remote-debugging-port')) {
       // Chromium writes it a moment after it has begun to answer.
       for (const since = Date.now(); !existsSync(portFile) && Date.now() - since < 10_000; )

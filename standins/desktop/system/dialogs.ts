@@ -40,6 +40,7 @@ function show<Kind extends keyof Kinds>(kind: Kind, rest: unknown[]): Promise<Ki
       resolve(value);
     };
     open.set(id, { id, kind, options, window, answer } as OpenDialog);
+    (options as MessageBoxOptions).signal?.addEventListener('abort', () => open.has(id) && answerDialog(id, {}));
     deskChanged();
   });
 }

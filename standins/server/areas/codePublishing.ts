@@ -250,16 +250,15 @@ export const codePublishing: Area = kit => {
     return { status: 'pending' };
   });
 
-  kit.operator.section(
-    '模板审核',
-    () =>
-      html`${submissions
-        .filter(({ status }) => status === 'pending')
-        .map(
-          ({ id, name }) => html`<form method="post" action="/operator/code-template"><input type="hidden" name="id" value="${id}">${name}
+  kit.operator.section('模板审核', () => {
+    const forms = submissions
+      .filter(({ status }) => status === 'pending')
+      .map(
+        ({ id, name }) => html`<form method="post" action="/operator/code-template"><input type="hidden" name="id" value="${id}">${name}
             <button name="status" value="approved">通过</button> <button name="status" value="rejected">驳回</button></form>`,
-        )}`,
-  );
+      );
+    return html`${forms.length ? forms : '没有等待审核的模板。'}`;
+  });
   kit.operator.action('code-template', ({ id, status }) => {
     const found = submissions.find(entry => entry.id === id);
     if (!found) return '投稿不存在';

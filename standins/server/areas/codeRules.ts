@@ -1,5 +1,5 @@
 // What the model does in a code task while none is connected: it asks for a colour, writes a small application that
-// runs without any package, tries it, publishes and synchronises when told to, and changes the title.
+// runs without any package, tries it, takes its picture, publishes and synchronises when told to, and changes the title.
 
 import type { ChatMessage } from './deviceRules';
 
@@ -41,6 +41,12 @@ export function planCodeTask(wish: string): { steps: Step[]; tell(answers: strin
   } else if (/(改|换).*标题|标题.*(改|换)/.test(wish)) {
     write('public/index.html', () => page(name, '蓝色'));
     ends.push(() => `标题已经改为“${name}”。`);
+  }
+  if (/截图|看.*效果/.test(wish)) {
+    steps.push({ tool: /control_current_preview$/, input: () => ({ action: 'refresh' }) });
+    const at = steps.length;
+    steps.push({ tool: /capture_web_page$/, input: () => ({ path: '/', purpose: '首页' }) });
+    ends.push(answers => `页面截图：${answers[at]}`);
   }
   if (/同步|拉取|推送/.test(wish)) {
     const at = steps.length;

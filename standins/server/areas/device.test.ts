@@ -59,13 +59,20 @@ test('an operator confirms a code, sends a task and sees what comes back', async
   await page.keyboard.press('Enter');
   await expect.poll(() => received.at(-1)).toMatchObject({ type: 'execute', task: '列出文件夹' });
   const taskId = received.at(-1)?.taskId;
+  await page.getByLabel('任务').fill('写文件');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => received.at(-1)).toMatchObject({ task: '写文件' });
+  say({ type: 'error', taskId: received.at(-1)?.taskId, message: '正忙' });
+  await page.getByText('✗ 正忙').waitFor();
+  await page.getByRole('button', { name: '停止', exact: true }).click();
+  await expect.poll(() => received.at(-1)).toEqual({ type: 'stop', taskId });
   say({ type: 'progress', taskId, event: { stream: 'text', text: '正在' } });
   say({ type: 'progress', taskId, event: { stream: 'text', text: '看文件夹' } });
   say({ type: 'result', taskId, success: true, data: '有三个文件' });
   say({ type: 'result', taskId, success: true, data: '有三个文件' });
   await page.getByText('正在看文件夹').waitFor();
   await page.getByText('有三个文件（重复，只计一次）').waitFor();
-  await page.getByText('已完成 1 项').waitFor();
+  await page.getByText('已完成 2 项').waitFor();
 });
 
 test('a computer that goes over to another user gets a new token, and the old one ends its connection', async () => {

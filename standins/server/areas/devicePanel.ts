@@ -29,7 +29,8 @@ function runDevicePanel(root: HTMLElement) {
 
   let chosen = '';
   let conversationId = '';
-  let lastTaskId = '';
+  /** The tasks without an answer, with their device. */
+  const running = new Map<string, string>();
   let state: State = { accounts: [], codes: [], devices: [] };
 
   const make = <Tag extends keyof HTMLElementTagNameMap>(tag: Tag, fields: object = {}, ...children: (Node | string)[]) => {
@@ -59,9 +60,11 @@ function runDevicePanel(root: HTMLElement) {
 
   const wish = make('input', { placeholder: '想让电脑做什么？例如：写一个文件 你好.txt，然后列出文件夹', ariaLabel: '任务' });
 
-  async function send(message: Fields) {
-    const answer = await post('send', { deviceId: chosen, message });
-    if (answer && message.type !== 'stop') lastTaskId = answer.taskId;
+  const send = (message: Fields) => post('send', { deviceId: chosen, message });
+  /** Stops what began last; without an id the computer stops what it is at. */
+  function stop() {
+    const taskId = [...running.keys()].findLast(id => running.get(id) === chosen);
+    void send({ type: 'stop', taskId });
   }
   function sendWish(isFollowUp: boolean) {
     if (!wish.value.trim()) return wish.focus();
@@ -112,7 +115,7 @@ function runDevicePanel(root: HTMLElement) {
       wish,
       button('新任务', () => sendWish(false), ''),
       button('追问', () => sendWish(true)),
-      button('停止', () => send({ type: 'stop', taskId: lastTaskId })),
+      button('停止', stop),
     ),
     log,
     make('details', {}, make('summary', {}, '其他消息'), presets, editor, file, button('发送消息', sendEdited, '')),
@@ -205,10 +208,15 @@ function runDevicePanel(root: HTMLElement) {
 
   const states: Record<string, string> = { online: '上线', offline: '离线', bound: '已绑定', revoked: '已解除绑定', code: '有新的绑定码' };
   const events = new EventSource('/operator/device/events');
-  events.onopen = () => log.replaceChildren();
+  events.onopen = () => {
+    log.replaceChildren();
+    running.clear();
+  };
   events.onmessage = ({ data }) => {
     const { direction, message, deviceId } = JSON.parse(data);
-    if (direction === 'to') say('to', `→ ${message.type === 'execute' ? message.task : JSON.stringify(message)}`);
+    if (direction === 'to' && message.type === 'execute') running.set(message.taskId, deviceId);
+    if (message.type === 'result' || message.type === 'error') running.delete(message.taskId);
+    if (direction === 'to') say('to', `→ ${typeof message.task === 'string' ? message.task : JSON.stringify(message)}`);
     else if (direction === 'from') tell(message);
     else say('soft', `${state.devices.find(device => device.id === deviceId)?.name ?? '电脑'}：${states[message.type] ?? message.type}`);
     if (direction === 'state' || message.type === 'ready' || message.type === 'result') refresh();
