@@ -2,8 +2,9 @@ import type { StepLocator } from '../../common/skill/pageOperations';
 import type { AgentAudit, Recovery, TraceEntry } from '../../common/skill/run';
 import { failurePolicyOf, isBlockingFailure } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { TimeoutError, withTimeout } from '../withTimeout';
 import { progressIntent } from './progress';
-import { stoppedSentence, TimeoutError, withTimeout } from './runControl';
+import { stoppedSentence } from './runControl';
 import type { SkillRun } from './skillRun';
 import { mayHaveActed } from './stepFrame';
 import { resolveStepInputs } from './variables';
@@ -75,7 +76,7 @@ export async function escalate(task: EscalationTask, run: SkillRun): Promise<Tak
           run.progress({ stage: 'escalate-step', stepId: step.id, ev: copy });
         },
       });
-      await run.withRunAbort(withTimeout(work, takeoverMs, () => agent.stopTask()));
+      await run.withRunAbort(withTimeout(work, takeoverMs, { onTimeout: () => agent.stopTask() }));
       return { ok: true, intervention: true, events, audit: tendrilAudit(events) };
     } catch (failure) {
       const error = failure instanceof TimeoutError ? 'AI 接管超时，已跳过该步' : String((failure as Error)?.message ?? failure);

@@ -1,3 +1,5 @@
+import { unlessStopped } from '../unlessStopped';
+
 export const stoppedSentence = '技能执行已停止';
 
 /** A barrier that can be put down before a run and lifted again. */
@@ -44,19 +46,8 @@ export function createRunControl({
     if (signal.aborted) throw new Error(stoppedSentence);
   };
   /** Settles as the work does, or fails as soon as the run is stopped. The work itself goes on. */
-  async function withRunAbort<Value>(work: Promise<Value>): Promise<Value> {
-    let onStop = () => {};
-    const stopped = new Promise<never>((_, reject) => {
-      onStop = () => reject(new Error(stoppedSentence));
-      if (signal.aborted) onStop();
-      else signal.addEventListener('abort', onStop, { once: true });
-    });
-    try {
-      return await Promise.race([work, stopped]);
-    } finally {
-      signal.removeEventListener('abort', onStop);
-    }
-  }
+  const withRunAbort = <Value>(work: Promise<Value>): Promise<Value> =>
+    unlessStopped(signal, work, new Error(stoppedSentence)) as Promise<Value>;
   async function hold(barrier: ReturnType<typeof createBarrier>) {
     while (barrier.isDown()) await withRunAbort(barrier.passed());
     check();
@@ -118,20 +109,3 @@ export function createRunControl({
   };
 }
 export type RunControl = ReturnType<typeof createRunControl>;
-
-/** Fails with a `TimeoutError` when the work takes longer. The work itself goes on. */
-export async function withTimeout<Value>(work: Promise<Value>, ms: number, onTimeout?: () => unknown): Promise<Value> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => {
-      reject(new TimeoutError());
-      void (async () => onTimeout?.())().catch(() => {}); // the time is up either way
-    }, ms);
-  });
-  try {
-    return await Promise.race([work, late]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
-export class TimeoutError extends Error {}

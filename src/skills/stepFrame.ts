@@ -1,9 +1,9 @@
 import type { CapturePhase, DebugSessionState, DomSnapshotReference, StepSnapshot, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { pageCall } from '../pageScript';
+import { withTimeout } from '../withTimeout';
 import { matchesCondition } from './conditions';
 import { progressIntent } from './progress';
-import { withTimeout } from './runControl';
 import type { SkillRun } from './skillRun';
 import { addressOf } from './transport';
 

@@ -1,7 +1,8 @@
 import type { WebContents, WebFrameMain } from 'electron';
 import type { PageAnswer, PageOperation, PageOperationKind } from '../../common/skill/pageOperations';
 import { pageCall } from '../pageScript';
-import { type RunControl, stoppedSentence, TimeoutError, withTimeout } from './runControl';
+import { TimeoutError, withTimeout } from '../withTimeout';
+import { type RunControl, stoppedSentence } from './runControl';
 
 const operationMs = 15_000;
 

@@ -6,9 +6,9 @@ import type { WebFrameMain } from 'electron';
 import type { CapturePhase, DomSnapshotFile, DomSnapshotReference, StepSnapshot } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { pageCall } from '../../pageScript';
+import { withTimeout } from '../../withTimeout';
 import { diagnosticUrl } from '../diagnostics';
 import { progressIntent } from '../progress';
-import { withTimeout } from '../runControl';
 import type { SkillRun } from '../skillRun';
 
 const compress = promisify(gzip);

@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { WebContents } from 'electron';
 import { pageCall } from '../../pageScript';
+import { withTimeout } from '../../withTimeout';
 import { type BridgeRequest, createLoopbackBridge } from '../loopbackBridge';
 import { type CaptureSize, capturePage } from './capturePage';
 import { createScreenshotCache } from './screenshotCache';
@@ -55,7 +56,8 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
     return turn;
   }
 
-  const activate = (target: CaptureTarget, limitMs: number) => within(limitMs, '预览标签没有响应', Promise.resolve(target.activate?.()));
+  const activate = (target: CaptureTarget, limitMs: number) =>
+    withTimeout(Promise.resolve(target.activate?.()), limitMs, { sentence: '预览标签没有响应' });
 
   async function load({ url, contents, reusePage }: CaptureTarget, limitMs: number) {
     if (reusePage) return;
@@ -64,11 +66,11 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
       if (!/ERR_ABORTED/.test(error.message)) throw error;
       while (contents.isLoading() && Date.now() < endsAt) await wait(50); // the page has sent itself elsewhere
     });
-    await within(limitMs, '预览页面加载超时', loaded);
+    await withTimeout(loaded, limitMs, { sentence: '预览页面加载超时' });
   }
 
   async function take(project: string, { url, contents }: CaptureTarget, request: BridgeRequest) {
-    const { png, width, height } = await within(captureMs, '预览截图超时', capturePage(contents, readSize(request)));
+    const { png, width, height } = await withTimeout(capturePage(contents, readSize(request)), captureMs, { sentence: '预览截图超时' });
     const { pathname, search } = new URL(url);
     return cache.add(project, png, { page: pathname + search, width, height, purpose: text(request.purpose) });
   }
@@ -162,16 +164,4 @@ const text = (value: unknown) => (typeof value === 'string' ? value : '');
 function readSize({ width, height, mobile, fullPage }: BridgeRequest): CaptureSize {
   const side = (value: unknown) => (Number(value) > 0 ? Math.min(4096, Math.round(Number(value))) : undefined);
   return { width: side(width), height: side(height), mobile: mobile === true, fullPage: fullPage === true };
-}
-
-async function within<Result>(limitMs: number, sentence: string, work: Promise<Result>): Promise<Result> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_done, fail) => {
-    timer = setTimeout(() => fail(new Error(sentence)), limitMs);
-  });
-  try {
-    return await Promise.race([work, late]);
-  } finally {
-    clearTimeout(timer);
-  }
 }
