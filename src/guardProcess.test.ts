@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { expect, test } from 'vitest';
-import { isGroupRunning } from '../tests/support/processGroup';
+import { isGroupRunning } from '../tests/support/processes';
 
 test('a process that ignores the soft signal ends with an application that is killed, and so does what it started', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'private-'));

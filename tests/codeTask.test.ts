@@ -6,6 +6,7 @@ import type { CodeTaskProgressEvent, Qiwu } from '../common/bridge';
 import { device } from '../standins/server/areas/device';
 import { deviceHub } from '../standins/server/areas/deviceHub';
 import { launchApp } from './support/app';
+import { isAlive } from './support/processes';
 import { openServer } from './support/server';
 
 declare const qiwu: Qiwu;
@@ -87,12 +88,3 @@ test('a code task asks, builds an application, is stopped, continued, and tells 
   expect(await second.run('e5', '把标题改成“账本”')).toMatchObject({ status: 'completed' });
   await second.app.close();
 });
-
-function isAlive(pid: number) {
-  try {
-    process.kill(pid, 0);
-    return !/^State:\s*Z/m.test(process.platform === 'linux' ? readFileSync(`/proc/${pid}/status`, 'utf8') : '');
-  } catch {
-    return false;
-  }
-}

@@ -26,7 +26,6 @@ async function openDemo(page: Page, folder: string, name: string) {
   };
 }
 
-const isField = ({ tag }: ElementLocator) => ['input', 'select', 'textarea'].includes(tag);
 const neighboursOf = (locators: StepLocator[]) => locators.flatMap(({ anchors = [] }) => anchors.map(anchor => anchor.locator.domText));
 
 test.for([
@@ -37,7 +36,7 @@ test.for([
   const open = await openDemo(page, folder, name);
   await open();
   const recorded = await page.evaluate<{ index: number; element: ElementLocator }[]>('taught.recordAll(14)');
-  const locators = recorded.map(({ element }) => toStepLocator(element, isField(element) ? 'fill' : 'act'));
+  const locators = recorded.map(({ element }) => toStepLocator(element));
   const changes: Record<string, () => Promise<unknown>> = {
     'loaded again': async () => {},
     'translated around them': () => page.evaluate(`taught.translateAround(${JSON.stringify(neighboursOf(locators))})`),

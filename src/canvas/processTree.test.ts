@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { chmodSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { isGroupRunning } from '../../tests/support/processGroup';
+import { isGroupRunning } from '../../tests/support/processes';
 import { createProcessEnder } from './processTree';
 import { createProject } from './testProject';
 

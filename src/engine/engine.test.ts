@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { isAlive } from '../../tests/support/processes';
 import { createEnv } from '../env';
 import { appRoot } from '../paths';
 import { createEngine, type EngineDeps, type ZaruProgressEvent, type ZaruTaskOptions } from '.';
@@ -64,15 +65,6 @@ function start(deps: Partial<EngineDeps> = {}) {
   });
   return { engine, events, options, run: (scene: string, more = {}) => engine.runZaruTask(`zaru-scene:${scene}`, options(more)) };
 }
-
-const isAlive = (pid: number) => {
-  try {
-    process.kill(pid, 0);
-    return !/^State:\s*Z/m.test(process.platform === 'linux' ? readFileSync(`/proc/${pid}/status`, 'utf8') : '');
-  } catch {
-    return false;
-  }
-};
 
 /** The processes that a scene names in its text. */
 async function pidsOf(events: ZaruProgressEvent[]) {

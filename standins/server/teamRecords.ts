@@ -69,3 +69,4 @@ export function teamRecords<Row extends Stored>({ records }: ServerKit, name: st
     },
   };
 }
+export type TeamRecords<Row extends Stored> = ReturnType<typeof teamRecords<Row>>;

@@ -8,6 +8,7 @@ import { codeProjects } from './codeProjects';
 import { codeRepositories } from './codeRepositories';
 import { deviceHub } from './deviceHub';
 import { publishedSites, siteFiles } from './publishedSites';
+import { smallService } from './smallService';
 
 const base = '/api/desktop-agent/code';
 const project = `${base}/projects/:projectId`;
@@ -268,35 +269,9 @@ export const codePublishing: Area = kit => {
   });
 };
 
-/** A page that needs no package, with the application's name to fill in. */
-const starterTemplate = () =>
-  zipSync({
-    'package.json': strToU8(
-      JSON.stringify(
-        {
-          name: 'app',
-          version: '1.0.0',
-          private: true,
-          type: 'module',
-          scripts: { dev: 'node app.mjs', build: 'node --check app.mjs', start: 'node app.mjs' },
-        },
-        null,
-        2,
-      ),
-    ),
-    'package-lock.json': strToU8(
-      JSON.stringify({ name: 'app', version: '1.0.0', lockfileVersion: 3, requires: true, packages: {} }, null, 2),
-    ),
-    'app.mjs': strToU8(`import { readFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-
-createServer((request, response) => {
-  const isHealth = request.url === '/healthz';
-  response.writeHead(200, { 'content-type': isHealth ? 'text/plain' : 'text/html; charset=utf-8' });
-  response.end(isHealth ? 'ok' : readFileSync('public/index.html'));
-}).listen(Number(process.env.PORT) || 8080, process.env.HOST || '0.0.0.0');
-`),
-    'public/index.html': strToU8(
-      '<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>{{appName}}</title><h1>{{appName}}</h1></html>',
-    ),
-  });
+/** A small application with its name to fill in. */
+const starterTemplate = () => {
+  const page = '<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>{{appName}}</title><h1>{{appName}}</h1></html>';
+  const files = Object.entries({ ...smallService, 'public/index.html': page });
+  return zipSync(Object.fromEntries(files.map(([path, text]) => [path, strToU8(text)])));
+};

@@ -2,6 +2,7 @@
 // runs without any package, tries it, takes its picture, publishes and synchronises when told to, and changes the title.
 
 import type { ChatMessage } from './deviceRules';
+import { smallService } from './smallService';
 
 interface Step {
   tool: RegExp;
@@ -28,13 +29,7 @@ export function planCodeTask(wish: string): { steps: Step[]; tell(answers: strin
     const options = Object.keys(colours).map(label => ({ label }));
     const question = { id: 'colour', question: `“${name}”用什么主题色？`, options, type: 'single' };
     steps.push({ tool: /ask_user_questions$/, input: () => ({ questions: [question] }) });
-    const pack = { name: 'app', version: '1.0.0', private: true, type: 'module' };
-    const scripts = { dev: 'node app.mjs', build: 'node --check app.mjs', start: 'node app.mjs' };
-    write('package.json', () => JSON.stringify({ ...pack, scripts }, null, 2));
-    write('package-lock.json', () =>
-      JSON.stringify({ name: 'app', version: '1.0.0', lockfileVersion: 3, requires: true, packages: { '': pack } }, null, 2),
-    );
-    write('app.mjs', () => program);
+    for (const [path, content] of Object.entries(smallService)) write(path, () => content);
     write('public/index.html', ([answer]) => page(name, chosenColour(answer)));
     steps.push({ tool: /run_terminal_command$/, input: () => ({ command: 'npm run build' }) });
     ends.push(([answer]) => `“${name}”已经写好，主题色是${chosenColour(answer)}。可以打开预览查看。`);
@@ -69,18 +64,6 @@ export const toolAnswers = (messages: ChatMessage[]) =>
 function chosenColour(answer = '') {
   return Object.keys(colours).find(label => answer.includes(label)) ?? '蓝色';
 }
-
-const program = `import { createReadStream, existsSync } from 'node:fs';
-import { createServer } from 'node:http';
-
-const page = new URL('./public/index.html', import.meta.url);
-createServer((request, response) => {
-  if (request.url === '/healthz') return response.end('ok');
-  if (!existsSync(page)) return response.writeHead(404).end();
-  response.setHeader('content-type', 'text/html; charset=utf-8');
-  createReadStream(page).pipe(response);
-}).listen(Number(process.env.PORT) || 3000, process.env.HOST || '0.0.0.0');
-`;
 
 const page = (title: string, colour: string) => `<!doctype html>
 <html lang="zh-CN">

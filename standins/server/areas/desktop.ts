@@ -68,9 +68,8 @@ export const desktop: Area = kit => {
     },
   });
 
-  // What the shell asks at every start. The areas of these two answer in their place once they are here.
+  // The shell asks this at every start.
   kit.on('GET /api/enterprise/ambassador/me', () => ({}));
-  kit.on('GET /api/enterprise/code/projects', () => ({ projects: [] }));
 
   kit.on('GET /api/agreement-config', () => {
     const addressOf = (name: string) => `${kit.origin()}/agreements/${name}`;

@@ -86,7 +86,11 @@ function createDeviceHub({ records, onClose }: ServerKit) {
   function addDevice({ userId, teamId, clientId, name, platform }: Omit<Device, 'id' | 'token' | 'boundAt'>): Device {
     const known = clientId ? devices.find(device => device.clientId === clientId) : undefined;
     // The same user keeps the token, so that what runs on the computer goes on; another user never gets it.
-    if (known?.userId === userId) return Object.assign(known, { name, teamId });
+    if (known?.userId === userId) {
+      Object.assign(known, { name, teamId });
+      records.save();
+      return known;
+    }
     if (known) revoke(known.id);
     const token = randomBytes(24).toString('base64url');
     const device = { id: randomUUID(), clientId, token, userId, teamId, name, platform, boundAt: Date.now() };

@@ -58,6 +58,16 @@ test('what entries refer to cannot be deleted, and the subject tree pages its ro
   expect([data.length, total, data[0].children?.map(child => child.code)]).toEqual([2, 6, ['600101', '600102']]);
 });
 
+test('no two companies or subjects share a code', async () => {
+  const { finance } = (await openServer()).signedIn('林晓');
+  const add = async (name: string) => (await finance.createCompany({ name })).data;
+  const [first, second] = [await add('甲'), await add('乙')];
+  await finance.deleteCompany(first.id);
+  expect((await add('丙')).code).not.toBe(second.code);
+  const { data: subject } = await finance.createSubject({ name: '差旅', code: '990001' });
+  await expect(finance.updateSubject(subject.id, { name: '差旅', code: '600101' })).rejects.toEqual(refusal(409, 'CODE_EXISTS'));
+});
+
 test.each([
   ['昨天收到西子大酒店货款 1.2万元到招行基本户', [['income', 12000, '西子大酒店', 1]]],
   [

@@ -1,12 +1,37 @@
 import { type AccountSubject, type FinanceAccount, financeTable } from '../../../common/api/finance';
-import { type OperationCall, Refusal, type ServerKit } from '../kit';
+import { type Call, type OperationCall, Refusal, type ServerKit } from '../kit';
 import { matches, pageOf } from '../paging';
-import { type Books, envelope, idOf, textOf } from './financeBooks';
+import type { TeamRecords } from '../teamRecords';
+import { type Books, type Entry, envelope, idOf, type Owner, textOf } from './financeBooks';
 
 /** What entries refer to: companies, bank accounts, accounting subjects and trading partners. */
 export function serveArchives(kit: ServerKit, { access, companies, accounts, subjects, partners, books, sources, isUsed }: Books) {
   function refuseUsed(used: boolean, title: string) {
     if (used) throw new Refusal(409, `${title}已有账目，不能删除`, 'IN_USE');
+  }
+
+  function refuseKnownCode(team: Owner, code: string) {
+    if (subjects.all(team).some(subject => subject.code === code)) throw new Refusal(409, '科目编码已存在', 'CODE_EXISTS');
+  }
+
+  /** Deletes a record that no entry refers to and that has none below it. */
+  function removal<Row extends { id: number; code?: string; parentCode?: string }>(
+    archive: TeamRecords<Row>,
+    title: string,
+    refers: (entry: Entry, row: Row) => boolean,
+  ) {
+    return (call: Pick<Call, 'token' | 'params'>) => {
+      const { team } = access.enter(call);
+      const row = archive.find(team, call.params.id);
+      refuseUsed(
+        isUsed(team, entry => refers(entry, row)),
+        `该${title}`,
+      );
+      if (row.code && archive.all(team).some(other => other.parentCode === row.code && other.id !== row.id))
+        throw new Refusal(409, `请先删除下级${title}`, 'HAS_CHILDREN');
+      archive.remove(team, row.id);
+      return envelope(null);
+    };
   }
 
   function named(body: Record<string, unknown> | undefined): Record<string, unknown> & { name: string } {
@@ -42,25 +67,15 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
     listCompanies: call => listing(companies.all(access.enter(call).team), call, row => [row.code, row.taxNo]),
     createCompany(call) {
       const { team } = access.enter(call);
-      const code = `C${String(companies.all(team).length + 1).padStart(3, '0')}`;
+      const last = Math.max(0, ...companies.all(team).map(company => Number(company.code.slice(1))));
+      const code = `C${String(last + 1).padStart(3, '0')}`;
       return envelope(companies.add(team, { parentCode: '', type: 'company', ...named(call.body), code }));
     },
     updateCompany(call) {
       const { code: _kept, ...changes } = named(call.body);
       return envelope(companies.change(access.enter(call).team, call.params.id, changes));
     },
-    deleteCompany(call) {
-      const { team } = access.enter(call);
-      const { id, code } = companies.find(team, call.params.id);
-      refuseUsed(
-        isUsed(team, entry => entry.companyId === id),
-        '该公司',
-      );
-      if (companies.all(team).some(row => row.parentCode === code && row.id !== id))
-        throw new Refusal(409, '请先删除下级公司', 'HAS_CHILDREN');
-      companies.remove(team, id);
-      return envelope(null);
-    },
+    deleteCompany: removal(companies, '公司', (entry, { id }) => entry.companyId === id),
 
     listAccounts: call => listing(accounts.all(access.enter(call).team), call, row => [row.accountNo, row.bankName]),
     createAccount(call) {
@@ -68,16 +83,7 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
       return envelope(accounts.add(access.enter(call).team, { ...start, ...cleanAccount(named(call.body)) } as Omit<FinanceAccount, 'id'>));
     },
     updateAccount: call => envelope(accounts.change(access.enter(call).team, call.params.id, cleanAccount(named(call.body)))),
-    deleteAccount(call) {
-      const { team } = access.enter(call);
-      const { id } = accounts.find(team, call.params.id);
-      refuseUsed(
-        isUsed(team, entry => entry.accountId === id),
-        '该账户',
-      );
-      accounts.remove(team, id);
-      return envelope(null);
-    },
+    deleteAccount: removal(accounts, '账户', (entry, { id }) => entry.accountId === id),
 
     listSubjects(call) {
       const all = subjects.all(access.enter(call).team);
@@ -91,32 +97,23 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
       const { team } = access.enter(call);
       const code = textOf(call.body?.code);
       if (!code) throw new Refusal(400, '请填写科目编码', 'FIELD_REQUIRED');
-      if (subjects.all(team).some(subject => subject.code === code)) throw new Refusal(409, '科目编码已存在', 'CODE_EXISTS');
+      refuseKnownCode(team, code);
       return envelope(subjects.add(team, { direction: '', parentCode: '', ...named(call.body), code }));
     },
     updateSubject(call) {
       const { team } = access.enter(call);
       const { code } = subjects.find(team, call.params.id);
       const wanted = textOf(call.body?.code) || code;
-      if (wanted !== code)
+      if (wanted !== code) {
+        refuseKnownCode(team, wanted);
         refuseUsed(
           isUsed(team, entry => entry.subjectCode === code),
           '该科目编码',
         );
+      }
       return envelope(subjects.change(team, call.params.id, { ...named(call.body), code: wanted }));
     },
-    deleteSubject(call) {
-      const { team } = access.enter(call);
-      const { id, code } = subjects.find(team, call.params.id);
-      refuseUsed(
-        isUsed(team, entry => entry.subjectCode === code),
-        '该科目',
-      );
-      if (subjects.all(team).some(row => row.parentCode === code && row.id !== id))
-        throw new Refusal(409, '请先删除下级科目', 'HAS_CHILDREN');
-      subjects.remove(team, id);
-      return envelope(null);
-    },
+    deleteSubject: removal(subjects, '科目', (entry, { code }) => entry.subjectCode === code),
 
     listPartners: call => listing(partners.all(access.enter(call).team), call, row => [row.taxNo]),
     createPartner: call => envelope(partners.add(access.enter(call).team, { type: 'customer', ...named(call.body) })),
@@ -128,15 +125,6 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
         for (const entry of books[source].all(team)) if (entry.counterpartyName === before) entry.counterpartyName = partner.name;
       return envelope(partner);
     },
-    deletePartner(call) {
-      const { team } = access.enter(call);
-      const { id, name } = partners.find(team, call.params.id);
-      refuseUsed(
-        isUsed(team, entry => entry.counterpartyName === name),
-        '该往来企业',
-      );
-      partners.remove(team, id);
-      return envelope(null);
-    },
+    deletePartner: removal(partners, '往来企业', (entry, { name }) => entry.counterpartyName === name),
   });
 }

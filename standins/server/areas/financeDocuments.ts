@@ -51,38 +51,18 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
 
     listAccruals: call => documents(access.enter(call), 'accrual', call, toAccrual),
     createAccrual(call) {
-      const { team } = access.enter(call);
       const { direction, sellerName, accrualItem, ...fields } = call.body ?? {};
-      const row = book(
-        team,
-        {
-          ...fromDocument(fields),
-          entryType: direction === 'payable' ? 'payable' : 'receivable',
-          counterpartyName: textOf(sellerName),
-          summary: textOf(accrualItem),
-        },
-        manual(fields),
-      );
-      return envelope(toAccrual(team, books.accrual.find(team, row.id)));
+      const entryType = direction === 'payable' ? 'payable' : 'receivable';
+      return create(access.enter(call), 'accrual', { ...fields, entryType }, sellerName, accrualItem, toAccrual);
     },
     deleteAccrual: call => removeDocument(access.enter(call), 'accrual', call.params.id),
     listAccrualSettlements: call => history(access.enter(call), 'accrual', call.params.id),
 
     listAdvances: call => documents(access.enter(call), 'advance', call, toAdvance),
     createAdvance(call) {
-      const { team } = access.enter(call);
       const { direction, counterpartyName, advanceItem, ...fields } = call.body ?? {};
-      const row = book(
-        team,
-        {
-          ...fromDocument(fields),
-          entryType: direction === 'payment' ? 'advance_payment' : 'advance_receipt',
-          counterpartyName: textOf(counterpartyName),
-          summary: textOf(advanceItem),
-        },
-        manual(fields),
-      );
-      return envelope(toAdvance(team, books.advance.find(team, row.id)));
+      const entryType = direction === 'payment' ? 'advance_payment' : 'advance_receipt';
+      return create(access.enter(call), 'advance', { ...fields, entryType }, counterpartyName, advanceItem, toAdvance);
     },
     deleteAdvance: call => removeDocument(access.enter(call), 'advance', call.params.id),
     listAdvanceSettlements: call => history(access.enter(call), 'advance', call.params.id),
@@ -101,11 +81,20 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
   });
 
   /** A document names its month; the entry then stands on that month's first day. */
-  function fromDocument(fields: Record<string, unknown>): Partial<BookkeepingEntryBody> {
+  function create<Document>(
+    { team }: Caller,
+    source: 'accrual' | 'advance',
+    fields: Record<string, unknown>,
+    counterparty: unknown,
+    item: unknown,
+    to: (team: Owner, entry: Entry) => Document,
+  ) {
     const period = textOf(fields.period);
-    return { ...fields, entryDate: /^\d{4}-\d{2}$/.test(period) ? `${period}-01` : period } as Partial<BookkeepingEntryBody>;
+    const entryDate = /^\d{4}-\d{2}$/.test(period) ? `${period}-01` : period;
+    const body = { ...fields, entryDate, counterpartyName: textOf(counterparty), summary: textOf(item) } as Partial<BookkeepingEntryBody>;
+    const { id } = book(team, body, { entrySource: 'manual', remark: textOf(fields.remark) });
+    return envelope(to(team, books[source].find(team, id)));
   }
-  const manual = ({ remark }: Record<string, unknown>) => ({ entrySource: 'manual', remark: textOf(remark) });
 
   function toDocument(team: Owner, entry: Entry) {
     const { id, companyId, accountId, subjectCode, dueDate, remark } = entry;
