@@ -15,11 +15,12 @@ export async function startBrowser() {
 export async function besideServer(work) {
   const folder = mkdtempSync(join(tmpdir(), 'bench-server-'));
   const server = await startDevelopmentServer({ data: folder, env: process.env });
-  const browser = await startBrowser();
+  let browser;
   try {
+    browser = await startBrowser();
     return await work(browser, server.origin);
   } finally {
-    await browser.close();
+    await browser?.close();
     await server.stop();
     rmSync(folder, { recursive: true, force: true });
   }

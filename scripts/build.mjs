@@ -87,8 +87,7 @@ export async function build({ ui = true, minify = false } = {}) {
     const from = join(root, 'pages/windows', entry.name);
     const to = join(out, 'windows', entry.name);
     mkdirSync(to, { recursive: true });
-    for (const file of readdirSync(from))
-      if (/\.(html|css|svg|png)$/.test(file)) if (!(file === 'main.css')) cpSync(join(from, file), join(to, file));
+    for (const file of readdirSync(from)) if (/\.(html|css|svg|png)$/.test(file)) cpSync(join(from, file), join(to, file));
   }
   if (ui && existsSync(join(root, 'ui/vite.config.ts'))) {
     const { build: buildUi } = await import('vite');

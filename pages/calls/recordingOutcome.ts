@@ -1,7 +1,6 @@
 import type { RecordingOutcome } from '../../common/recording';
-import { compactText, queryAll, renderedTextOf } from '../locator';
+import { compactText, renderedTextOf, shownNotices } from '../locator';
 
-const notice = ['toast', 'message', 'notice', 'notification', 'alert'].map(word => `[class*="${word}"]`).join(', ');
 const countPhrase = /[\u4e00-\u9fa5]{0,6}\s*\d{1,6}\s*[条个位项人次份]/g;
 
 /** What the page shows at the end of a demonstration. */
@@ -10,7 +9,7 @@ export default function recordingOutcome(): RecordingOutcome {
   return {
     url: location.href,
     title: compactText(document.title, 80),
-    notices: queryAll(document, `${notice}, [role="alert"], [role="status"]`)
+    notices: shownNotices(document)
       .map(element => compactText(renderedTextOf(element), 60))
       .filter(Boolean)
       .slice(0, 5),

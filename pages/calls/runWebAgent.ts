@@ -98,7 +98,7 @@ function relayFetch(base: string) {
 
 /**
  * A native dialog holds up the page, and the agent with it, until somebody at the computer answers. The agent hears of it
- * instead. What the page wants confirmed is confirmed when the agent does the same again. Gives the dialogs back at the end.
+ * instead. What the page wants confirmed is confirmed when the agent does the same again. The answer gives the dialogs back.
  */
 function takeDialogs(tell: (text: string) => void) {
   const { alert, confirm, prompt } = window;
@@ -137,9 +137,12 @@ export default async function runWebAgent({ task, config, maxActions }: WebAgent
     onAfterTask: (running: Agent) => report('task-done', lastStep(running)),
   });
   window.__qiwuTendrilInstance = agent;
-  const giveDialogsBack = takeDialogs(text => agent.pushObservation(text));
+  // Not when the task has ended: the next agent may have taken them by then.
+  agent.addEventListener(
+    'dispose',
+    takeDialogs(text => agent.pushObservation(text)),
+  );
   const end = () => {
-    giveDialogsBack();
     agent.dispose();
     if (window.__qiwuTendrilInstance === agent) window.__qiwuTendrilInstance = null;
   };
@@ -154,7 +157,7 @@ export default async function runWebAgent({ task, config, maxActions }: WebAgent
       if (!maxActions || actions < maxActions) return;
       // The page gets a moment to react to the last action.
       setTimeout(() => {
-        window.__qiwuTendrilStopped = true;
+        if (window.__qiwuTendrilInstance === agent) window.__qiwuTendrilStopped = true;
         resolve({ status: 'completed', text: '已完成该步操作（单步限制）' });
       }, 400);
     });

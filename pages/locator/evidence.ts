@@ -2,7 +2,7 @@ import type { ContainerBrief, ElementBrief, LoaderSighting, LoadingBaseline, UiS
 import { isElement } from './context';
 import { renderedTextOf, toggleControlOf } from './controls';
 import { clip } from './dialect';
-import { deriveItemSelector } from './matching';
+import { deriveItemSelector, isVisible } from './matching';
 import { cssPath, idOf, queryAll, tagOf } from './paths';
 
 const interactiveElements =
@@ -154,6 +154,10 @@ export function loaderSignature(element: Element): string {
   const parentHint = parent ? `${tagOf(parent)}#${clip(idOf(parent), 48)}.${Array.from(parent.classList).slice(0, 2).join('.')}` : '';
   return [tagOf(element), element.getAttribute('role') ?? '', clip(idOf(element), 64), classes.slice(0, 4).join('.'), parentHint].join('|');
 }
+
+const notice = ['toast', 'message', 'notice', 'notification', 'alert'].map(word => `[class*="${word}"]`).join(', ');
+/** What a page tells its visitor at the moment. Pages keep the messages that they may show hidden in themselves. */
+export const shownNotices = (page: Document) => queryAll(page, `${notice}, [role="alert"], [role="status"]`).filter(isVisible);
 
 /** The visible loading indicators of a page, in document order. */
 export function visibleLoaders(page: Document = document): Element[] {

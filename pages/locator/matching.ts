@@ -61,8 +61,7 @@ export function innermost(elements: Element[]): Element[] {
 /** Elements whose tops differ by no more lie on one line. */
 const lineTolerance = 8;
 /** Line by line, from left to right. */
-export function inReadingOrder(elements: Element[]): Element[] {
-  const placed = elements.map(element => ({ element, box: element.getBoundingClientRect() }));
+function inReadingOrder(placed: { element: Element; box: DOMRect }[]): Element[] {
   const lines: (typeof placed)[] = [];
   for (const one of placed.sort((one, other) => one.box.top - other.box.top)) {
     const line = lines.at(-1);
@@ -70,6 +69,22 @@ export function inReadingOrder(elements: Element[]): Element[] {
     else lines.push([one]);
   }
   return lines.flatMap(line => line.sort((one, other) => one.box.left - other.box.left)).map(({ element }) => element);
+}
+
+/** The visible elements without children whose centre lies in a box of the window, in the order in which they are read. */
+export function leavesWithin(
+  { left, top, right, bottom }: Record<'left' | 'top' | 'right' | 'bottom', number>,
+  elements: Element[],
+): Element[] {
+  const placed = elements
+    .filter(element => !element.firstElementChild && isVisible(element))
+    .map(element => ({ element, box: element.getBoundingClientRect() }))
+    .filter(({ box }) => {
+      const x = box.left + box.width / 2;
+      const y = box.top + box.height / 2;
+      return x >= left && x <= right && y >= top && y <= bottom;
+    });
+  return inReadingOrder(placed);
 }
 
 export function poolFor(tag: unknown): string {

@@ -1,5 +1,5 @@
 import type { ListSelector, PageOperations } from '../../common/skill/pageOperations';
-import { isVisible, queryAll, tagOf } from '../locator';
+import { isVisible, queryAll, shownNotices, tagOf } from '../locator';
 import { candidates, renderedText } from './candidates';
 import { collectLoadingState } from './readiness';
 
@@ -82,16 +82,9 @@ export function deriveItems({ locator }: PageOperations['deriveItems'][0]): Page
 /** Whether the page says that an action succeeded. */
 export function verifyOutcome({ expectText }: PageOperations['verifyOutcome'][0]): PageOperations['verifyOutcome'][1] {
   const cut = (value: unknown, limit: number) => (typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, limit) : '');
-  const places = [
-    ...['toast', 'message', 'notice', 'notification', 'alert'].map(word => `[class*="${word}"]`),
-    '[role="alert"]',
-    '[role="status"]',
-  ].join(', ');
   const documents = shownDocuments();
-  // Pages keep the messages that they may show hidden in themselves.
   const notices = documents
-    .flatMap(page => queryAll(page, places))
-    .filter(isVisible)
+    .flatMap(shownNotices)
     .map(element => cut(renderedText(element), 80))
     .filter(Boolean)
     .slice(0, 6);

@@ -1,6 +1,6 @@
 import type { RegionRatios } from '../../common/locator';
 import type { PageOperations, ReadingRules, ReadValue } from '../../common/skill/pageOperations';
-import { contentOf, inReadingOrder, isVisible } from '../locator';
+import { contentOf, leavesWithin } from '../locator';
 import { pick, type Root, renderedText, withRoot } from './candidates';
 
 function shownValue(element: Element): string {
@@ -47,14 +47,8 @@ function extractRegionValue(element: Element, region: RegionRatios, rules: Readi
   const right = left + box.width * ratio(region.widthRatio);
   const bottom = top + box.height * ratio(region.heightRatio);
   const descendants = Array.from(element.querySelectorAll('*')).slice(0, 6000);
-  const leaves = (descendants.length ? descendants : [element]).filter(node => {
-    if (node.firstElementChild || !isVisible(node)) return false;
-    const at = node.getBoundingClientRect();
-    const x = at.left + at.width / 2;
-    const y = at.top + at.height / 2;
-    return x >= left && x <= right && y >= top && y <= bottom;
-  });
-  const text = inReadingOrder(leaves).map(shownValue).filter(Boolean).join('\n').trim();
+  const leaves = leavesWithin({ left, top, right, bottom }, descendants.length ? descendants : [element]);
+  const text = leaves.map(shownValue).filter(Boolean).join('\n').trim();
   const kept = keepMatch(text, rules, '已读取框选区域，但没有匹配“只保留符合规则的部分”');
   return 'status' in kept ? kept : { status: 'ok', value: kept.text, empty: !kept.text, selectedElements: leaves.length };
 }

@@ -1,5 +1,5 @@
 import type { ElementLocator, RegionRatios } from '../../common/locator';
-import { compactText, controlValue, inReadingOrder, isVisible, queryAll, renderedTextOf } from '../locator';
+import { compactText, controlValue, leavesWithin, queryAll, renderedTextOf } from '../locator';
 import { createLayer, draw, type Layer } from '../overlay/layers';
 
 const smallest = 8;
@@ -39,16 +39,8 @@ export function regionContainer({ left, top, right, bottom }: Rect): Element {
 
 /** The visible text inside the box, line by line. What a secret field holds is no text. */
 export function regionSelectionText(rect: Rect, isSecret: (element: Element) => boolean): string {
-  const inside = queryAll(document, 'body *')
-    .slice(0, mostElements)
-    .filter(element => {
-      if (element.childElementCount > 0 || !isVisible(element)) return false;
-      const box = element.getBoundingClientRect();
-      const x = box.left + box.width / 2;
-      const y = box.top + box.height / 2;
-      return x >= rect.left && x <= rect.right && y >= rect.top && y <= rect.bottom;
-    });
-  const texts = inReadingOrder(inside).map(element => (isSecret(element) ? '' : renderedTextOf(element) || controlValue(element)));
+  const inside = leavesWithin(rect, queryAll(document, 'body *').slice(0, mostElements));
+  const texts = inside.map(element => (isSecret(element) ? '' : renderedTextOf(element) || controlValue(element)));
   return compactText(texts.join(' '), sampleLimit);
 }
 

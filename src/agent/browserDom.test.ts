@@ -88,6 +88,13 @@ describe.concurrent('the in-page extractor', () => {
     const silent = { isDestroyed: () => false, getURL: () => '', executeJavaScript: () => new Promise(() => {}) };
     const reading = runBrowserDom({}, undefined, undefined, 300, { getActiveWebContents: () => silent });
     await expect(reading).rejects.toThrow('等待页面数据渲染稳定超时');
+    await page.setContent(orders(2));
+    const silentOnceTurned = {
+      ...silent,
+      executeJavaScript: (code: string) => (code.includes('textLimit":') ? page.evaluate(code) : new Promise(() => {})),
+    };
+    const turning = runBrowserDom({ paginate: true }, undefined, undefined, 3000, { getActiveWebContents: () => silentOnceTurned });
+    await expect(turning).rejects.toThrow('等待页面数据渲染稳定超时');
     await expect(extract(page, { selector: '#none' })).rejects.toThrow('页面中找不到区域：#none');
     await expect(extract(page, {}, { signal: AbortSignal.abort() })).rejects.toThrow('抽取任务已停止');
     await page.close();

@@ -28,6 +28,7 @@ const pollMs = 250;
 const steadyMs = 750;
 const changeChecks = 20;
 const stopped = '抽取任务已停止';
+const unsettled = '等待页面数据渲染稳定超时';
 
 /** Reads one page, or a series of pages by their next-page control, with the sign-in that the page already has. Answers JSON text. */
 export async function runBrowserDom(
@@ -83,7 +84,7 @@ export async function runBrowserDom(
       }
       await sleep(pollMs);
     }
-    throw new Error(last && !sizeOfResult(last) ? '页面已打开，但在等待时间内没有读取到可采集的数据' : '等待页面数据渲染稳定超时');
+    throw new Error(last && !sizeOfResult(last) ? '页面已打开，但在等待时间内没有读取到可采集的数据' : unsettled);
   }
 
   const stateOf = (result: BrowserDomResult) => `${page.getURL()}|${JSON.stringify(result).slice(0, 3000)}`;
@@ -91,12 +92,15 @@ export async function runBrowserDom(
   /** Clicks on to the next page and waits until the page shows something else. */
   async function turnPage(current: BrowserDomResult): Promise<boolean> {
     const before = stateOf(current);
-    if (!(await page.executeJavaScript(pageCall('clickNextPage', job.nextSelector), true))) return false;
+    const clicked = await inTime(page.executeJavaScript(pageCall('clickNextPage', job.nextSelector), true));
+    if (clicked === undefined) throw new Error(unsettled);
+    if (!clicked) return false;
     for (let check = 0; check < changeChecks; check++) {
       await sleep(pollMs);
       checkStop();
       // A click that loads another document takes the call down with the old one; the next check finds the new one.
-      const result = await snapshot().catch(() => undefined);
+      const result = await inTime(snapshot().catch(() => null));
+      if (result === undefined) throw new Error(unsettled);
       if (result && stateOf(result) !== before) return true;
     }
     return false;

@@ -5,6 +5,7 @@ import { BrowserWindow, type WebContents } from 'electron';
 import type { DomExtractPayload } from '../../common/scrape/browserDom';
 import { BROWSER_PARTITION } from '../browser';
 import type { SidecarPlace } from '../engine';
+import { unlessStopped } from '../unlessStopped';
 import { runBrowserDom } from './browserDom';
 import { createSidecarRuns, findSidecar } from './scrapeSidecar';
 
@@ -148,7 +149,8 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
     }
 
     if (signal?.aborted) throw new Error(stopped);
-    if (action === 'extract' || action === 'page') return orStopped(readPage(), signal);
+    // A page that loads or hangs must not hold up a stop.
+    if (action === 'extract' || action === 'page') return unlessStopped(signal, readPage(), new Error(stopped));
     const cdpUrl = action === 'stealth' ? endpoint(folder, 'browser') : '';
     if (action === 'stealth' && !cdpUrl) {
       finish({ engine: 'scrapling', success: false, fallback: false, fallbackReason: 'cdp-unavailable' });
@@ -170,16 +172,6 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
   return { run, availabilityInfo, isAvailable: () => availabilityInfo().available, stopAll: sidecar.stopAll };
 }
 export type ScrapeRunner = ReturnType<typeof createScrapeRunner>;
-
-/** A page that loads or hangs must not hold up a stop. */
-function orStopped<Result>(work: Promise<Result>, signal: AbortSignal | undefined): Promise<Result> {
-  if (!signal) return work;
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(new Error(stopped));
-    signal.addEventListener('abort', stop, { once: true });
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
-  });
-}
 
 async function openTarget(
   view: ScrapeView,

@@ -152,6 +152,9 @@ test('tabs and terminals are opened and closed; a preview without sign-in opens 
   const hint = () => contents().executeJavaScript('getComputedStyle(document.documentElement, "::after").content');
   await expect.poll(hint).toContain('按 Esc 退出');
   await expect.poll(hint).toBe('none');
+  window.webContents.sendInputEvent({ type: 'keyDown', keyCode: 'Escape' });
+  await expect.poll(async () => [window.isFullScreen(), (await state()).focusMode]).toEqual([false, false]);
+  await page(codeBridge.setCanvasFocusMode, true);
   await canvases.openCanvas({ cwd: folder, runtimeToken: 't1-secret' }); // the user comes back from the main window
   expect([window.isFullScreen(), window.isFocused(), (await state()).focusMode]).toEqual([false, true, false]);
   window.destroy();

@@ -28,7 +28,8 @@ export function createAiDownloads({ slot, upload }: { slot: TaskSlot; upload: Up
     const ended = new Promise<string>(done => item.once('done', (_event, state) => done(state)));
     // Aborted by a stop, and also when the account leaves.
     const { signal } = holder.controller;
-    signal.addEventListener('abort', () => cancel(item), { once: true });
+    if (signal.aborted) cancel(item);
+    else signal.addEventListener('abort', () => cancel(item), { once: true });
     holder.downloads.push(
       takeOver({ url, name, mimeType, totalBytes, item, path, ended, signal }, (bytes, contentType) =>
         upload(bytes, name, { contentType, signal }),

@@ -1,8 +1,9 @@
 import type { ServerMessageOf } from '../../common/device/messages';
 import type { ExecutionContext } from '../browser';
+import { unlessStopped } from '../unlessStopped';
 import { type AccountTime, messageOf, type ServerRequest } from './accountTime';
 import type { BridgeContext, BrowserOutcome, DownloadAttachment } from './context';
-import { delay, unlessStopped } from './delay';
+import { delay } from './delay';
 import { createStructuredTasks, readPayload } from './structuredTasks';
 import type { SlotHolder, TaskSlot } from './taskSlot';
 import type { Upload } from './upload';

@@ -101,7 +101,7 @@ test('a page that no longer answers does not keep the recording', async () => {
   await open('/order');
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/order` });
   await hand.capturing();
-  const answer = vi.spyOn(hand.active(), 'executeJavaScript').mockReturnValue(new Promise(() => {}));
+  const answer = vi.spyOn(hand.active().mainFrame, 'executeJavaScript').mockReturnValue(new Promise(() => {}));
   const recording = await stop();
   answer.mockRestore();
   expect([typesOf(recording), recording.outcome]).toEqual([['navigate'], null]);

@@ -201,7 +201,8 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
 
   async function captureOutcome(page: WebContents): Promise<RecordingOutcome | null> {
     try {
-      const reading = page.executeJavaScript(pageCall('recordingOutcome', null), true);
+      // The page itself would answer only once it has loaded, which some pages never do.
+      const reading = page.mainFrame.executeJavaScript(pageCall('recordingOutcome', null), true) as Promise<RecordingOutcome | null>;
       const outcome = await Promise.race([reading, sleep(outcomeMs, null, { ref: false })]);
       return outcome && typeof outcome === 'object' ? outcome : null;
     } catch (error) {

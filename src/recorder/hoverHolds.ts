@@ -53,7 +53,8 @@ export function createHoverHolds({ isRecording, log }: { isRecording(): boolean;
     if (page.isDestroyed()) return void clearHoverHold(page.id);
     try {
       page.focus();
-      page.sendInputEvent({ type: 'mouseMove', x, y, movementX: 0, movementY: 0 });
+      const zoom = page.getZoomFactor(); // the place is one of the page, which may be shown larger or smaller
+      page.sendInputEvent({ type: 'mouseMove', x: Math.round(x * zoom), y: Math.round(y * zoom), movementX: 0, movementY: 0 });
     } catch (error) {
       log(`恢复录制悬停状态失败：${(error as Error).message}`);
     }

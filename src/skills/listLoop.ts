@@ -253,11 +253,12 @@ async function interactInItem(step: BrowserSkillStep, run: SkillRun, item: ListI
   const target = { action, locator, value: subst(step.value, run.vars), optionText: step.optionText ?? '' };
   const act = () => run.operate(page, isInItem ? { kind: 'actItem', ...item, ...target } : { kind: 'act', ...target });
   let answer = await whenOptionComes(run, Date.now() + limitOf(step.waitForMs), act);
-  if (action === 'click' && answer.status === 'timeout') return entry(unanswered);
-  if (answer.status !== 'ok') {
+  const isUnanswered = () => action === 'click' && answer.status === 'timeout';
+  if (answer.status !== 'ok' && !isUnanswered()) {
     await run.waitDuration(600);
     answer = await act();
   }
+  if (isUnanswered()) return entry(unanswered);
   if (answer.status !== 'ok') return entry({ ok: false, reason: answer.status, error: `未能完成「${progressIntent(step)}」` });
 
   const { matchedText } = answer;

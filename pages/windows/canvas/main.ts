@@ -186,11 +186,6 @@ element('copyLogs').onclick = async () => {
 
 document.addEventListener('keydown', event => {
   const { key, metaKey, ctrlKey, shiftKey } = event;
-  if (key === 'Escape' && state.focusMode) {
-    event.preventDefault();
-    void ask(code.setCanvasFocusMode(false));
-    return;
-  }
   if (!(metaKey || ctrlKey) || element('terminal').contains(document.activeElement)) return;
   const actions: Record<string, () => unknown> = {
     l() {

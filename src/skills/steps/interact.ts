@@ -109,6 +109,7 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
     if (revealed.status === 'ok' && revealed.hovered > 0) {
       await run.waitDuration(500);
       const again = await act();
+      if (isClick && again.status === 'timeout') return entry(unanswered);
       if (again.status === 'ok') {
         tell('step-recovered', '悬停父菜单后命中');
         return entry({ ok: true, matchedText: again.matchedText, recovered: 'hover' });

@@ -51,7 +51,7 @@ test('a refused binding signs out; after the user has left it changes nothing', 
   const first = answer;
   hook.current.leave();
   await eventually(() => expect(syncs()).toEqual(['token-1', '']));
-  expect([logout.mock.calls.length, getAuthToken()]).toEqual([1, '']);
+  expect([logout.mock.calls.length, getAuthToken(), desktop.callsOf('browser.recordCancel').length]).toEqual([1, '', 1]);
   hook.current.enter({ ...session, token: 'token-2' });
   await eventually(() => expect(syncs()).toEqual(['token-1', '', 'token-2']));
   first({ ok: false, status: 403 });

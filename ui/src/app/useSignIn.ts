@@ -88,6 +88,8 @@ export function useSignIn() {
       // The request carries the token already; this computer is signed out whatever the server says, and when.
       authApi.logout().catch(() => {});
       clearAuthToken();
+      // A demonstration that goes on could only be saved by whoever signs in next.
+      qiwu?.browser.recordCancel().catch(() => {});
       setSession(undefined);
     },
   };

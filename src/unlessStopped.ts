@@ -1,0 +1,11 @@
+/** Waits for work that can't be stopped itself; a stop ends the waiting, with the signal's reason where no other is given. */
+export function unlessStopped<Value>(signal: AbortSignal | undefined, work: Value, reason?: Error): Promise<Awaited<Value>> {
+  return new Promise((done, fail) => {
+    const stop = () => fail(reason ?? signal?.reason);
+    if (signal?.aborted) stop();
+    signal?.addEventListener('abort', stop, { once: true });
+    Promise.resolve(work)
+      .then(done, fail)
+      .finally(() => signal?.removeEventListener('abort', stop));
+  });
+}
