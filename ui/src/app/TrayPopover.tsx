@@ -2,7 +2,7 @@ import { type ComponentType, type ReactNode, useEffect, useRef, useState } from 
 import { flushSync } from 'react-dom';
 import type { TrayAction } from '../../../common/bridge';
 import { authApi, type EnterpriseSession, enterpriseApi } from '../api';
-import { Box, ButtonBase, Divider, MemberAvatar, OpenWindowIcon, RegionalLoading, SignOutIcon, uiColors } from '../kit';
+import { Box, ButtonBase, Divider, MemberAvatar, OpenWindowIcon, oneLine, RegionalLoading, SignOutIcon, uiColors } from '../kit';
 import { qiwu } from './desktop';
 import assistantAvatar from './images/assistant.svg';
 import { findSection } from './sections';
@@ -98,7 +98,7 @@ function Person({ session: { user }, hiddenKeys }: { session: EnterpriseSession;
     <>
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, px: 2, py: 1.5 }}>
         <MemberAvatar name={name} url={user.avatarUrl} size={40} />
-        <Box sx={{ minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap', fontWeight: 600 }}>{name}</Box>
+        <Box sx={{ ...oneLine, fontWeight: 600 }}>{name}</Box>
       </Box>
       <Divider />
       {rows.length > 0 && (

@@ -12,6 +12,7 @@ import {
   fontSizes,
   LedgerBody,
   ModulePage,
+  oneLine,
   panelRadius,
   RowActions,
   SearchField,
@@ -218,8 +219,6 @@ function AssetCard({ asset, toReturn, onView, onEdit, onDelete }: AssetActions &
     </Box>
   );
 }
-
-const oneLine = { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
 
 const Meta = ({ label, children }: { label: string; children: ReactNode }) => (
   <Box sx={{ minWidth: 0, fontSize: fontSizes.caption }}>

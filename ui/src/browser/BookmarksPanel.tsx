@@ -11,6 +11,7 @@ import {
   NewFolderIcon,
   type Outcome,
   OverflowMenuButton,
+  oneLine,
   uiColors,
 } from '../kit';
 import type { BookmarksChange, BrowserControls } from './controls';
@@ -130,11 +131,8 @@ const row = {
 const name = {
   display: 'block',
   flex: 1,
-  minWidth: 0,
+  ...oneLine,
   py: 0.75,
-  overflow: 'hidden',
   textAlign: 'left',
-  textOverflow: 'ellipsis',
-  whiteSpace: 'nowrap',
   fontSize: 13,
 } as const;

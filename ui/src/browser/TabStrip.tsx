@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import type { BrowserTab } from '../../../common/bridge';
-import { AddIcon, Box, ButtonBase, CloseIcon, GlobeIcon, IconButton, Spinner, uiColors, useDragReorder } from '../kit';
+import { AddIcon, Box, ButtonBase, CloseIcon, GlobeIcon, IconButton, oneLine, Spinner, uiColors, useDragReorder } from '../kit';
 import { type BrowserControls, command } from './controls';
 
 interface TabStripProps {
@@ -98,10 +98,7 @@ export function TabStrip({ tabs, activeId, browser, onNewTab }: TabStripProps) {
               <Box
                 component="span"
                 sx={{
-                  minWidth: 0,
-                  overflow: 'hidden',
-                  textOverflow: 'ellipsis',
-                  whiteSpace: 'nowrap',
+                  ...oneLine,
                   fontSize: 13,
                   fontWeight: selected ? 700 : 400,
                 }}

@@ -1,5 +1,5 @@
 import { type BookkeepingEntryBody, bookkeepingApi, financeRequest, type LedgerEntryRow } from '../api';
-import type { SaveCall } from '../kit';
+import { isRefusal, type SaveCall, statusOf } from '../kit';
 
 const paths: Record<LedgerEntryRow['source'], string> = {
   journal: '/fund/fund-journal',
@@ -36,9 +36,6 @@ export function newBooking() {
   };
 }
 
-const statusOf = (error: unknown) => (error as { status?: number }).status ?? 500;
-/** Nothing was booked. */
-const isRefusal = (error: unknown) => statusOf(error) < 500;
 const isGone = (error: unknown) => statusOf(error) === 404;
 const unless = (isExpected: (error: unknown) => boolean) => (error: unknown) => {
   if (!isExpected(error)) throw error;

@@ -7,6 +7,7 @@ import {
   fontSizes,
   Link,
   MarkdownMessage,
+  oneLine,
   outsideLink,
   semanticTones,
   Typography,
@@ -17,7 +18,6 @@ import { ReviewMark } from './ContractReviewIntake';
 import { type ContractReviewSection, splitReviewSections } from './contractReview';
 import { LegalErrorAlert } from './LegalPage';
 
-const oneLine = { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
 const frame = { border: `1px solid ${uiColors.border}`, borderRadius: '8px', backgroundColor: uiColors.surface };
 
 export function ReviewedFile({ file, note }: { file?: LegalAttachment; note: string }) {

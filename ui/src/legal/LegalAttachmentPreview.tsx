@@ -1,5 +1,5 @@
 import type { LegalAttachment } from '../../../common/api/legal';
-import { Box, FileIcon, Link, outsideLink, thumbnailUrl, uiColors } from '../kit';
+import { Box, FileIcon, Link, oneLine, outsideLink, thumbnailUrl, uiColors } from '../kit';
 import { isPicture } from './legalFormats';
 
 /** The files of a record: the first one in a table, the first eight in a detail, and how many more there are. */
@@ -42,7 +42,7 @@ function Attachment({ file, detail }: { file: LegalAttachment; detail: boolean }
       sx={{ display: 'flex', alignItems: 'center', ...(detail ? card : { p: 0.5 }) }}
     >
       <FileIcon sx={{ fontSize: 20, color: uiColors.subtle }} />
-      {detail && <Box sx={{ overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' }}>{name}</Box>}
+      {detail && <Box sx={oneLine}>{name}</Box>}
     </Link>
   );
 }

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { LegalAttachment } from '../../../common/api/legal';
-import { Box, Button, CloseIcon, chooseFiles, FileIcon, FileTiles, fontSizes, IconButton, UploadIcon, uiColors } from '../kit';
+import { Box, Button, chooseFiles, FileIcon, FileTiles, fontSizes, oneLine, RemoveButton, UploadIcon, uiColors } from '../kit';
 
 export const mostAttachments = 20;
 
@@ -36,12 +36,10 @@ export function LegalFileField({
       {fileName ? (
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0, minHeight: 32 }}>
           <FileIcon sx={{ fontSize: 18, color: uiColors.subtle }} />
-          <Box title={fileName} sx={{ minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' }}>
+          <Box title={fileName} sx={oneLine}>
             {fileName}
           </Box>
-          <IconButton size="small" aria-label={`移除${label}`} disabled={uploading} onClick={onClear}>
-            <CloseIcon sx={{ fontSize: 16 }} />
-          </IconButton>
+          <RemoveButton label={`移除${label}`} disabled={uploading} onClick={onClear} />
         </Box>
       ) : (
         <UploadButton uploading={uploading} text="上传文件" onClick={choose} />

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { Box, Button, type Column, fontSizes, Link, PersonnelTabs, SearchField, SparkIcon, Tab, uiColors } from '../kit';
+import { Box, Button, type Column, fontSizes, Link, oneLine, PersonnelTabs, SearchField, SparkIcon, Tab, uiColors } from '../kit';
 import { LegalLedgerTable } from './LegalLedgerTable';
 import { LegalErrorAlert, LegalPage } from './LegalPage';
 import { LegalSubjectSelect } from './LegalSubjectSelect';
@@ -116,9 +116,7 @@ function Note({ children }: { children: ReactNode }) {
     <Box
       sx={{
         maxWidth: '100%',
-        overflow: 'hidden',
-        textOverflow: 'ellipsis',
-        whiteSpace: 'nowrap',
+        ...oneLine,
         fontSize: fontSizes.caption,
         color: uiColors.subtle,
       }}

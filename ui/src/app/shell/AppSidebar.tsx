@@ -8,6 +8,7 @@ import {
   DeveloperIcon,
   Divider,
   MemberAvatar,
+  oneLine,
   radii,
   Skeleton,
   uiColors,
@@ -206,9 +207,7 @@ function RailButton({ label, icon, selected, minHeight = size.navigationItemMinH
         component="span"
         sx={{
           maxWidth: '100%',
-          overflow: 'hidden',
-          textOverflow: 'ellipsis',
-          whiteSpace: 'nowrap',
+          ...oneLine,
           fontSize: size.navigationLabelSize,
           fontWeight: selected ? 600 : 500,
           lineHeight: 1.3,

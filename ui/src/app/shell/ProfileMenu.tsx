@@ -1,6 +1,18 @@
 import { useEffect, useState } from 'react';
 import { authApi, type EnterpriseChoice, type EnterpriseSession, walletApi } from '../../api';
-import { Box, CheckIcon, Divider, fontSizes, formatYuanFromCents, MemberAvatar, Menu, MenuItem, Spinner, uiColors } from '../../kit';
+import {
+  Box,
+  CheckIcon,
+  Divider,
+  fontSizes,
+  formatYuanFromCents,
+  MemberAvatar,
+  Menu,
+  MenuItem,
+  oneLine,
+  Spinner,
+  uiColors,
+} from '../../kit';
 import { sidebarMetrics } from './AppSidebar';
 
 interface WalletRecord {
@@ -96,7 +108,6 @@ export function ProfileMenu(props: ProfileMenuProps) {
   );
 }
 
-const oneLine = { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
 const split = { display: 'flex', alignItems: 'center', justifyContent: 'space-between' } as const;
 
 /** Read when the menu opens; what can't be read is not shown. */

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { authApi, type EnterpriseSession, type ScanLoginTicket, setAuthToken } from '../../api';
-import { Box, Button, RefreshIcon, semanticTones, sentenceOf, uiColors } from '../../kit';
+import { Box, Button, RefreshIcon, semanticTones, sentenceOf, uiColors, useLatest } from '../../kit';
 import { ScanCode } from './ScanCode';
 
 const pollEveryMs = 2_000;
@@ -14,8 +14,7 @@ export function useScanSignIn(active: boolean, onAuthenticated: (session: Enterp
   const [generating, setGenerating] = useState(false);
   const [status, setStatus] = useState('正在生成小程序码');
   const [error, setError] = useState('');
-  const authenticated = useRef(onAuthenticated);
-  authenticated.current = onAuthenticated;
+  const authenticated = useLatest(onAuthenticated);
   const busy = useRef(false);
 
   async function generate() {

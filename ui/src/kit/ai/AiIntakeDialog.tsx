@@ -10,7 +10,7 @@ import { FileTiles } from '../files/FileTiles';
 import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore } from '../form/fields';
 import { DeleteIcon } from '../icons';
-import { cleanTokens, NoticeAlert, radii, Spinner, StatusChip, toast, uiColors } from '../layout';
+import { cleanTokens, NoticeAlert, oneLine, radii, Spinner, StatusChip, toast, uiColors } from '../layout';
 import { OverlayFrame, type OverlayProps } from '../overlay/OverlayFrame';
 import type { AiReading } from './useAiReading';
 
@@ -153,8 +153,6 @@ export function AiIntakeDialog<Draft extends object>({
   );
 }
 
-const oneLine = { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
-
 function Review<Draft extends object>({
   reading,
   fields = [],
@@ -225,7 +223,6 @@ function Review<Draft extends object>({
                       sx={{
                         display: 'block',
                         flex: 1,
-                        minWidth: 0,
                         px: 1.5,
                         py: 1,
                         textAlign: 'left',

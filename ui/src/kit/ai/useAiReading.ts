@@ -68,13 +68,12 @@ export function useAiReading<Stored, Draft extends object>(
   const latest = useRef(state);
   const [fields, setFields] = useState<FieldDefinition<Draft>[]>();
   const opening = useRef(new AbortController());
-  const busy = state.step === 'uploading' || state.step === 'reading' || state.step === 'storing';
 
   const update = (change: Partial<State<Draft>>) => {
     latest.current = { ...latest.current, ...change };
     setState(latest.current);
   };
-  const isBusy = () => ['uploading', 'reading', 'storing'].includes(latest.current.step);
+  const isBusy = ({ step } = latest.current) => step !== 'files' && step !== 'review';
 
   // An answer that comes after the dialog has gone belongs to nobody.
   useEffect(() => {
@@ -171,7 +170,7 @@ export function useAiReading<Stored, Draft extends object>(
 
   return {
     step: state.step,
-    busy,
+    busy: isBusy(state),
     error: state.error,
     warnings: state.warnings,
     note: state.note,

@@ -11,5 +11,14 @@ export function sentenceOf(error: unknown, fallback: string): string {
   return technical ? fallback : errorMessageOf(error, fallback);
 }
 
+/** The status of the server's answer; nothing when there was none. */
+export function statusOf(cause: unknown): number | undefined {
+  const status = (cause as { status?: unknown } | null | undefined)?.status;
+  return typeof status === 'number' ? status : undefined;
+}
+
+/** A refusal says that nothing was stored; without an answer, or with a broken server, it may have been. */
+export const isRefusal = (cause: unknown): boolean => (statusOf(cause) ?? 500) < 500;
+
 /** The server refused because a record is gone, or not as the user saw it: reading again shows what it is now. */
-export const isOutdated = (cause: unknown): boolean => [404, 409].includes((cause as { status?: number } | null)?.status ?? 0);
+export const isOutdated = (cause: unknown): boolean => [404, 409].includes(statusOf(cause) ?? 0);

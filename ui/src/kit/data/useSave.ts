@@ -3,7 +3,7 @@ import { useCallback, useRef, useState } from 'react';
 import { toast } from '../layout/toast';
 import { isEqual } from './isEqual';
 import { refresh } from './names';
-import { isOutdated, type Outcome, sentenceOf } from './outcome';
+import { isOutdated, isRefusal, type Outcome, sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
 import { useLock } from './useLock';
 
@@ -89,7 +89,7 @@ export function useSave<Input, Value>(
         const once = onceIn(made);
         value = await work(input, { requestKey, once, store: storeWith(once, made, first, input) });
       } catch (cause) {
-        if (endIsKnown(cause)) unsure.current.delete(id);
+        if (isRefusal(cause)) unsure.current.delete(id);
         else unsure.current.set(id, { input, requestKey, first });
         const sentence = sentenceOf(cause, options.failure ?? '操作失败，请重试');
         const reported = options.report !== 'caller';
@@ -152,12 +152,6 @@ function tellSuccess<Input, Value>(success: SaveOptions<Input, Value>['success']
 const refused = { ok: false, error: '', reported: true, cause: undefined } as const;
 
 const newRequestKey = () => `${Date.now()}-${Math.random().toString(36).slice(2, 12)}`;
-
-/** A refusal says that nothing was stored; without an answer, or with a broken server, it may have been. */
-function endIsKnown(cause: unknown): boolean {
-  const status = (cause as { status?: unknown } | null)?.status;
-  return typeof status === 'number' && status < 500;
-}
 
 function storeWith<Input>(
   once: SaveCall['once'],

@@ -3,7 +3,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import Chip from '@mui/material/Chip';
 import Typography from '@mui/material/Typography';
 import { CloseIcon } from '../icons';
-import { cleanTokens, radii, thumbnailUrl, uiColors } from '../layout';
+import { cleanTokens, oneLine, radii, thumbnailUrl, uiColors } from '../layout';
 import { FileTypeIcon } from './FileTypeIcon';
 import { useImagePreview } from './ImagePreviewProvider';
 import { RemoveButton } from './RemoveButton';
@@ -83,7 +83,6 @@ interface TileProps {
 }
 
 const frame = (file: ShownFile) => `1px solid ${file.error ? 'var(--mui-palette-error-main, #B91C1C)' : cleanTokens.color.border}`;
-const oneLine = { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
 
 function SquareTile({ file, removeText, onOpen, onRemove }: TileProps) {
   return (

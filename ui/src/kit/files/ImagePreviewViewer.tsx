@@ -16,7 +16,7 @@ import {
   ZoomInIcon,
   ZoomOutIcon,
 } from '../icons';
-import { brandColor, fontSizes, RegionalLoading, radii, uiColors } from '../layout';
+import { brandColor, fontSizes, oneLine, RegionalLoading, radii, uiColors } from '../layout';
 import type { PreviewTransform } from './previewGestures';
 import type { PreviewImage } from './previewSession';
 
@@ -108,10 +108,7 @@ export function ImagePreviewViewer(props: Props) {
       >
         <Box
           sx={{
-            minWidth: 0,
-            overflow: 'hidden',
-            textOverflow: 'ellipsis',
-            whiteSpace: 'nowrap',
+            ...oneLine,
             fontSize: fontSizes.body,
             fontWeight: 500,
           }}

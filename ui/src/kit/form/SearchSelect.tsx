@@ -4,7 +4,7 @@ import TextField from '@mui/material/TextField';
 import { type Key, type ReactNode, useRef, useState } from 'react';
 import { ChevronRightIcon, ExpandMoreIcon } from '../icons';
 import { sendsForm } from '../input/keys';
-import { Spinner, toast } from '../layout';
+import { oneLine, Spinner, toast } from '../layout';
 import { fieldAttributes } from './fieldAttributes';
 import type { Choice, FieldProps } from './fields';
 import { useFetchedChoices } from './useFetchedChoices';
@@ -168,11 +168,7 @@ export function SearchSelect({
           sx={isTree ? { '&&&&': { justifyContent: 'flex-start', pl: 1 + (option.depth ?? 0) * 2 } } : undefined}
         >
           {isTree && !option.creates && <BranchToggle option={option} collapsed={collapsed} onToggle={setCollapsed} />}
-          <Box
-            component="span"
-            title={option.creates ? undefined : option.label}
-            sx={{ minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' }}
-          >
+          <Box component="span" title={option.creates ? undefined : option.label} sx={oneLine}>
             {option.creates ? createOptionLabel(option.creates) : contentOf(option)}
           </Box>
         </Box>

@@ -1,6 +1,6 @@
 import Box from '@mui/material/Box';
 import type { ComponentType, ReactNode } from 'react';
-import { brandColor, fontSizes, panelRadius, uiColors, workspaceTokens } from '../layout';
+import { brandColor, fontSizes, oneLine, panelRadius, uiColors, workspaceTokens } from '../layout';
 
 export interface WorkspaceItem {
   id: string;
@@ -85,7 +85,7 @@ export function DesktopApplicationWorkspace(props: DesktopApplicationWorkspacePr
   );
 }
 
-const oneLine = { display: 'block', overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
+const textLine = { display: 'block', ...oneLine } as const;
 
 function ModuleCard({
   item: { Icon, label, description },
@@ -138,11 +138,11 @@ function ModuleCard({
         <Icon sx={{ fontSize: 18, color: selected ? brandColor.main : uiColors.subtle }} />
       </Box>
       <Box component="span" sx={{ minWidth: 0 }}>
-        <Box component="span" sx={{ ...oneLine, fontSize: fontSizes.body, fontWeight: 600, color: uiColors.text }}>
+        <Box component="span" sx={{ ...textLine, fontSize: fontSizes.body, fontWeight: 600, color: uiColors.text }}>
           {label}
         </Box>
         {description && (
-          <Box component="span" title={description} sx={{ ...oneLine, fontSize: fontSizes.caption, color: uiColors.muted }}>
+          <Box component="span" title={description} sx={{ ...textLine, fontSize: fontSizes.caption, color: uiColors.muted }}>
             {description}
           </Box>
         )}

@@ -16,6 +16,8 @@ export const uiColors = {
 export const radii = { control: 6, panel: 8, overlay: 10 } as const;
 export const panelRadius = `${radii.panel}px`;
 export const chipTokens = { fontSize: 12, fontWeight: 500, lineHeight: '18px', height: 22 } as const;
+/** A text that is cut with an ellipsis where its line ends. */
+export const oneLine = { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
 export const listItemTextTokens = { title: 13, meta: 12, weight: 500, selectedWeight: 600 } as const;
 
 const brandScale = {

@@ -1,7 +1,7 @@
 import Box from '@mui/material/Box';
 import { CheckIcon, FolderIcon } from '../icons';
 import { isComposing } from '../input/keys';
-import { brandColor, cleanTokens, radii, uiColors } from '../layout';
+import { brandColor, cleanTokens, oneLine, radii, uiColors } from '../layout';
 import type { HrDepartmentNode } from './departmentTree';
 import { ExpandButton } from './ExpandButton';
 
@@ -77,10 +77,7 @@ export function DepartmentPickerTreeRow({
             title={name}
             sx={{
               flex: 1,
-              minWidth: 0,
-              overflow: 'hidden',
-              textOverflow: 'ellipsis',
-              whiteSpace: 'nowrap',
+              ...oneLine,
               fontWeight: selected ? 600 : 400,
             }}
           >

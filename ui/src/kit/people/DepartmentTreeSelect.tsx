@@ -10,7 +10,7 @@ import { enterpriseApi } from '../../api';
 import { errorMessageOf } from '../data/outcome';
 import { PickerTextField } from '../form/PickerTextField';
 import { ExpandMoreIcon } from '../icons';
-import { cleanTokens, RegionalLoading, radii, toast, uiColors } from '../layout';
+import { cleanTokens, oneLine, RegionalLoading, radii, toast, uiColors } from '../layout';
 import {
   buildDepartmentTree,
   departmentPath,
@@ -135,15 +135,12 @@ export function DepartmentTreeSelect(props: DepartmentTreeSelectProps) {
       sx={{
         display: 'block',
         flex: 1,
-        minWidth: 0,
         px: 1,
         py: 0.75,
         font: 'inherit',
         fontWeight: selected ? 600 : 400,
         textAlign: 'left',
-        overflow: 'hidden',
-        textOverflow: 'ellipsis',
-        whiteSpace: 'nowrap',
+        ...oneLine,
         '&.Mui-disabled': { opacity: 0.48 },
       }}
     >

@@ -7,7 +7,7 @@ import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react
 import type { EmployeeCounts } from '../../api';
 import { errorMessageOf } from '../data/outcome';
 import { ExpandMoreIcon } from '../icons';
-import { cleanTokens, radii, Spinner, toast, uiColors } from '../layout';
+import { cleanTokens, oneLine, radii, Spinner, toast, uiColors } from '../layout';
 import { buildDepartmentTree, filterDepartmentTree, type HrDepartment, type HrDepartmentNode, toggled } from './departmentTree';
 import { ExpandButton } from './ExpandButton';
 import { PickerSearch } from './PickerSearch';
@@ -192,11 +192,7 @@ function Entry({
         onClick={onClick}
         sx={{ flex: 1, minWidth: 0, minHeight: 36, gap: 1, px: 1, font: 'inherit', fontWeight: active ? 600 : 400, textAlign: 'left' }}
       >
-        <Box
-          component="span"
-          title={children}
-          sx={{ flex: 1, minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' }}
-        >
+        <Box component="span" title={children} sx={{ flex: 1, ...oneLine }}>
           {children}
         </Box>
         <Typography component="span" variant="caption" color="textSecondary" sx={{ fontVariantNumeric: 'tabular-nums' }}>

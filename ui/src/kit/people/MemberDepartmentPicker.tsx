@@ -9,7 +9,7 @@ import { type ReactNode, useMemo, useState } from 'react';
 import { CheckIcon, DepartmentIcon, MembersIcon } from '../icons';
 import { isComposing } from '../input/keys';
 import { listEntry } from '../input/listFocus';
-import { cleanTokens, ResizableSplit, radii, uiColors } from '../layout';
+import { cleanTokens, oneLine, ResizableSplit, radii, uiColors } from '../layout';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { ancestorIds, toggled } from './departmentTree';
 import { ExpandButton } from './ExpandButton';
@@ -96,7 +96,7 @@ function Picker({
             onClick={() => (forMembers ? setFilter(department.id) : toggle(department.id))}
             sx={rowButton}
           >
-            <Box component="span" title={department.name} sx={oneLine}>
+            <Box component="span" title={department.name} sx={rowName}>
               {department.name}
             </Box>
             {members.length > 0 && (
@@ -218,7 +218,7 @@ function Picker({
             <Box sx={{ height: '100%', overflowY: 'auto', p: 2 }}>
               <Box sx={{ ...rowLook(filter === undefined), minHeight: 42 }}>
                 <ButtonBase aria-pressed={filter === undefined} onClick={() => setFilter(undefined)} sx={rowButton}>
-                  <Box component="span" sx={oneLine}>
+                  <Box component="span" sx={rowName}>
                     全部成员
                   </Box>
                   <Typography component="span" variant="caption" color="textSecondary">
@@ -286,7 +286,7 @@ function MemberRow({
       <PickMark picked={picked || locked} disabled={locked} />
       <MemberAvatar name={member.name} url={member.avatarUrl} />
       <Box sx={{ flex: 1, minWidth: 0 }}>
-        <Box sx={{ ...oneLine, fontWeight: 600 }}>{member.name}</Box>
+        <Box sx={{ ...rowName, fontWeight: 600 }}>{member.name}</Box>
         <Typography variant="caption" color="textSecondary" component="div" noWrap>
           {member.subtitle || '团队成员'}
         </Typography>
@@ -296,7 +296,7 @@ function MemberRow({
   );
 }
 
-const oneLine = { flex: 1, minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
+const rowName = { flex: 1, ...oneLine } as const;
 const rowButton = { flex: 1, minWidth: 0, gap: 1, px: 1, alignSelf: 'stretch', textAlign: 'left', font: 'inherit' } as const;
 const rowLook = (active: boolean) => ({
   display: 'flex',

@@ -2,7 +2,7 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import Typography from '@mui/material/Typography';
 import { ChevronRightIcon, DepartmentIcon, MemberIcon } from '../icons';
-import { cleanTokens } from '../layout';
+import { cleanTokens, oneLine } from '../layout';
 
 /** A form field that names a choice of people or departments and opens the picker for it. */
 export function PickerFieldButton({
@@ -63,10 +63,7 @@ export function PickerFieldButton({
           component="span"
           title={summary || undefined}
           sx={{
-            minWidth: 0,
-            overflow: 'hidden',
-            textOverflow: 'ellipsis',
-            whiteSpace: 'nowrap',
+            ...oneLine,
             fontWeight: summary ? 600 : 400,
             color: summary ? 'text.primary' : 'text.secondary',
           }}

@@ -1,4 +1,4 @@
-import { cleanTokens, fontSizes, panelRadius, uiColors, workspaceTokens } from '../layout';
+import { cleanTokens, fontSizes, oneLine, panelRadius, uiColors, workspaceTokens } from '../layout';
 
 /** The look of a table in one style for all its cells: a style for each of them would cost more than the rows. */
 export const tableLook = {
@@ -75,6 +75,6 @@ export const tableLook = {
   },
   '&[data-sideways] [data-fixed=left]': { boxShadow: `inset -1px 0 0 ${workspaceTokens.rowBorder}` },
   '&[data-sideways] [data-fixed=right]': { boxShadow: `inset 1px 0 0 ${workspaceTokens.rowBorder}` },
-  '& [data-cut]': { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  '& [data-cut]': oneLine,
   '& [data-spare]': { width: '100%', p: '0 !important' },
 } as const;
