@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
 import { device } from '../standins/server/areas/device';
-import { deviceHub } from '../standins/server/areas/deviceHub';
+import { deviceHub } from '../standins/server/areas/device/hub';
 import { launchApp } from './support/app';
 import { openServer } from './support/server';
 import { startSite } from './support/site';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
-import { deviceHub } from '../standins/server/areas/deviceHub';
+import { deviceHub } from '../standins/server/areas/device/hub';
 import { launchApp } from './support/app';
 import { makeFolder, openPlatform } from './support/codePlatform';
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { CodeTaskProgressEvent, Qiwu } from '../common/bridge';
 import { device } from '../standins/server/areas/device';
-import { deviceHub } from '../standins/server/areas/deviceHub';
+import { deviceHub } from '../standins/server/areas/device/hub';
 import { launchApp } from './support/app';
 import { isAlive } from './support/processes';
 import { openServer } from './support/server';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
 import { device } from '../standins/server/areas/device';
-import { deviceHub } from '../standins/server/areas/deviceHub';
+import { deviceHub } from '../standins/server/areas/device/hub';
 import { tools } from '../standins/server/areas/tools';
 import { launchApp } from './support/app';
 import { openServer } from './support/server';

@@ -3,7 +3,7 @@ import type { Qiwu } from '../common/bridge/index';
 import type { Recording } from '../common/recording';
 import type { SkillRunResult } from '../common/skill/run';
 import type { BrowserSkillStep } from '../common/skill/spec';
-import { compileRecording } from '../standins/server/recordings/compileRecording';
+import { compileRecording } from '../standins/server/areas/browser/compileRecording';
 import { launchApp, type RunningApp } from './support/app';
 import { type Site, startSite } from './support/site';
 

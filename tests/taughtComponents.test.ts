@@ -6,7 +6,7 @@ import { startTestBrowser, type TestBrowser } from '../src/browser/testBrowser';
 import { createBrowserRecorder } from '../src/recorder/browserRecorder';
 import { createHand } from '../src/recorder/testHand';
 import { setUpRunner } from '../src/skills/testRun';
-import { compileRecording } from '../standins/server/recordings/compileRecording';
+import { compileRecording } from '../standins/server/areas/browser/compileRecording';
 import { bundleModule } from './support/bundle';
 import { type Site, startSite } from './support/site';
 

@@ -4,7 +4,7 @@ import type { Page } from 'playwright';
 import { expect } from 'vitest';
 import type { ElementLocator } from '../common/locator';
 import type { StepLocator } from '../common/skill/pageOperations';
-import { toStepLocator } from '../standins/server/recordings/stepLocator';
+import { toStepLocator } from '../standins/server/areas/browser/stepLocator';
 import { bundleModule } from './support/bundle';
 import { test } from './support/page';
 

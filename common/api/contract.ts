@@ -99,6 +99,15 @@ function keyAfter(place: number, pack: (...args: never[]) => Sent) {
   };
 }
 
+type Joined<Tables> = Tables extends [infer First, ...infer Rest] ? First & Joined<Rest> : unknown;
+type NamedTwice<Tables> = Tables extends [infer First, ...infer Rest] ? (keyof First & keyof Joined<Rest>) | NamedTwice<Rest> : never;
+type EachNameOnce<Tables> = [NamedTwice<Tables>] extends [never] ? unknown : { namedTwice: NamedTwice<Tables> };
+
+/** One table out of several. Two operations of one name don't compile: the error lists them as `namedTwice`. */
+export function joinTables<Tables extends ApiTable[]>(...tables: Tables & EachNameOnce<Tables>): Joined<Tables> {
+  return Object.assign({}, ...tables);
+}
+
 /** The names of a route's path pieces, in order. */
 export function pathNames(route: string): string[] {
   return [...route.matchAll(/\/[:*](\w+)/g)].map(([, name]) => name);

@@ -1,14 +1,13 @@
 import { expect, test } from 'vitest';
-import { fillPath, operation } from './contract';
-import { apiTables } from './index';
+import { fillPath, joinTables, operation } from './contract';
+import { allOperations } from './operations';
 
 test('no two operations share a method and path', () => {
   const owners = new Map<string, string[]>();
-  for (const [client, table] of Object.entries(apiTables))
-    for (const [name, { route }] of Object.entries(table)) {
-      const shape = route.replace(/[:*]\w+/g, ':');
-      owners.set(shape, [...(owners.get(shape) ?? []), `${client}.${name}`]);
-    }
+  for (const { name, route } of allOperations()) {
+    const shape = route.replace(/[:*]\w+/g, ':');
+    owners.set(shape, [...(owners.get(shape) ?? []), name]);
+  }
   expect([...owners].filter(([, names]) => names.length > 1)).toEqual([]);
 });
 
@@ -27,4 +26,11 @@ test('arguments go in order: ids, then one record', () => {
   const named = operation('POST /a/:id', (id: string, names: string[]) => ({ path: { id }, body: { names } })).keyed();
   expect(named.pack('x', ['茶'], 'k')).toEqual({ path: { id: 'x' }, body: { names: ['茶'] }, headers: { 'Idempotency-Key': 'k' } });
   expect(operation('GET /a/:one').pack('x', { page: 2 })).toEqual({ path: { one: 'x' }, query: { page: 2 } });
+});
+
+test('tables are joined only when no name stands in two of them', () => {
+  const [list, remove] = [operation('GET /a'), operation('DELETE /a/:id')];
+  expect(joinTables({ list }, { remove })).toEqual({ list, remove });
+  // @ts-expect-error: the type check refuses the second `list`
+  joinTables({ list }, { remove }, { list: remove });
 });

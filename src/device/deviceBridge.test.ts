@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { device } from '../../standins/server/areas/device';
-import { deviceHub } from '../../standins/server/areas/deviceHub';
+import { deviceHub } from '../../standins/server/areas/device/hub';
 import { company } from '../../standins/server/company';
 import { startServer } from '../../standins/server/index';
 import { createDeviceBridge } from './deviceBridge';

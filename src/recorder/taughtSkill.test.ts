@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import type { RecordedStep, Recording } from '../../common/recording';
-import { compileRecording } from '../../standins/server/recordings/compileRecording';
+import { compileRecording } from '../../standins/server/areas/browser/compileRecording';
 import { newPage } from '../../tests/support/page';
 import { record } from '../../tests/support/recordingPage';
 import { type Site, startSite } from '../../tests/support/site';

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { device } from '../../standins/server/areas/device';
-import { deviceHub } from '../../standins/server/areas/deviceHub';
+import { deviceHub } from '../../standins/server/areas/device/hub';
 import { tools } from '../../standins/server/areas/tools';
 import { startServer } from '../../standins/server/index';
 import { type Display, startDisplay } from '../../tests/support/display';

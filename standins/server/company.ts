@@ -1,6 +1,6 @@
 import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from 'node:crypto';
 import type { EnterpriseSession, TeamRole } from '../../common/api/auth';
-import type { EmployeePickerItem, EmploymentStatus } from '../../common/api/employees';
+import type { EmployeePickerItem, EmploymentStatus } from '../../common/api/hr/employees';
 import type { Department, TeamMember } from '../../common/api/team';
 import { departmentSeeds, staffSeeds, teamSeeds } from './companySeed';
 import { type Call, Refusal, type ServerKit } from './kit';

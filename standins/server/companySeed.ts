@@ -1,4 +1,4 @@
-import type { EmploymentStatus } from '../../common/api/employees';
+import type { EmploymentStatus } from '../../common/api/hr/employees';
 
 // A tea company with shops, an online business and a small second team. One line for each person:
 // name, position, department, level; then what is special about them.

@@ -6,6 +6,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { operation } from '../../common/api/contract';
 import type { UploadCredential } from '../../common/api/uploads';
 import { openServer } from '../../tests/support/server';
+import { accounts } from './areas';
 import { jobs } from './jobs';
 import type { Area } from './kit';
 import { documentText, makeDocx } from './storage';
@@ -80,12 +81,12 @@ test('the built product UI is served with its types, and nothing beside it', asy
 });
 
 test('an operation without a route answers 501 with its name', async () => {
-  const server = await openServer();
-  await expect(server.signedIn('林晓').enterprise.listHrLeaveTypes(true)).rejects.toMatchObject({
-    answer: { status: 501, code: 'NOT_IMPLEMENTED', operation: 'enterpriseApi.listHrLeaveTypes' },
+  const server = await openServer({ areas: [accounts] });
+  await expect(server.signedIn('林晓').enterprise.listMembers()).rejects.toMatchObject({
+    answer: { status: 501, code: 'NOT_IMPLEMENTED', operation: 'team.listMembers' },
   });
-  expect(server.missingOperations()).toContain('enterpriseApi.listHrLeaveTypes');
-  expect(server.missingOperations()).not.toContain('enterpriseApi.listMembers');
+  expect(server.missingOperations()).toContain('team.listMembers');
+  expect(server.missingOperations()).not.toContain('auth.login');
 });
 
 interface Tea {

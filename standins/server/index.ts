@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { WebSocketServer } from 'ws';
-import { apiTables } from '../../common/api';
+import { allOperations } from '../../common/api/operations';
 import * as areas from './areas';
 import { findUiFile } from './builtUi';
 import { type Area, type Call, type Handler, Records, Refusal, Reply, type ServerKit } from './kit';
@@ -119,9 +119,9 @@ export async function startServer({ data, port = 5555, areas: chosen = Object.va
   return {
     origin,
     kit,
-    /** The operations of the clients that no area answers yet, as `client.operation`. */
+    /** The operations of the clients that no area answers yet, as `area.operation`. */
     missingOperations: () =>
-      operations()
+      allOperations()
         .filter(({ route }) => !routes.some(known => `${known.method} ${known.path}` === route))
         .map(({ name }) => name),
     async close() {
@@ -136,14 +136,8 @@ export async function startServer({ data, port = 5555, areas: chosen = Object.va
   };
 }
 
-function operations() {
-  return Object.entries(apiTables).flatMap(([client, table]) =>
-    Object.entries(table).map(([name, { route }]) => ({ name: `${client}.${name}`, route })),
-  );
-}
-
 function notImplemented(method: string, path: string): Refusal {
-  const known = operations()
+  const known = allOperations()
     .map(({ name, route }) => ({
       name,
       pattern: new RegExp(`^${route.replace(/[:*]\w+/g, '[^/]+')}$`),

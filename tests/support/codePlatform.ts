@@ -6,9 +6,9 @@ import { onTestFinished } from 'vitest';
 import { createCodeRepositoryService } from '../../src/code/publishing/codeRepository';
 import { createDesktopAgentJson } from '../../src/code/publishing/desktopAgentJson';
 import { code } from '../../standins/server/areas/code';
-import { codePublishing } from '../../standins/server/areas/codePublishing';
+import { codePublishing } from '../../standins/server/areas/code/publishing';
 import { device } from '../../standins/server/areas/device';
-import { deviceHub } from '../../standins/server/areas/deviceHub';
+import { deviceHub } from '../../standins/server/areas/device/hub';
 import { openServer } from './server';
 
 export type Files = Record<string, string>;

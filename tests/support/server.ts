@@ -2,12 +2,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { enterpriseTable } from '../../common/api';
 import { assetsTable } from '../../common/api/assets';
 import { authTable } from '../../common/api/auth';
-import { browserAgentTable } from '../../common/api/browserAgent';
+import { browserAgentTable } from '../../common/api/browser';
 import { collaborationTable } from '../../common/api/collaboration';
 import type { ApiTable } from '../../common/api/contract';
+import { enterpriseTable } from '../../common/api/enterprise';
 import { bookkeepingTable, financeTable } from '../../common/api/finance';
 import { onboardingTable } from '../../common/api/onboarding';
 import { type ServerOptions, startServer } from '../../standins/server';
@@ -45,6 +45,8 @@ export async function openServer(options: Partial<ServerOptions> = {}) {
     };
     const client = <Table extends ApiTable>(table: Table) => createClient(table, transport);
     return {
+      /** The client of any table: `client(vehiclesTable).listVehicles()`. */
+      client,
       auth: client(authTable),
       enterprise: client(enterpriseTable),
       assets: client(assetsTable),

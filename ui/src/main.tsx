@@ -1,9 +1,9 @@
 import { createRoot } from 'react-dom/client';
 import { getAuthToken, installUiDiagnostics, serverOrigin } from './api';
 import { AppRoot } from './app/AppRoot';
-import { qiwu } from './app/desktop';
 import { TrayPopover } from './app/TrayPopover';
 import { windowModeOf } from './app/windowMode';
+import { qiwu } from './host/desktop';
 import { EmptyState, isDesktop, KitProviders } from './kit';
 import './page.css';
 

@@ -1,21 +1,22 @@
-// Every area of the development server, one file and one line each.
-export { accounts } from './accounts';
+// Every area of the development server, one folder and one line each.
+
 export { archive } from './archive';
 export { assets } from './assets';
+export { accounts } from './auth';
+export { recordings } from './browser/recordings';
 export { code } from './code';
-export { codePublishing } from './codePublishing';
+export { preview } from './code/preview';
+export { codePublishing } from './code/publishing';
 export { desktop } from './desktop';
 export { device } from './device';
 export { diagnostics } from './diagnostics';
-export { employees } from './employees';
-export { files } from './files';
 export { finance } from './finance';
 export { health } from './health';
+export { employees } from './hr/employees';
 export { legal } from './legal';
 export { notices } from './notices';
-export { preview } from './preview';
-export { recordings } from './recordings';
-export { scheduledTasks } from './scheduledTasks';
+export { scheduledTasks } from './tasks';
 export { team } from './team';
 export { tools } from './tools';
 export { updates } from './updates';
+export { files } from './uploads';

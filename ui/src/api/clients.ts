@@ -1,11 +1,11 @@
-import { enterpriseTable } from '../../../common/api';
 import { assetsBase, assetsTable } from '../../../common/api/assets';
 import { authTable, type EnterpriseSession, type ScanLoginTicket } from '../../../common/api/auth';
-import { browserAgentTable } from '../../../common/api/browserAgent';
+import { browserAgentTable } from '../../../common/api/browser';
 import { collaborationTable } from '../../../common/api/collaboration';
+import { enterpriseTable } from '../../../common/api/enterprise';
 import { feedbackTable } from '../../../common/api/feedback';
 import { onboardingTable } from '../../../common/api/onboarding';
-import { scheduledTasksTable } from '../../../common/api/scheduledTasks';
+import { scheduledTasksTable } from '../../../common/api/tasks';
 import { usageTable, walletTable } from '../../../common/api/wallet';
 import type { Recording } from '../../../common/recording';
 import { type Client, createClient, type Transport, toQuery } from './client';
@@ -23,7 +23,8 @@ import {
   withToken,
 } from './request';
 
-const standard: Transport = { json: apiRequest, file: fetchBlob, form: postFormData };
+/** The usual way of a request: with the member's token, and a 401 signs the user out. */
+export const standard: Transport = { json: apiRequest, file: fetchBlob, form: postFormData };
 
 /** One method for each operation of every product area. */
 export const enterpriseApi = createClient(enterpriseTable, standard);
@@ -43,7 +44,7 @@ export const walletApi = createClient(walletTable, standard);
 export const { getMyQuota, listUserLedger } = createClient(usageTable, { ...standard, json: ledgerRequest });
 
 /** Failures of these never sign the user out. */
-const light: Transport = {
+export const light: Transport = {
   ...standard,
   json: (path, { body, ...options }) =>
     collaborationRequest(path, { ...options, ...(body !== undefined && { body: JSON.stringify(body) }) }),

@@ -1,6 +1,18 @@
 export type * from '../../../common/api';
 export { type Client, toQuery } from './client';
-export * from './clients';
+export {
+  assetApi,
+  authApi,
+  browserAgentApi,
+  collaborationApi,
+  enterpriseApi,
+  feedbackApi,
+  getMyQuota,
+  listUserLedger,
+  onboardingApi,
+  scheduledTaskApi,
+  walletApi,
+} from './clients';
 export * from './diagnostics';
 export * from './finance';
 export {

@@ -1,5 +1,8 @@
 import { useEffect, useState } from 'react';
 import { collaborationApi, type EnterpriseSession } from '../api';
+import { qiwu } from '../host/desktop';
+import { type DesktopNotice, noticeStore, serverNoticeId } from '../host/notices/store';
+import { AppRootContext, type AppRootValue } from '../host/root';
 import {
   Box,
   Button,
@@ -14,12 +17,9 @@ import {
   uiColors,
   useLatest,
 } from '../kit';
-import { qiwu } from './desktop';
 import { ForcedUpdateDialog, useForcedUpdate } from './ForcedUpdateDialog';
 import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls';
-import { type DesktopNotice, noticeStore, serverNoticeId } from './notices/store';
 import { useOnboarding } from './onboarding';
-import { AppRootContext, type AppRootValue } from './root';
 import { SectionArea } from './SectionArea';
 import { useScheduledSkills } from './scheduledSkills';
 import { findSection, type Section } from './sections';

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { UpdateInfo } from '../../../common/bridge';
+import { onUpdateAvailable, qiwu } from '../host/desktop';
 import { Box, Dialog, ForwardIcon, fontSizes, radii, UpdateIcon, uiColors } from '../kit';
-import { UpdateControl } from '../settings/UpdateControl';
-import { onUpdateAvailable, qiwu } from './desktop';
+import { UpdateControl } from '../sections/settings/UpdateControl';
 
 /** A version without which the window must not be used; it stays known for the page's life. */
 export function useForcedUpdate(): UpdateInfo | undefined {

@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import type { DesktopNavItem } from '../api';
+import { NavEntryView } from '../host/webViews/NavEntryView';
 import { Box, EmptyState, RegionalLoading } from '../kit';
 import { findSection, type Section } from './sections';
-import { NavEntryView } from './webViews/NavEntryView';
 
 interface SectionAreaProps {
   /** The section that the user sees. */

@@ -2,9 +2,9 @@ import { type ComponentType, type ReactNode, useEffect, useRef, useState } from 
 import { flushSync } from 'react-dom';
 import type { TrayAction } from '../../../common/bridge';
 import { authApi, type EnterpriseSession, enterpriseApi } from '../api';
+import { qiwu } from '../host/desktop';
 import { Box, ButtonBase, Divider, MemberAvatar, OpenWindowIcon, oneLine, RegionalLoading, SignOutIcon, uiColors } from '../kit';
-import { qiwu } from './desktop';
-import assistantAvatar from './images/assistant.svg';
+import assistantAvatar from '../shared/assistant/assistant.svg';
 import { findSection } from './sections';
 import { AssistantAvatar } from './shell/AppSidebar';
 

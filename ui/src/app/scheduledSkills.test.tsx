@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { browserBridge, type DueSkillSchedule } from '../../../common/bridge/browser';
 import { ApiError, type browserAgentApi } from '../api';
-import { saveLocalRunPlan } from '../browser/runPlans';
+import { saveLocalRunPlan } from '../sections/browser/runPlans';
 import { desktop } from '../testing/desktop';
 import { eventually, later } from '../testing/render';
 import { runScheduledSkills, type SiteRunChains } from './scheduledSkills';

@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react';
 import type { DueSkillSchedule } from '../../../common/bridge/browser';
 import type { BrowserRunPlan, BrowserSkill, EnterpriseSession } from '../api';
 import { ApiError, browserAgentApi } from '../api';
-import { parameterizeRecordedInputs } from '../browser/recordedInputs';
-import { buildRunSpecFromPlan, getLocalRunPlan } from '../browser/runPlans';
-import { qiwu } from './desktop';
-import { repeat } from './repeat';
+import { qiwu } from '../host/desktop';
+import { repeat } from '../host/repeat';
+import { parameterizeRecordedInputs } from '../sections/browser/recordedInputs';
+import { buildRunSpecFromPlan, getLocalRunPlan } from '../sections/browser/runPlans';
 
 const reconcileEveryMs = 600_000;
 const pageSize = 100;

@@ -1,8 +1,8 @@
 import type { ComponentType } from 'react';
+import { type NavIconType, navIconForKey } from '../host/menu/navIcons';
+import { onDemand } from '../host/onDemand';
+import type { AppRootValue } from '../host/root';
 import { AmbassadorIcon, ApplicationsIcon, ChatIcon, DeveloperIcon, MembersIcon, ScheduleIcon, SettingsIcon } from '../kit';
-import { onDemand } from './onDemand';
-import type { AppRootValue } from './root';
-import { type NavIconType, navIconForKey } from './shell/navIcons';
 
 export interface SectionProps {
   /** The section that is meant: two of them can share a page. */
@@ -26,7 +26,7 @@ export interface Section {
   opens?(root: Pick<AppRootValue, 'admin' | 'manager' | 'personal' | 'codeAccess' | 'ambassadorActive'>): boolean;
 }
 
-const browserPage = onDemand<SectionProps>(() => import('../browser/BrowserPage'), '正在加载浏览器');
+const browserPage = onDemand<SectionProps>(() => import('../sections/browser/BrowserPage'), '正在加载浏览器');
 
 /** Everything that the window can show. A page that is written later gets its line here, and nothing else changes. */
 export const sections: readonly Section[] = [
@@ -41,7 +41,12 @@ export const sections: readonly Section[] = [
   },
   { id: 'browser', label: 'AI浏览器', icon: navIconForKey('public')!, keptAs: 'browser', page: browserPage },
   { id: 'automation', label: '自动化', icon: navIconForKey('bolt')!, keptAs: 'browser', page: browserPage, unlisted: true },
-  { id: 'apps', label: 'AI应用', icon: ApplicationsIcon, page: onDemand(() => import('../applications/ApplicationsPage'), '正在加载应用') },
+  {
+    id: 'apps',
+    label: 'AI应用',
+    icon: ApplicationsIcon,
+    page: onDemand(() => import('../sections/apps/ApplicationsPage'), '正在加载应用'),
+  },
   { id: 'tasks', label: '定时任务', icon: ScheduleIcon, coming: '你将在这里安排梧宝按时完成的任务，并查看每次结果。' },
   { id: 'library', label: '资料库', icon: navIconForKey('folder')!, coming: '你将在这里整理梧宝可以引用的文件和资料。' },
   {
@@ -51,7 +56,7 @@ export const sections: readonly Section[] = [
     opens: ({ admin, personal }) => admin && !personal,
     coming: '你将在这里邀请成员，管理部门、角色和额度。',
   },
-  { id: 'settings', label: '设置', icon: SettingsIcon, page: onDemand(() => import('../settings/SettingsPage'), '正在加载设置') },
+  { id: 'settings', label: '设置', icon: SettingsIcon, page: onDemand(() => import('../sections/settings/SettingsPage'), '正在加载设置') },
   {
     id: 'developer',
     label: '开发者中心',

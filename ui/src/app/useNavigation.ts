@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { collaborationApi, type NoticeTarget } from '../api';
+import { markAppNoticesRead } from '../host/notices/store';
+import type { ApplicationRequest } from '../host/root';
 import { jsonStorage } from '../kit';
-import { markAppNoticesRead } from './notices/store';
-import type { ApplicationRequest } from './root';
 
 const activeSectionKey = 'qiwu-active-section';
 export const pendingTargetKey = 'qiwu-pending-notification-target';

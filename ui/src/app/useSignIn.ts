@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { type ApiError, authApi, authExpiredEvent, clearAuthToken, type EnterpriseSession, getAuthToken, setAuthToken } from '../api';
+import { connection } from '../host/connection';
+import { qiwu } from '../host/desktop';
+import { repeat } from '../host/repeat';
 import { toast } from '../kit';
-import { connection } from './connection';
-import { qiwu } from './desktop';
-import { repeat } from './repeat';
 
 const retryEveryMs = 30_000;
 const expired = '登录已失效，请重新登录';

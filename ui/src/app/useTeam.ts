@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { type CodeAccess, type DesktopNavItem, enterpriseApi } from '../api';
-import { connection, useRecoveries } from './connection';
-import { repeat } from './repeat';
-import { onDesktopNavUpdated } from './shell/navigation';
+import { connection, useRecoveries } from '../host/connection';
+import { onDesktopNavUpdated } from '../host/menu/navigation';
+import { repeat } from '../host/repeat';
 
 const accessEveryMs = 30_000;
 

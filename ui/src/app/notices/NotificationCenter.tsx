@@ -1,5 +1,7 @@
 import type { ComponentType } from 'react';
 import type { NoticeTarget } from '../../api';
+import { type DesktopNotice, noticeStore } from '../../host/notices/store';
+import { useNotices } from '../../host/notices/useNotices';
 import {
   Box,
   Button,
@@ -22,8 +24,6 @@ import {
   uiColors,
 } from '../../kit';
 import { relativeNoticeTime } from './relativeNoticeTime';
-import { type DesktopNotice, noticeStore } from './store';
-import { useNotices } from './useNotices';
 
 interface NotificationCenterProps {
   open: boolean;

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fakeBridge } from '../../../../common/bridge/fake';
 import type { ScheduledRun, ServerNotice } from '../../api';
+import { createNoticeStore } from '../../host/notices/store';
 import { followScheduledRuns, followTeamNotices } from './polls';
 import { relativeNoticeTime } from './relativeNoticeTime';
-import { createNoticeStore } from './store';
 
 const team = { userId: 'lin', enterpriseId: 'tea', enterpriseName: '青岚茶业' };
 const now = new Date('2026-03-02T08:00:00Z');

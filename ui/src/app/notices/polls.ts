@@ -1,8 +1,8 @@
 import { collaborationApi, type EnterpriseSession, type ServerNotice, scheduledTaskApi } from '../../api';
+import { connection } from '../../host/connection';
+import { type NewNotice, noticeStore } from '../../host/notices/store';
+import { repeat } from '../../host/repeat';
 import { jsonStorage } from '../../kit';
-import { connection } from '../connection';
-import { repeat } from '../repeat';
-import { type NewNotice, noticeStore } from './store';
 
 const teamEveryMs = 15_000;
 const runsEveryMs = 60_000;

@@ -1,4 +1,6 @@
 import type { ReactNode } from 'react';
+import { NavIcon } from '../../host/menu/NavIcon';
+import type { SidebarItem } from '../../host/menu/navigation';
 import {
   Badge,
   Box,
@@ -14,9 +16,7 @@ import {
   uiColors,
 } from '../../kit';
 import { BrandWordmark } from './BrandWordmark';
-import { NavIcon } from './NavIcon';
 import { NavTooltip } from './NavTooltip';
-import type { SidebarItem } from './navigation';
 import { WindowControls } from './WindowControls';
 
 export const sidebarMetrics = {

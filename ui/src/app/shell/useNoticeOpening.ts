@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { collaborationApi, type EnterpriseChoice, type NoticeTarget } from '../../api';
+import { type DesktopNotice, noticeStore, serverNoticeId } from '../../host/notices/store';
 import { sentenceOf, toast } from '../../kit';
-import { type DesktopNotice, noticeStore, serverNoticeId } from '../notices/store';
 
 /** A target of another team needs the window to move there first. */
 export const noticeTargetAction = (target: NoticeTarget, teamId: string): 'switch' | 'open' =>

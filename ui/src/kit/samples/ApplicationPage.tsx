@@ -1,5 +1,5 @@
 import type { EnterpriseSession } from '../../api';
-import { BuiltInApp } from '../../applications/builtInAppMounts';
+import { BuiltInApp } from '../../sections/apps/builtInAppMounts';
 import { EmptyState } from '..';
 
 export function ApplicationPage({ appKey, session }: { appKey: string; session?: EnterpriseSession }) {

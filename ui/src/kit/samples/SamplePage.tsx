@@ -1,5 +1,5 @@
 import { type ComponentType, lazy, Suspense, useMemo } from 'react';
-import { builtInAppMounts } from '../../applications/builtInAppMounts';
+import { builtInAppMounts } from '../../sections/apps/builtInAppMounts';
 import { EmptyState, Link, LoadingBlock, PageContainer, PageHeader } from '..';
 
 /** Every `<name>.sample.tsx` below this folder; its default export is the component to show. */

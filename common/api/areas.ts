@@ -1,0 +1,21 @@
+// Every product area, one folder and one line each. The tables that an area exports are the server's list of operations.
+export * as approval from './approval';
+export * as apps from './apps';
+export * as archive from './archive';
+export * as assets from './assets';
+export * as auth from './auth';
+export * as browser from './browser';
+export * as chat from './chat';
+export * as code from './code';
+export * as collaboration from './collaboration';
+export * as creation from './creation';
+export * as feedback from './feedback';
+export * as finance from './finance';
+export * as hr from './hr';
+export * as legal from './legal';
+export * as library from './library';
+export * as onboarding from './onboarding';
+export * as tasks from './tasks';
+export * as team from './team';
+export * as uploads from './uploads';
+export * as wallet from './wallet';

@@ -1,0 +1,205 @@
+import { operation } from '../contract';
+
+/** An application that a team builds. */
+export interface CodeProject {
+  id: string;
+  name: string;
+  description: string;
+  iconUrl: string;
+  /** The caller's part in it. */
+  accessRole: CodeProjectRole;
+  /** The folder given when it was made. */
+  localPath: string;
+  updatedAt: string;
+}
+export type CodeProjectRole = 'enterprise_owner' | 'admin' | 'collaborator';
+
+export type CodeReplyStatus = 'idle' | 'replying' | 'completed' | 'failed';
+
+export interface CodeSession {
+  id: string;
+  title: string;
+  updatedAt: string;
+  replyStatus: CodeReplyStatus;
+  hasUnread: boolean;
+}
+
+export interface CodeSessionMessage {
+  id: string;
+  sessionId: string;
+  role: 'user' | 'assistant' | 'system';
+  content: string;
+  status: 'completed' | 'failed';
+  metadata: Record<string, unknown>;
+  createdAt: string;
+}
+export type NewCodeSessionMessage = Pick<CodeSessionMessage, 'role' | 'content'> &
+  Partial<Pick<CodeSessionMessage, 'status' | 'metadata'>> & {
+    /** A repeated call gets the message that is already stored. */
+    idempotencyKey?: string;
+  };
+
+export interface CodeAllowedDomain {
+  id: string;
+  hostname: string;
+  includeSubdomains: boolean;
+  allowEnterpriseData: boolean;
+  hasCredential: boolean;
+  isEnabled: boolean;
+}
+
+export interface CodeApiSpec {
+  id: string;
+  name: string;
+  baseUrl: string;
+  isEnabled: boolean;
+  isBillable: boolean;
+  operations: { operationId: string; method: string; path: string; summary: string }[];
+}
+export interface CodeApiGroup {
+  name: string;
+  scope: string;
+  dataClassification: string;
+  egressPolicy: string;
+  specs: CodeApiSpec[];
+}
+
+interface MessageQuery {
+  limit?: number;
+  beforeCreatedAt?: string;
+  beforeId?: string;
+}
+
+/** One published version of an application. */
+export interface CodeRelease {
+  id: string;
+  projectId: string;
+  version: number;
+  /** `active` is the version that users see, `archived` an earlier one. */
+  status: 'publishing' | 'active' | 'archived' | 'failed';
+  deploymentStatus?: 'created' | 'queued' | 'building' | 'deploying' | 'ready' | 'failed' | 'cancelled' | 'superseded' | 'deleted';
+  hostingProvider: string;
+  hostingDeploymentId: string;
+  rollbackAvailable?: boolean;
+  rollbackUnavailableReason?: string;
+  releaseNotes: string;
+  deploymentError?: string;
+  deploymentUrl: string;
+  publishedAt?: string;
+  createdAt: string;
+}
+
+/** What is deployed: a release package that is uploaded already, and the commit that it was made of. */
+export interface CodeDeployment {
+  artifactUrl: string;
+  applicationType: string;
+  sourceSubdir: string;
+  dockerfilePath: string;
+  port: number;
+  sourceCommitSha: string;
+}
+
+/** AI programming: projects, their sessions, releases and templates. */
+export const codeTable = {
+  listCodeProjects: operation('GET /api/enterprise/code/projects')
+    .takes<undefined>()
+    .returns<{ projects: CodeProject[]; deletedProjects: { id: string; name: string; deletedAt: number }[] }>(),
+  listCollaborativeCodeProjects: operation('GET /api/enterprise/code/collaborative-projects'),
+  createCodeProject: operation('POST /api/enterprise/code/projects')
+    .takes<{ name: string; localPath?: string }>()
+    .returns<{ project: CodeProject }>(),
+  updateCodeProject: operation('PATCH /api/enterprise/code/projects/:projectId')
+    .takes<Partial<Pick<CodeProject, 'name' | 'description' | 'iconUrl'>>>()
+    .returns<{ project: CodeProject }>(),
+  getCodeProjectCollaboration: operation('GET /api/enterprise/code/projects/:projectId/collaboration')
+    .takes<undefined>()
+    .returns<{ access: { canManageMembers: boolean }; members: { userId: string }[] }>(),
+  addCodeProjectMember: operation('POST /api/enterprise/code/projects/:projectId/members')
+    .takes<{ userId: string; role: CodeProjectRole }>()
+    .returns<{ member: { userId: string } }>(),
+  listCodeProjectMemberCandidates: operation('GET /api/enterprise/code/projects/:projectId/member-candidates')
+    .takes<undefined>()
+    .returns<{ members: { userId: string; displayName: string }[] }>(),
+  listCodeProjectActivity: operation('GET /api/enterprise/code/activity')
+    .takes<undefined>()
+    .returns<{ projects: { projectId: string; replyingSessionIds: string[]; unreadSessionIds: string[]; failedSessionIds: string[] }[] }>(),
+
+  listCodeSessions: operation('GET /api/enterprise/code/projects/:projectId/sessions')
+    .takes<{ limit?: number; cursor?: string }>()
+    .returns<{ sessions: CodeSession[]; nextCursor: string; hasMore: boolean }>(),
+  createCodeSession: operation('POST /api/enterprise/code/projects/:projectId/sessions')
+    .takes<{ title?: string }>()
+    .returns<{ session: CodeSession }>(),
+  updateCodeSessionTitle: operation(
+    'PATCH /api/enterprise/code/projects/:projectId/sessions/:sessionId',
+    (projectId: string, sessionId: string, title: string) => ({ path: { projectId, sessionId }, body: { title } }),
+  ),
+  deleteCodeSession: operation('DELETE /api/enterprise/code/projects/:projectId/sessions/:sessionId').takes<undefined>().returns<object>(),
+  markCodeSessionRead: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/read')
+    .takes<undefined>()
+    .returns<object>(),
+  listCodeSessionMessages: operation(
+    'GET /api/enterprise/code/projects/:projectId/sessions/:sessionId/messages',
+    (projectId: string, sessionId: string, { limit, beforeCreatedAt, beforeId }: MessageQuery = {}) => ({
+      path: { projectId, sessionId },
+      query: { limit, beforeCreatedAt, beforeId },
+    }),
+  ).returns<{ messages: CodeSessionMessage[] }>(),
+  appendCodeSessionMessage: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/messages')
+    .takes<NewCodeSessionMessage>()
+    .returns<{ message: CodeSessionMessage; sessionTitle?: string }>(),
+  getCodeSessionTaskState: operation('GET /api/enterprise/code/projects/:projectId/sessions/:sessionId/task-state')
+    .takes<undefined>()
+    .returns<{ replyStatus: CodeReplyStatus; message?: CodeSessionMessage }>(),
+  stopCodeSessionTask: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/stop')
+    .takes<undefined>()
+    .returns<{ available: boolean }>(),
+
+  createCodeDevelopmentSession: operation('POST /api/enterprise/code/projects/:projectId/development-session')
+    .takes<undefined>()
+    .returns<{ session: { token: string; appId: string } }>(),
+  createCodeRuntimeSession: operation(
+    'POST /api/enterprise/code/applications/:applicationId/runtime-session',
+    (applicationId: string, url?: string) => ({
+      path: { applicationId },
+      body: { url },
+    }),
+  ),
+  getCodeAssistantConfig: operation('GET /api/enterprise/code/assistant')
+    .takes<undefined>()
+    .returns<{ assistant?: Record<string, unknown> }>(),
+  listCodeApiGroups: operation('GET /api/enterprise/code/api-groups').takes<undefined>().returns<{ groups: CodeApiGroup[] }>(),
+  listCodeAllowedDomains: operation('GET /api/enterprise/code/allowed-domains')
+    .takes<undefined>()
+    .returns<{ domains: CodeAllowedDomain[] }>(),
+  createCodeAllowedDomain: operation('POST /api/enterprise/code/allowed-domains')
+    .takes<Partial<CodeAllowedDomain>>()
+    .returns<{ domain: CodeAllowedDomain }>(),
+  updateCodeAllowedDomain: operation('PATCH /api/enterprise/code/allowed-domains/:id')
+    .takes<Partial<CodeAllowedDomain>>()
+    .returns<{ domain: CodeAllowedDomain }>(),
+  deleteCodeAllowedDomain: operation('DELETE /api/enterprise/code/allowed-domains/:id').takes<undefined>().returns<object>(),
+
+  listCodeReleases: operation('GET /api/enterprise/code/releases').takes<undefined>().returns<{ releases: CodeRelease[] }>(),
+  checkCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/check')
+    .takes<undefined>()
+    .returns<{ release: CodeRelease; checked: { status: string } }>(),
+  deployCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/deploy')
+    .takes<CodeDeployment>()
+    .returns<{ release: CodeRelease; deploymentStarted: boolean }>(),
+  rollbackCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/rollback')
+    .takes<undefined>()
+    .returns<{ release: CodeRelease }>(),
+
+  listCodeTemplates: operation('GET /api/enterprise/code/templates'),
+  listCodeTemplateCategories: operation('GET /api/enterprise/code/template-categories'),
+  getCodeTemplateCategoryCounts: operation('GET /api/enterprise/code/template-categories/counts'),
+  listCodeProjectTemplateSubmissions: operation('GET /api/enterprise/code/projects/:projectId/template-submissions'),
+  rollbackCodeProjectTemplate: operation(
+    'POST /api/enterprise/code/projects/:projectId/templates/:templateId/rollback',
+    (projectId: string, templateId: string, versionId: string) => ({ path: { projectId, templateId }, body: { versionId } }),
+  ),
+  getCodeAppPublicAccess: operation('GET /api/enterprise/code/projects/:projectId/public-access'),
+  submitCodeAppPublicAccess: operation('POST /api/enterprise/code/projects/:projectId/public-access'),
+  cancelCodeAppPublicAccess: operation('DELETE /api/enterprise/code/projects/:projectId/public-access'),
+};

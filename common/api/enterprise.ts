@@ -1,0 +1,31 @@
+import { approvalTable } from './approval';
+import { applicationsTable } from './apps';
+import { archiveTable } from './archive';
+import { assistantAdminTable } from './chat';
+import { codeTable } from './code';
+import { joinTables } from './contract';
+import { creationTable } from './creation';
+import { attendanceTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
+import { legalTable } from './legal';
+import { knowledgeTable } from './library';
+import { teamTable } from './team';
+import { uploadsTable } from './uploads';
+
+/** All operations of `enterpriseApi`, the client that several areas share. */
+export const enterpriseTable = joinTables(
+  uploadsTable,
+  teamTable,
+  employeesTable,
+  applicationsTable,
+  codeTable,
+  knowledgeTable,
+  assistantAdminTable,
+  creationTable,
+  hrTable,
+  attendanceTable,
+  payTable,
+  recruitmentTable,
+  approvalTable,
+  archiveTable,
+  legalTable,
+);

@@ -1,0 +1,5 @@
+export * from './attendance';
+export * from './employees';
+export * from './pay';
+export * from './recruitment';
+export * from './workspace';

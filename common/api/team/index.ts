@@ -1,0 +1,109 @@
+import type { TeamRole } from '../auth';
+import { operation, type PageQuery, type Pagination } from '../contract';
+
+/** An account in a team. Employees are records of their own. */
+export interface TeamMember {
+  id: string;
+  userId: string;
+  enterpriseId: string;
+  /** The nickname in this team. */
+  displayName: string;
+  avatarUrl: string;
+  loginPhone: string;
+  role: TeamRole;
+  status: 'active' | 'disabled';
+  disabledReason?: string;
+  departmentNames: string[];
+  miniProgramBound: boolean;
+  /** `wecom`: made by the directory sync. */
+  source: string;
+  /** Computing credits; null is unlimited. */
+  dailyCreditQuota: number | null;
+  dailyVideoCreditQuota: number | null;
+  consumedCredits: number;
+}
+
+export type MemberPatch = Partial<Pick<TeamMember, 'status' | 'displayName' | 'role' | 'dailyCreditQuota' | 'dailyVideoCreditQuota'>>;
+
+export interface Department {
+  id: string;
+  name: string;
+  parentId: string | null;
+  memberUserIds: string[];
+  managerUserIds: string[];
+}
+
+export type DepartmentFields = Omit<Department, 'id'>;
+
+export interface TeamProfile {
+  id: string;
+  name: string;
+  logoUrl: string;
+  industryCategoryIds: string[];
+  publicLibraryEnabled: boolean;
+}
+
+export interface IndustryCategory {
+  id: string;
+  name: string;
+  children?: IndustryCategory[];
+}
+
+export type CodeMode = 'disabled' | 'standard' | 'full';
+
+export interface CodeAccess {
+  effectiveMode: CodeMode;
+  enterpriseMaxMode: CodeMode;
+  publishingEnabled: boolean;
+  saasSharingEnabled: boolean;
+  templatePublishingEnabled: boolean;
+  canPublish: boolean;
+}
+
+export const teamTable = {
+  listMembers: operation('GET /api/enterprise/members')
+    .takes<PageQuery & { search?: string }>()
+    .returns<{ members: TeamMember[]; pagination?: Pagination }>(),
+  updateMember: operation('PATCH /api/enterprise/members/:userId').takes<MemberPatch>().returns<{ member: TeamMember }>(),
+  listRoles: operation('GET /api/enterprise/roles')
+    .takes<undefined>()
+    .returns<{ roles: { id: string; name: string; memberCount: number }[]; permissionKeys: string[] }>(),
+  listDepartments: operation('GET /api/enterprise/departments').takes<undefined>().returns<{ departments: Department[] }>(),
+  createDepartment: operation('POST /api/enterprise/departments').takes<DepartmentFields>().returns<{ department: Department }>(),
+  updateDepartment: operation('PATCH /api/enterprise/departments/:id')
+    .takes<Partial<DepartmentFields>>()
+    .returns<{ department: Department }>(),
+  deleteDepartment: operation('DELETE /api/enterprise/departments/:id').takes<undefined>().returns<object>(),
+  createInvite: operation('POST /api/enterprise/invites')
+    .takes<{ role: TeamRole; expiresInDays: number }>()
+    .returns<{ invite: { code: string } }>(),
+  createInviteMiniProgramCode: operation('POST /api/enterprise/invites/:code/mini-program-code')
+    .takes<undefined>()
+    .returns<{ imageDataUrl: string }>(),
+  createMemberBindingCode: operation('POST /api/enterprise/members/:userId/binding-codes')
+    .takes<{ expiresInDays: number }>()
+    .returns<{ bindingCode: { code: string } }>(),
+  createMemberBindingMiniProgramCode: operation('POST /api/enterprise/binding-codes/:code/mini-program-code')
+    .takes<undefined>()
+    .returns<{ imageDataUrl: string }>(),
+  getProfile: operation('GET /api/enterprise/profile').takes<undefined>().returns<{ enterprise: TeamProfile; canEdit: boolean }>(),
+  updateProfile: operation('PATCH /api/enterprise/profile')
+    .takes<Partial<Omit<TeamProfile, 'id'>>>()
+    .returns<{ enterprise: TeamProfile }>(),
+  listIndustryCategories: operation('GET /api/enterprise/industry-categories')
+    .takes<undefined>()
+    .returns<{ categories: IndustryCategory[] }>(),
+  getAiKnowledgeArchive: operation('GET /api/enterprise/ai-knowledge-archive'),
+  updateAiKnowledgeArchive: operation('PUT /api/enterprise/ai-knowledge-archive', (enabled: boolean) => ({ body: { enabled } })),
+  getAmbassadorMe: operation('GET /api/enterprise/ambassador/me'),
+  getMemberAmbassadorPermissionStatus: operation('GET /api/enterprise/ambassador/member-permissions'),
+  updateMemberAmbassadorPermissions: operation('PUT /api/enterprise/ambassador/member-permissions', (enabled: boolean) => ({
+    body: { enabled },
+  })),
+  getCodeAccess: operation('GET /api/enterprise/code-access').takes<undefined>().returns<{ access: CodeAccess }>(),
+  listMemberCodeAccess: operation('GET /api/enterprise/code-access/members'),
+  updateMemberCodeAccess: operation(
+    'PUT /api/enterprise/code-access/members/:userId',
+    (userId: string, mode: CodeMode, canPublish: boolean) => ({ path: { userId }, body: { mode, canPublish } }),
+  ),
+};

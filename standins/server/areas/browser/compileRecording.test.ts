@@ -1,0 +1,174 @@
+import { describe, expect, test } from 'vitest';
+import type { ElementLocator } from '../../../../common/locator';
+import type { RecordedStep, Recording } from '../../../../common/recording';
+import { compileRecording } from './compileRecording';
+import { toStepLocator } from './stepLocator';
+
+const element = (fields: Partial<ElementLocator>): ElementLocator => ({
+  ...{ tag: 'button', id: '', classes: [], text: '', domText: '', cssSelector: 'main > button', xpath: '/html/body/main/button' },
+  ...{ ariaLabel: '', role: '', name: '', placeholder: '', labelText: '', scope: 'page', title: '', alt: '', href: '', type: '' },
+  ...{ rect: { x: 0, y: 0, w: 9, h: 9 }, viewport: { w: 1200, h: 800 }, inFrame: false, frameUrl: '' },
+  ...fields,
+});
+const save = element({ domText: '保存', text: '保存' });
+const search = element({ tag: 'input', cssSelector: 'input[name="q"]', name: 'q', placeholder: '搜索', domText: '龙井' });
+
+function compile(...steps: Partial<RecordedStep>[]) {
+  const recorded = steps.map((step, index) => ({ type: 'click', ts: index * 1000, url: 'http://x/a', ...step }) as RecordedStep);
+  const site = { name: '商城', origin: 'http://x', startUrl: 'http://x/a' };
+  const open: RecordedStep = { type: 'navigate', ts: 0, url: 'http://x/a', title: '' };
+  const recording: Recording = {
+    ...{ version: 2, site, intent: '', recordedAt: '', durationMs: 0, viewport: { w: 1200, h: 800, zoomFactor: 0.84 }, outcome: null },
+    steps: [open, ...recorded],
+  };
+  return compileRecording(recording);
+}
+const actions = (...steps: Partial<RecordedStep>[]) =>
+  compile(...steps)
+    .steps.slice(1)
+    .map(({ action }) => action);
+
+describe('an element', () => {
+  test.each<[string, Partial<ElementLocator>, 'act' | 'fill' | 'read', object]>([
+    [
+      'is told by its text, and without its path too',
+      save,
+      'act',
+      { domText: '保存', css: 'main > button', fallbacks: [{ domText: '保存' }] },
+    ],
+    [
+      'that shows a chosen value keeps none',
+      element({ tag: 'div', role: 'combobox', domText: '采购', labelText: '类型' }),
+      'act',
+      { labelText: '类型', domText: undefined },
+    ],
+    ['keeps no typed text', search, 'fill', { placeholder: '搜索', domText: undefined, text: undefined }],
+    [
+      'with a count is told by the rest',
+      element({ domText: '购物车 (3)' }),
+      'act',
+      { textVolatile: true, textStable: '购物车', domText: undefined },
+    ],
+    ['with a number for a name keeps it', element({ domText: 'PO-2026-003' }), 'act', { domText: 'PO-2026-003' }],
+    ['to be read is told by its place', element({ domText: '1280 元' }), 'read', { css: 'main > button', domText: undefined }],
+    [
+      'whose text was cut is told by its first line',
+      element({ domText: 'x'.repeat(160), text: '商品甲\n详情' }),
+      'act',
+      { textStable: '商品甲' },
+    ],
+  ])('%s', (_name, recorded, use, expected) => {
+    expect({ domText: undefined, text: undefined, ...toStepLocator(recorded as ElementLocator, use) }).toMatchObject(expected);
+  });
+
+  test('without a text it is looked for at its place in the record that a neighbour names', () => {
+    const anchors = [{ relation: 'sameRow' as const, maxDistance: 24, locator: element({ tag: 'td', domText: '甲' }) }];
+    const icon = element({ cssSelector: 'tr:nth-of-type(4) > td:nth-of-type(3) > button:nth-of-type(2)', anchors });
+    expect(toStepLocator(icon).css).toBe('tr > td:nth-of-type(3) > button:nth-of-type(2)');
+  });
+
+  test('a neighbour is told without its path: it moves along', () => {
+    const anchored = {
+      ...save,
+      anchors: [{ relation: 'sameRow' as const, maxDistance: 24, locator: element({ tag: 'td', domText: '甲' }) }],
+    };
+    const [anchor] = toStepLocator(anchored).anchors ?? [];
+    expect([anchor.relation, anchor.locator.domText, anchor.locator.css, anchor.locator.xpath]).toEqual([
+      'sameRow',
+      '甲',
+      undefined,
+      undefined,
+    ]);
+  });
+});
+
+describe('a demonstration', () => {
+  test('what an action led to is awaited, not opened', () => {
+    const { steps } = compile({ element: save }, { type: 'navigate', url: 'http://x/b?id=7', navigationEffect: true }, { element: save });
+    expect(steps.map(({ action, url, waitForNavigation }) => [action, url, waitForNavigation])).toEqual([
+      ['navigate', 'http://x/a', undefined],
+      ['click', undefined, true],
+      ['click', undefined, undefined],
+    ]);
+  });
+
+  test('what only helped the hand is left out', () => {
+    const typed = { type: 'input', element: search, value: '龙井' } as const;
+    expect(
+      actions(
+        { element: search },
+        typed,
+        { type: 'key', key: 'Tab' },
+        { type: 'key', key: 'c', ctrlKey: true },
+        { type: 'key', key: 'Enter' },
+      ),
+    ).toEqual(['input', 'key']);
+    expect(actions({ type: 'tab' }, { type: 'navigate', url: 'http://x/new' })).toEqual(['tab']);
+  });
+
+  test('secrets become parameters that are asked for', () => {
+    const secret = { type: 'input', value: '', valueSource: { kind: 'secret', redacted: true, originalLength: 6 } } as const;
+    const { steps, params, meta } = compile(
+      { ...secret, element: element({ tag: 'input', placeholder: '密码' }) },
+      { ...secret, element: search },
+    );
+    expect(steps.slice(1).map(({ value }) => value)).toEqual(['{{password}}', '{{password2}}']);
+    expect([params, meta?.paramDefinitions?.password]).toMatchObject([
+      { password: '', password2: '' },
+      { required: true, secret: true, label: '密码' },
+    ]);
+    expect(meta).toMatchObject({ recordingCompiled: true, recordedViewportWidth: 1200, recordedZoomFactor: 0.84 });
+  });
+
+  test('a ticked box means its state; a chosen node its action', () => {
+    const box = element({ tag: 'input', type: 'checkbox', checkedAfter: true, checked: true, labelText: '同意' });
+    const { steps } = compile(
+      { element: box },
+      { element: box, nodeAction: 'check', nodeLabel: '勾选/取消勾选' },
+      { element: save, nodeAction: 'extract', selectionText: '1280', region: { xRatio: 0, yRatio: 0, widthRatio: 1, heightRatio: 1 } },
+      { element: save, nodeAction: 'extractRecord', selectionText: '1280' },
+      { element: save, nodeAction: 'waitFor' },
+      { type: 'upload', element: save, nodeAction: 'upload' },
+    );
+    expect(steps.slice(1)).toMatchObject([
+      { action: 'click', locator: { toggle: true, wantChecked: true } },
+      { action: 'check', checked: true },
+      { action: 'extract', locator: { region: { widthRatio: 1 } } },
+      { action: 'extractRecord', fields: [{ name: '字段1' }] },
+      { action: 'waitFor', condition: { text: '保存' } },
+      { action: 'upload', source: { mode: 'parameter' } },
+    ]);
+  });
+
+  test('a batch holds its steps until it ends', () => {
+    const item = (more: object) =>
+      ({ element: save, iteration: { over: { css: 'tr' }, count: 3, matchedIndex: 0, source: 'recording-review', ...more } }) as const;
+    const { steps } = compile(item({ requested: true }), item({ continuation: true }), item({ endBefore: true }), { element: save });
+    expect(steps.slice(1).map(({ id, action, body }) => [id, action, body])).toEqual([
+      ['step-2', 'forEach', ['step-3', 'step-4']],
+      ['step-3', 'click', undefined],
+      ['step-4', 'click', undefined],
+      ['step-5', 'click', undefined],
+      ['step-6', 'click', undefined],
+    ]);
+  });
+
+  test('turning the page within a batch makes the list go on, and what is shown there again adds nothing', () => {
+    const inBatch = (more: object) => ({ over: { css: 'tr' }, count: 3, matchedIndex: 0, source: 'recording-review', ...more }) as const;
+    const next = element({ ariaLabel: 'Go to next page' });
+    const { steps } = compile(
+      { element: save, iteration: inBatch({ requested: true }) },
+      { type: 'scroll', to: { x: 0, y: 900 } },
+      { element: next, iteration: inBatch({ continuation: true }) },
+      { type: 'navigate', url: 'http://x/a?page=2', navigationEffect: true },
+      { element: save, iteration: inBatch({ requested: true, continuation: true }) },
+      { element: next, iteration: inBatch({ endBefore: true }) },
+    );
+    expect(steps.slice(1)).toMatchObject([
+      { action: 'forEach', body: ['step-3'], until: { next: { ariaLabel: 'Go to next page' } } },
+      { id: 'step-3', action: 'click' },
+      { action: 'click', locator: { ariaLabel: 'Go to next page' } },
+    ]);
+    expect(steps[2].waitForNavigation).toBeUndefined();
+  });
+});

@@ -1,0 +1,269 @@
+import type { ElementLocator } from '../../../../common/locator';
+import type { RecordedStep, Recording } from '../../../../common/recording';
+import type { StepLocator } from '../../../../common/skill/pageOperations';
+import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, StepAction } from '../../../../common/skill/spec';
+import { isField, toItemLocator, toStepLocator, type Use } from './stepLocator';
+
+/** Keys that only helped the hand: what they did is in the steps around them. */
+const handKeys = new Set(['Tab', 'Shift', 'Control', 'Alt', 'Meta']);
+const editingKeys = new Set(['a', 'c', 'v', 'x', 'y', 'z']);
+const redirectMs = 3000;
+
+/** Turns a demonstration into a skill that does it again. */
+export function compileRecording(recording: Recording): BrowserSkillSpec {
+  const { site, intent, viewport, outcome } = recording;
+  const steps: BrowserSkillStep[] = [];
+  const params: Record<string, unknown> = {};
+  const paramDefinitions: Record<string, ParamDefinition & { description?: string }> = {};
+  let loop: BrowserSkillStep | undefined;
+  let isCovered = false;
+  const add = (step: Omit<BrowserSkillStep, 'id'>) => {
+    const made = { enabled: true, failurePolicy: 'stop', ...step, id: `step-${steps.length + 1}` } as BrowserSkillStep;
+    steps.push(made);
+    return made;
+  };
+
+  const recorded = meaningful(recording.steps);
+  if (recorded[0]?.type !== 'navigate' && site.startUrl) add({ action: 'navigate', intent: '打开网页', url: site.startUrl });
+
+  for (const step of recorded) {
+    const { iteration, element } = step;
+    // The page that an action led to is awaited, not opened: its address holds this time's search words and record ids.
+    if (step.navigationEffect) {
+      const cause = steps.at(-1);
+      if (cause && !isCovered) cause.waitForNavigation = true;
+      continue;
+    }
+    // The list turns its pages itself, and does on each what was shown on the first.
+    isCovered = !!loop && !!iteration?.continuation && (!!loop.until || turnsPage(step, loop.over?.css ?? ''));
+    if (isCovered) {
+      if (loop && element) loop.until ??= { next: toNextLocator(element) };
+      continue;
+    }
+    if (iteration?.requested && iteration.over.css) {
+      loop = add({ action: 'forEach', intent: '批量操作', over: { css: iteration.over.css }, body: [] });
+    } else if (!iteration?.continuation) loop = undefined;
+
+    const isInItem = loop && element && (iteration?.requested || liesIn(step, loop.over?.css ?? ''));
+    const locate = (use: Use = 'act') => (!element ? undefined : isInItem ? toItemLocator(element, use) : toStepLocator(element, use));
+    const compiled = compileStep(step, locate, secret);
+    if (!compiled) continue;
+    const made = add({
+      ...compiled,
+      ...(step.loadingBaseline && { loadingBaseline: { ...step.loadingBaseline, target: null } }),
+      ...(step.ui && { ui: step.ui }),
+    } as BrowserSkillStep);
+    loop?.body?.push(made.id);
+  }
+
+  /** A parameter in the place of what was typed into a secret field; it is asked for before each run. */
+  function secret(description: string): string {
+    let name = 'password';
+    for (let number = 2; name in params; number++) name = `password${number}`;
+    params[name] = '';
+    paramDefinitions[name] = { type: 'string', required: true, secret: true, label: description, description };
+    return `{{${name}}}`;
+  }
+
+  return {
+    meta: {
+      schemaVersion: '2.0',
+      name: intent.slice(0, 40) || site.name,
+      source: 'recording',
+      recordingCompiled: true,
+      recordedViewportWidth: viewport.w,
+      recordedZoomFactor: viewport.zoomFactor ?? 1,
+      paramDefinitions,
+    },
+    params,
+    steps,
+    notes: [intent && `目标：${intent}`, outcome?.notices[0] && `完成后页面提示：${outcome.notices[0]}`].filter(Boolean).join('\n'),
+  };
+}
+
+const sameElement = (one: RecordedStep, other: RecordedStep | undefined) =>
+  !!one.element && one.element.cssSelector === other?.element?.cssSelector && one.element.frameUrl === other.element.frameUrl;
+
+/** Without the steps that only led to the next one. */
+function meaningful(steps: RecordedStep[]): RecordedStep[] {
+  return steps.filter((step, index) => {
+    const before = steps[index - 1];
+    const next = steps[index + 1];
+    if (step.type === 'click' && !step.nodeAction) return !((next?.type === 'input' || next?.type === 'select') && sameElement(step, next));
+    if (step.type === 'key') {
+      const { key = '', ctrlKey, metaKey } = step;
+      return !handKeys.has(key) && !((ctrlKey || metaKey) && editingKeys.has(key.toLowerCase()));
+    }
+    // On the way to the next step of a batch; every step brings its own target into view.
+    if (step.type === 'scroll' && !step.nodeAction)
+      return !steps.slice(index).find(({ type }) => type !== 'scroll')?.iteration?.continuation;
+    if (step.type !== 'navigate' || step.navigationEffect || !before) return true;
+    // A new tab brings its address along, and an opened page may lead on by itself.
+    return before.type !== 'tab' && !(before.type === 'navigate' && step.ts - before.ts < redirectMs);
+  });
+}
+
+/** Whether a step's element lies within an item of the list, by what was recorded of the containers around it. */
+function liesIn({ ui, element }: RecordedStep, over: string): boolean {
+  if (element?.scope === 'dialog') return false;
+  const [tag = '', ...classes] = (over.split(/[\s>]+/).at(-1) ?? '').replace(/[:[].*$/, '').split('.');
+  return (ui?.ancestors ?? []).some(brief => brief.tag === tag && classes.every(name => brief.cls.includes(name.replace(/\\/g, ''))));
+}
+
+const nextPageName = /^(下一?页|后一页|(go to )?next( page)?)?\s*[›»>→]*$/i;
+const nextPageClass = /pag\S*next|btn-next/i;
+
+/** Whether a click asks for the next page of the list whose items were worked on. */
+function turnsPage(step: RecordedStep, over: string): boolean {
+  const { type, nodeAction = 'click', element, ui } = step;
+  if (type !== 'click' || nodeAction !== 'click' || !element || element.scope === 'dialog' || liesIn(step, over)) return false;
+  const name = nameOf(element);
+  return name ? nextPageName.test(name) : nextPageClass.test([...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '));
+}
+
+/** On the last page another element may stand where the control was. */
+function toNextLocator(element: ElementLocator): StepLocator {
+  const { fallbacks = [], ...locator } = toStepLocator(element);
+  return { ...locator, fallbacks: fallbacks.filter(({ tag, xpath }) => tag || !xpath) };
+}
+
+type Draft = Omit<BrowserSkillStep, 'id'>;
+type Locate = (use?: Use) => StepLocator | undefined;
+
+function compileStep(step: RecordedStep, locate: Locate, secret: (description: string) => string): Draft | undefined {
+  const { type, element, nodeAction } = step;
+  const name = nameOf(element, type === 'input');
+  switch (type) {
+    case 'navigate':
+      return { action: 'navigate', intent: `打开${step.title ? `「${step.title}」` : '网页'}`, url: step.url };
+    case 'tab':
+      return { action: 'tab', intent: '等待新标签页', command: 'wait-new' };
+    case 'input': {
+      const isSecret = step.valueSource?.kind === 'secret';
+      const value = isSecret ? secret(name || '密码') : step.value;
+      return { action: 'input', intent: `在「${name || '输入框'}」填入内容`, locator: locate('fill'), value };
+    }
+    case 'select': {
+      const { value, optionText } = step;
+      return {
+        action: 'select',
+        intent: `在「${name || '下拉框'}」选择「${optionText || value}」`,
+        locator: locate('fill'),
+        value,
+        optionText,
+      };
+    }
+    case 'upload':
+      return {
+        action: 'upload',
+        intent: `上传文件${name && `到「${name}」`}`,
+        locator: locate(),
+        source: { mode: 'parameter', parameter: 'filePath' },
+      };
+    case 'download':
+      return { action: 'download', intent: `下载文件${name && `「${name}」`}`, locator: locate() };
+    case 'scroll':
+      return { action: 'scroll', intent: '滚动页面', scrollMode: 'position', to: step.to };
+    case 'drag': {
+      const [from, to] = [step.from, step.to].map(place => toStepLocator(place as ElementLocator));
+      return { action: 'drag', intent: `拖拽「${nameOf(step.from as ElementLocator)}」`, locator: from, targetLocator: to };
+    }
+    case 'key': {
+      const { key, metaKey, ctrlKey, altKey, shiftKey } = step;
+      return { action: 'key', intent: `按下 ${key}`, key, metaKey, ctrlKey, altKey, shiftKey, locator: locate('fill') };
+    }
+    case 'visualClick':
+      return { action: 'visualClick', intent: '点击画面位置', locator: locate(), point: step.point };
+    case 'click':
+      return nodeAction && nodeAction !== 'click' ? compileNode(step, nodeAction as StepAction, locate) : compileClick(step, locate);
+    default:
+      return undefined;
+  }
+}
+
+/** A click that ticks a box means the box's new state, also when a run finds it ticked already. */
+function compileClick({ element }: RecordedStep, locate: Locate): Draft {
+  const wantChecked = element ? stateAfterClick(element) : undefined;
+  const locator = locate();
+  const name = nameOf(element);
+  return {
+    action: 'click',
+    intent: wantChecked === undefined ? `点击「${name || '元素'}」` : `${wantChecked ? '勾选' : '取消勾选'}「${name || '选项'}」`,
+    locator: wantChecked === undefined ? locator : { ...locator, toggle: true, wantChecked },
+  };
+}
+
+function stateAfterClick({ tag, type, role, checked, checkedAfter }: ElementLocator): boolean | undefined {
+  // The box itself has changed when its click is heard; whoever stands for it, not yet.
+  if (tag === 'input') return type === 'checkbox' || type === 'radio' ? checkedAfter : undefined;
+  if (typeof checked !== 'boolean') return undefined;
+  if (role === 'radio') return true;
+  if (role === 'checkbox' || role === 'switch') return !checked;
+  return tag === 'label' && !checked ? true : undefined;
+}
+
+/** A node that was chosen by hand, with what the recording knows for it; the rest is set in the editor. */
+function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Draft {
+  const { element, selectionText = '', region, nodeLabel, sourceMode } = step;
+  const text = selectionText || element?.text || '';
+  const name = nameOf(element) || selectionText.slice(0, 20);
+  const draft: Draft = { action, intent: name ? `${nodeLabel ?? action}「${name}」` : (nodeLabel ?? action) };
+  const place = () => ({ ...locate('read'), ...(region && { region }) });
+  switch (action) {
+    case 'check':
+      return { ...draft, locator: locate(), checked: element?.checked !== false };
+    case 'hover':
+      return { ...draft, locator: locate(), durationMs: step.durationMs ?? 2000 };
+    case 'extract':
+      return sourceMode === 'page'
+        ? { ...draft, intent: nodeLabel, sourceMode, into: 'pageData' }
+        : { ...draft, sourceMode: 'selection', locator: place(), into: 'extracted', collectInto: 'collected' };
+    case 'extractRecord':
+      // What it holds now is no name for it.
+      return {
+        ...draft,
+        fields: [{ name: element?.labelText.trim() || '字段1', locator: place() }],
+        into: 'currentRecord',
+        collectInto: 'collectedRecords',
+      };
+    case 'verify':
+      return text ? { ...draft, assertion: 'textContains', expectText: text } : { ...draft, assertion: 'elementExists', locator: locate() };
+    case 'waitFor':
+      return { ...draft, condition: text ? { text, operator: 'contains' } : { locator: locate() } };
+    case 'wait':
+      return { ...draft, intent: '等待', mode: 'fixed', durationMs: 1000 };
+    case 'navigate':
+      return {
+        ...draft,
+        ...(element?.href && URL.canParse(element.href, step.url) ? { url: new URL(element.href, step.url).href } : { locator: locate() }),
+      };
+    case 'if':
+    case 'while':
+      return { ...draft, condition: { locator: locate() }, body: [] };
+    case 'forEach':
+      return { ...draft, over: { css: step.ui?.item?.sel || element?.cssSelector || '' }, body: [] };
+    case 'scroll':
+      return { ...draft, scrollMode: 'element', locator: locate() };
+    case 'key':
+      return { ...draft, key: 'Enter', locator: locate() };
+    case 'tab':
+      return { ...draft, command: 'wait-new' };
+    case 'browser':
+      return { ...draft, command: 'refresh' };
+    case 'script':
+      return { ...draft, intent: nodeLabel, code: '' };
+    default:
+      return { ...draft, locator: locate() };
+  }
+}
+
+/** What a person calls an element. */
+function nameOf(element: ElementLocator | null | undefined, isTypedInto = false): string {
+  if (!element) return '';
+  const { text, domText, ariaLabel, placeholder, labelText, title, alt } = element;
+  const name =
+    isTypedInto || isField(element)
+      ? labelText || placeholder || ariaLabel || element.name
+      : text || domText || ariaLabel || title || alt || labelText;
+  return (name ?? '').replace(/\s+/g, ' ').trim().slice(0, 20);
+}

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { openServer } from '../../../../tests/support/server';
+import { device } from '../device';
+import { deviceHub } from '../device/hub';
+import { code } from './index';
+
+test('a project belongs to its members, a session to its user, and a message is stored once', async () => {
+  const { as, people, kit, origin } = await openServer({ areas: [code, device] });
+  const [team] = people.teams;
+  const members = people.members.filter(({ enterpriseId, status }) => enterpriseId === team.id && status === 'active');
+  const [maker, colleague] = members.filter(({ role }) => role === 'member');
+  const api = (userId: string) => as(people.signIn(userId, team.id).token).enterprise;
+  const mine = api(maker.userId);
+  const theirs = api(colleague.userId);
+
+  const { project } = await mine.createCodeProject({ name: '巡店' });
+  expect(project.accessRole).toBe('admin');
+  expect((await theirs.listCodeProjects()).projects).toEqual([]);
+  await expect(theirs.createCodeSession(project.id)).rejects.toMatchObject({ answer: { status: 403 } });
+  await mine.addCodeProjectMember(project.id, { userId: colleague.userId, role: 'collaborator' });
+  expect((await theirs.listCodeProjects()).projects).toMatchObject([{ id: project.id, accessRole: 'collaborator' }]);
+
+  const { session } = await mine.createCodeSession(project.id);
+  const question = { role: 'user' as const, content: '做一个巡店表', idempotencyKey: 'k' };
+  const { message, sessionTitle } = await mine.appendCodeSessionMessage(project.id, session.id, question);
+  expect(sessionTitle).toBe('做一个巡店表');
+  expect((await mine.appendCodeSessionMessage(project.id, session.id, question)).message).toEqual(message);
+  expect((await mine.listCodeSessions(project.id)).sessions).toMatchObject([{ title: '做一个巡店表', replyStatus: 'replying' }]);
+  const failure = { role: 'assistant' as const, content: '没有做成', status: 'failed' as const };
+  await mine.appendCodeSessionMessage(project.id, session.id, failure);
+  expect(await mine.getCodeSessionTaskState(project.id, session.id)).toMatchObject({ replyStatus: 'failed', message: failure });
+  expect((await mine.listCodeSessionMessages(project.id, session.id, { limit: 1 })).messages).toMatchObject([failure]);
+  expect((await theirs.listCodeSessions(project.id)).sessions).toEqual([]);
+  expect(await mine.stopCodeSessionTask(project.id, session.id)).toEqual({ available: false });
+
+  const bound = deviceHub(kit).addDevice({ userId: maker.userId, teamId: team.id, clientId: 'c', name: 'c', platform: '' });
+  const context = (id: string) =>
+    fetch(`${origin}/api/desktop-agent/code/projects/${id}/openapi-context`, { headers: { authorization: `Bearer ${bound.token}` } });
+  expect(await (await context(project.id)).json()).toMatchObject({
+    project: { name: '巡店' },
+    application: { credential: { configured: false } },
+  });
+  expect((await context('tea-orders')).status).toBe(403);
+});

@@ -1,0 +1,73 @@
+import type { CodeProject, CodeProjectRole, CodeSession, CodeSessionMessage } from '../../../../common/api/code';
+import { type Caller, company } from '../../company';
+import { type Call, Refusal, type ServerKit } from '../../kit';
+import { teamRecords } from '../../teamRecords';
+import { deviceHub } from '../device/hub';
+
+export interface StoredProject extends Omit<CodeProject, 'accessRole'> {
+  members: { userId: string; role: CodeProjectRole }[];
+  /** Of a deleted project only this is told. */
+  deletedAt?: number;
+}
+export type StoredSession = Omit<CodeSession, 'replyStatus'> & { projectId: string; userId: string };
+export type StoredMessage = CodeSessionMessage & { key?: string };
+
+/** The applications that teams build, for every area that knows them. */
+export function codeProjects(kit: ServerKit) {
+  const people = company(kit);
+  const hub = deviceHub(kit);
+  const projects = teamRecords<StoredProject>(kit, 'codeProjects', '项目', {
+    seed: ({ id }) => [
+      {
+        id: 'tea-orders',
+        name: '茶叶订货',
+        description: '门店向总仓订货',
+        iconUrl: '',
+        localPath: '',
+        updatedAt: new Date().toISOString(),
+        members: people.members.filter(member => member.enterpriseId === id && member.role !== 'member').map(toAdmin),
+      },
+    ],
+  });
+
+  function find(team: { id: string }, id: string) {
+    const project = projects.all(team).find(entry => entry.id === id);
+    if (!project || project.deletedAt) throw new Refusal(404, project ? '项目已被删除' : '项目不存在', 'NOT_FOUND');
+    return project;
+  }
+
+  function roleOf({ members }: StoredProject, { user, member }: Pick<Caller, 'user' | 'member'>): CodeProjectRole | undefined {
+    if (member.role === 'owner') return 'enterprise_owner';
+    return members.find(({ userId }) => userId === user.id)?.role ?? (member.role === 'admin' ? 'admin' : undefined);
+  }
+
+  return {
+    projects,
+    roleOf,
+
+    /** The caller's project; refused to whoever has no part in it. */
+    ofCaller(call: Pick<Call, 'token' | 'params'>) {
+      const caller = people.caller(call);
+      const project = find(caller.team, call.params.projectId);
+      const role = roleOf(project, caller);
+      if (!role) throw new Refusal(403, '你不是该应用的成员', 'FORBIDDEN');
+      return { ...caller, project, role };
+    },
+
+    /** The project that a bound computer names, for the user it is bound to. */
+    ofDevice({ token, params }: Pick<Call, 'token' | 'params'>) {
+      const device = hub.deviceOf(token);
+      if (!device) throw new Refusal(401, '设备凭证无效', 'DEVICE_UNAUTHORIZED');
+      const user = people.accountOf(device.userId);
+      const team = people.teamOf(device.teamId);
+      const member = people.membershipsOf(device.userId).find(({ enterpriseId }) => enterpriseId === device.teamId);
+      if (!user || !team || !member) throw new Refusal(403, '设备所属的账号已离开团队', 'FORBIDDEN');
+      const project = find(team, params.projectId);
+      const role = roleOf(project, { user, member });
+      if (!role) throw new Refusal(403, '你不是该应用的成员', 'FORBIDDEN');
+      return { device, user, team, project, role };
+    },
+  };
+}
+
+const toAdmin = ({ userId }: { userId: string }) => ({ userId, role: 'admin' as const });

@@ -1,0 +1,126 @@
+import { applicationsTable, type DesktopNav } from '../../../../common/api/apps';
+import { type OnboardingTask, onboardingTable } from '../../../../common/api/onboarding';
+import { usageTable, walletTable } from '../../../../common/api/wallet';
+import { type Caller, company } from '../../company';
+import { type Area, html, Refusal, Reply, type ServerKit } from '../../kit';
+
+type UserTask = OnboardingTask & { userId: string; taskKey: string };
+
+const mostItems = 8;
+const agreements: Record<string, string> = { privacy: '用户隐私协议', user: '会员服务协议' };
+
+/** The first steps of somebody who has just registered. */
+export function welcome(kit: ServerKit, userId: string) {
+  const taskKey = 'registration_ai_intro_v1';
+  kit.records
+    .list<UserTask>('onboarding')
+    .push({ id: `${taskKey}-${userId}`, userId, taskKey, status: 'pending', currentStep: 'ask_assistant' });
+  kit.records.save();
+}
+
+/** What the desktop's shell asks first: the team's menu, what is switched on, the member's credits, first steps. */
+export const desktop: Area = kit => {
+  const people = company(kit);
+  const tasks = kit.records.list<UserTask>('onboarding');
+
+  function menuOf({ team }: Caller): DesktopNav {
+    const [menu] = kit.records.list<DesktopNav>(`desktopMenu/${team.id}`, () => [{ items: [], order: [], hiddenBuiltinKeys: [] }]);
+    return menu;
+  }
+
+  kit.serve(applicationsTable, {
+    getDesktopNav(call) {
+      const caller = people.caller(call);
+      return { ...menuOf(caller), canEdit: caller.isManager, ssoAvailable: false, qiwuSsoAvailable: true, maxItems: mostItems };
+    },
+    updateDesktopNav(call) {
+      const caller = people.manager(call);
+      const { items = [], order = [], hiddenBuiltinKeys = [] } = call.body ?? {};
+      if (items.length > mostItems) throw new Refusal(400, `最多添加 ${mostItems} 个自定义菜单`, 'TOO_MANY_ITEMS');
+      if (items.some(item => item.targetType !== 'application' && !/^https?:\/\//.test(item.url)))
+        throw new Refusal(400, '请输入以 http:// 或 https:// 开头的网址', 'INVALID_URL');
+      Object.assign(menuOf(caller), { items, order, hiddenBuiltinKeys });
+      kit.records.save();
+      return menuOf(caller);
+    },
+    resolveDesktopNavTarget(call) {
+      const item = menuOf(people.caller(call)).items.find(entry => entry.id === call.params.itemId && entry.enabled);
+      if (!item) throw new Refusal(404, '菜单不存在或已停用', 'NOT_FOUND');
+      return { url: item.url, hideSiteNav: item.hideSiteNav, hideRules: item.hideRules };
+    },
+    getAiApplicationConfig(call) {
+      people.caller(call);
+      return { config: { applicationMarketplaceEnabled: true } };
+    },
+  });
+
+  kit.serve(usageTable, {
+    getMyQuota(call) {
+      const { member } = people.caller(call);
+      return { period: 'daily', quota: member.dailyCreditQuota, used: member.consumedCredits, videoGenerationEnabled: true };
+    },
+  });
+
+  kit.serve(walletTable, {
+    getWallet(call) {
+      people.caller(call);
+      return { wallet: { withdrawableCents: 268_000, pendingCents: 45_000 } };
+    },
+  });
+
+  // The shell asks this at every start.
+  kit.on('GET /api/enterprise/ambassador/me', () => ({}));
+
+  kit.on('GET /api/agreement-config', () => {
+    const addressOf = (name: string) => `${kit.origin()}/agreements/${name}`;
+    return { config: { privacyAgreementUrl: addressOf('privacy'), userAgreementUrl: addressOf('user') } };
+  });
+  kit.on('GET /agreements/:name', ({ params }) => {
+    const title = agreements[params.name];
+    if (!title) throw new Refusal(404, '没有这份协议', 'NOT_FOUND');
+    const page = html`<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>${title}</title><h1>${title}</h1><p>开发服务器的示例页面。</p></html>`;
+    return new Reply(String(page), { headers: { 'content-type': 'text/html; charset=utf-8' } });
+  });
+
+  const mine = ({ user }: Caller, id: string) => {
+    const task = tasks.find(entry => entry.userId === user.id && entry.id === id);
+    if (!task) throw new Refusal(404, '引导任务不存在', 'NOT_FOUND');
+    return task;
+  };
+  const toTask = ({ userId: _user, taskKey: _key, ...task }: UserTask): OnboardingTask => task;
+
+  kit.serve(onboardingTable, {
+    getTask(call) {
+      const { user } = people.caller(call);
+      const task = tasks.find(entry => entry.userId === user.id && entry.taskKey === call.filters.taskKey);
+      return task ? { task: toTask(task) } : {};
+    },
+    ensure(call) {
+      const { user } = people.caller(call);
+      const { taskKey } = call.body ?? {};
+      const known = tasks.find(entry => entry.userId === user.id && entry.taskKey === taskKey);
+      const task = known ?? { id: `${taskKey}-${user.id}`, userId: user.id, taskKey, status: 'pending', currentStep: '' };
+      if (!known) tasks.push(task);
+      kit.records.save();
+      return { task: toTask(task) };
+    },
+    complete(call) {
+      mine(people.caller(call), call.params.id).status = 'completed';
+      kit.records.save();
+      return {};
+    },
+    resumeFromDesktop(call) {
+      mine(people.caller(call), call.params.id).currentStep = '';
+      kit.records.save();
+      return {};
+    },
+    getGuide(call) {
+      people.caller(call);
+      const items = [
+        { key: 'ask-assistant', action: 'ask_assistant', title: '问梧宝第一个问题' },
+        { key: 'create-code-project', action: 'create_code_project', title: '创建第一个项目' },
+      ];
+      return { guide: { enabled: true, guideVersion: '1', items }, scenarioKey: 'enterprise' };
+    },
+  });
+};

@@ -1,0 +1,243 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
+import type { WebSocket } from 'ws';
+import { type DeviceMessage, readDeviceMessage } from '../../../../common/device/messages';
+import type { ServerKit } from '../../kit';
+
+export interface Device {
+  id: string;
+  clientId: string;
+  token: string;
+  userId: string;
+  teamId: string;
+  name: string;
+  platform: string;
+  boundAt: number;
+}
+
+export interface BindingCode {
+  id: string;
+  deviceName: string;
+  platform: string;
+  expiresAt: number;
+  /** Set once somebody has confirmed the code. */
+  deviceId?: string;
+}
+
+/** Anything that was asked of a device. The first answer counts; later ones change nothing. */
+export interface DeviceTask {
+  taskId: string;
+  deviceId: string;
+  type: string;
+  startedAt: number;
+  endedAt?: number;
+  success?: boolean;
+  answer?: string;
+}
+
+export interface DeviceEvent {
+  number: number;
+  at: number;
+  deviceId: string;
+  direction: 'to' | 'from' | 'state';
+  message: Record<string, unknown>;
+}
+
+const isOpen = (code: BindingCode) => !code.deviceId && code.expiresAt > Date.now();
+const isSameComputer = (one: BindingCode, other: BindingCode) => one.deviceName === other.deviceName && one.platform === other.platform;
+
+const codeLifeMs = 5 * 60_000;
+const keptTasks = 500;
+const keptEvents = 300;
+const pingMs = 30_000;
+
+const hubs = new WeakMap<ServerKit, DeviceHub>();
+
+/** The bound devices of a server, for every area that sends them work. */
+export function deviceHub(kit: ServerKit): DeviceHub {
+  const hub = hubs.get(kit) ?? createDeviceHub(kit);
+  hubs.set(kit, hub);
+  return hub;
+}
+export type DeviceHub = ReturnType<typeof createDeviceHub>;
+
+function createDeviceHub({ records, onClose }: ServerKit) {
+  const devices = records.list<Device>('devices');
+  const codes = records.list<BindingCode>('deviceCodes');
+  const tasks = records.list<DeviceTask>('deviceTasks');
+  const sockets = new Map<string, WebSocket>();
+  const ready = new Map<string, Extract<DeviceMessage, { type: 'ready' }>>();
+  const events: DeviceEvent[] = [];
+  const news = new EventEmitter().setMaxListeners(0);
+  let lastNumber = 0;
+
+  const pings = setInterval(() => {
+    for (const socket of sockets.values()) socket.send('{"type":"ping"}');
+  }, pingMs);
+  onClose(() => clearInterval(pings));
+
+  function tell(deviceId: string, direction: DeviceEvent['direction'], message: Record<string, unknown>) {
+    const event = { number: ++lastNumber, at: Date.now(), deviceId, direction, message };
+    events.push(event);
+    if (events.length > keptEvents) events.shift();
+    news.emit('event', event);
+  }
+
+  function addDevice({ userId, teamId, clientId, name, platform }: Omit<Device, 'id' | 'token' | 'boundAt'>): Device {
+    const known = clientId ? devices.find(device => device.clientId === clientId) : undefined;
+    // The same user keeps the token, so that what runs on the computer goes on; another user never gets it.
+    if (known?.userId === userId) {
+      Object.assign(known, { name, teamId });
+      records.save();
+      return known;
+    }
+    if (known) revoke(known.id);
+    const token = randomBytes(24).toString('base64url');
+    const device = { id: randomUUID(), clientId, token, userId, teamId, name, platform, boundAt: Date.now() };
+    devices.push(device);
+    records.save();
+    tell(device.id, 'state', { type: 'bound' });
+    return device;
+  }
+
+  /** Ends a binding; the device learns it from the close code. */
+  function revoke(deviceId: string) {
+    const index = devices.findIndex(device => device.id === deviceId);
+    if (index < 0) return;
+    devices.splice(index, 1);
+    records.save();
+    sockets.get(deviceId)?.close(4001, 'revoked');
+    tell(deviceId, 'state', { type: 'revoked' });
+  }
+
+  function attach(device: Device, socket: WebSocket) {
+    sockets.get(device.id)?.close(4000, 'replaced');
+    sockets.set(device.id, socket);
+    tell(device.id, 'state', { type: 'online' });
+    socket.on('message', data => {
+      const message = readDeviceMessage(String(data));
+      if (message) receive(device.id, message);
+    });
+    socket.on('error', () => {}); // its close follows
+    socket.on('close', () => {
+      if (sockets.get(device.id) !== socket) return;
+      sockets.delete(device.id);
+      ready.delete(device.id);
+      tell(device.id, 'state', { type: 'offline' });
+    });
+    socket.send(JSON.stringify({ type: 'welcome', deviceName: device.name }));
+  }
+
+  function receive(deviceId: string, message: DeviceMessage) {
+    if (message.type === 'heartbeat') return;
+    if (message.type === 'ready') ready.set(deviceId, message);
+    if (message.type === 'result' || message.type === 'error') {
+      const task = tasks.find(entry => entry.taskId === message.taskId && entry.deviceId === deviceId);
+      if (task?.endedAt) return tell(deviceId, 'from', { ...message, repeated: true });
+      if (task) {
+        task.endedAt = Date.now();
+        task.success = message.type === 'result';
+        task.answer = message.type === 'result' ? message.data : message.message;
+        records.save();
+        news.emit(`answer:${task.taskId}`, task);
+      }
+    }
+    tell(deviceId, 'from', message);
+  }
+
+  /** Sends any message; one that expects an answer gets a `taskId`. Nothing when the device is offline. */
+  function send(deviceId: string, message: Record<string, unknown>): string | undefined {
+    const socket = sockets.get(deviceId);
+    if (!socket) return undefined;
+    const expectsAnswer = !unanswered.has(String(message.type));
+    const taskId = String(message.taskId || (expectsAnswer ? randomUUID() : ''));
+    const sent = taskId ? { ...message, taskId } : message;
+    if (expectsAnswer && !tasks.some(task => task.taskId === taskId)) {
+      tasks.push({ taskId, deviceId, type: String(message.type), startedAt: Date.now() });
+      if (tasks.length > keptTasks) tasks.shift();
+      records.save();
+    }
+    socket.send(JSON.stringify(sent));
+    tell(deviceId, 'to', sent);
+    return taskId;
+  }
+
+  return {
+    devices,
+    tasks,
+    events,
+    addDevice,
+    revoke,
+    attach,
+    send,
+    /** Any text, also one that is no message. */
+    sendRaw: (deviceId: string, frame: string) => sockets.get(deviceId)?.send(frame),
+    isOnline: (deviceId: string) => sockets.has(deviceId),
+    capabilitiesOf: (deviceId: string) => ready.get(deviceId),
+    deviceOf: (token: string) => devices.find(device => token && device.token === token),
+
+    /** Sends a task and waits for its one answer. */
+    async ask(deviceId: string, message: Record<string, unknown>): Promise<DeviceTask> {
+      const taskId = String(message.taskId || randomUUID());
+      const answered = new Promise<DeviceTask>(done => news.once(`answer:${taskId}`, done));
+      if (!send(deviceId, { ...message, taskId })) {
+        news.removeAllListeners(`answer:${taskId}`);
+        return { taskId, deviceId, type: String(message.type), startedAt: Date.now(), success: false, answer: '设备不在线' };
+      }
+      return answered;
+    },
+
+    addCode({ deviceName, platform }: Pick<BindingCode, 'deviceName' | 'platform'>): BindingCode {
+      const letters = '23456789ABCDEFGHJKLMNPQRSTUVWXYZ';
+      const id = [...randomBytes(10)].map(byte => letters[byte % letters.length]).join('');
+      const code = { id, deviceName, platform, expiresAt: Date.now() + codeLifeMs };
+      codes.splice(0, codes.length, ...codes.filter(entry => entry.expiresAt > Date.now() - codeLifeMs), code);
+      records.save();
+      tell('', 'state', { type: 'code' });
+      return code;
+    },
+    findCode: (id: string) => codes.find(code => code.id === id),
+    /** Those that wait. A computer asks again with every load of its page: of its codes only the newest is named. */
+    openCodes: () => codes.filter(isOpen).filter((code, index, open) => !open.slice(index + 1).some(later => isSameComputer(later, code))),
+    confirmCode(code: BindingCode, userId: string, teamId: string) {
+      const device = addDevice({ userId, teamId, clientId: '', name: code.deviceName, platform: code.platform });
+      for (const other of codes) if (isOpen(other) && isSameComputer(other, code)) other.deviceId = device.id;
+      records.save();
+      return device;
+    },
+
+    /** What happened lately, then everything new until the listener has gone. */
+    async *follow(signal: AbortSignal): AsyncGenerator<DeviceEvent> {
+      const queue = [...events];
+      let wake = () => {};
+      const add = (event: DeviceEvent) => {
+        queue.push(event);
+        wake();
+      };
+      news.on('event', add);
+      signal.addEventListener('abort', () => wake());
+      try {
+        while (!signal.aborted) {
+          while (queue.length) yield queue.shift()!;
+          if (!signal.aborted)
+            await new Promise<void>(done => {
+              wake = done;
+            });
+        }
+      } finally {
+        news.off('event', add);
+      }
+    },
+  };
+}
+
+const unanswered = new Set([
+  'welcome',
+  'capabilities_request',
+  'ping',
+  'unauthorized',
+  'stop',
+  'teach_prompt',
+  'run_skill_prompt',
+  'code_project_deleted',
+]);

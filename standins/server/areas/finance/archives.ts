@@ -1,0 +1,130 @@
+import { type AccountSubject, type FinanceAccount, financeTable } from '../../../../common/api/finance';
+import { type Call, type OperationCall, Refusal, type ServerKit } from '../../kit';
+import { matches, pageOf } from '../../paging';
+import type { TeamRecords } from '../../teamRecords';
+import { type Books, type Entry, envelope, idOf, type Owner, textOf } from './books';
+
+/** What entries refer to: companies, bank accounts, accounting subjects and trading partners. */
+export function serveArchives(kit: ServerKit, { access, companies, accounts, subjects, partners, books, sources, isUsed }: Books) {
+  function refuseUsed(used: boolean, title: string) {
+    if (used) throw new Refusal(409, `${title}已有账目，不能删除`, 'IN_USE');
+  }
+
+  function refuseKnownCode(team: Owner, code: string) {
+    if (subjects.all(team).some(subject => subject.code === code)) throw new Refusal(409, '科目编码已存在', 'CODE_EXISTS');
+  }
+
+  /** Deletes a record that no entry refers to and that has none below it. */
+  function removal<Row extends { id: number; code?: string; parentCode?: string }>(
+    archive: TeamRecords<Row>,
+    title: string,
+    refers: (entry: Entry, row: Row) => boolean,
+  ) {
+    return (call: Pick<Call, 'token' | 'params'>) => {
+      const { team } = access.enter(call);
+      const row = archive.find(team, call.params.id);
+      refuseUsed(
+        isUsed(team, entry => refers(entry, row)),
+        `该${title}`,
+      );
+      if (row.code && archive.all(team).some(other => other.parentCode === row.code && other.id !== row.id))
+        throw new Refusal(409, `请先删除下级${title}`, 'HAS_CHILDREN');
+      archive.remove(team, row.id);
+      return envelope(null);
+    };
+  }
+
+  function named(body: Record<string, unknown> | undefined): Record<string, unknown> & { name: string } {
+    const name = textOf(body?.name);
+    if (!name) throw new Refusal(400, '请填写名称', 'FIELD_REQUIRED');
+    return { ...body, name };
+  }
+
+  type Listing = OperationCall<{ query: { search?: string; type?: string } }>;
+  function listing<Row extends { name: string; type?: string }>(rows: Row[], call: Listing, texts: (row: Row) => unknown[]) {
+    const { search, type } = call.filters;
+    const { items, total } = pageOf(
+      rows.filter(row => (!type || row.type === type) && matches(search, row.name, ...texts(row))),
+      call,
+    );
+    return envelope(items, total);
+  }
+
+  /** The subjects below a code, nested. A subject whose parent is unknown is a root. */
+  function nest(all: AccountSubject[], parentCode = ''): AccountSubject[] {
+    const isRoot = (subject: AccountSubject) => !all.some(other => other.code === subject.parentCode && other !== subject);
+    return all
+      .filter(subject => (parentCode ? subject.parentCode === parentCode && subject.code !== parentCode : isRoot(subject)))
+      .map(subject => {
+        const children = nest(all, subject.code);
+        return children.length > 0 ? { ...subject, children } : subject;
+      });
+  }
+
+  const cleanAccount = (body: Record<string, unknown>) => ({ ...body, ...('companyId' in body && { companyId: idOf(body.companyId) }) });
+
+  kit.serve(financeTable, {
+    listCompanies: call => listing(companies.all(access.enter(call).team), call, row => [row.code, row.taxNo]),
+    createCompany(call) {
+      const { team } = access.enter(call);
+      const last = Math.max(0, ...companies.all(team).map(company => Number(company.code.slice(1))));
+      const code = `C${String(last + 1).padStart(3, '0')}`;
+      return envelope(companies.add(team, { parentCode: '', type: 'company', ...named(call.body), code }));
+    },
+    updateCompany(call) {
+      const { code: _kept, ...changes } = named(call.body);
+      return envelope(companies.change(access.enter(call).team, call.params.id, changes));
+    },
+    deleteCompany: removal(companies, '公司', (entry, { id }) => entry.companyId === id),
+
+    listAccounts: call => listing(accounts.all(access.enter(call).team), call, row => [row.accountNo, row.bankName]),
+    createAccount(call) {
+      const start = { type: 'bank', bankType: '', bankName: '', accountNo: '', companyId: null, currency: 'CNY' };
+      return envelope(accounts.add(access.enter(call).team, { ...start, ...cleanAccount(named(call.body)) } as Omit<FinanceAccount, 'id'>));
+    },
+    updateAccount: call => envelope(accounts.change(access.enter(call).team, call.params.id, cleanAccount(named(call.body)))),
+    deleteAccount: removal(accounts, '账户', (entry, { id }) => entry.accountId === id),
+
+    listSubjects(call) {
+      const all = subjects.all(access.enter(call).team);
+      if (call.filters.tree !== 'true') return listing(all, call, row => [row.code]);
+      const fits = (subject: AccountSubject): boolean =>
+        matches(call.filters.search, subject.name, subject.code) || (subject.children ?? []).some(fits);
+      const { items, total } = pageOf(nest(all).filter(fits), call);
+      return envelope(items, total);
+    },
+    createSubject(call) {
+      const { team } = access.enter(call);
+      const code = textOf(call.body?.code);
+      if (!code) throw new Refusal(400, '请填写科目编码', 'FIELD_REQUIRED');
+      refuseKnownCode(team, code);
+      return envelope(subjects.add(team, { direction: '', parentCode: '', ...named(call.body), code }));
+    },
+    updateSubject(call) {
+      const { team } = access.enter(call);
+      const { code } = subjects.find(team, call.params.id);
+      const wanted = textOf(call.body?.code) || code;
+      if (wanted !== code) {
+        refuseKnownCode(team, wanted);
+        refuseUsed(
+          isUsed(team, entry => entry.subjectCode === code),
+          '该科目编码',
+        );
+      }
+      return envelope(subjects.change(team, call.params.id, { ...named(call.body), code: wanted }));
+    },
+    deleteSubject: removal(subjects, '科目', (entry, { code }) => entry.subjectCode === code),
+
+    listPartners: call => listing(partners.all(access.enter(call).team), call, row => [row.taxNo]),
+    createPartner: call => envelope(partners.add(access.enter(call).team, { type: 'customer', ...named(call.body) })),
+    updatePartner(call) {
+      const { team } = access.enter(call);
+      const before = partners.find(team, call.params.id).name;
+      const partner = partners.change(team, call.params.id, named(call.body));
+      for (const source of sources)
+        for (const entry of books[source].all(team)) if (entry.counterpartyName === before) entry.counterpartyName = partner.name;
+      return envelope(partner);
+    },
+    deletePartner: removal(partners, '往来企业', (entry, { name }) => entry.counterpartyName === name),
+  });
+}

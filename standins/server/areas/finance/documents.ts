@@ -1,0 +1,196 @@
+import {
+  type AccrualRecord,
+  type AdvancePayment,
+  type BookkeepingEntryBody,
+  financeTable,
+  type SettlementBody,
+  type SettlementRow,
+} from '../../../../common/api/finance';
+import type { Caller } from '../../company';
+import { type OperationCall, Refusal, type ServerKit } from '../../kit';
+import { matches, pageOf } from '../../paging';
+import { teamRecords } from '../../teamRecords';
+import { type Books, dateOf, type Entry, entryTypeLabels, envelope, fenOf, isIncoming, type Owner, open, textOf, yuan } from './books';
+
+interface Settlement {
+  id: number;
+  sourceType: 'accrual' | 'advance';
+  sourceId: number;
+  journalId: number;
+  fen: number;
+  settleDate: string;
+  accountId: number;
+  remark: string;
+}
+
+/** Receivables, payables and advances, and the settlements that turn them into money. */
+export function serveDocuments(kit: ServerKit, { access, accounts, subjects, books, toRow, book }: Books) {
+  const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', { numbered: true });
+
+  kit.serve(financeTable, {
+    /** Who books entries also takes back the one whose answer was lost. */
+    deleteJournalEntry(call) {
+      const { team } = access.enter(call, 'journal', 'quickentry');
+      if (books.journal.find(team, call.params.id).settlementId)
+        throw new Refusal(409, '这笔流水由核销生成，请在核销记录里冲销', 'FROM_SETTLEMENT');
+      books.journal.remove(team, call.params.id);
+      return envelope(null);
+    },
+
+    listAccruals: call => documents(access.enter(call), 'accrual', call, toAccrual),
+    createAccrual(call) {
+      const { direction, sellerName, accrualItem, ...fields } = call.body ?? {};
+      const entryType = direction === 'payable' ? 'payable' : 'receivable';
+      return create(access.enter(call), 'accrual', { ...fields, entryType }, sellerName, accrualItem, toAccrual);
+    },
+    deleteAccrual: call => removeDocument(access.enter(call), 'accrual', call.params.id),
+    listAccrualSettlements: call => history(access.enter(call), 'accrual', call.params.id),
+
+    listAdvances: call => documents(access.enter(call), 'advance', call, toAdvance),
+    createAdvance(call) {
+      const { direction, counterpartyName, advanceItem, ...fields } = call.body ?? {};
+      const entryType = direction === 'payment' ? 'advance_payment' : 'advance_receipt';
+      return create(access.enter(call), 'advance', { ...fields, entryType }, counterpartyName, advanceItem, toAdvance);
+    },
+    deleteAdvance: call => removeDocument(access.enter(call), 'advance', call.params.id),
+    listAdvanceSettlements: call => history(access.enter(call), 'advance', call.params.id),
+
+    createSettlement: call => envelope(settle(access.enter(call).team, call.body)),
+    /** Takes the money out of the journal again and opens the document by the same amount. */
+    deleteSettlement(call) {
+      const { team } = access.enter(call);
+      const { id, sourceType, sourceId, journalId, fen } = settlements.find(team, call.params.id);
+      const document = books[sourceType].find(team, sourceId);
+      books[sourceType].change(team, sourceId, { settledFen: document.settledFen - fen });
+      books.journal.remove(team, journalId);
+      settlements.remove(team, id);
+      return envelope(null);
+    },
+  });
+
+  /** A document names its month; the entry then stands on that month's first day. */
+  function create<Document>(
+    { team }: Caller,
+    source: 'accrual' | 'advance',
+    fields: Record<string, unknown>,
+    counterparty: unknown,
+    item: unknown,
+    to: (team: Owner, entry: Entry) => Document,
+  ) {
+    const period = textOf(fields.period);
+    const entryDate = /^\d{4}-\d{2}$/.test(period) ? `${period}-01` : period;
+    const body = { ...fields, entryDate, counterpartyName: textOf(counterparty), summary: textOf(item) } as Partial<BookkeepingEntryBody>;
+    const { id } = book(team, body, { entrySource: 'manual', remark: textOf(fields.remark) });
+    return envelope(to(team, books[source].find(team, id)));
+  }
+
+  function toDocument(team: Owner, entry: Entry) {
+    const { id, companyId, accountId, subjectCode, dueDate, remark } = entry;
+    const subjectName = subjects.all(team).find(subject => subject.code === subjectCode)?.name ?? '';
+    return {
+      id,
+      companyId,
+      accountId,
+      subjectCode,
+      subjectName,
+      dueDate,
+      remark,
+      period: entry.entryDate.slice(0, 7),
+      amount: yuan(entry.fen),
+      settledAmount: yuan(entry.settledFen),
+    };
+  }
+  const toAccrual = (team: Owner, entry: Entry): AccrualRecord => ({
+    ...toDocument(team, entry),
+    direction: entry.entryType === 'payable' ? 'payable' : 'receivable',
+    sellerName: entry.counterpartyName,
+    accrualItem: entry.summary,
+  });
+  const toAdvance = (team: Owner, entry: Entry): AdvancePayment => ({
+    ...toDocument(team, entry),
+    direction: entry.entryType === 'advance_payment' ? 'payment' : 'receipt',
+    balanceAmount: yuan(open(entry)),
+    counterpartyName: entry.counterpartyName,
+    advanceItem: entry.summary,
+    businessNo: toRow(team, 'advance', entry).serialNo,
+  });
+
+  type DocumentCall = OperationCall<{ query: { search?: string; direction?: string; settleStatus?: string } }>;
+  function documents<Document extends { direction: string }>(
+    { team }: Caller,
+    source: 'accrual' | 'advance',
+    call: DocumentCall,
+    to: (team: Owner, entry: Entry) => Document,
+  ) {
+    const { search, direction, settleStatus } = call.filters;
+    const found = books[source]
+      .all(team)
+      .filter(entry => !settleStatus || (open(entry) === 0) === (settleStatus === 'settled'))
+      .filter(entry => matches(search, entry.counterpartyName, entry.summary, entry.remark))
+      .map(entry => to(team, entry))
+      .filter(document => !direction || document.direction === direction);
+    const { items, total } = pageOf(found, call);
+    return envelope(items, total);
+  }
+
+  function removeDocument({ team }: Caller, source: 'accrual' | 'advance', id: string) {
+    if (books[source].find(team, id).settledFen > 0) throw new Refusal(409, '单据已有核销，请先冲销后再删除', 'SETTLED');
+    books[source].remove(team, id);
+    return envelope(null);
+  }
+
+  function toSettlementRow(team: Owner, { id, sourceType, sourceId, fen, settleDate, accountId, remark }: Settlement): SettlementRow {
+    const document = books[sourceType].find(team, sourceId);
+    return {
+      id,
+      settleDate,
+      direction: isIncoming(document.entryType) ? 'receivable' : 'payable',
+      accountName: accounts.all(team).find(account => account.id === accountId)?.name ?? '',
+      settleAmount: yuan(fen),
+      counterparty: document.counterpartyName,
+      remark,
+    };
+  }
+
+  function history({ team }: Caller, sourceType: 'accrual' | 'advance', id: string) {
+    const own = settlements.all(team).filter(row => row.sourceType === sourceType && String(row.sourceId) === id);
+    return envelope(own.map(row => toSettlementRow(team, row)));
+  }
+
+  /** A settlement takes at most what is open and books the money that moved. */
+  function settle(team: Owner, body: SettlementBody): SettlementRow {
+    const { sourceType, sourceId, remark = '' } = body ?? {};
+    if (sourceType !== 'accrual' && sourceType !== 'advance') throw new Refusal(400, '单据类型无效', 'INVALID_TYPE');
+    const document = books[sourceType].find(team, sourceId);
+    const fen = fenOf(body.settleAmount);
+    if (fen > open(document)) throw new Refusal(409, `核销金额不能超过未核销的 ${yuan(open(document)).toFixed(2)} 元`, 'ABOVE_OPEN_AMOUNT');
+    const account = accounts.find(team, body.accountId);
+    const settleDate = dateOf(body.settleDate, '核销日期');
+    const journal = book(
+      team,
+      {
+        entryType: isIncoming(document.entryType) ? 'income' : 'expense',
+        amount: yuan(fen),
+        entryDate: settleDate,
+        companyId: document.companyId ?? undefined,
+        accountId: account.id,
+        subjectCode: textOf(body.subjectCode) || document.subjectCode,
+        counterpartyName: document.counterpartyName,
+        summary: `核销：${document.summary || entryTypeLabels[document.entryType]}`,
+      },
+      { entrySource: 'settlement' },
+    );
+    const settlement = settlements.add(team, {
+      sourceType,
+      sourceId: document.id,
+      journalId: journal.id,
+      fen,
+      settleDate,
+      accountId: account.id,
+      remark,
+    });
+    books.journal.change(team, journal.id, { settlementId: settlement.id });
+    books[sourceType].change(team, document.id, { settledFen: document.settledFen + fen });
+    return toSettlementRow(team, settlement);
+  }
+}

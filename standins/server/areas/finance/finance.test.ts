@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest';
+import { openServer } from '../../../../tests/support/server';
+import { draftsIn } from './reading';
+import { accountSeeds, companySeeds, partnerSeeds, subjectSeeds } from './seed';
+
+const refusal = (status: number, code: string) => expect.objectContaining({ answer: expect.objectContaining({ status, code }) });
+const entry = { entryType: 'receivable' as const, amount: 100.1, entryDate: '2026-03-07', accountId: 1, voucherUrls: [] };
+
+test('an entry is booked once for one key, and an unknown partner becomes one', async () => {
+  const { bookkeeping } = (await openServer()).signedIn('谢慧敏');
+  await expect(bookkeeping.createEntry(entry)).rejects.toEqual(refusal(403, 'FORBIDDEN'));
+
+  const owner = (await openServer()).signedIn('林晓').bookkeeping;
+  const body = { ...entry, counterpartyName: '新客户' };
+  const [first, second] = await Promise.all([owner.createEntry(body, 'k'), owner.createEntry(body, 'k')]);
+  expect(first).toEqual(second);
+  expect((await owner.listLedgerEntries({ counterparty: '新客户' })).data).toMatchObject({ total: 1, list: [{ entryTypeLabel: '应收' }] });
+  expect((await owner.getOptions()).data.partners.filter(partner => partner.name === '新客户')).toHaveLength(1);
+  await expect(owner.createEntry({ ...body, amount: 0 })).rejects.toEqual(refusal(400, 'INVALID_AMOUNT'));
+});
+
+test('a settlement books the money to the fen, stays settled, and can be taken back', async () => {
+  const { bookkeeping, finance } = (await openServer()).signedIn('林晓');
+  const { data: document } = await bookkeeping.createEntry({ ...entry, counterpartyName: '西子大酒店' });
+  const before = (await bookkeeping.getAccountBalanceReport()).data;
+  const settlement = {
+    sourceType: 'accrual' as const,
+    sourceId: document.id,
+    settleDate: '2026-03-08',
+    accountId: 1,
+    subjectCode: '',
+    remark: '',
+  };
+  await expect(finance.createSettlement({ ...settlement, settleAmount: 100.11 })).rejects.toEqual(refusal(409, 'ABOVE_OPEN_AMOUNT'));
+  await finance.createSettlement({ ...settlement, settleAmount: 33.37 });
+  const { data: last } = await finance.createSettlement({ ...settlement, settleAmount: 66.73 });
+
+  const after = (await bookkeeping.getAccountBalanceReport()).data;
+  expect(Math.round((after.totalBalance - before.totalBalance) * 100)).toBe(10010);
+  expect(Math.round((before.receivable - after.receivable) * 100)).toBe(10010);
+  const [journal] = (await bookkeeping.listLedgerEntries({ entryType: 'income' })).data.list;
+  expect(journal).toMatchObject({ entrySource: 'settlement', amount: 66.73, counterpartyName: '西子大酒店' });
+  await expect(finance.deleteJournalEntry(journal.id)).rejects.toEqual(refusal(409, 'FROM_SETTLEMENT'));
+  await expect(finance.deleteAccrual(document.id)).rejects.toEqual(refusal(409, 'SETTLED'));
+
+  await finance.deleteSettlement(last.id);
+  expect((await bookkeeping.listLedgerEntries({ entryType: 'receivable' })).data.list[0]).toMatchObject({
+    settleStatus: 'partial',
+    openAmount: 66.73,
+  });
+  expect((await finance.listAccrualSettlements(document.id)).data).toHaveLength(1);
+});
+
+test('what entries refer to cannot be deleted, and the subject tree pages its roots', async () => {
+  const { finance } = (await openServer()).signedIn('林晓');
+  await expect(finance.deleteAccount(1)).rejects.toEqual(refusal(409, 'IN_USE'));
+  const { data, total } = await finance.listSubjects({ tree: 'true', pageSize: 2 });
+  expect([data.length, total, data[0].children?.map(child => child.code)]).toEqual([2, 6, ['600101', '600102']]);
+});
+
+test('no two companies or subjects share a code', async () => {
+  const { finance } = (await openServer()).signedIn('林晓');
+  const add = async (name: string) => (await finance.createCompany({ name })).data;
+  const [first, second] = [await add('甲'), await add('乙')];
+  await finance.deleteCompany(first.id);
+  expect((await add('丙')).code).not.toBe(second.code);
+  const { data: subject } = await finance.createSubject({ name: '差旅', code: '990001' });
+  await expect(finance.updateSubject(subject.id, { name: '差旅', code: '600101' })).rejects.toEqual(refusal(409, 'CODE_EXISTS'));
+});
+
+test.each([
+  ['昨天收到西子大酒店货款 1.2万元到招行基本户', [['income', 12000, '西子大酒店', 1]]],
+  [
+    '3月5日付苏州锦礼包装制品 2,650.5 元，应收天猫平台 300 元',
+    [
+      ['expense', 2650.5, '苏州锦礼包装制品有限公司', undefined],
+      ['receivable', 300, '天猫平台', undefined],
+    ],
+  ],
+  ['只有一句话', []],
+])('without a model “%s” is read by rules', (text, expected) => {
+  const drafts = draftsIn(text, { companies: companySeeds, accounts: accountSeeds, subjects: subjectSeeds, partners: partnerSeeds });
+  expect(drafts.map(draft => [draft.entryType, draft.amount, draft.counterpartyName, draft.accountId])).toEqual(expected);
+});

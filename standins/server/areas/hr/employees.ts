@@ -1,0 +1,81 @@
+import { type EmployeePickerItem, employeesTable } from '../../../../common/api/hr/employees';
+import { type Caller, company, type Employee } from '../../company';
+import type { Area } from '../../kit';
+import { matches, pageOf } from '../../paging';
+
+const mostRecents = 20;
+
+/** The employee archive as the pickers read it. */
+export const employees: Area = kit => {
+  const people = company(kit);
+  const staffOf = ({ team }: Caller) => people.employees.filter(employee => employee.teamId === team.id);
+  const departmentsOf = ({ team }: Caller) =>
+    people.departments.filter(entry => entry.teamId === team.id).map(({ id, name, parentId }) => ({ id, name, parentId }));
+  const recentsOf = ({ team, user }: Caller) => kit.records.list<string>(`recentEmployees/${team.id}/${user.id}`);
+
+  function toItem({ teamId: _team, departmentId, userId: _user, phone: _phone, hiredAt: _hired, ...shown }: Employee): EmployeePickerItem {
+    return { ...shown, departmentName: people.departments.find(entry => entry.id === departmentId)?.name ?? '' };
+  }
+
+  /** Those of the ids that still exist, in the order given. */
+  function resolve(caller: Caller, ids: string[]): EmployeePickerItem[] {
+    const staff = new Map(staffOf(caller).map(employee => [employee.id, employee]));
+    return ids.flatMap(id => staff.get(id) ?? []).map(toItem);
+  }
+
+  kit.serve(employeesTable, {
+    listHrDepartments: call => ({ departments: departmentsOf(people.caller(call)) }),
+
+    listEmployeePickerDepartments(call) {
+      const caller = people.caller(call);
+      const working = staffOf(caller).filter(employee => employee.employmentStatus !== 'resigned');
+      const count = (fits: (employee: Employee) => boolean) => working.filter(fits).length;
+      return {
+        departments: departmentsOf(caller).map(entry => ({
+          ...entry,
+          employeeCount: count(employee => employee.departmentId === entry.id),
+        })),
+        counts: {
+          all: working.length,
+          unassigned: count(employee => !employee.departmentId),
+          resigned: staffOf(caller).length - working.length,
+          recent: resolve(caller, recentsOf(caller)).length,
+        },
+      };
+    },
+
+    listEmployeePickerEmployees(call) {
+      const { scope = 'all', departmentId, keyword } = call.filters;
+      const found = staffOf(people.caller(call))
+        .filter(employee => (employee.employmentStatus === 'resigned') === (scope === 'resigned'))
+        .filter(employee => scope !== 'unassigned' || !employee.departmentId)
+        .filter(employee => scope !== 'department' || employee.departmentId === departmentId)
+        .map(toItem)
+        .filter(item => matches(keyword, item.realName, item.aliasName, item.employeeNo, item.departmentName, item.positionName));
+      const { items, total, page } = pageOf(found, call, 50);
+      return { items, total, page };
+    },
+
+    listEmployeePickerRecents(call) {
+      const caller = people.caller(call);
+      return { items: resolve(caller, recentsOf(caller)) };
+    },
+    saveEmployeePickerRecents(call) {
+      const recents = recentsOf(people.caller(call));
+      const chosen = (call.body?.ids ?? []).slice(-mostRecents);
+      recents.splice(0, recents.length, ...new Set([...chosen, ...recents].slice(0, mostRecents)));
+      kit.records.save();
+      return {};
+    },
+    clearEmployeePickerRecents(call) {
+      recentsOf(people.caller(call)).length = 0;
+      kit.records.save();
+      return {};
+    },
+    resolveEmployeePickerItems(call) {
+      const ids = (call.body?.ids ?? []).slice(0, 200);
+      const items = resolve(people.caller(call), ids);
+      return { items, unavailableCount: ids.length - items.length };
+    },
+  });
+};

@@ -1,0 +1,29 @@
+import { type Choice, SearchSelect } from '../../kit';
+
+export interface CreatableSelectProps {
+  label?: string;
+  value: string;
+  options: Choice[];
+  onChange(value: string, option?: Choice): void;
+  /** Nothing when the record could not be made; that has been told then. */
+  onCreate(name: string): Promise<Choice | undefined>;
+  placeholder?: string;
+  required?: boolean;
+  error?: boolean;
+  helperText?: string;
+  disabled?: boolean;
+  createOptionLabel?(name: string): string;
+}
+
+/** One record out of an archive, or a new one from the typed name. */
+export function CreatableSelect({ onChange, placeholder = '可搜索，输入新名称直接新建', ...props }: CreatableSelectProps) {
+  return (
+    <SearchSelect
+      {...props}
+      placeholder={placeholder}
+      noOptionsText="无匹配选项"
+      onChange={value => value || onChange('')}
+      onPick={option => option && onChange(option.value, option)}
+    />
+  );
+}

@@ -1,0 +1,263 @@
+import { createContext, type ReactNode, useContext, useLayoutEffect, useState } from 'react';
+import {
+  BeijingDateTimePicker,
+  Box,
+  Button,
+  type Choice,
+  type Command,
+  FileTiles,
+  FormDialog,
+  type FormStore,
+  type Outcome,
+  SearchSelect,
+  sentenceOf,
+  toast,
+  UnifiedTextField,
+  useFileIntake,
+} from '../../kit';
+import { CreatableSelect, type CreatableSelectProps } from './CreatableSelect';
+
+type Values = Record<string, unknown>;
+
+/** The values of a form and what its fields need to show and check them. */
+export interface FormModalStore {
+  values: Values;
+  setField(name: string, value: unknown): void;
+  /** Takes over values for fields that are still empty. */
+  patchEmptyFields(values: Values): void;
+  errors: Record<string, string | undefined>;
+  requiredFields: ReadonlySet<string>;
+  registerRequired(name: string, required: boolean): void;
+}
+const Context = createContext<FormModalStore | undefined>(undefined);
+
+export function useFormModalContext(): FormModalStore {
+  const store = useContext(Context);
+  if (!store) throw new Error('FormInput must be used within FormModal');
+  return store;
+}
+
+export interface FormModalProps {
+  title: string;
+  open: boolean;
+  onCancel(): void;
+  /** What it throws is shown, and the dialog stays open. */
+  onOk(values: Values): unknown;
+  initialValues?: Values;
+  actions?: Command[];
+  maxWidth?: number;
+  children: ReactNode;
+}
+
+/** A form whose fields find their values by name. */
+export function FormModal({ title, open, onCancel, onOk, initialValues = {}, actions, maxWidth, children }: FormModalProps) {
+  const [requiredFields] = useState(() => new Set<string>());
+  if (!open) return null;
+
+  async function submit(values: Values): Promise<Outcome> {
+    try {
+      return { ok: true, value: await onOk(values) };
+    } catch (cause) {
+      const error = sentenceOf(cause, '操作失败');
+      toast.error(error);
+      return { ok: false, error, reported: true, cause };
+    }
+  }
+  const storeOf = (form: FormStore<Values>): FormModalStore => ({
+    values: form.values,
+    setField: (name, value) => form.set({ [name]: value }),
+    patchEmptyFields: form.fillEmpty,
+    errors: Object.fromEntries([...requiredFields].map(name => [name, form.field(name).helperText])),
+    requiredFields,
+    registerRequired: (name, required) => void (required ? requiredFields.add(name) : requiredFields.delete(name)),
+  });
+  return (
+    <FormDialog
+      title={title}
+      start={initialValues}
+      onSubmit={submit}
+      onClose={onCancel}
+      problemsOf={values => [...requiredFields].map(name => isEmpty(values[name]) && [name, '此字段为必填'])}
+      problemsAs="field"
+      submitText="确定"
+      leftCommands={actions}
+      width={maxWidth}
+    >
+      {form => (
+        <Context value={storeOf(form)}>
+          <Box sx={{ display: 'flex', flexDirection: 'column', gap: 2 }}>{children}</Box>
+        </Context>
+      )}
+    </FormDialog>
+  );
+}
+
+const isEmpty = (value: unknown) => value === undefined || value === null || value === '';
+const textOf = (value: unknown) => (isEmpty(value) ? '' : String(value));
+
+interface FieldProps {
+  label: string;
+  name: string;
+  required?: boolean;
+  placeholder?: string;
+}
+
+type OnValueChange = (value: string, setField: FormModalStore['setField']) => void;
+
+function useField(name: string, required = false, onValueChange?: OnValueChange) {
+  const { values, errors, setField, registerRequired } = useFormModalContext();
+  useLayoutEffect(() => {
+    registerRequired(name, required);
+    return () => registerRequired(name, false);
+  });
+  const set = (value: unknown) => setField(name, value);
+  return {
+    value: values[name],
+    set,
+    choose(value: string) {
+      set(value);
+      onValueChange?.(value, setField);
+    },
+    problem: { error: !!errors[name], helperText: errors[name] },
+  };
+}
+
+function FieldRow({ label, required, children }: Pick<FieldProps, 'label' | 'required'> & { children: ReactNode }) {
+  return (
+    <Box
+      component="label"
+      sx={{ display: 'grid', gridTemplateColumns: { xs: '1fr', sm: '128px minmax(0, 1fr)' }, gap: { xs: 0.5, sm: 2 } }}
+    >
+      <Box component="span" sx={{ pt: { sm: 1 }, textAlign: { sm: 'right' } }}>
+        {required && (
+          <Box component="span" sx={{ color: 'error.main' }}>
+            {'* '}
+          </Box>
+        )}
+        {label}
+      </Box>
+      <Box sx={{ minWidth: 0 }}>{children}</Box>
+    </Box>
+  );
+}
+
+const pickerModes = { date: 'date', month: 'month', 'datetime-local': 'datetime' } as const;
+
+export function FormInput({ label, name, required, placeholder, type = 'text' }: FieldProps & { type?: string }) {
+  const { value, set, problem } = useField(name, required);
+  const mode = pickerModes[type as keyof typeof pickerModes];
+  const hint = placeholder ?? `${mode ? '请选择' : '请输入'}${label}`;
+  return (
+    <FieldRow label={label} required={required}>
+      {mode ? (
+        <BeijingDateTimePicker
+          mode={mode}
+          timePrecision="minute"
+          value={textOf(value).replace('T', ' ')}
+          onChange={set}
+          placeholder={hint}
+          ariaLabel={label}
+          fullWidth
+          {...problem}
+        />
+      ) : (
+        <UnifiedTextField
+          type={type}
+          value={textOf(value)}
+          onChange={change => set(change.target.value)}
+          placeholder={hint}
+          fullWidth
+          {...problem}
+        />
+      )}
+    </FieldRow>
+  );
+}
+
+type SelectProps = FieldProps & { options: Choice[]; onValueChange?: OnValueChange };
+
+export function FormSelect({ label, name, required, placeholder = '请选择', options, onValueChange }: SelectProps) {
+  const { value, choose, problem } = useField(name, required, onValueChange);
+  return (
+    <FieldRow label={label} required={required}>
+      <SearchSelect value={textOf(value)} onChange={choose} options={options} placeholder={placeholder} {...problem} />
+    </FieldRow>
+  );
+}
+
+export function FormAutocomplete({ label, name, required, options, freeSolo = false, placeholder }: SelectProps & { freeSolo?: boolean }) {
+  const { value, set, problem } = useField(name, required);
+  const hint = placeholder ?? `${freeSolo ? '请选择或输入' : '请选择'}${label}`;
+  return (
+    <FieldRow label={label} required={required}>
+      <SearchSelect value={textOf(value)} onChange={set} options={options} freeText={freeSolo} placeholder={hint} {...problem} />
+    </FieldRow>
+  );
+}
+
+export function FormCreatableSelect({
+  label,
+  name,
+  required,
+  placeholder,
+  onValueChange,
+  ...select
+}: SelectProps & Pick<CreatableSelectProps, 'onCreate' | 'createOptionLabel'>) {
+  const { value, choose, problem } = useField(name, required, onValueChange);
+  return (
+    <FieldRow label={label} required={required}>
+      <CreatableSelect
+        {...select}
+        value={textOf(value)}
+        onChange={choose}
+        placeholder={placeholder ?? `请选择或输入${label}`}
+        {...problem}
+      />
+    </FieldRow>
+  );
+}
+
+export interface Attachment {
+  url: string;
+  name?: string;
+}
+
+/** Attachments as they are stored: a list, or its JSON text. */
+export function parseAttachmentList(value: unknown): Attachment[] {
+  if (Array.isArray(value)) return value.filter(entry => !!entry && typeof entry === 'object' && !!entry.url);
+  if (typeof value !== 'string' || !value.trim()) return [];
+  try {
+    const list = JSON.parse(value);
+    return Array.isArray(list) ? parseAttachmentList(list) : [];
+  } catch {
+    return []; // no list of attachments
+  }
+}
+
+export function FormAttachments({
+  label,
+  name,
+  uploadFile,
+}: Pick<FieldProps, 'label' | 'name'> & { uploadFile(file: File): Promise<Attachment> }) {
+  const { value, set } = useField(name);
+  const list = parseAttachmentList(value);
+  const intake = useFileIntake({
+    upload: uploadFile,
+    handOver: true,
+    onStored: added => set(JSON.stringify([...list, ...added])),
+    report: 'toast',
+    texts: { failed: '附件上传失败' },
+  });
+  return (
+    <FieldRow label={label}>
+      <Button variant="outlined" disabled={intake.busy} onClick={intake.choose} sx={{ mb: 1 }}>
+        {intake.busy ? '上传中…' : '上传附件'}
+      </Button>
+      <FileTiles
+        look="rows"
+        files={list.map((file, index) => ({ url: file.url, name: file.name || `附件${index + 1}` }))}
+        onRemove={index => set(JSON.stringify(list.filter((_, at) => at !== index)))}
+      />
+    </FieldRow>
+  );
+}

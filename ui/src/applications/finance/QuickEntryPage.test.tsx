@@ -1,0 +1,95 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { bookkeepingApi, enterpriseApi, setAuthToken } from '../../api';
+import { eventually, page, render, userEvent } from '../../testing/render';
+import { QuickEntryPage } from './QuickEntryPage';
+
+beforeEach(async () => {
+  setAuthToken('development-sign-in');
+  localStorage.removeItem('finance.quickEntry.lastPick');
+  await page.viewport(1280, 900);
+});
+afterEach(() => vi.restoreAllMocks());
+
+const amount = page.getByRole('textbox', { name: '金额' });
+const partner = page.getByRole('combobox', { name: '往来企业' });
+async function choose(field: string) {
+  await page.getByRole('combobox', { name: field }).click();
+  await page.getByRole('option').first().click();
+}
+
+test('an entry whose answer was lost is booked once as it was corrected since, and the next one starts with its partner', async () => {
+  const { createEntry } = bookkeepingApi;
+  const lose = async (...values: Parameters<typeof createEntry>) => {
+    await createEntry(...values);
+    throw new TypeError('Failed to fetch');
+  };
+  const sent = vi.spyOn(bookkeepingApi, 'createEntry').mockImplementationOnce(lose);
+  render(<QuickEntryPage />);
+  await expect.element(amount).toHaveFocus();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await amount.fill('1280.507');
+  await expect.element(amount).toHaveValue('1280.50');
+  const name = `晨光文具${Date.now()}`;
+  await partner.fill(name);
+  await expect.element(page.getByText('提交后自动新建档案')).toBeVisible();
+  for (const field of ['公司主体', '银行账户', '会计科目']) await choose(field);
+  // Also from a field whose options are open.
+  await userEvent.keyboard('{ArrowDown}{Control>}{Enter}{/Control}');
+  await eventually(() => expect(sent).toHaveBeenCalledTimes(1));
+  await expect.element(amount).toHaveValue('1280.50');
+  await amount.fill('1280.6');
+  // The first entry is taken back, and the answer about the second one is lost as well.
+  sent.mockImplementationOnce(createEntry).mockImplementationOnce(lose);
+  await page.getByRole('button', { name: '确认入账' }).click();
+  await eventually(() => expect(sent).toHaveBeenCalledTimes(3));
+  await amount.fill('1280.7');
+  await page.getByRole('button', { name: '确认入账' }).click();
+  await expect.element(page.getByText('已入账')).toBeVisible();
+  await expect.element(amount).toHaveValue('');
+  const booked = (await bookkeepingApi.listLedgerEntries(`counterparty=${encodeURIComponent(name)}`)).list;
+  expect(booked.map(entry => entry.amount)).toEqual([1280.7]);
+  await expect.element(page.getByText(/已带出 \d 项常用设置/)).toBeVisible();
+});
+
+test('vouchers become a batch that is confirmed one by one', async () => {
+  vi.spyOn(bookkeepingApi, 'recognize').mockResolvedValue(
+    [12, 34].map(value => ({
+      entryType: 'expense',
+      amount: value,
+      entryDate: '2026-01-02',
+      voucherUrls: [],
+      missingFields: [],
+      confidence: 'high',
+    })),
+  );
+  render(<QuickEntryPage />);
+  await page.getByRole('button', { name: '上传凭证识别' }).click();
+  await page.getByRole('textbox', { name: '补充说明' }).fill('两笔办公用品');
+  await page.getByRole('button', { name: '开始识别' }).click();
+  await expect.element(page.getByText('本次识别出 2 笔 · 正在确认第 1 笔')).toBeVisible();
+  await expect.element(amount).toHaveValue('12');
+  await page.getByRole('button', { name: '跳过' }).click();
+  await expect.element(amount).toHaveValue('34');
+  await page.getByRole('button', { name: '放弃这批' }).click();
+  await expect.element(amount).toHaveValue('');
+});
+
+test('of vouchers pasted into an entry none is added when one fails, and that is told', async () => {
+  const { createFileUploadCredential } = enterpriseApi;
+  vi.spyOn(enterpriseApi, 'createFileUploadCredential').mockImplementation(async request => {
+    if (request.fileName === '坏.pdf') throw new Error('文件已损坏');
+    return createFileUploadCredential(request);
+  });
+  render(<QuickEntryPage />);
+  await page.getByRole('button', { name: '补充信息' }).click();
+  const paste = (...names: string[]) => {
+    const clipboardData = new DataTransfer();
+    for (const name of names) clipboardData.items.add(new File(['x'], name, { type: 'application/pdf' }));
+    document.body.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+  };
+  paste('好.pdf', '坏.pdf');
+  await expect.element(page.getByText('文件已损坏')).toBeVisible();
+  expect(page.getByRole('button', { name: '查看好.pdf' }).elements()).toHaveLength(0);
+  paste('好.pdf');
+  await expect.element(page.getByRole('button', { name: '查看好.pdf' })).toBeVisible();
+});

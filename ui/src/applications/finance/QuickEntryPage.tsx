@@ -1,0 +1,200 @@
+import { useEffect, useRef, useState } from 'react';
+import { type BookkeepingEntryDraft, bookkeepingApi } from '../../api';
+import {
+  AiEntryCard,
+  AiIntakeDialog,
+  Box,
+  Button,
+  brandColor,
+  NoticeAlert,
+  PageTitle,
+  PersonnelContent,
+  PersonnelPage,
+  radii,
+  Typography,
+  toast,
+  useAiReading,
+  useFileDrag,
+  useFileIntake,
+  useRecord,
+  useSave,
+  useWindowPaste,
+} from '../../kit';
+import { newBooking } from './bookEntry';
+import { draftToEntryBody, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
+import { EntryConfirmCard } from './EntryConfirmCard';
+import { uploadVoucher } from './vouchers';
+
+const mostFiles = 5;
+const fileTypes = 'image/jpeg,image/png,image/webp,application/pdf,.doc,.docx,.xls,.xlsx';
+const texts = { failed: '凭证上传失败' };
+
+/** Books one entry after another; vouchers can be read by the AI into a batch that is confirmed one by one. */
+export function QuickEntryPage() {
+  const panel = useRef<HTMLDivElement>(null);
+  const answer = useRecord('bookkeeping-options', 'all', () => bookkeepingApi.getOptions());
+  const options = answer.value ?? noOptions;
+  const [draft, setDraft] = useState(() => newManualDraft('income'));
+  const [batch, setBatch] = useState<{ drafts: BookkeepingEntryDraft[]; position: number }>({ drafts: [], position: 0 });
+  const [bookEntry, setBookEntry] = useState(newBooking);
+  const [focusSignal, setFocusSignal] = useState(0);
+  const [reading, setReading] = useState(false);
+  const { drafts, position } = batch;
+
+  // Options that arrive or change fill what is still empty.
+  useEffect(() => {
+    if (answer.value) setDraft(current => prefill(current, answer.value!));
+  }, [answer.value]);
+
+  function show(next: BookkeepingEntryDraft) {
+    setDraft(prefill(next, options));
+    setBookEntry(newBooking);
+    setFocusSignal(signal => signal + 1);
+  }
+  function reset() {
+    setBatch({ drafts: [], position: 0 });
+    toRead.clear();
+    recognition.setNote('');
+    show(newManualDraft(draft.entryType || 'income'));
+  }
+  function next() {
+    if (position + 1 >= drafts.length) return reset();
+    setBatch({ drafts, position: position + 1 });
+    show(drafts[position + 1]);
+  }
+
+  const booking = useSave('bookkeeping-entries', bookEntry, {
+    success: () => (position + 1 < drafts.length ? `第 ${position + 1} 笔已入账` : '已入账'),
+    failure: '记账失败',
+  });
+  async function book() {
+    const body = draftToEntryBody(draft);
+    const outcome = await booking.run(body);
+    if (!outcome.ok) return;
+    saveLastPick(body);
+    // A partner that was new has its record now.
+    if (!body.counterpartyId) void answer.reload();
+    next();
+  }
+
+  const toRead = useFileIntake({
+    upload: uploadVoucher,
+    accept: fileTypes,
+    checkType: false,
+    max: mostFiles,
+    tooMany: 'warn',
+    texts: { ...texts, tooMany: `一次最多上传 ${mostFiles} 个附件` },
+  });
+  const recognition = useAiReading<string, BookkeepingEntryDraft>('bookkeeping-entries', toRead, {
+    read: async ({ files, note }) => ({ drafts: await bookkeepingApi.recognize(files, note || undefined) }),
+    onRead(found) {
+      const ready = found.map(one => prefill({ ...one, voucherUrls: one.voucherUrls ?? [] }, options));
+      setBatch({ drafts: ready, position: 0 });
+      show(ready[0]);
+      setReading(false);
+      toast.success(ready.length > 1 ? `识别出 ${ready.length} 笔，逐笔确认` : '已填好，检查一下就能入账');
+    },
+    nothingFound: '没能从凭证里识别出任何一笔账，可以补充说明后重试，或直接在下面手动填',
+    failure: '凭证识别失败',
+  });
+
+  const vouchers = useFileIntake({
+    upload: uploadVoucher,
+    handOver: true,
+    onStored: urls => setDraft(current => ({ ...current, voucherUrls: [...current.voucherUrls, ...urls] })),
+    report: 'toast',
+    texts,
+  });
+  const busy = vouchers.busy || toRead.busy || recognition.busy;
+  const takesFiles = !busy && !booking.busy && !reading;
+  function takeFiles(files: File[]) {
+    const free = mostFiles - draft.voucherUrls.length;
+    if (free > 0) void vouchers.add(files.slice(0, free));
+    else toast.warning(`一笔最多 ${mostFiles} 个凭证`);
+  }
+  const dragged = useFileDrag(panel, 'page', takesFiles, takeFiles);
+  useWindowPaste(panel, files => takesFiles && takeFiles(files));
+
+  return (
+    <PersonnelPage>
+      <PersonnelContent>
+        <Box ref={panel} sx={{ display: 'flex', flexDirection: 'column', gap: 2, maxWidth: 720, mx: 'auto' }}>
+          <PageTitle title="记一笔" description="键盘连续录入，凭证也可以直接拖进来。" />
+          <AiEntryCard
+            area="finance"
+            title="AI 识别财务凭证"
+            text="上传发票、收据、对账单或 Excel，自动识别并回填记账信息。"
+            button={busy ? 'AI 识别中…' : '上传凭证识别'}
+            busy={busy}
+            onOpen={() => booking.busy || setReading(true)}
+          />
+          {answer.error && (
+            <NoticeAlert
+              severity="error"
+              colorMode="semantic"
+              action={
+                <Button color="inherit" onClick={() => void answer.reload()}>
+                  重新加载
+                </Button>
+              }
+            >
+              {answer.error}
+            </NoticeAlert>
+          )}
+          {answer.value && !options.accounts.length && (
+            <NoticeAlert severity="info">还没有任何银行账户。先到「档案 → 银行账户」建一个，记账时才能选账户。</NoticeAlert>
+          )}
+          <EntryConfirmCard
+            draft={draft}
+            options={options}
+            submitting={booking.busy}
+            vouchers={vouchers}
+            index={position + 1}
+            total={drafts.length || 1}
+            focusSignal={focusSignal}
+            onChange={change => setDraft(current => ({ ...current, ...change }))}
+            onSubmit={book}
+            onSkip={() => {
+              next();
+              toast.info('已跳过这笔');
+            }}
+            onCancel={reset}
+          />
+          {reading && (
+            <AiIntakeDialog
+              title="AI 辅助录入"
+              reading={recognition}
+              dropTitle="上传图片或文件"
+              dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}
+              waitingTexts={{ uploading: '正在上传附件…', reading: 'AI 正在读凭证…', hint: '大约十几秒，别关页面' }}
+              noteLabel="补充说明（选填）"
+              noteHint="说明会连同凭证内容一起交给 AI 分析"
+              notePlaceholder="例如：这是给杭州晨光的办公用品尾款，走招行基本户"
+              onClose={() => setReading(false)}
+            />
+          )}
+          {dragged && (
+            <Box
+              aria-hidden
+              sx={{
+                position: 'fixed',
+                inset: 12,
+                zIndex: 'modal',
+                display: 'grid',
+                placeContent: 'center',
+                textAlign: 'center',
+                pointerEvents: 'none',
+                border: `2px dashed ${brandColor.main}`,
+                borderRadius: `${radii.panel}px`,
+                backgroundColor: 'rgba(255, 255, 255, 0.85)',
+              }}
+            >
+              <Typography variant="h6">松手即可上传</Typography>
+              <Typography color="textSecondary">{`图片、PDF、Word、Excel 都行，最多 ${mostFiles} 个`}</Typography>
+            </Box>
+          )}
+        </Box>
+      </PersonnelContent>
+    </PersonnelPage>
+  );
+}

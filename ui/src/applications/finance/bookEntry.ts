@@ -1,0 +1,42 @@
+import { type BookkeepingEntryBody, bookkeepingApi, financeRequest, type LedgerEntryRow } from '../../api';
+import { isRefusal, type SaveCall, statusOf } from '../../kit';
+
+const paths: Record<LedgerEntryRow['source'], string> = {
+  journal: '/fund/fund-journal',
+  accrual: '/accrual-records',
+  advance: '/advance-payments',
+};
+
+/**
+ * Books one draft, and only once. An attempt whose answer was lost may have been booked: when the user has corrected the draft
+ * since, that entry is taken back first.
+ */
+export function newBooking() {
+  const unsure = new Map<string, BookkeepingEntryBody>();
+
+  async function takeBack(key: string, entry: BookkeepingEntryBody): Promise<void> {
+    // The same key again: the server answers what it booked then.
+    const booked = await bookkeepingApi.createEntry(entry, key).catch(unless(isRefusal));
+    if (booked) {
+      const path = `${paths[booked.source]}/${booked.id}`;
+      await financeRequest(path, { method: 'DELETE', headers: { 'Idempotency-Key': `${key}-back` } }).catch(unless(isGone));
+    }
+    unsure.delete(key);
+  }
+
+  return async (entry: BookkeepingEntryBody, { requestKey }: SaveCall): Promise<LedgerEntryRow> => {
+    for (const [key, earlier] of unsure) if (key !== requestKey) await takeBack(key, earlier);
+    unsure.set(requestKey, entry);
+    try {
+      return await bookkeepingApi.createEntry(entry, requestKey);
+    } catch (error) {
+      if (isRefusal(error)) unsure.delete(requestKey);
+      throw error;
+    }
+  };
+}
+
+const isGone = (error: unknown) => statusOf(error) === 404;
+const unless = (isExpected: (error: unknown) => boolean) => (error: unknown) => {
+  if (!isExpected(error)) throw error;
+};

@@ -1,0 +1,115 @@
+import type { AccountSubject, BookkeepingEntryBody, BookkeepingEntryDraft, BookkeepingEntryType, BookkeepingOptions } from '../../api';
+import { currentBeijingValue, jsonStorage } from '../../kit';
+
+export const BOOKKEEPING_ENTRY_TYPES = [
+  { key: 'income', label: '收入', hint: '钱已经到账了', tone: 'income' },
+  { key: 'expense', label: '支出', hint: '钱已经付出去了', tone: 'expense' },
+  { key: 'receivable', label: '应收', hint: '货已发／活已干，钱还没收', tone: 'income' },
+  { key: 'payable', label: '应付', hint: '东西已收到，钱还没付', tone: 'expense' },
+  { key: 'advance_receipt', label: '预收', hint: '先收了钱，还没交付', tone: 'income' },
+  { key: 'advance_payment', label: '预付', hint: '先付了钱，还没收到货', tone: 'expense' },
+] as const;
+
+export const getEntryTypeMeta = (key?: string) => BOOKKEEPING_ENTRY_TYPES.find(type => type.key === key) ?? BOOKKEEPING_ENTRY_TYPES[1];
+const isIncome = (key?: string) => getEntryTypeMeta(key).tone === 'income';
+export const amountColor = (key?: string) => (isIncome(key) ? '#D92D20' : '#1F9254');
+export const amountSign = (key?: string) => (isIncome(key) ? '+' : '−');
+/** Money that has not moved yet is due some day. */
+export const hasDueDate = (key?: string) => !!key && key !== 'income' && key !== 'expense';
+
+export const noOptions: BookkeepingOptions = { companies: [], accounts: [], subjects: [], paymentTypes: [], partners: [] };
+
+const pickFields = [
+  'companyId',
+  'companyName',
+  'accountId',
+  'accountName',
+  'subjectCode',
+  'subjectName',
+  'counterpartyId',
+  'counterpartyName',
+] as const;
+/** What the last booked entry was about; the next one most often is, too. */
+export type QuickEntryLastPick = Pick<BookkeepingEntryBody, (typeof pickFields)[number]>;
+const lastPickKey = 'finance.quickEntry.lastPick';
+
+export const loadLastPick = (): QuickEntryLastPick => jsonStorage.get<QuickEntryLastPick | null>(lastPickKey, null) ?? {};
+export const saveLastPick = (body: QuickEntryLastPick) =>
+  jsonStorage.set(lastPickKey, Object.fromEntries(pickFields.map(field => [field, body[field]])));
+
+export const newManualDraft = (entryType: BookkeepingEntryType, voucherUrls: string[] = []): BookkeepingEntryDraft => ({
+  entryType,
+  entryDate: currentBeijingValue('date'),
+  voucherUrls,
+  missingFields: [],
+  confidence: 'high',
+});
+
+const subjectOf = ({ code, name }: AccountSubject) => ({ subjectCode: code, subjectName: name });
+
+/** Fills what is empty from the last pick. Names come from the records, which may have been renamed since. */
+export function applyLastPick(
+  draft: BookkeepingEntryDraft,
+  { companies, accounts, subjects, partners }: BookkeepingOptions,
+): BookkeepingEntryDraft {
+  const last = loadLastPick();
+  const company = !draft.companyId && companies.find(({ id }) => id === last.companyId);
+  const account = !draft.accountId && accounts.find(({ id }) => id === last.accountId);
+  const subject = !draft.subjectCode && subjects.find(({ code }) => code === last.subjectCode);
+  const partner = !draft.counterpartyName && partners.find(({ id }) => id === last.counterpartyId);
+  return {
+    ...draft,
+    ...(company && { companyId: company.id, companyName: company.name }),
+    ...(account && { accountId: account.id, accountName: account.name }),
+    ...(subject && subjectOf(subject)),
+    ...(partner && { counterpartyId: partner.id, counterpartyName: partner.name }),
+  };
+}
+
+/** Where there is only one to choose, it is chosen. */
+export function applySingleOptionDefaults(
+  draft: BookkeepingEntryDraft,
+  { companies, accounts, subjects }: BookkeepingOptions,
+): BookkeepingEntryDraft {
+  const [company] = !draft.companyId && companies.length === 1 ? companies : [];
+  const [account] = !draft.accountId && accounts.length === 1 ? accounts : [];
+  const [subject] = !draft.subjectCode && subjects.length === 1 ? subjects : [];
+  return {
+    ...draft,
+    ...(company && { companyId: company.id, companyName: company.name }),
+    ...(account && { accountId: account.id, accountName: account.name }),
+    ...(subject && subjectOf(subject)),
+  };
+}
+
+export const prefill = (draft: BookkeepingEntryDraft, options: BookkeepingOptions) =>
+  applySingleOptionDefaults(applyLastPick(draft, options), options);
+
+/** What still blocks booking. */
+export function listMissingDraftFields(draft: BookkeepingEntryDraft, { companies, accounts, subjects }: BookkeepingOptions): string[] {
+  const rules: [missing: boolean, label: string][] = [
+    [!draft.entryType, '记账类型'],
+    [!(Number(draft.amount) > 0), '金额'],
+    [!draft.entryDate, '日期'],
+    [companies.length > 0 && !draft.companyId, '公司主体'],
+    [accounts.length > 0 && !draft.accountId, '银行账户'],
+    [subjects.length > 0 && !draft.subjectCode, '会计科目'],
+    [!draft.counterpartyName, '往来企业'],
+  ];
+  return rules.filter(([missing]) => missing).map(([, label]) => label);
+}
+
+export function draftToEntryBody({
+  missingFields: _missing,
+  confidence: _confidence,
+  ...body
+}: BookkeepingEntryDraft): BookkeepingEntryBody {
+  return body;
+}
+
+/** An amount as it is typed: digits, one dot, two decimals. */
+export function cleanAmount(typed: string): string {
+  const [whole, ...decimals] = typed.replace(/[^\d.]/g, '').split('.');
+  return decimals.length ? `${whole}.${decimals.join('').slice(0, 2)}` : whole;
+}
+export const amountOf = (text: string): number | undefined => (text === '' || text === '.' ? undefined : Number(text));

@@ -1,0 +1,24 @@
+import { uploadVoucherFile } from '../../api';
+
+// The server renames files; within a visit vouchers keep the names they were chosen by.
+const names = new Map<string, string>();
+
+export async function uploadVoucher(file: File): Promise<string> {
+  const url = await uploadVoucherFile(file);
+  names.set(url, file.name || '附件');
+  return url;
+}
+
+export function voucherDisplayName(url: string): string {
+  const known = names.get(url);
+  if (known) return known;
+  const name = url.split('?')[0].split('#')[0].split('/').at(-1) || '附件';
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name; // no valid encoding: shown as it is
+  }
+}
+
+export const isImageVoucherUrl = (url: string) => /\.(jpe?g|png|webp|bmp|gif|heic|heif)([?#]|$)/i.test(url);
+export const voucherTiles = (urls: string[]) => urls.map(url => ({ url, name: voucherDisplayName(url), isImage: isImageVoucherUrl(url) }));

@@ -1,0 +1,53 @@
+import { useState } from 'react';
+import { isOutdated, type Ledger, type Outcome, type Page, type SaveCall, useLedger, useSave } from '../../kit';
+
+interface LegalLedgerOptions<Row, Filters> {
+  /** Everything that the answer depends on. */
+  filters: Filters;
+  load(query: Filters & { page: number; pageSize: number }): Promise<Page<Row>>;
+  /** Answers the row with its new status. */
+  change(row: Row, status: string, call: SaveCall): Promise<Row>;
+  remove(row: Row): Promise<unknown>;
+  /** What failures say when the server gives no sentence. */
+  failures: { load: string; change: string; remove: string };
+}
+
+export interface LegalLedger<Row, Filters = object> {
+  ledger: Ledger<Row, Filters>;
+  changeStatus(row: Row, status: string): Promise<void>;
+  remove(row: Row): Promise<Outcome>;
+  /** What went wrong with a row; it is told above the table. */
+  error?: string;
+  setError(error?: string): void;
+}
+
+/** A ledger whose rows change their status in place and are deleted from the list. */
+export function useLegalLedger<Row extends { id: string }, Filters extends object>(
+  name: string,
+  { filters, load, change, remove, failures }: LegalLedgerOptions<Row, Filters>,
+): LegalLedger<Row, Filters> {
+  const [error, setError] = useState<string>();
+  const ledger = useLedger(name, load, filters, { failure: 'notice', failureText: failures.load });
+  const changing = useSave([], ({ row, status }: { row: Row; status: string }, call) => change(row, status, call), {
+    idOf: ({ row }) => row.id,
+    report: 'caller',
+    failure: failures.change,
+  });
+  const removing = useSave(name, remove, { idOf: row => row.id, report: 'caller', failure: failures.remove });
+
+  const told = <Value>(outcome: Outcome<Value>): Outcome<Value> => {
+    setError(outcome.ok ? undefined : outcome.error);
+    return outcome.ok ? outcome : { ...outcome, reported: true };
+  };
+  return {
+    ledger,
+    error,
+    setError,
+    async changeStatus(row, status) {
+      const outcome = told(await changing.run({ row, status }));
+      if (outcome.ok) ledger.replace(outcome.value);
+      else if (isOutdated(outcome.cause)) void ledger.reload();
+    },
+    remove: async row => told(await removing.run(row)),
+  };
+}

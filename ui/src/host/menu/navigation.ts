@@ -1,0 +1,54 @@
+import type { DesktopNavItem } from '../../api';
+import { builtinSections } from '../../app/sections';
+import type { NavIconType } from './navIcons';
+
+/** One entry of the rail. `id` is the section that it opens. */
+export interface SidebarItem {
+  id: string;
+  label: string;
+  /** Of a built-in section; the other two belong to entries that the team has added. */
+  icon?: NavIconType;
+  iconKey?: string;
+  iconUrl?: string;
+}
+
+export interface NavEntry {
+  /** As stored menus name it: `builtin:` and the section, or `custom:` and the item. */
+  key: string;
+  item: SidebarItem;
+}
+
+const navUpdatedEvent = 'qiwu:desktop-nav-updated';
+
+/** Tells the page that the team's menu has been changed. */
+export const notifyDesktopNavUpdated = (): void => void window.dispatchEvent(new Event(navUpdatedEvent));
+
+export function onDesktopNavUpdated(callback: () => void): () => void {
+  window.addEventListener(navUpdatedEvent, callback);
+  return () => window.removeEventListener(navUpdatedEvent, callback);
+}
+
+/** Menus that were stored before these two sections existed get them at their places. */
+export function normalizeNavOrder(order: readonly string[]): string[] {
+  const repaired = [...order];
+  const insert = (key: string, neighbour: string, offset: number) => {
+    const place = repaired.indexOf(neighbour);
+    if (place >= 0 && !repaired.includes(key)) repaired.splice(place + offset, 0, key);
+  };
+  insert('builtin:code', 'builtin:apps', 0);
+  insert('builtin:browser', 'builtin:code', 1);
+  return repaired;
+}
+
+/** All entries in the stored order; those that it doesn't name come last. */
+export function orderNavEntries(customItems: readonly DesktopNavItem[], order: readonly string[]): NavEntry[] {
+  const entries: NavEntry[] = [
+    ...builtinSections.map(({ id, label, icon }) => ({ key: `builtin:${id}`, item: { id, label, icon } })),
+    ...customItems.map(({ id, name, iconKey, iconUrl }) => ({
+      key: `custom:${id}`,
+      item: { id: `custom:${id}`, label: name, iconKey, iconUrl },
+    })),
+  ];
+  const named = [...new Set(normalizeNavOrder(order))].flatMap(key => entries.find(entry => entry.key === key) ?? []);
+  return [...named, ...entries.filter(entry => !named.includes(entry))];
+}

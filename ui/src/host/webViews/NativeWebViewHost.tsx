@@ -1,0 +1,67 @@
+import { useEffect, useState } from 'react';
+import type { NavTarget } from '../../../../common/api/apps';
+import { Box, RegionalLoading, sentenceOf, toast, uiColors } from '../../kit';
+import { qiwu } from '../desktop';
+import { MediaPermissionDialog } from './MediaPermissionDialog';
+import { NativeArea } from './NativeArea';
+
+interface NativeWebViewHostProps {
+  viewId: string;
+  /** Shown in texts. */
+  name: string;
+  /** The configured address; a view of the same one is taken up again. */
+  sourceUrl: string;
+  borderRadius?: number;
+  deferAttachUntilLoaded?: boolean;
+  /** Gives the address to load, often with a ticket that works once. Keep it the same function across redraws. */
+  resolveTarget(): Promise<NavTarget>;
+}
+
+/** The place of an outside page that the main process keeps alive. Leaving only takes the page off the screen. */
+export function NativeWebViewHost(props: NativeWebViewHostProps) {
+  const { viewId, name, sourceUrl, borderRadius = 0, deferAttachUntilLoaded = false, resolveTarget } = props;
+  const owner = `nav:${viewId}`;
+  const [loading, setLoading] = useState(true);
+  const [error, setError] = useState('');
+
+  useEffect(() => {
+    if (!qiwu) return;
+    const { browser } = qiwu;
+    let gone = false;
+    const release = () => void browser.setViewOwner(null, owner).catch(() => {}); // it lets go only of this owner's view
+
+    async function open() {
+      const restored = await browser.restoreNavView(viewId, sourceUrl);
+      let answer: { ok: boolean } = restored;
+      if (!restored?.ok) {
+        if (gone) return;
+        const { url, hideSiteNav, hideRules, ssoFallback } = await resolveTarget();
+        if (gone) return;
+        if (ssoFallback) toast.warning(`${ssoFallback.message}（${ssoFallback.requestId}）`);
+        const options = { url, sourceUrl, borderRadius, deferAttach: deferAttachUntilLoaded, hideSiteNav, hideRules };
+        answer = await browser.openNavView(viewId, options);
+      }
+      if (gone) return release();
+      if (!answer?.ok) setError('内嵌浏览器当前不可用');
+      else if (deferAttachUntilLoaded) await browser.setViewOwner(owner);
+    }
+
+    setLoading(true);
+    setError('');
+    open()
+      .catch(failure => !gone && setError(sentenceOf(failure, '打开失败')))
+      .finally(() => !gone && setLoading(false));
+    return () => {
+      gone = true;
+      release();
+    };
+  }, [viewId, owner, sourceUrl, borderRadius, deferAttachUntilLoaded, resolveTarget]);
+
+  return (
+    <NativeArea owner={owner}>
+      {loading && <RegionalLoading minHeight="100%" label={`正在打开${name}`} />}
+      {error && <Box sx={{ display: 'grid', placeItems: 'center', height: '100%', px: 3, color: uiColors.muted }}>{error}</Box>}
+      <MediaPermissionDialog viewId={viewId} name={name} />
+    </NativeArea>
+  );
+}
