@@ -87,7 +87,8 @@ function RoutedPage(props: ModuleProps) {
   const { manageable, menuKeys } = useAppAccess();
   const route = shownRoute(props);
   const page = personnelPages[route];
-  if (!page) return <EmptyState icon={<module.Icon />} title={module.label} description="正在迁移现有业务数据与操作" sx={{ minHeight: 360 }} />;
+  if (!page)
+    return <EmptyState icon={<module.Icon />} title={module.label} description="正在迁移现有业务数据与操作" sx={{ minHeight: 360 }} />;
 
   const manages = (menu: HrMenuKey) => manageable || menuKeys.includes(menu);
   const firstOpen = personnelModules.find(({ id }) => menuKeys.includes(id));
@@ -97,7 +98,9 @@ function RoutedPage(props: ModuleProps) {
     manageable,
     manages,
     performance: { ...tabs.performance, activeTab: effectivePerformanceTab(tabs.performance.activeTab, manageable) },
-    recordsNavigation: <TabStrip name="records" label="档案管理功能" tabs={byRoute(recordsTabs)} activeTab={route} onTabChange={onNavigate} />,
+    recordsNavigation: (
+      <TabStrip name="records" label="档案管理功能" tabs={byRoute(recordsTabs)} activeTab={route} onTabChange={onNavigate} />
+    ),
     onExitEntry: () => onNavigate(manages('records') || !firstOpen ? 'personnel/records' : firstOpen.route),
   };
   // Each route and each team starts with a fresh page, so that no open form is carried over.
@@ -108,7 +111,15 @@ function headerTabs(props: ModuleProps, { manageable }: AppAccess) {
   const { module, tabs, onNavigate } = props;
   switch (module.id) {
     case 'recruitment':
-      return <TabStrip name="recruitment" label="招聘管理功能" tabs={byRoute(recruitmentTabs)} activeTab={shownRoute(props)} onTabChange={onNavigate} />;
+      return (
+        <TabStrip
+          name="recruitment"
+          label="招聘管理功能"
+          tabs={byRoute(recruitmentTabs)}
+          activeTab={shownRoute(props)}
+          onTabChange={onNavigate}
+        />
+      );
     case 'attendance':
       return <TabStrip name="attendance" label="考勤管理功能" tabs={attendanceTabs} {...tabs.attendance} />;
     case 'performance':

@@ -14,9 +14,21 @@ export interface PersonnelModule {
 
 /** In the order of the navigation. A member starts in the first module that is open to them. */
 export const personnelModules: PersonnelModule[] = [
-  { id: 'archive-entry', label: '录档案', description: '上传资料，由 AI 识别后建档', Icon: AddMemberIcon, route: 'personnel/archive-entry' },
+  {
+    id: 'archive-entry',
+    label: '录档案',
+    description: '上传资料，由 AI 识别后建档',
+    Icon: AddMemberIcon,
+    route: 'personnel/archive-entry',
+  },
   { id: 'records', label: '员工档案', description: '查看和维护档案、分类与待办', Icon: BadgeIcon, route: 'personnel/records' },
-  { id: 'recruitment', label: '招聘管理', description: '职位、简历、面试与录用', Icon: RecruitmentIcon, route: 'personnel/recruitment/jobs' },
+  {
+    id: 'recruitment',
+    label: '招聘管理',
+    description: '职位、简历、面试与录用',
+    Icon: RecruitmentIcon,
+    route: 'personnel/recruitment/jobs',
+  },
   { id: 'attendance', label: '考勤管理', description: '打卡规则、考勤报表与补卡', Icon: AttendanceIcon, route: 'personnel/attendance' },
   { id: 'performance', label: '绩效管理', description: '考核周期、结果与等级', Icon: PerformanceIcon, route: 'personnel/performance' },
   { id: 'payroll', label: '薪资管理', description: '薪酬公式与每月薪资核算', Icon: PayIcon, route: 'personnel/payroll' },

@@ -125,10 +125,7 @@ function WorkspaceShell({
   underNavigation,
   children,
   markers,
-}: Pick<
-  AppFrameProps,
-  'name' | 'subtitle' | 'navigationLabel' | 'hideNavigationBelow' | 'modules' | 'underNavigation' | 'children'
-> & {
+}: Pick<AppFrameProps, 'name' | 'subtitle' | 'navigationLabel' | 'hideNavigationBelow' | 'modules' | 'underNavigation' | 'children'> & {
   headerActions: ReactNode;
   shown: AppModule;
   onSelect(key: string): void;
