@@ -13,6 +13,7 @@ export { device } from './device';
 export { diagnostics } from './diagnostics';
 export { finance } from './finance';
 export { health } from './health';
+export { hrWorkspace } from './hr/access';
 export { employees } from './hr/employees';
 export { legal } from './legal';
 export { notices } from './notices';
