@@ -1,6 +1,7 @@
 import { approvalTable } from './approval';
 import { applicationsTable } from './apps';
 import { archiveTable } from './archive';
+import { brandsTable } from './brands';
 import { assistantAdminTable } from './chat';
 import { codeTable } from './code';
 import { joinTables } from './contract';
@@ -19,6 +20,7 @@ export const enterpriseTable = joinTables(
   applicationsTable,
   codeTable,
   knowledgeTable,
+  brandsTable,
   assistantAdminTable,
   creationTable,
   hrTable,

@@ -1,5 +1,9 @@
 import { type ApplicationAccess, type ApplicationMember, operation } from '../contract';
 
+/** The menus that can be granted to a member. */
+export const hrMenuKeys = ['archive-entry', 'records', 'recruitment', 'attendance', 'performance', 'payroll', 'costs'] as const;
+export type HrMenuKey = (typeof hrMenuKeys)[number];
+
 interface LeaderOptions {
   departmentLeaderReplacementConfirmed: boolean;
 }

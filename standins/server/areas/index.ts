@@ -3,6 +3,7 @@
 export { archive } from './archive';
 export { assets } from './assets';
 export { accounts } from './auth';
+export { brands } from './brands';
 export { recordings } from './browser/recordings';
 export { code } from './code';
 export { preview } from './code/preview';
@@ -12,6 +13,7 @@ export { device } from './device';
 export { diagnostics } from './diagnostics';
 export { finance } from './finance';
 export { health } from './health';
+export { hrWorkspace } from './hr/access';
 export { employees } from './hr/employees';
 export { legal } from './legal';
 export { notices } from './notices';
