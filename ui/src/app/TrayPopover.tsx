@@ -3,8 +3,8 @@ import { flushSync } from 'react-dom';
 import type { TrayAction } from '../../../common/bridge';
 import { authApi, type EnterpriseSession, enterpriseApi } from '../api';
 import { qiwu } from '../host/desktop';
-import { Box, ButtonBase, Divider, MemberAvatar, OpenWindowIcon, oneLine, RegionalLoading, SignOutIcon, uiColors } from '../kit';
 import { findSection } from '../host/sections';
+import { Box, ButtonBase, Divider, MemberAvatar, OpenWindowIcon, oneLine, RegionalLoading, SignOutIcon, uiColors } from '../kit';
 import { AssistantAvatar } from '../shared/assistant/AssistantAvatar';
 
 const shortcuts = [
