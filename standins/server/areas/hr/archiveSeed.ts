@@ -70,7 +70,15 @@ function personalData(employee: Employee, index: number): HrEmployeeArchivePaylo
   const baseSalary = isIntern ? 3000 : 2000 * grade;
   return cloneArchivePayload({
     schemaVersion: 2,
-    base: { realName, gender: isMan ? 'male' : 'female', birthDate, nationality: '中国', ethnicity: '汉族', mobile: phone, nativePlace: '浙江杭州' },
+    base: {
+      realName,
+      gender: isMan ? 'male' : 'female',
+      birthDate,
+      nationality: '中国',
+      ethnicity: '汉族',
+      mobile: phone,
+      nativePlace: '浙江杭州',
+    },
     // No district has the code 339900, so these numbers are nobody's.
     document: { documentType: 'resident_id', documentNumber: `339900${birthDate.replaceAll('-', '')}${serial}${isMan ? 1 : 2}0` },
     employment: {
@@ -84,7 +92,13 @@ function personalData(employee: Employee, index: number): HrEmployeeArchivePaylo
       ...(employmentStatus === 'resigned' && { resignationDate: daysFromToday(-70), resignationReason: '个人发展' }),
     },
     compensation: { baseSalary: String(baseSalary), performanceSalary: String(isIntern ? 0 : baseSalary / 4) },
-    bankAccount: { bankName: '杭州银行', bankBranchName: '西湖支行', cardProvince: '浙江省', cardCity: '杭州市', bankCardNumber: `62000000000000${serial}` },
+    bankAccount: {
+      bankName: '杭州银行',
+      bankBranchName: '西湖支行',
+      cardProvince: '浙江省',
+      cardCity: '杭州市',
+      bankCardNumber: `62000000000000${serial}`,
+    },
     contracts: [
       {
         contractCompany: teamSeeds[0].name,

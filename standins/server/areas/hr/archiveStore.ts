@@ -166,7 +166,8 @@ function takeOverDepartments(people: Company, archive: StoredArchive, others: St
   });
   if (conflicts.length === 0) return;
   if (!confirmed) throw new Refusal(409, '所选负责部门已有负责人', 'HR_DEPARTMENT_LEADER_CONFLICT', { conflicts });
-  for (const { employment } of others) employment.managedDepartmentIds = employment.managedDepartmentIds?.filter(id => !wanted.includes(id));
+  for (const { employment } of others)
+    employment.managedDepartmentIds = employment.managedDepartmentIds?.filter(id => !wanted.includes(id));
 }
 
 /** Keeps the line that the pickers and other areas read in step with the archive. */

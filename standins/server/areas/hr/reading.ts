@@ -26,7 +26,8 @@ const documentShapes: Record<HrArchiveDocumentType, string> = {
   graduation_certificate: `毕业证书：{education:${education}}`,
 };
 const profileShape = `简历：{base:{realName,gender(male|female),birthDate,mobile,email,nativePlace,contactAddress},employment:{positionName},educations:[${education}],workExperiences:[{companyName,positionName,startDate,endDate}]}`;
-const contractShape = '劳动合同：{agreementType(labor|internship|other),termType(fixed|open_ended|other),contractCompany,startDate,endDate}';
+const contractShape =
+  '劳动合同：{agreementType(labor|internship|other),termType(fixed|open_ended|other),contractCompany,startDate,endDate}';
 
 /** A picture goes to the model. Without one, only what it holds as text can be read: the texts of a drawing and its file name. */
 export function paperOf(file: ReadFile): Paper {

@@ -62,7 +62,9 @@ function readIdentityFront(text: string): HrArchiveDocumentParseResult {
 
 /** The words of a line that are not its dates or what was already taken from it. */
 const otherWords = (line: string, ...taken: (string | undefined)[]) =>
-  taken.reduce<string>((rest, word) => rest.replace(word ?? '', ' '), line.replace(date, ' ').replace(/至今|至/g, ' ')).match(/[\p{L}\d]{2,}/gu) ?? [];
+  taken
+    .reduce<string>((rest, word) => rest.replace(word ?? '', ' '), line.replace(date, ' ').replace(/至今|至/g, ' '))
+    .match(/[\p{L}\d]{2,}/gu) ?? [];
 
 function readEducation(line: string): HrArchiveEducation {
   const [enrollmentDate, graduationDate] = datesIn(line);

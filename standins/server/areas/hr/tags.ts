@@ -29,7 +29,10 @@ export const hrTags: Area = kit => {
     listHrEmployeeTags(call) {
       const { team } = access.enter(call, 'records', 'archive-entry');
       const found = tags.all(team).filter(tag => matches(call.filters.keyword, tag.name, tag.description));
-      const { items, total } = pageOf(found.sort((a, b) => a.sortOrder - b.sortOrder), call);
+      const { items, total } = pageOf(
+        found.sort((a, b) => a.sortOrder - b.sortOrder),
+        call,
+      );
       return { items: withCounts(team, items), total };
     },
     createHrEmployeeTag(call) {
