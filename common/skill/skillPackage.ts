@@ -108,7 +108,8 @@ function jsonPartOf(text: string): string {
 }
 
 /** The steps that run a program with the user's rights, also those in embedded flows. */
-export const scriptStepsOf = (spec: BrowserSkillSpec) => flowsOf(spec).flatMap(flow => stepsOf(flow).filter(({ action }) => action === 'script'));
+export const scriptStepsOf = (spec: BrowserSkillSpec) =>
+  flowsOf(spec).flatMap(flow => stepsOf(flow).filter(({ action }) => action === 'script'));
 
 const stepsOf = (flow: BrowserSkillSpec) => listOf(flow.steps).filter(isRecord) as BrowserSkillStep[];
 

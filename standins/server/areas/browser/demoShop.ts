@@ -18,12 +18,17 @@ const orders = [
 export function serveDemoShop(kit: ServerKit) {
   kit.on(`GET ${demoShopPath}/orders`, ({ query }) => {
     const page = Math.max(1, Number(query.get('page')) || 1);
-    const rows = orders.slice((page - 1) * rowsPerPage, page * rowsPerPage).map(
-      ({ number, customer, amount }) =>
-        html`<tr><td>${number}</td><td>${customer}</td><td>${amount}</td><td><button onclick="this.replaceWith('已复核')">复核</button></td></tr>`,
-    );
+    const rows = orders
+      .slice((page - 1) * rowsPerPage, page * rowsPerPage)
+      .map(
+        ({ number, customer, amount }) =>
+          html`<tr><td>${number}</td><td>${customer}</td><td>${amount}</td><td><button onclick="this.replaceWith('已复核')">复核</button></td></tr>`,
+      );
     const next = page * rowsPerPage < orders.length && html`<p><a href="?page=${page + 1}">下一页</a></p>`;
-    return shopPage('批发订单', html`<table><thead><tr><th>订单号<th>客户<th>金额（元）<th>操作</thead><tbody>${rows}</tbody></table>${next}`);
+    return shopPage(
+      '批发订单',
+      html`<table><thead><tr><th>订单号<th>客户<th>金额（元）<th>操作</thead><tbody>${rows}</tbody></table>${next}`,
+    );
   });
 
   kit.on(`GET ${demoShopPath}/products`, ({ query }) => {

@@ -20,7 +20,15 @@ const cell = (name: string, column: number) => ({ name, required: true, locator:
 
 const eachOrder = (body: string[]): BrowserSkillStep[] => [
   open('orders'),
-  { id: 'orders', action: 'forEach', intent: '逐条处理订单', over: { css: 'tbody > tr' }, mode: 'all', until: { next: { text: '下一页' } }, body },
+  {
+    id: 'orders',
+    action: 'forEach',
+    intent: '逐条处理订单',
+    over: { css: 'tbody > tr' },
+    mode: 'all',
+    until: { next: { text: '下一页' } },
+    body,
+  },
   {
     id: 'read',
     action: 'extractRecord',

@@ -66,7 +66,9 @@ export function browserSkills(kit: ServerKit) {
 
   function addVersion({ member }: Caller, skill: StoredSkill, spec: string, reason: string) {
     assertFlow(spec);
-    const older = skill.versions ?? [{ version: 1, spec: skill.spec, reason: '', memberName: skill.memberName, createdAt: skill.updatedAt }];
+    const older = skill.versions ?? [
+      { version: 1, spec: skill.spec, reason: '', memberName: skill.memberName, createdAt: skill.updatedAt },
+    ];
     const createdAt = new Date().toISOString();
     const version = { version: (older[0]?.version ?? 0) + 1, spec, reason, memberName: member.displayName, createdAt };
     Object.assign(skill, { spec, updatedAt: createdAt, versions: [version, ...older].slice(0, keptVersions) });

@@ -43,7 +43,16 @@ test('plans belong to one user, of which one is active; runs are seen by their u
   const server = await openServer();
   const [user, colleague, owner] = ['陈思雨', '袁梦', '林晓'].map(name => server.signedIn(name).browserAgent);
   const skillId = 'browser-skill-list-product';
-  const plan: BrowserRunPlan = { version: 2, id: '', name: '', mode: 'single', headerByField: {}, fixedValues: {}, rows: [], updatedAt: 't' };
+  const plan: BrowserRunPlan = {
+    version: 2,
+    id: '',
+    name: '',
+    mode: 'single',
+    headerByField: {},
+    fixedValues: {},
+    rows: [],
+    updatedAt: 't',
+  };
   for (const planId of ['a', 'b', 'a', 'c']) await user.saveServerRunPlan(skillId, planId, planId, plan, planId !== 'c');
   await user.deleteServerRunPlan(skillId, 'c');
   expect((await user.listServerRunPlans(skillId)).plans).toMatchObject([
