@@ -94,7 +94,9 @@ const personnel = recordOperations<EnterprisePersonnel>('/api/enterprise/busines
 const licenses = recordOperations<EnterpriseLicense>('/api/enterprise/business-data/licenses');
 
 export const registryTable = {
-  getBusinessData: operation('GET /api/enterprise/business-data', (subjectId: string) => ({ query: { subjectId } })).returns<BusinessRegistryData>(),
+  getBusinessData: operation('GET /api/enterprise/business-data', (subjectId: string) => ({
+    query: { subjectId },
+  })).returns<BusinessRegistryData>(),
   quoteBusinessDataQuery: operation('POST /api/enterprise/business-data/quote', (scopes: BusinessDataScope[], subjectId: string) => ({
     body: { scopes, subjectId },
   })).returns<BusinessDataQuote>(),

@@ -44,7 +44,9 @@ export const subjectsTable = {
   updateArchiveSubjectProfile: operation('PUT /api/enterprise/archive/subjects/:id/profile')
     .takes<Partial<ArchiveProfileFields>>()
     .returns<{ profile: ArchiveSubjectProfile }>(),
-  recognizeEnterpriseProfile: operation('POST /api/enterprise/archive/recognize', (imageUrls: string[]) => ({ body: { imageUrls } })).returns<{
+  recognizeEnterpriseProfile: operation('POST /api/enterprise/archive/recognize', (imageUrls: string[]) => ({
+    body: { imageUrls },
+  })).returns<{
     fields: Record<string, string>;
   }>(),
 };

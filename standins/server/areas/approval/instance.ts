@@ -67,9 +67,9 @@ export function decide(instance: StoredInstance, taskId: string, decision: 'appr
   task.taskStatus = decision === 'approve' ? 'approved' : 'rejected';
   note(instance, moment.at, task.assigneeName, decision, comment);
   if (decision === 'reject') {
- end(instance, 'rejected', moment.at);
- return;
-}
+    end(instance, 'rejected', moment.at);
+    return;
+  }
   if (instance.routeSnapshot.steps[instance.stepIndex].mode === 'any') cancelTasks(instance);
   if (pendingTasks(instance).length > 0) return;
   instance.stepIndex += 1;

@@ -49,6 +49,7 @@ export function serveLicenseDownloads(kit: ServerKit): void {
 
 function lastDayOf({ expiresOn, expiresInDays = 0 }: LicenseDownloadRequest): string {
   const lastDay = expiresOn ?? ([1, 3, 7].includes(expiresInDays) ? dayIn(expiresInDays) : '');
-  if (!/^\d{4}-\d\d-\d\d$/.test(lastDay) || lastDay < dayIn(0) || lastDay > dayIn(365)) throw new Refusal(400, '请选择有效日期', 'INVALID_DATE');
+  if (!/^\d{4}-\d\d-\d\d$/.test(lastDay) || lastDay < dayIn(0) || lastDay > dayIn(365))
+    throw new Refusal(400, '请选择有效日期', 'INVALID_DATE');
   return lastDay;
 }

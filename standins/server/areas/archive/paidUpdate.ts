@@ -14,7 +14,9 @@ export function servePaidUpdate(kit: ServerKit): void {
   kit.serve(registryTable, {
     quoteBusinessDataQuery(call) {
       company(kit).manager(call);
-      const limits = readScopes(call.body?.scopes).map(({ key, priceKey }) => creditsPerCall[priceKey] * (key === 'base' ? 1 : quotedPages));
+      const limits = readScopes(call.body?.scopes).map(
+        ({ key, priceKey }) => creditsPerCall[priceKey] * (key === 'base' ? 1 : quotedPages),
+      );
       return { creditsPerCall, suggestedCreditLimit: sum(limits) };
     },
     paidQueryBusinessData(call) {
@@ -23,7 +25,8 @@ export function servePaidUpdate(kit: ServerKit): void {
       if (!subject.unifiedSocialCreditCode) throw new Refusal(400, '企业档案尚未填写统一社会信用代码，无法执行档案更新', 'CODE_REQUIRED');
       // Every list of this provider fits one page.
       const creditCost = sum(scopes.map(({ priceKey }) => creditsPerCall[priceKey]));
-      if (!(creditCost <= call.body.creditLimit)) throw new Refusal(409, '本次更新会超出已确认的算力上限，请重新计算', 'CREDIT_LIMIT_EXCEEDED');
+      if (!(creditCost <= call.body.creditLimit))
+        throw new Refusal(409, '本次更新会超出已确认的算力上限，请重新计算', 'CREDIT_LIMIT_EXCEEDED');
       credits(kit).charge(caller, creditCost, { applicationName: '企业档案', usageItem: `档案更新：${subject.name}` });
       for (const { key } of scopes) provider[key](subject, registryOf(kit, team, subject));
       kit.records.save();
@@ -70,7 +73,8 @@ const provider: Record<BusinessDataScope, (subject: ArchiveSubjectProfile, regis
     shareholders.push({ id: randomUUID(), shareholderName: representativeOf(subject), shareholderType: '自然人', ...capital, remark: '' });
   },
   personnel(subject, { personnel }) {
-    if (personnel.length === 0) personnel.push({ id: randomUUID(), name: representativeOf(subject), position: '执行董事', isCurrent: true, remark: '' });
+    if (personnel.length === 0)
+      personnel.push({ id: randomUUID(), name: representativeOf(subject), position: '执行董事', isCurrent: true, remark: '' });
   },
   investments({ name, shortName }, { investments }) {
     if (investments.length === 0) investments.push({ name: `${shortName || name.slice(0, 4)}电子商务有限公司`, ownershipRatio: 51 });

@@ -32,6 +32,7 @@ export function serveRecognition(kit: ServerKit): void {
 function readFileNames(names: string): object {
   const name = /[\p{Script=Han}（）]+(?:公司|企业|合作社|工作室|茶厂)/u.exec(names)?.[0];
   const unifiedSocialCreditCode = /[0-9A-Za-z]{18}/.exec(names)?.[0];
-  if (!name && !unifiedSocialCreditCode) throw new Refusal(422, '开发服务器未配置模型，只能从文件名中读取企业名称和信用代码', 'NOTHING_RECOGNIZED');
+  if (!name && !unifiedSocialCreditCode)
+    throw new Refusal(422, '开发服务器未配置模型，只能从文件名中读取企业名称和信用代码', 'NOTHING_RECOGNIZED');
   return { name: name ?? null, unifiedSocialCreditCode: unifiedSocialCreditCode ?? null };
 }

@@ -32,7 +32,10 @@ export function serveRegistry(kit: ServerKit): void {
   type RecordCall<Row> = { token: string; params: Record<string, string>; filters: { subjectId?: string }; body?: Partial<Row> };
 
   /** Create, update and delete for one kind of record. `read` checks what was sent and returns the fields to keep. */
-  function recordHandlers<Row extends { id: string }>(listOf: (registry: Registry) => Row[], read: (sent: Partial<Row>) => Omit<Row, 'id'>) {
+  function recordHandlers<Row extends { id: string }>(
+    listOf: (registry: Registry) => Row[],
+    read: (sent: Partial<Row>) => Omit<Row, 'id'>,
+  ) {
     function change<Answer>(call: RecordCall<Row>, work: (rows: Row[], index: number) => Answer): Answer {
       const { team, subject } = editableSubject(kit, call, call.filters.subjectId);
       const rows = listOf(registryOf(kit, team, subject));
@@ -101,8 +104,10 @@ function required(text: string | undefined, message: string): string {
 function readShareholder(sent: Partial<EnterpriseShareholder>): Omit<EnterpriseShareholder, 'id'> {
   const { shareholderType = '', ownershipRatio = null, subscribedCapital = null, paidCapital = null, remark = '' } = sent;
   const shareholderName = required(sent.shareholderName, '请填写股东名称');
-  if (ownershipRatio !== null && !(ownershipRatio >= 0 && ownershipRatio <= 100)) throw new Refusal(400, '持股比例应在 0 到 100 之间', 'INVALID_RATIO');
-  if ([subscribedCapital, paidCapital].some(capital => capital !== null && !(capital >= 0))) throw new Refusal(400, '出资不能为负数', 'INVALID_CAPITAL');
+  if (ownershipRatio !== null && !(ownershipRatio >= 0 && ownershipRatio <= 100))
+    throw new Refusal(400, '持股比例应在 0 到 100 之间', 'INVALID_RATIO');
+  if ([subscribedCapital, paidCapital].some(capital => capital !== null && !(capital >= 0)))
+    throw new Refusal(400, '出资不能为负数', 'INVALID_CAPITAL');
   return { shareholderName, shareholderType, ownershipRatio, subscribedCapital, paidCapital, remark };
 }
 

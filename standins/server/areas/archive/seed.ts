@@ -43,7 +43,15 @@ export function seedRegistries(kit: ServerKit): Registry[] {
     return { id, name, imageUrl: url, imageFileName, validUntil, isLongTerm: !validUntil };
   };
   const holder = (id: string, shareholderName: string, shareholderType: string, ownershipRatio: number) => {
-    return { id, shareholderName, shareholderType, ownershipRatio, subscribedCapital: ownershipRatio * 10, paidCapital: ownershipRatio * 8, remark: '' };
+    return {
+      id,
+      shareholderName,
+      shareholderType,
+      ownershipRatio,
+      subscribedCapital: ownershipRatio * 10,
+      paidCapital: ownershipRatio * 8,
+      remark: '',
+    };
   };
   const own: Registry = {
     id: `subject-${team.id}`,
@@ -59,7 +67,11 @@ export function seedRegistries(kit: ServerKit): Registry[] {
       tags: ['存续', '小微企业'],
       providerUpdatedAt: `${inDays(-45)}T02:30:00.000Z`,
     },
-    shareholders: [holder('holder-1', '林晓', '自然人', 60), holder('holder-2', '周远', '自然人', 15), holder('holder-3', '杭州茶山投资合伙企业', '合伙企业', 25)],
+    shareholders: [
+      holder('holder-1', '林晓', '自然人', 60),
+      holder('holder-2', '周远', '自然人', 15),
+      holder('holder-3', '杭州茶山投资合伙企业', '合伙企业', 25),
+    ],
     personnel: [
       { id: 'person-1', name: '林晓', position: '执行董事兼总经理', isCurrent: true, remark: '' },
       { id: 'person-2', name: '谢慧敏', position: '财务负责人', isCurrent: true, remark: '' },
@@ -67,7 +79,11 @@ export function seedRegistries(kit: ServerKit): Registry[] {
     ],
     investments: [{ name: shopsProfile.name, ownershipRatio: 100 }],
     branches: [],
-    licenses: [license('license-1', '营业执照', ''), license('license-2', '食品经营许可证', inDays(400)), license('license-3', '有机产品认证证书', inDays(-20))],
+    licenses: [
+      license('license-1', '营业执照', ''),
+      license('license-2', '食品经营许可证', inDays(400)),
+      license('license-3', '有机产品认证证书', inDays(-20)),
+    ],
   };
   return [own];
 }

@@ -17,7 +17,13 @@ export const teamName = (kit: ServerKit, id: string) => company(kit).teams.find(
 export const archiveSubjects = (kit: ServerKit) =>
   teamRecords<ArchiveSubjectProfile>(kit, 'archive-subjects', '企业主体', {
     start: ({ id }) => [
-      { id: `subject-${id}`, name: teamName(kit, id), unifiedSocialCreditCode: '', isPrimary: true, ...(id === teamSeeds[0].id && ownProfile) },
+      {
+        id: `subject-${id}`,
+        name: teamName(kit, id),
+        unifiedSocialCreditCode: '',
+        isPrimary: true,
+        ...(id === teamSeeds[0].id && ownProfile),
+      },
     ],
     seed: () => [{ ...shopsProfile, id: 'subject-shops', isPrimary: false }],
   });
@@ -44,7 +50,8 @@ export function serveSubjects(kit: ServerKit): void {
     const fields = { name: '', ...stored, ...profileFieldsOf(sent) };
     const unifiedSocialCreditCode = fields.unifiedSocialCreditCode?.toUpperCase() ?? '';
     if (!fields.name) throw new Refusal(400, '请填写企业名称', 'INVALID_NAME');
-    if (!/^([0-9A-Z]{18})?$/.test(unifiedSocialCreditCode)) throw new Refusal(400, '统一社会信用代码应为 18 位数字或大写字母', 'INVALID_CODE');
+    if (!/^([0-9A-Z]{18})?$/.test(unifiedSocialCreditCode))
+      throw new Refusal(400, '统一社会信用代码应为 18 位数字或大写字母', 'INVALID_CODE');
     const isSame = (other: ArchiveSubject) =>
       other.name === fields.name || (unifiedSocialCreditCode !== '' && other.unifiedSocialCreditCode === unifiedSocialCreditCode);
     if (subjects.all(team).some(other => other !== stored && isSame(other))) throw new Refusal(409, '该企业已在档案中', 'SUBJECT_EXISTS');

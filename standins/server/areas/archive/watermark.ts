@@ -60,7 +60,8 @@ function stampAppearance(text: string): string {
   const size = Math.min(22, Math.floor(560 / text.length));
   const lines = [40, 200, 360, 520].map(y => `0.92 0.38 -0.38 0.92 40 ${y} Tm <${codes}> Tj`);
   const stream = `/Faint gs 0.75 0.16 0.16 rg BT /Song ${Math.max(6, size)} Tf ${lines.join(' ')} ET`;
-  const descriptor = '<< /Type /FontDescriptor /FontName /STSong-Light /Flags 6 /FontBBox [-25 -254 1000 880] /ItalicAngle 0 /Ascent 880 /Descent -120 /CapHeight 880 /StemV 93 >>';
+  const descriptor =
+    '<< /Type /FontDescriptor /FontName /STSong-Light /Flags 6 /FontBBox [-25 -254 1000 880] /ItalicAngle 0 /Ascent 880 /Descent -120 /CapHeight 880 /StemV 93 >>';
   const glyphs = `<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /W [1 95 500] /FontDescriptor ${descriptor} /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 4 >> >>`;
   const font = `<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /UniGB-UTF16-H /DescendantFonts [${glyphs}] >>`;
   const resources = `<< /Font << /Song ${font} >> /ExtGState << /Faint << /ca 0.35 >> >> >>`;
