@@ -30,7 +30,15 @@ function matchesDraft({ realNameSnapshot, formPayload: { base } }: HrEmployeeArc
   return [realNameSnapshot || base?.realName, base?.mobile].some(text => (text ?? '').toLowerCase().includes(keyword.toLowerCase()));
 }
 
-export function DraftsBoxPage({ canManage, onContinue, onBack }: { canManage: boolean; onContinue(draftId: string): void; onBack(): void }) {
+export function DraftsBoxPage({
+  canManage,
+  onContinue,
+  onBack,
+}: {
+  canManage: boolean;
+  onContinue(draftId: string): void;
+  onBack(): void;
+}) {
   const ledger = useLedger(
     'hr-archive-drafts',
     async () => ({ items: (await enterpriseApi.listHrEmployeeArchiveDrafts()).drafts }),
@@ -63,7 +71,12 @@ export function DraftsBoxPage({ canManage, onContinue, onBack }: { canManage: bo
         commands={canManage ? commands : undefined}
         toolbar={
           <div data-draft-search-bar="">
-            <SearchField apply="typing" placeholder="搜索姓名或手机号" value={ledger.filters.keyword} onSearch={keyword => ledger.filter({ keyword })} />
+            <SearchField
+              apply="typing"
+              placeholder="搜索姓名或手机号"
+              value={ledger.filters.keyword}
+              onSearch={keyword => ledger.filter({ keyword })}
+            />
           </div>
         }
         empty={narrowed => ({

@@ -94,7 +94,12 @@ export function EmployeeLifecycleTaskPage({ canManage, onOpenArchive, onEditArch
         pagerLook={{ fixedSize: true }}
         toolbar={
           <>
-            <SearchField placeholder="搜索员工姓名、工号或手机号" buttonText="搜索" value={filters.keyword} onSearch={keyword => filter({ keyword })} />
+            <SearchField
+              placeholder="搜索员工姓名、工号或手机号"
+              buttonText="搜索"
+              value={filters.keyword}
+              onSearch={keyword => filter({ keyword })}
+            />
             <ChoiceFilter
               label="待办类型"
               value={filters.taskType}

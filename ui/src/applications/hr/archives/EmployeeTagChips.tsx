@@ -6,7 +6,14 @@ export function EmployeeTagChips({ tags }: { tags: HrEmployeeArchive['tags'] }) 
   return (
     <Box component="span" sx={{ display: 'inline-flex', flexWrap: 'wrap', gap: 0.5 }}>
       {tags.map(({ id, name, description }) => (
-        <ToneChip key={id} data-employee-archive-tag={id} label={name} title={description || name} tone="attention" sx={{ maxWidth: 120 }} />
+        <ToneChip
+          key={id}
+          data-employee-archive-tag={id}
+          label={name}
+          title={description || name}
+          tone="attention"
+          sx={{ maxWidth: 120 }}
+        />
       ))}
     </Box>
   );

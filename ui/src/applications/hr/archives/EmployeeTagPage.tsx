@@ -27,7 +27,12 @@ const columns: Column<HrEmployeeTag>[] = [
 const readOnlyColumns: Column<HrEmployeeTag>[] = [...columns, { title: '操作', marker: 'data-tags-action-cell', cell: () => '只读' }];
 
 export function EmployeeTagPage({ canManage, navigation }: { canManage: boolean; navigation: ReactNode }) {
-  const ledger = useLedger('hr-tags', query => enterpriseApi.listHrEmployeeTags(query), { keyword: '' }, { failureText: '加载员工分类失败' });
+  const ledger = useLedger(
+    'hr-tags',
+    query => enterpriseApi.listHrEmployeeTags(query),
+    { keyword: '' },
+    { failureText: '加载员工分类失败' },
+  );
   const remove = useSave('hr-tags', (id: string) => enterpriseApi.deleteHrEmployeeTag(id), {
     success: '分类已删除，并已从所有员工档案中移除',
     failure: '删除分类失败',

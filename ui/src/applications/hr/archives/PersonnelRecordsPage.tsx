@@ -24,7 +24,8 @@ export function PersonnelRecordsPage({ canManage, navigation }: { canManage: boo
     onOpenArchive: (archiveId: string) => openEmployeeArchive(archiveId, { canEdit: canManage, onEdit: onEditArchive }),
   };
 
-  if (view === 'list') return <ArchiveListPage {...archiveActions} ledger={ledger} navigation={navigation} onOpenTasks={() => setView('tasks')} />;
+  if (view === 'list')
+    return <ArchiveListPage {...archiveActions} ledger={ledger} navigation={navigation} onOpenTasks={() => setView('tasks')} />;
   if (view === 'tasks') return <EmployeeLifecycleTaskPage {...archiveActions} onBack={toList} />;
   return (
     <LoadedEditor
@@ -49,8 +50,9 @@ export function ArchiveEntryPage({ canManage, onExitEntry }: { canManage: boolea
   };
   const editor = { canManage, onReturnToArchiveManagement: leave, onDone: leave, onOpenDrafts: toDrafts };
 
-  if (view === 'intake') return <IntakeView onRead={payload => setView({ payload })} onOpenDrafts={toDrafts} />;
-  if (view === 'drafts') return <DraftsBoxPage canManage={canManage} onContinue={draftId => setView({ draftId })} onBack={() => setView('intake')} />;
+  if (view === 'intake') return <IntakeView onRead={payload => setView({ payload })} />;
+  if (view === 'drafts')
+    return <DraftsBoxPage canManage={canManage} onContinue={draftId => setView({ draftId })} onBack={() => setView('intake')} />;
   if ('payload' in view) return <EmployeeArchiveEditor {...editor} initialPayload={view.payload} />;
   return <LoadedEditor {...editor} id={view.draftId} load={id => enterpriseApi.getHrEmployeeArchiveDraft(id)} onLoadFailed={toDrafts} />;
 }

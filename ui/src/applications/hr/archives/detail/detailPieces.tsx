@@ -106,7 +106,12 @@ export function ArchiveAttachmentGrid({ rows, emptyText = '暂无附件' }: { ro
         const link = outsideLink(row.fileUrl);
         if (images.includes(row))
           return (
-            <ButtonBase key={index} aria-label={`查看${name}`} sx={tile} onClick={() => openImagePreview(attachmentPreview(images, row, name))}>
+            <ButtonBase
+              key={index}
+              aria-label={`查看${name}`}
+              sx={tile}
+              onClick={() => openImagePreview(attachmentPreview(images, row, name))}
+            >
               <Box component="img" src={row.fileUrl} alt="" loading="lazy" sx={{ ...thumbnail, objectFit: 'cover' }} />
               <TileText name={name} hint="点击预览" mark={<ZoomInIcon fontSize="inherit" />} />
             </ButtonBase>

@@ -1,6 +1,13 @@
 import { useState } from 'react';
-import type { HrDepartment } from '../../../../../../common/api/hr';
-import { ChevronRightIcon, DepartmentTreeSelect, EmployeePickerDialog, isHrFeatureEnabled, PickerTextField, TextField } from '../../../../kit';
+import type { HrDepartmentPath } from '../../../../../../common/api/hr';
+import {
+  ChevronRightIcon,
+  DepartmentTreeSelect,
+  EmployeePickerDialog,
+  isHrFeatureEnabled,
+  PickerTextField,
+  TextField,
+} from '../../../../kit';
 import { HR_ARCHIVE_EMPLOYMENT_FIELDS, HR_ARCHIVE_RESIGNATION_FIELDS, HR_ARCHIVE_SALARY_FIELDS } from '../model/archiveFields';
 import { supervisorLabel } from '../model/archiveTexts';
 import { ArchiveListEditor } from './ArchiveListEditor';
@@ -67,9 +74,12 @@ export function ArchiveEmploymentStep(props: StepProps) {
 
 function DepartmentFields({ form, organisation, canManage }: StepProps) {
   const set = (key: string, value: unknown) => form.dispatch({ type: 'field', group: 'employment', key, value });
-  function setDepartments(paths: HrDepartment[][]) {
+  function setDepartments(paths: HrDepartmentPath[]) {
     const main = paths[0]?.at(-1);
-    set('departmentPaths', paths.map(path => path.map(({ id, name }) => ({ id, name }))));
+    set(
+      'departmentPaths',
+      paths.map(path => path.map(({ id, name }) => ({ id, name }))),
+    );
     set('departmentId', main?.id ?? '');
     set('departmentName', main?.name ?? '');
   }

@@ -24,7 +24,12 @@ export function ArchiveIdentityStep({ form }: { form: ArchiveForm }) {
                 <Typography component="h3" variant="caption" color="textSecondary" sx={{ mb: 1.5, fontWeight: 600 }}>
                   {title}
                 </Typography>
-                <ArchiveGroupFields form={form} group="base" fields={pickArchiveFields(HR_ARCHIVE_BASE_FIELDS, keys)} wideColumns={wideColumns} />
+                <ArchiveGroupFields
+                  form={form}
+                  group="base"
+                  fields={pickArchiveFields(HR_ARCHIVE_BASE_FIELDS, keys)}
+                  wideColumns={wideColumns}
+                />
               </div>
             ))}
           </Box>
@@ -61,7 +66,12 @@ export function ArchiveIdentityStep({ form }: { form: ArchiveForm }) {
         <ArchiveGroupFields form={form} group="document" fields={HR_ARCHIVE_DOCUMENT_FIELDS} wideColumns={4} />
         <Box
           data-employee-archive-document-media=""
-          sx={{ display: 'grid', gap: 2, gridTemplateColumns: { xs: equalColumns(1), md: 'repeat(auto-fit, minmax(280px, 1fr))' }, maxWidth: 736 }}
+          sx={{
+            display: 'grid',
+            gap: 2,
+            gridTemplateColumns: { xs: equalColumns(1), md: 'repeat(auto-fit, minmax(280px, 1fr))' },
+            maxWidth: 736,
+          }}
         >
           {(['identity_front', 'identity_back'] as const).map(side => (
             <ArchiveImageField key={side} compact form={form} group={archiveGroup(side)} document={form.documentSlot(side)} />

@@ -74,7 +74,12 @@ export function ArchiveListEditor({ form, name }: { form: ArchiveForm; name: Arc
       </Typography>
     );
   return (
-    <ArchiveFormSection {...markers(name, 'list')} title={title} description={`按实际情况维护${title}，未填写的字段可暂时留空`} actions={addButton}>
+    <ArchiveFormSection
+      {...markers(name, 'list')}
+      title={title}
+      description={`按实际情况维护${title}，未填写的字段可暂时留空`}
+      actions={addButton}
+    >
       {items.length === 0 && empty}
       {items.map((item, index) => (
         <EntryCard
@@ -98,7 +103,13 @@ interface EntryProps {
   index: number;
 }
 
-function EntryCard({ isNew, open, onToggle, onRemove, ...entry }: EntryProps & { isNew: boolean; open: boolean; onToggle(open: boolean): void; onRemove(): void }) {
+function EntryCard({
+  isNew,
+  open,
+  onToggle,
+  onRemove,
+  ...entry
+}: EntryProps & { isNew: boolean; open: boolean; onToggle(open: boolean): void; onRemove(): void }) {
   const { form, name, index } = entry;
   const { title, summaryKeys, fields } = HR_ARCHIVE_LIST_SECTIONS[name];
   const summary = joinFilled(summaryKeys.map(key => fieldText(form.payload[name][index], fields, key)));
@@ -109,8 +120,14 @@ function EntryCard({ isNew, open, onToggle, onRemove, ...entry }: EntryProps & {
 
   return (
     <Box ref={card} {...markers(name, 'card')} sx={{ border: `1px solid ${uiColors.border}`, borderRadius: panelRadius }}>
-      <Box sx={{ display: 'flex', alignItems: 'center', pr: 1, borderRadius: panelRadius, backgroundColor: cleanTokens.color.surfaceSubtle }}>
-        <ButtonBase aria-expanded={open} onClick={() => onToggle(!open)} sx={{ flex: 1, minWidth: 0, gap: 1, px: 1.5, py: 1, textAlign: 'left' }}>
+      <Box
+        sx={{ display: 'flex', alignItems: 'center', pr: 1, borderRadius: panelRadius, backgroundColor: cleanTokens.color.surfaceSubtle }}
+      >
+        <ButtonBase
+          aria-expanded={open}
+          onClick={() => onToggle(!open)}
+          sx={{ flex: 1, minWidth: 0, gap: 1, px: 1.5, py: 1, textAlign: 'left' }}
+        >
           <Box component="span" sx={{ display: 'grid', flex: 1, minWidth: 0 }}>
             <Typography component="span" sx={{ fontWeight: 600 }}>
               {title} {index + 1}
@@ -121,7 +138,12 @@ function EntryCard({ isNew, open, onToggle, onRemove, ...entry }: EntryProps & {
             </Typography>
           </Box>
           {name === 'contracts' && (
-            <Typography {...markers(name, 'toggle-label')} variant="caption" color="textSecondary" sx={{ display: { xs: 'none', sm: 'block' } }}>
+            <Typography
+              {...markers(name, 'toggle-label')}
+              variant="caption"
+              color="textSecondary"
+              sx={{ display: { xs: 'none', sm: 'block' } }}
+            >
               {open ? '收起详情' : '展开详情'}
             </Typography>
           )}

@@ -18,7 +18,8 @@ import type { Organisation } from './useOrganisation';
 type Item = [label: string, value: string];
 type ReviewProps = { payload: HrEmployeeArchivePayload; organisation: Organisation };
 
-const itemsOf = (group: object, table: HrArchiveFieldDefinition[]) => table.map(({ key, label }): Item => [label, fieldText(group, table, key)]);
+const itemsOf = (group: object, table: HrArchiveFieldDefinition[]) =>
+  table.map(({ key, label }): Item => [label, fieldText(group, table, key)]);
 
 function reviewSections({ payload, organisation }: ReviewProps): { title: string; description: string; items: Item[] }[] {
   const { employment, linkedAccounts } = payload;
@@ -34,7 +35,10 @@ function reviewSections({ payload, organisation }: ReviewProps): { title: string
     {
       title: '证件信息',
       description: '证件类型、号码与有效期',
-      items: [...itemsOf(payload.document, HR_ARCHIVE_DOCUMENT_FIELDS), ['证件长期有效', yesNoText(payload.document.isLongTermValid) || '否']],
+      items: [
+        ...itemsOf(payload.document, HR_ARCHIVE_DOCUMENT_FIELDS),
+        ['证件长期有效', yesNoText(payload.document.isLongTermValid) || '否'],
+      ],
     },
     {
       title: '任职信息',
@@ -46,7 +50,11 @@ function reviewSections({ payload, organisation }: ReviewProps): { title: string
         ...(employment.employmentStatus === 'resigned' ? itemsOf(employment, HR_ARCHIVE_RESIGNATION_FIELDS) : []),
       ],
     },
-    { title: '基础薪资', description: '用于薪酬公式与核算模板的员工基础值', items: itemsOf(payload.compensation, HR_ARCHIVE_SALARY_FIELDS) },
+    {
+      title: '基础薪资',
+      description: '用于薪酬公式与核算模板的员工基础值',
+      items: itemsOf(payload.compensation, HR_ARCHIVE_SALARY_FIELDS),
+    },
     { title: '银行信息', description: '工资卡开户信息', items: itemsOf(payload.bankAccount, HR_ARCHIVE_BANK_FIELDS) },
     {
       title: '补充资料',
@@ -67,7 +75,10 @@ export function ArchiveReviewStep(props: ReviewProps) {
         <Typography sx={{ fontWeight: 600 }}>请确认档案信息</Typography>
         提交后仍可在档案详情中继续修改，未填写内容将显示为“未填写”
       </NoticeAlert>
-      <Box data-employee-archive-review="" sx={{ display: 'grid', gap: 2, gridTemplateColumns: { xs: equalColumns(1), xl: equalColumns(2) } }}>
+      <Box
+        data-employee-archive-review=""
+        sx={{ display: 'grid', gap: 2, gridTemplateColumns: { xs: equalColumns(1), xl: equalColumns(2) } }}
+      >
         {reviewSections(props).map(({ title, description, items }) => (
           <ArchiveFormSection key={title} title={title} description={description}>
             <Box component="dl" sx={{ display: 'grid', gap: 1.5, m: 0, gridTemplateColumns: { xs: equalColumns(1), sm: equalColumns(2) } }}>

@@ -79,7 +79,9 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
     >
       {uploading && <NoticeAlert severity="info">图片上传中，请稍候</NoticeAlert>}
       {step === 0 && <ArchiveIdentityStep form={form} />}
-      {step === 1 && <ArchiveEmploymentStep form={form} organisation={organisation} canManage={canManage} archiveId={archiveId ?? draft?.archiveId} />}
+      {step === 1 && (
+        <ArchiveEmploymentStep form={form} organisation={organisation} canManage={canManage} archiveId={archiveId ?? draft?.archiveId} />
+      )}
       {step === 2 && historyLists.map(name => <ArchiveListEditor key={name} form={form} name={name} />)}
       {step === 3 && <ArchiveMaterialsStep form={form} />}
       {step === 4 && <ArchiveReviewStep payload={payload} organisation={organisation} />}

@@ -158,7 +158,13 @@ export function EmployeeArchiveImageUpload(props: UploadProps) {
           sx={{ display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(112px, 1fr))', gap: 1, '& > *': { aspectRatio: '4 / 3' } }}
         >
           {photos.map(tileOf)}
-          <ButtonBase data-employee-archive-upload-slot="" data-employee-archive-upload-add-slot="" disabled={locked} onClick={choose} sx={emptySlot}>
+          <ButtonBase
+            data-employee-archive-upload-slot=""
+            data-employee-archive-upload-add-slot=""
+            disabled={locked}
+            onClick={choose}
+            sx={emptySlot}
+          >
             <AddIcon />
             继续添加
           </ButtonBase>

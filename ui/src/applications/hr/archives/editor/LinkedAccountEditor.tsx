@@ -22,7 +22,11 @@ export function LinkedAccountEditor({ form: { payload, dispatch, busy } }: { for
   const actionsOf = ({ userId, displayName = '', miniProgramBound }: HrLinkedAccount) => (
     <>
       {miniProgramBound && userId !== primaryLinkedAccountUserId && (
-        <Button data-set-employee-primary-account={userId} disabled={busy} onClick={() => dispatch({ type: 'linked-account-primary', userId })}>
+        <Button
+          data-set-employee-primary-account={userId}
+          disabled={busy}
+          onClick={() => dispatch({ type: 'linked-account-primary', userId })}
+        >
           设为主账号
         </Button>
       )}
@@ -46,7 +50,13 @@ export function LinkedAccountEditor({ form: { payload, dispatch, busy } }: { for
       }
     >
       {linkedAccounts.length === 0 ? (
-        <EmptyState compact icon={null} title="暂未关联账号" description="关联后可用于小程序考勤、审批及员工身份识别" sx={{ minHeight: 0 }} />
+        <EmptyState
+          compact
+          icon={null}
+          title="暂未关联账号"
+          description="关联后可用于小程序考勤、审批及员工身份识别"
+          sx={{ minHeight: 0 }}
+        />
       ) : (
         <LinkedAccountCards place="editor" accounts={linkedAccounts} primaryUserId={primaryLinkedAccountUserId} actions={actionsOf} />
       )}

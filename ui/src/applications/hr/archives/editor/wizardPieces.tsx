@@ -46,7 +46,10 @@ export function EmployeeArchiveWizardShell({
       <Box key={activeStep} data-employee-archive-wizard-scroll="" sx={{ flex: 1, minHeight: 0, overflow: 'auto', p: 2 }}>
         <Box sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2 }}>{children}</Box>
       </Box>
-      <Box data-employee-archive-wizard-footer="" sx={{ display: 'flex', gap: 1, px: 2, py: 1.5, borderTop: `1px solid ${uiColors.border}` }}>
+      <Box
+        data-employee-archive-wizard-footer=""
+        sx={{ display: 'flex', gap: 1, px: 2, py: 1.5, borderTop: `1px solid ${uiColors.border}` }}
+      >
         {footer}
       </Box>
     </PersonnelPage>

@@ -56,10 +56,14 @@ export function EmployeeArchiveStagedIntake(props: IntakeProps) {
     setProblem(found);
     if (!found) onChange(addFiles(latest.current, target, files));
   }
-  const choose = async (target: IntakeTarget, accept: string) => add(target, await chooseFiles({ accept, multiple: target !== 'bankCard' }));
+  const choose = async (target: IntakeTarget, accept: string) =>
+    add(target, await chooseFiles({ accept, multiple: target !== 'bankCard' }));
 
   return (
-    <Box data-employee-archive-staged-intake="" sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1.5, maxWidth: 880, mx: 'auto' }}>
+    <Box
+      data-employee-archive-staged-intake=""
+      sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1.5, maxWidth: 880, mx: 'auto' }}
+    >
       <PageHeader
         heading="h2"
         title="快速建档"
@@ -101,7 +105,13 @@ export function EmployeeArchiveStagedIntake(props: IntakeProps) {
               ＋ {label}
             </Button>
           ))}
-          <Button data-start-employee-archive-intake="" variant="outlined" disabled={disabled || chosen.length === 0} onClick={props.onStart} sx={{ ml: 'auto' }}>
+          <Button
+            data-start-employee-archive-intake=""
+            variant="outlined"
+            disabled={disabled || chosen.length === 0}
+            onClick={props.onStart}
+            sx={{ ml: 'auto' }}
+          >
             AI 识别资料并继续
           </Button>
         </Box>

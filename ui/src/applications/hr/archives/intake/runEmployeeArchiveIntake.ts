@@ -68,7 +68,8 @@ export async function runEmployeeArchiveIntake(
 }
 
 function planTasks(sources: EmployeeArchiveIntakeSources): { id: string; label: string; work: Work }[] {
-  const card = (id: string, type: CardType, file?: File) => (file ? [{ id, label: attachmentLabels[type], work: cardWork(type, file) }] : []);
+  const card = (id: string, type: CardType, file?: File) =>
+    file ? [{ id, label: attachmentLabels[type], work: cardWork(type, file) }] : [];
   const each = (id: string, label: string, files: File[], workOf: (file: File) => Work) =>
     files.map((file, index) => ({ id: `${id}-${index}`, label: `${label} ${index + 1}`, work: workOf(file) }));
   const introduction = sources.introduction.trim();
@@ -90,7 +91,9 @@ function uploadImage(run: Run, file: File): Promise<HrArchiveFile> {
 
 async function attachDocument(run: Run, file: File, uploadCategory: string, category: HrAttachmentCategory): Promise<HrArchiveFile> {
   run.report({ status: 'uploading' });
-  const { fileUrl, originalName, mimeType, fileSize } = await uploadDocumentFile(file, uploadCategory, progress => run.report({ progress }));
+  const { fileUrl, originalName, mimeType, fileSize } = await uploadDocumentFile(file, uploadCategory, progress =>
+    run.report({ progress }),
+  );
   const stored = { fileUrl, fileName: originalName, mimeType, fileSizeBytes: fileSize };
   run.payload = appendArchiveAttachment(run.payload, archiveGroup(category), stored);
   return stored;

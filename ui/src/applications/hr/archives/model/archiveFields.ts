@@ -131,7 +131,14 @@ export const HR_ARCHIVE_LIST_SECTIONS: Record<ArchiveListName, ArchiveListDefini
       {
         key: 'teachingMode',
         label: '教学方式',
-        options: choices({ full_time: '全日制', part_time: '非全日制', self_taught: '自考', adult: '成教', online: '网络教育', other: '其他' }),
+        options: choices({
+          full_time: '全日制',
+          part_time: '非全日制',
+          self_taught: '自考',
+          adult: '成教',
+          online: '网络教育',
+          other: '其他',
+        }),
       },
       { key: 'sequenceNo', label: '教育序号', type: 'number' },
     ],

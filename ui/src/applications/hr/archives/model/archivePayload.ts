@@ -22,7 +22,11 @@ export interface AttachmentGroup {
 }
 
 export const archiveGroup = (category: HrAttachmentCategory): AttachmentGroup => ({ ownerType: 'archive', category });
-export const certificateGroup = (ownerId: string): AttachmentGroup => ({ ownerType: 'education', category: 'education_certificate', ownerId });
+export const certificateGroup = (ownerId: string): AttachmentGroup => ({
+  ownerType: 'education',
+  category: 'education_certificate',
+  ownerId,
+});
 export const workEvidenceGroup = (ownerId: string): AttachmentGroup => ({ ownerType: 'work', category: 'work_evidence', ownerId });
 
 export const archiveItemKey = (item: Keyed): string => item.id?.trim() || item.clientKey?.trim() || '';

@@ -17,8 +17,13 @@ export const joinFilled = (parts: (string | false | undefined)[], separator = ' 
 export const departmentPathsText = (paths: HrDepartmentPath[]): string =>
   paths.map(path => path.map(department => department.name).join(' / ')).join('；');
 
-export const departmentText = ({ departmentPaths = [], departmentName = '' }: { departmentPaths?: HrDepartmentPath[]; departmentName?: string }) =>
-  departmentPathsText(departmentPaths) || departmentName;
+export const departmentText = ({
+  departmentPaths = [],
+  departmentName = '',
+}: {
+  departmentPaths?: HrDepartmentPath[];
+  departmentName?: string;
+}) => departmentPathsText(departmentPaths) || departmentName;
 
 export const supervisorLabel = (employee?: EmployeePickerItem): string =>
   employee ? joinFilled([employee.realName, employee.employeeNo, isHrFeatureEnabled('department') && employee.departmentName]) : '';

@@ -42,7 +42,9 @@ export function mergeDocumentParseResult(
     case 'graduation_certificate': {
       const own = educationOf(payload, educationKey);
       const before = educationOf(atStart, educationKey) ?? {};
-      const educations = payload.educations.map(item => (item === own ? overwrite(item, before, contentOf(reading.education ?? {})) : item));
+      const educations = payload.educations.map(item =>
+        item === own ? overwrite(item, before, contentOf(reading.education ?? {})) : item,
+      );
       return { ...payload, educations };
     }
   }
