@@ -20,7 +20,14 @@ export function ApprovalWorkspace({ canManage }: { canManage: boolean }) {
     });
 
   const headerTabs = editingTemplateId ? (
-    <TabStrip key="designer" data-approval-workspace-header-tabs="designer" label="审批模板编辑功能" tabs={designerTabs} value={designerTab} onChange={setDesignerTab} />
+    <TabStrip
+      key="designer"
+      data-approval-workspace-header-tabs="designer"
+      label="审批模板编辑功能"
+      tabs={designerTabs}
+      value={designerTab}
+      onChange={setDesignerTab}
+    />
   ) : (
     activeSection === 'leave' && (
       <TabStrip data-approval-workspace-header-tabs="leave" label="假期管理功能" tabs={leaveTabs} value={leaveTab} onChange={setLeaveTab} />

@@ -108,5 +108,11 @@ export function BoundedNumberInput({
 }
 
 export function SwitchInput({ label, checked, onChange }: { label: string; checked: boolean; onChange(on: boolean): void }) {
-  return <FormControlLabel label={label} sx={{ m: 0, gap: 0.5 }} control={<Switch size="small" checked={checked} onChange={(_, on) => onChange(on)} />} />;
+  return (
+    <FormControlLabel
+      label={label}
+      sx={{ m: 0, gap: 0.5 }}
+      control={<Switch size="small" checked={checked} onChange={(_, on) => onChange(on)} />}
+    />
+  );
 }

@@ -8,4 +8,13 @@ export const spreadRow = { ...row, justifyContent: 'space-between' } as const;
 
 /** A square with an icon in it. */
 export const iconTile = (color: string, backgroundColor: string, size = 32) =>
-  ({ display: 'grid', placeItems: 'center', flexShrink: 0, width: size, height: size, borderRadius: panelRadius, color, backgroundColor }) as const;
+  ({
+    display: 'grid',
+    placeItems: 'center',
+    flexShrink: 0,
+    width: size,
+    height: size,
+    borderRadius: panelRadius,
+    color,
+    backgroundColor,
+  }) as const;

@@ -22,7 +22,12 @@ function createGuard(): UnsavedEdits {
       isUnsaved = unsaved;
     },
     async leave(go) {
-      const question = { title: '放弃未保存的修改', message: '模板还有未保存的修改，离开后将会丢失。', confirmText: '放弃修改', danger: true };
+      const question = {
+        title: '放弃未保存的修改',
+        message: '模板还有未保存的修改，离开后将会丢失。',
+        confirmText: '放弃修改',
+        danger: true,
+      };
       if (!isUnsaved || (await confirm(question))) go();
     },
   };

@@ -1,10 +1,41 @@
 import type { ApprovalTemplateField } from '../../../../../common/api/approval';
-import { type ApprovalControlType, approvalControls, canAddApprovalField, isBusinessControl, oneBusinessControlOnly } from '../../../../../common/approval';
 import {
-  Box, ButtonBase, brandColor, CalendarIcon, CheckboxCheckedIcon, cleanTokens, DepartmentIcon, fontSizes, InfoIcon, MemberIcon, RadioCheckedIcon, TableIcon, ToneChip, Tooltip,
+  type ApprovalControlType,
+  approvalControls,
+  canAddApprovalField,
+  isBusinessControl,
+  oneBusinessControlOnly,
+} from '../../../../../common/approval';
+import {
+  Box,
+  ButtonBase,
+  brandColor,
+  CalendarIcon,
+  CheckboxCheckedIcon,
+  cleanTokens,
+  DepartmentIcon,
+  fontSizes,
+  InfoIcon,
+  MemberIcon,
+  RadioCheckedIcon,
+  TableIcon,
+  ToneChip,
+  Tooltip,
 } from '../../../kit';
 import {
-  AttachmentIcon, DateRangeIcon, FormulaIcon, LeaveIcon, NumberIcon, OutingIcon, OvertimeIcon, ParagraphIcon, PaymentsIcon, PlaceIcon, TextIcon, TimerIcon, TripIcon,
+  AttachmentIcon,
+  DateRangeIcon,
+  FormulaIcon,
+  LeaveIcon,
+  NumberIcon,
+  OutingIcon,
+  OvertimeIcon,
+  ParagraphIcon,
+  PaymentsIcon,
+  PlaceIcon,
+  TextIcon,
+  TimerIcon,
+  TripIcon,
 } from '../icons';
 import { column, outlined, row } from '../look';
 import { Caption, PaneHeading } from '../texts';

@@ -1,5 +1,12 @@
 import type { ApprovalFieldProps, ApprovalTemplateDraft, ApprovalTemplateField, HrLeaveType } from '../../../../../common/api/approval';
-import { approvalGroupLabels, chosenLeaveTypeIds, isBusinessControl, isSelectControl, optionsOf, timeSettingsOf } from '../../../../../common/approval';
+import {
+  approvalGroupLabels,
+  chosenLeaveTypeIds,
+  isBusinessControl,
+  isSelectControl,
+  optionsOf,
+  timeSettingsOf,
+} from '../../../../../common/approval';
 import { Box, Checkbox, Divider, ListItemText, MenuItem, NoticeAlert, NumberField, TextField } from '../../../kit';
 import { choicesOf, ListInput, SelectInput, SwitchInput, TextInput } from '../fields';
 import { column } from '../look';
@@ -27,7 +34,12 @@ export function ApprovalFieldProperties({
       <PaneHeading title="模板设置">设置模板基础信息和打印方式</PaneHeading>
       <TextInput label="模板名称" required value={draft.name} onChange={name => onTemplateChange({ name })} />
       <TextInput label="模板图标" value={draft.icon} onChange={icon => onTemplateChange({ icon })} />
-      <SelectInput label="模板分组" options={choicesOf(approvalGroupLabels)} value={draft.groupKey} onChange={groupKey => onTemplateChange({ groupKey })} />
+      <SelectInput
+        label="模板分组"
+        options={choicesOf(approvalGroupLabels)}
+        value={draft.groupKey}
+        onChange={groupKey => onTemplateChange({ groupKey })}
+      />
       <SelectInput
         label="打印格式"
         options={choicesOf({ default: '默认格式', custom: '自定义格式' })}
@@ -57,7 +69,14 @@ function ControlSettings({ field, leaveTypes, onFieldChange }: ControlProps) {
         <TextInput label="填写提示" minRows={2} value={field.placeholder ?? ''} onChange={placeholder => change({ placeholder })} />
       )}
       {isSelectControl(field.type) && (
-        <ListInput label="选项列表" helperText="每行一个选项" minRows={3} separator={'\n'} value={optionsOf(field)} onChange={options => changeProps({ options })} />
+        <ListInput
+          label="选项列表"
+          helperText="每行一个选项"
+          minRows={3}
+          separator={'\n'}
+          value={optionsOf(field)}
+          onChange={options => changeProps({ options })}
+        />
       )}
       <SelectInput
         label="敏感字段可见范围"
@@ -97,8 +116,21 @@ function BusinessSettings({ field, leaveTypes, onChange }: BusinessProps) {
         value={durationCalculation}
         onChange={durationCalculation => onChange({ durationCalculation })}
       />
-      <NumberField label="每天折算小时数" min={0.5} max={24} decimals={1} value={hoursPerDay} onChange={hours => onChange({ hoursPerDay: hours ?? 0 })} />
-      {isLeave && <SwitchInput label="选择假期类型时展示可用余额" checked={field.props?.showBalance !== false} onChange={showBalance => onChange({ showBalance })} />}
+      <NumberField
+        label="每天折算小时数"
+        min={0.5}
+        max={24}
+        decimals={1}
+        value={hoursPerDay}
+        onChange={hours => onChange({ hoursPerDay: hours ?? 0 })}
+      />
+      {isLeave && (
+        <SwitchInput
+          label="选择假期类型时展示可用余额"
+          checked={field.props?.showBalance !== false}
+          onChange={showBalance => onChange({ showBalance })}
+        />
+      )}
       {field.type === 'business_overtime' && (
         <NoticeAlert severity="info">
           审批通过后按 1:1 增加调休余额

@@ -13,7 +13,10 @@ const panes = {
   gridTemplateColumns: 'minmax(0, 1fr)',
   '& > *': { ...outlined, p: 1.5, minWidth: 0 },
   '& > [data-preview-pane]': { backgroundColor: uiColors.canvas },
-  '@container (min-width: 560px) and (max-width: 739.9px)': { gridTemplateColumns: '228px minmax(0, 1fr)', '& > :last-child': { gridColumn: '1 / -1' } },
+  '@container (min-width: 560px) and (max-width: 739.9px)': {
+    gridTemplateColumns: '228px minmax(0, 1fr)',
+    '& > :last-child': { gridColumn: '1 / -1' },
+  },
   '@container (min-width: 740px)': {
     height: '100%',
     gridTemplateRows: 'minmax(0, 1fr)',

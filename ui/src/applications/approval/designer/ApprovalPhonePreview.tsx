@@ -2,7 +2,18 @@ import { type DragEvent, useEffect, useRef } from 'react';
 import type { ApprovalTemplateField } from '../../../../../common/api/approval';
 import { isBusinessControl } from '../../../../../common/approval';
 import {
-  AddIcon, Box, brandColor, ChevronLeftIcon, cleanTokens, DeleteIcon, EmptyState, fontSizes, IconButton, oneLine, RadioCheckedIcon, uiColors,
+  AddIcon,
+  Box,
+  brandColor,
+  ChevronLeftIcon,
+  cleanTokens,
+  DeleteIcon,
+  EmptyState,
+  fontSizes,
+  IconButton,
+  oneLine,
+  RadioCheckedIcon,
+  uiColors,
 } from '../../../kit';
 import { BatteryIcon, CopyIcon, DownIcon, DragIcon, EllipsisIcon, SignalIcon, UpIcon, WifiIcon } from '../icons';
 import { column, iconTile, line, outlined, row, spreadRow } from '../look';
@@ -31,7 +42,16 @@ const phoneLook = {
   border: `7px solid ${casing}`,
   borderRadius: '42px',
   backgroundColor: uiColors.surface,
-  '&::before': { content: '""', position: 'absolute', top: 0, left: '35%', width: '30%', height: 20, borderRadius: '0 0 12px 12px', backgroundColor: casing },
+  '&::before': {
+    content: '""',
+    position: 'absolute',
+    top: 0,
+    left: '35%',
+    width: '30%',
+    height: 20,
+    borderRadius: '0 0 12px 12px',
+    backgroundColor: casing,
+  },
   '@media (prefers-reduced-motion: reduce)': { '& *': { transition: 'none', animation: 'none', scrollBehavior: 'auto' } },
 };
 const listLook = { ...column, flex: 1, gap: 1, p: 1, overflowY: 'auto', overscrollBehavior: 'contain', backgroundColor: uiColors.canvas };
@@ -101,7 +121,11 @@ function PhoneBars({ title }: { title: string }) {
   );
 }
 
-function ControlCard({ field, index, ...preview }: Omit<PhonePreviewProps, 'templateName'> & { field: ApprovalTemplateField; index: number }) {
+function ControlCard({
+  field,
+  index,
+  ...preview
+}: Omit<PhonePreviewProps, 'templateName'> & { field: ApprovalTemplateField; index: number }) {
   const { id, label } = field;
   const selected = id === preview.selectedId;
   const card = useRef<HTMLDivElement>(null);

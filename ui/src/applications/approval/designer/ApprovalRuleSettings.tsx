@@ -6,7 +6,11 @@ import { choicesOf, ListInput, SelectInput } from '../fields';
 import { column, outlined, row, spreadRow } from '../look';
 import { Named, PaneHeading } from '../texts';
 
-export function ApprovalRuleSettings(props: { rules: ApprovalTemplateRules; onChange(rules: ApprovalTemplateRules): void; onOpenFlow(): void }) {
+export function ApprovalRuleSettings(props: {
+  rules: ApprovalTemplateRules;
+  onChange(rules: ApprovalTemplateRules): void;
+  onOpenFlow(): void;
+}) {
   const { rules, onChange } = props;
   const { visibility } = rules;
   const changeVisibility = (change: Partial<typeof visibility>) => onChange({ ...rules, visibility: { ...visibility, ...change } });
@@ -28,8 +32,20 @@ export function ApprovalRuleSettings(props: { rules: ApprovalTemplateRules; onCh
           />
           {visibility.mode === 'selected' && (
             <>
-              <ListInput label="部门 ID" helperText="多个部门用逗号分隔" separator="," value={visibility.departmentIds} onChange={departmentIds => changeVisibility({ departmentIds })} />
-              <ListInput label="员工档案 ID" helperText="多个员工用逗号分隔" separator="," value={visibility.archiveIds} onChange={archiveIds => changeVisibility({ archiveIds })} />
+              <ListInput
+                label="部门 ID"
+                helperText="多个部门用逗号分隔"
+                separator=","
+                value={visibility.departmentIds}
+                onChange={departmentIds => changeVisibility({ departmentIds })}
+              />
+              <ListInput
+                label="员工档案 ID"
+                helperText="多个员工用逗号分隔"
+                separator=","
+                value={visibility.archiveIds}
+                onChange={archiveIds => changeVisibility({ archiveIds })}
+              />
             </>
           )}
         </Box>

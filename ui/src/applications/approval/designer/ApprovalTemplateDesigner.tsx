@@ -1,7 +1,19 @@
 import { useEffect, useState } from 'react';
 import type { ApprovalTemplateDraft, HrLeaveType } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
-import { BackIcon, Box, Button, EmptyState, PersonnelContent, PersonnelPage, PersonnelPageHeader, RegionalLoading, Spinner, ToneChip, useRecord } from '../../../kit';
+import {
+  BackIcon,
+  Box,
+  Button,
+  EmptyState,
+  PersonnelContent,
+  PersonnelPage,
+  PersonnelPageHeader,
+  RegionalLoading,
+  Spinner,
+  ToneChip,
+  useRecord,
+} from '../../../kit';
 import { type DesignerTab, designerTabs } from '../approvalSections';
 import { ApprovalFlowDialog } from '../flow/ApprovalFlowDialog';
 import { row } from '../look';
@@ -23,7 +35,10 @@ interface DesignerProps {
 }
 
 async function load(templateId: string) {
-  const [{ template }, { leaveTypes }] = await Promise.all([enterpriseApi.getApprovalTemplateDraft(templateId), enterpriseApi.listHrLeaveTypes(false)]);
+  const [{ template }, { leaveTypes }] = await Promise.all([
+    enterpriseApi.getApprovalTemplateDraft(templateId),
+    enterpriseApi.listHrLeaveTypes(false),
+  ]);
   return { template, leaveTypes };
 }
 
@@ -86,9 +101,18 @@ function LoadedDesigner(props: DesignerProps & { template: ApprovalTemplateDraft
       <PersonnelContent style={{ containerType: 'size', pt: { xs: 0.5, sm: 0.5 } }}>
         {tab === 'records' && <EmptyState title="暂无申请记录" description="该模板产生的历史审批单据将在审批记录模块统一查看和导出" />}
         {tab === 'template' && (
-          <ApprovalFormPanes draft={draft} leaveTypes={props.leaveTypes} canAdd={canManage} selectedId={selectedId} onSelect={setSelectedId} onChange={edit} />
+          <ApprovalFormPanes
+            draft={draft}
+            leaveTypes={props.leaveTypes}
+            canAdd={canManage}
+            selectedId={selectedId}
+            onSelect={setSelectedId}
+            onChange={edit}
+          />
         )}
-        {tab === 'rules' && <ApprovalRuleSettings rules={draft.rules} onChange={rules => edit({ rules })} onOpenFlow={() => setFlowOpen(true)} />}
+        {tab === 'rules' && (
+          <ApprovalRuleSettings rules={draft.rules} onChange={rules => edit({ rules })} onOpenFlow={() => setFlowOpen(true)} />
+        )}
       </PersonnelContent>
       {flowOpen && (
         <ApprovalFlowDialog

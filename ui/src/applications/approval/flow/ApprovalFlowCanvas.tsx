@@ -2,7 +2,21 @@ import { useState } from 'react';
 import type { ApprovalFlow, ApprovalFlowNode, ApprovalTemplateField } from '../../../../../common/api/approval';
 import { comparableFields, edgesFrom, edgesInto, findNode, type InsertableNodeKind, orderFlowNodes } from '../../../../../common/approval';
 import {
-  AddIcon, activateOnEnterOrSpace, Box, brandColor, Chip, cleanTokens, DeleteIcon, fontSizes, IconButton, ListItemText, Menu, MenuItem, oneLine, Tooltip, uiColors,
+  AddIcon,
+  activateOnEnterOrSpace,
+  Box,
+  brandColor,
+  Chip,
+  cleanTokens,
+  DeleteIcon,
+  fontSizes,
+  IconButton,
+  ListItemText,
+  Menu,
+  MenuItem,
+  oneLine,
+  Tooltip,
+  uiColors,
 } from '../../../kit';
 import { BranchIcon } from '../icons';
 import { iconTile, outlined, row } from '../look';
@@ -19,9 +33,28 @@ interface CanvasProps {
 }
 
 const { borderStrong } = cleanTokens.color;
-const dotted = { overflow: 'auto', py: 4, backgroundColor: uiColors.canvas, backgroundImage: `radial-gradient(${borderStrong} 1px, transparent 1px)`, backgroundSize: '18px 18px' };
-const connector = { display: 'grid', placeItems: 'center', width: 32, height: 62, background: `linear-gradient(${borderStrong}, ${borderStrong}) center / 2px 100% no-repeat` };
-const plus = { ...outlined, width: 26, height: 26, borderRadius: '50%', color: brandColor.main, '&:hover': { backgroundColor: cleanTokens.color.brandSoft } };
+const dotted = {
+  overflow: 'auto',
+  py: 4,
+  backgroundColor: uiColors.canvas,
+  backgroundImage: `radial-gradient(${borderStrong} 1px, transparent 1px)`,
+  backgroundSize: '18px 18px',
+};
+const connector = {
+  display: 'grid',
+  placeItems: 'center',
+  width: 32,
+  height: 62,
+  background: `linear-gradient(${borderStrong}, ${borderStrong}) center / 2px 100% no-repeat`,
+};
+const plus = {
+  ...outlined,
+  width: 26,
+  height: 26,
+  borderRadius: '50%',
+  color: brandColor.main,
+  '&:hover': { backgroundColor: cleanTokens.color.brandSoft },
+};
 
 /** The nodes as one column; a node that begins a branch carries the branch's condition above it. */
 export function ApprovalFlowCanvas(props: CanvasProps) {
@@ -42,7 +75,12 @@ export function ApprovalFlowCanvas(props: CanvasProps) {
     return (
       <Box key={node.id} data-flow-node={node.type} sx={{ display: 'grid', justifyItems: 'center', pb: node.type === 'end' ? 4 : 0 }}>
         {beginsBranch && (
-          <Chip size="small" icon={<BranchIcon color="inherit" />} label={branchText(incoming, fields)} sx={{ mb: 1, maxWidth: 340, color, backgroundColor: background }} />
+          <Chip
+            size="small"
+            icon={<BranchIcon color="inherit" />}
+            label={branchText(incoming, fields)}
+            sx={{ mb: 1, maxWidth: 340, color, backgroundColor: background }}
+          />
         )}
         <NodeCard {...props} node={node} />
         {node.type !== 'end' && (

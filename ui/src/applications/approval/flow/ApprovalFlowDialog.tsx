@@ -1,8 +1,17 @@
 import { useState } from 'react';
 import type { ApprovalFlow, ApprovalTemplateField } from '../../../../../common/api/approval';
 import {
-  addConditionBranch, comparableFields, findNode, type InsertableNodeKind, insertFlowNode, normalizeApprovalFlow, removeConditionBranch, removeFlowNode,
-  replaceFlowEdge, replaceFlowNode, setDefaultBranch,
+  addConditionBranch,
+  comparableFields,
+  findNode,
+  type InsertableNodeKind,
+  insertFlowNode,
+  normalizeApprovalFlow,
+  removeConditionBranch,
+  removeFlowNode,
+  replaceFlowEdge,
+  replaceFlowNode,
+  setDefaultBranch,
 } from '../../../../../common/approval';
 import { BackIcon, Box, Button, Dialog, oneLine, sentenceOf, ToneChip, Typography, toast } from '../../../kit';
 import { line, row } from '../look';
@@ -50,9 +59,33 @@ export function ApprovalFlowDialog({ templateName, flow: given, fields, readOnly
           </Button>
         )}
       </Box>
-      <Box sx={{ display: { lg: 'grid' }, gridTemplateColumns: 'minmax(620px, 1fr) 400px', gridTemplateRows: 'minmax(0, 1fr)', flex: 1, minHeight: 0, overflow: 'auto' }}>
-        <ApprovalFlowCanvas flow={flow} fields={fields} selectedId={selectedId} readOnly={readOnly} onSelect={select} onInsert={insert} onDelete={remove} />
-        <ApprovalNodeSettings key={selectedId} node={findNode(flow, selectedId)} flow={flow} fields={fields} readOnly={readOnly} {...settings} />
+      <Box
+        sx={{
+          display: { lg: 'grid' },
+          gridTemplateColumns: 'minmax(620px, 1fr) 400px',
+          gridTemplateRows: 'minmax(0, 1fr)',
+          flex: 1,
+          minHeight: 0,
+          overflow: 'auto',
+        }}
+      >
+        <ApprovalFlowCanvas
+          flow={flow}
+          fields={fields}
+          selectedId={selectedId}
+          readOnly={readOnly}
+          onSelect={select}
+          onInsert={insert}
+          onDelete={remove}
+        />
+        <ApprovalNodeSettings
+          key={selectedId}
+          node={findNode(flow, selectedId)}
+          flow={flow}
+          fields={fields}
+          readOnly={readOnly}
+          {...settings}
+        />
       </Box>
     </Dialog>
   );
@@ -93,6 +126,7 @@ function useFlowEditing(given: ApprovalFlow, fieldKey: string | undefined) {
     onEdgeChange: (edge: ApprovalFlow['edges'][number]) => setFlow(replaceFlowEdge(flow, edge)),
     onMakeDefault: (branchId: string) => setFlow(setDefaultBranch(flow, selectedId, branchId)),
     onAddBranch: () => attempt(() => fieldKey && setFlow(addConditionBranch(flow, selectedId, fieldKey).flow), '添加条件分支失败'),
-    onDeleteBranch: (branchId: string) => takeRemoval(removeConditionBranch(flow, selectedId, branchId), '该分支直接通向汇合节点，不能删除'),
+    onDeleteBranch: (branchId: string) =>
+      takeRemoval(removeConditionBranch(flow, selectedId, branchId), '该分支直接通向汇合节点，不能删除'),
   };
 }

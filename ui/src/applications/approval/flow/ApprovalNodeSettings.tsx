@@ -1,7 +1,20 @@
 import type {
-  ApprovalApproverNode, ApprovalCcNode, ApprovalConditionNode, ApprovalFlow, ApprovalFlowEdge, ApprovalFlowNode, ApprovalTemplateField,
+  ApprovalApproverNode,
+  ApprovalCcNode,
+  ApprovalConditionNode,
+  ApprovalFlow,
+  ApprovalFlowEdge,
+  ApprovalFlowNode,
+  ApprovalTemplateField,
 } from '../../../../../common/api/approval';
-import { approvalOperators, branchesOf, comparableFields, findNode, operatorTakesValue, withComparison } from '../../../../../common/approval';
+import {
+  approvalOperators,
+  branchesOf,
+  comparableFields,
+  findNode,
+  operatorTakesValue,
+  withComparison,
+} from '../../../../../common/approval';
 import { AddIcon, Box, Button, cleanTokens, DeleteIcon, FormControlLabel, IconButton, NoticeAlert, Radio, RadioGroup } from '../../../kit';
 import { choicesOf, SelectInput, TextInput } from '../fields';
 import { column, line, outlined, row } from '../look';
@@ -43,10 +56,16 @@ function MemberNodeSettings({ node, fields, readOnly, onNodeChange }: SettingsPr
   const isApprover = node.type === 'approver';
   return (
     <>
-      <PaneHeading title={isApprover ? '审批人设置' : '抄送人设置'}>{isApprover ? '配置当前节点的办理人员与多人审批方式。' : '流程到达此节点时通知对应成员。'}</PaneHeading>
+      <PaneHeading title={isApprover ? '审批人设置' : '抄送人设置'}>
+        {isApprover ? '配置当前节点的办理人员与多人审批方式。' : '流程到达此节点时通知对应成员。'}
+      </PaneHeading>
       <TextInput label="节点名称" disabled={readOnly} value={node.title} onChange={title => onNodeChange({ ...node, title })} />
       {isApprover && (
-        <RadioGroup aria-label="多人审批方式" value={node.approvalMode} onChange={(_, mode) => onNodeChange({ ...node, approvalMode: mode === 'any' ? 'any' : 'all' })}>
+        <RadioGroup
+          aria-label="多人审批方式"
+          value={node.approvalMode}
+          onChange={(_, mode) => onNodeChange({ ...node, approvalMode: mode === 'any' ? 'any' : 'all' })}
+        >
           <Caption>多人审批方式</Caption>
           <FormControlLabel value="all" label="会签（所有人同意）" disabled={readOnly} control={<Radio size="small" />} />
           <FormControlLabel value="any" label="或签（任一人同意）" disabled={readOnly} control={<Radio size="small" />} />
@@ -71,39 +90,86 @@ function ConditionSettings(props: SettingsProps<ApprovalConditionNode>) {
       <PaneHeading title="条件分支设置">按优先级从上到下匹配，未命中时进入默认分支。</PaneHeading>
       <TextInput label="节点名称" disabled={readOnly} value={node.title} onChange={title => props.onNodeChange({ ...node, title })} />
       {branches.map((branch, index) => (
-        <BranchCard key={branch.id} {...props} branch={branch} title={branch.default ? '默认分支' : `条件 ${index + 1}`} removable={branches.length > 2} />
+        <BranchCard
+          key={branch.id}
+          {...props}
+          branch={branch}
+          title={branch.default ? '默认分支' : `条件 ${index + 1}`}
+          removable={branches.length > 2}
+        />
       ))}
-      <Button variant="outlined" startIcon={<AddIcon />} disabled={readOnly || comparableFields(fields).length === 0} onClick={props.onAddBranch}>
+      <Button
+        variant="outlined"
+        startIcon={<AddIcon />}
+        disabled={readOnly || comparableFields(fields).length === 0}
+        onClick={props.onAddBranch}
+      >
         添加条件分支
       </Button>
     </>
   );
 }
 
-function BranchCard({ branch, title, removable, ...props }: SettingsProps<ApprovalConditionNode> & { branch: ApprovalFlowEdge; title: string; removable: boolean }) {
+function BranchCard({
+  branch,
+  title,
+  removable,
+  ...props
+}: SettingsProps<ApprovalConditionNode> & { branch: ApprovalFlowEdge; title: string; removable: boolean }) {
   const disabled = props.readOnly;
   const target = findNode(props.flow, branch.to);
   const offered = comparableFields(props.fields);
   const fieldKey = branch.condition?.fieldKey || offered[0]?.key || '';
   const operator = branch.condition?.operator || 'equals';
   const value = branch.condition?.value ?? '';
-  const compare = (...comparison: [fieldKey: string, operator: string, value: string]) => props.onEdgeChange(withComparison(branch, ...comparison));
+  const compare = (...comparison: [fieldKey: string, operator: string, value: string]) =>
+    props.onEdgeChange(withComparison(branch, ...comparison));
   return (
-    <Box role="group" aria-label={title} sx={{ ...outlined, ...column, p: 1.5, ...(branch.default && { backgroundColor: cleanTokens.color.brandSoft }) }}>
+    <Box
+      role="group"
+      aria-label={title}
+      sx={{ ...outlined, ...column, p: 1.5, ...(branch.default && { backgroundColor: cleanTokens.color.brandSoft }) }}
+    >
       <Box sx={row}>
-        <Radio size="small" checked={branch.default === true} disabled={disabled} onChange={() => props.onMakeDefault(branch.id)} slotProps={{ input: { 'aria-label': '设为默认分支' } }} />
+        <Radio
+          size="small"
+          checked={branch.default === true}
+          disabled={disabled}
+          onChange={() => props.onMakeDefault(branch.id)}
+          slotProps={{ input: { 'aria-label': '设为默认分支' } }}
+        />
         <Named name={title} caption={`流向：${!target || target.type === 'start' ? '未配置' : nodeName(target)}`} />
         {removable && !branch.default && (
-          <IconButton size="small" aria-label="删除分支" disabled={disabled} onClick={() => props.onDeleteBranch(branch.id)} sx={{ ml: 'auto' }}>
+          <IconButton
+            size="small"
+            aria-label="删除分支"
+            disabled={disabled}
+            onClick={() => props.onDeleteBranch(branch.id)}
+            sx={{ ml: 'auto' }}
+          >
             <DeleteIcon fontSize="small" />
           </IconButton>
         )}
       </Box>
       {!branch.default && (
         <>
-          <FieldChoice label="表单字段" fields={offered} disabled={disabled} value={fieldKey} onChange={key => compare(key, operator, value)} />
-          <SelectInput label="判断条件" options={choicesOf(approvalOperators)} disabled={disabled} value={operator} onChange={next => compare(fieldKey, next, value)} />
-          {operatorTakesValue(operator) && <TextInput label="比较值" disabled={disabled} value={value} onChange={text => compare(fieldKey, operator, text)} />}
+          <FieldChoice
+            label="表单字段"
+            fields={offered}
+            disabled={disabled}
+            value={fieldKey}
+            onChange={key => compare(key, operator, value)}
+          />
+          <SelectInput
+            label="判断条件"
+            options={choicesOf(approvalOperators)}
+            disabled={disabled}
+            value={operator}
+            onChange={next => compare(fieldKey, next, value)}
+          />
+          {operatorTakesValue(operator) && (
+            <TextInput label="比较值" disabled={disabled} value={value} onChange={text => compare(fieldKey, operator, text)} />
+          )}
         </>
       )}
     </Box>

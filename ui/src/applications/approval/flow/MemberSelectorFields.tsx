@@ -19,11 +19,19 @@ interface SelectorProps {
 export function MemberSelectorFields(props: SelectorProps) {
   const { selector, fields, disabled, onChange } = props;
   const modes = choicesOf(memberModeLabels).map(mode =>
-    mode.value === 'form_member' && memberFields(fields).length === 0 ? { ...mode, label: `${mode.label}（需先添加成员控件）`, disabled: true } : mode,
+    mode.value === 'form_member' && memberFields(fields).length === 0
+      ? { ...mode, label: `${mode.label}（需先添加成员控件）`, disabled: true }
+      : mode,
   );
   return (
     <>
-      <SelectInput label="成员来源" options={modes} disabled={disabled} value={selector.mode} onChange={mode => onChange(defaultMemberSelector(mode, fields))} />
+      <SelectInput
+        label="成员来源"
+        options={modes}
+        disabled={disabled}
+        value={selector.mode}
+        onChange={mode => onChange(defaultMemberSelector(mode, fields))}
+      />
       <ModeFields {...props} />
     </>
   );
@@ -37,10 +45,26 @@ function ModeFields(props: SelectorProps) {
     case 'direct_supervisor':
     case 'department_leader': {
       const label = selector.mode === 'direct_supervisor' ? '第几级直属上级' : '第几级部门负责人';
-      return <BoundedNumberInput label={label} max={highestLevel} disabled={disabled} value={selector.level} onChange={level => onChange({ ...selector, level })} />;
+      return (
+        <BoundedNumberInput
+          label={label}
+          max={highestLevel}
+          disabled={disabled}
+          value={selector.level}
+          onChange={level => onChange({ ...selector, level })}
+        />
+      );
     }
     case 'role':
-      return <TextInput label="角色标识" placeholder="例如 finance_manager" disabled={disabled} value={selector.roleKey} onChange={roleKey => onChange({ ...selector, roleKey })} />;
+      return (
+        <TextInput
+          label="角色标识"
+          placeholder="例如 finance_manager"
+          disabled={disabled}
+          value={selector.roleKey}
+          onChange={roleKey => onChange({ ...selector, roleKey })}
+        />
+      );
     case 'form_member':
       return memberFields(fields).length === 0 ? (
         <NoticeAlert severity="warning" colorMode="semantic">
@@ -60,7 +84,13 @@ function ModeFields(props: SelectorProps) {
       return (
         <Box sx={row}>
           <BoundedNumberInput label="最少人数" disabled={disabled} value={selector.min} onChange={min => onChange({ ...selector, min })} />
-          <BoundedNumberInput label="最多人数" min={selector.min} disabled={disabled} value={selector.max} onChange={max => onChange({ ...selector, max })} />
+          <BoundedNumberInput
+            label="最多人数"
+            min={selector.min}
+            disabled={disabled}
+            value={selector.max}
+            onChange={max => onChange({ ...selector, max })}
+          />
         </Box>
       );
   }
@@ -68,7 +98,9 @@ function ModeFields(props: SelectorProps) {
 
 function SpecifiedMembers({ archiveIds, pickerTitle, disabled, onChange }: SelectorProps & { archiveIds: string[] }) {
   const [picking, setPicking] = useState(false);
-  const { value } = useRecord('approval-node-members', archiveIds.join() || undefined, () => enterpriseApi.resolveEmployeePickerItems({ ids: archiveIds }));
+  const { value } = useRecord('approval-node-members', archiveIds.join() || undefined, () =>
+    enterpriseApi.resolveEmployeePickerItems({ ids: archiveIds }),
+  );
   const nameOf = (id: string) => value?.items.find(item => item.id === id)?.realName ?? id;
   return (
     <>
@@ -100,8 +132,17 @@ function SpecifiedMembers({ archiveIds, pickerTitle, disabled, onChange }: Selec
 export function FieldChoice({
   fields,
   ...select
-}: { fields: ApprovalTemplateField[]; label: string; helperText?: string; disabled: boolean; value: string; onChange(key: string): void }) {
+}: {
+  fields: ApprovalTemplateField[];
+  label: string;
+  helperText?: string;
+  disabled: boolean;
+  value: string;
+  onChange(key: string): void;
+}) {
   const options = fields.map(({ key, label }) => ({ value: key, label }));
   const isGone = select.value !== '' && !options.some(({ value }) => value === select.value);
-  return <SelectInput {...select} options={isGone ? [...options, { value: select.value, label: '已删除的控件', disabled: true }] : options} />;
+  return (
+    <SelectInput {...select} options={isGone ? [...options, { value: select.value, label: '已删除的控件', disabled: true }] : options} />
+  );
 }

@@ -44,8 +44,22 @@ export function LeaveBalanceAdjustmentDialog({ item, onClose }: { item: HrLeaveB
           {`${item.employeeName || '员工'} · ${item.leaveTypeName || '假期'}，当前可用 ${formatLeaveQuantity(item.available)}。 正数增加额度，负数按最早到期批次优先扣减。`}
         </NoticeAlert>
         <TextInput label="调整额度" required autoFocus decimal={{ step: 0.5 }} value={quantity} onChange={setQuantity} />
-        <BeijingDateTimePicker mode="date" label="到期日期（增加额度时可选）" alwaysShrinkLabel fullWidth value={expiresAt} onChange={setExpiresAt} />
-        <TextInput label="调整原因" required minRows={3} helperText="原因将写入不可变更的余额流水与审计日志" value={reason} onChange={setReason} />
+        <BeijingDateTimePicker
+          mode="date"
+          label="到期日期（增加额度时可选）"
+          alwaysShrinkLabel
+          fullWidth
+          value={expiresAt}
+          onChange={setExpiresAt}
+        />
+        <TextInput
+          label="调整原因"
+          required
+          minRows={3}
+          helperText="原因将写入不可变更的余额流水与审计日志"
+          value={reason}
+          onChange={setReason}
+        />
         <Caption>人工调整不会覆盖历史批次；同一请求通过客户端请求 ID 保证幂等。</Caption>
       </Box>
     </ApprovalOverlay>

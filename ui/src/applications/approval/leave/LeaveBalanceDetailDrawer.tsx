@@ -38,18 +38,34 @@ export function LeaveBalanceDetailDrawer({ item, onClose }: { item: HrLeaveBalan
 }
 
 function Lots({ archiveId, leaveTypeId }: HrLeaveBalance) {
-  const record = useRecord('leave-lots', `${archiveId}/${leaveTypeId}`, () => enterpriseApi.listHrLeaveBalanceLots(archiveId, leaveTypeId), { failureText });
+  const record = useRecord(
+    'leave-lots',
+    `${archiveId}/${leaveTypeId}`,
+    () => enterpriseApi.listHrLeaveBalanceLots(archiveId, leaveTypeId),
+    { failureText },
+  );
   return (
     <RecordBody record={record}>
       {({ lots }) =>
-        lots.length === 0 ? <EmptyState title="暂无额度批次" description="该员工当前没有此假期的发放或调整记录" /> : <Box sx={cards}>{lots.map(drawLot)}</Box>
+        lots.length === 0 ? (
+          <EmptyState title="暂无额度批次" description="该员工当前没有此假期的发放或调整记录" />
+        ) : (
+          <Box sx={cards}>{lots.map(drawLot)}</Box>
+        )
       }
     </RecordBody>
   );
 }
 
 function drawLot(lot: HrLeaveBalanceLot) {
-  const amounts = { '发放：': lot.granted, '调整：': lot.adjusted, '可用：': lot.available, '冻结：': lot.frozen, '使用：': lot.consumed, '过期：': lot.expired };
+  const amounts = {
+    '发放：': lot.granted,
+    '调整：': lot.adjusted,
+    '可用：': lot.available,
+    '冻结：': lot.frozen,
+    '使用：': lot.consumed,
+    '过期：': lot.expired,
+  };
   return (
     <Box key={lot.id} sx={card}>
       <Box sx={spreadRow}>

@@ -2,8 +2,24 @@ import { useState } from 'react';
 import type { HrLeaveBalanceImport } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
 import {
-  Box, Button, chooseFiles, DownloadIcon, NoticeAlert, oneLine, saveContentAsFile, semanticTones, Table, TableBody, TableCell, TableContainer, TableHead, TableRow,
-  ToneChip, toast, UploadIcon, useSave,
+  Box,
+  Button,
+  chooseFiles,
+  DownloadIcon,
+  NoticeAlert,
+  oneLine,
+  saveContentAsFile,
+  semanticTones,
+  Table,
+  TableBody,
+  TableCell,
+  TableContainer,
+  TableHead,
+  TableRow,
+  ToneChip,
+  toast,
+  UploadIcon,
+  useSave,
 } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { column, outlined, row } from '../look';
@@ -21,10 +37,14 @@ export function LeaveBalanceImportDialog({ onClose }: { onClose(): void }) {
   const result = checked?.file === file ? checked?.result : undefined;
   const template = useSave<void, void>([], saveTemplate, { failure: '下载导入模板失败' });
   const validation = useSave([], (chosen: File) => enterpriseApi.validateHrLeaveBalanceImport(chosen), { failure: '校验导入文件失败' });
-  const booking = useSave('leave-balances', (token: string, call) => enterpriseApi.applyHrLeaveBalanceImport(token, `admin-import-${call.requestKey}`), {
-    success: ({ appliedCount }) => `已成功入账 ${appliedCount} 条余额`,
-    failure: '导入入账失败',
-  });
+  const booking = useSave(
+    'leave-balances',
+    (token: string, call) => enterpriseApi.applyHrLeaveBalanceImport(token, `admin-import-${call.requestKey}`),
+    {
+      success: ({ appliedCount }) => `已成功入账 ${appliedCount} 条余额`,
+      failure: '导入入账失败',
+    },
+  );
 
   async function choose() {
     const [chosen] = await chooseFiles({ accept: '.xlsx,.xls' });
@@ -52,10 +72,14 @@ export function LeaveBalanceImportDialog({ onClose }: { onClose(): void }) {
       width={760}
       busy={booking.busy}
       onClose={onClose}
-      footer={<SaveButtons text="确认入账" busyText="入账中…" busy={booking.busy} disabled={!result?.valid} onSave={book} onCancel={onClose} />}
+      footer={
+        <SaveButtons text="确认入账" busyText="入账中…" busy={booking.busy} disabled={!result?.valid} onSave={book} onCancel={onClose} />
+      }
     >
       <Box sx={column}>
-        <NoticeAlert severity="info">导入采用“校验预览 → 确认入账”两步流程。校验阶段不会修改任何余额；确认后整批事务入账，任意一行失败都会回滚。</NoticeAlert>
+        <NoticeAlert severity="info">
+          导入采用“校验预览 → 确认入账”两步流程。校验阶段不会修改任何余额；确认后整批事务入账，任意一行失败都会回滚。
+        </NoticeAlert>
         <Box sx={{ ...row, flexWrap: 'wrap' }}>
           <Button variant="outlined" color="inherit" startIcon={<DownloadIcon />} disabled={template.busy} onClick={() => template.run()}>
             下载导入模板
@@ -75,7 +99,8 @@ export function LeaveBalanceImportDialog({ onClose }: { onClose(): void }) {
 }
 
 function ImportResult({ result: { valid, rows, errors } }: { result: HrLeaveBalanceImport }) {
-  const saveErrors = () => saveContentAsFile(new Blob([importErrorsAsCsv(errors)], { type: 'text/csv;charset=utf-8' }), '假期余额导入错误.csv');
+  const saveErrors = () =>
+    saveContentAsFile(new Blob([importErrorsAsCsv(errors)], { type: 'text/csv;charset=utf-8' }), '假期余额导入错误.csv');
   return (
     <Box sx={{ ...outlined, overflow: 'hidden' }}>
       <Box sx={{ ...row, minHeight: 48, px: 1.5 }}>

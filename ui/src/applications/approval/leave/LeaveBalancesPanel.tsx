@@ -3,7 +3,18 @@ import type { HrLeaveBalance, HrLeaveBalanceFilters } from '../../../../../commo
 import type { PageQuery } from '../../../../../common/api/contract';
 import { enterpriseApi } from '../../../api';
 import {
-  Box, Button, ChoiceFilter, type Column, currentBeijingValue, DataTable, DepartmentTreeSelect, PersonnelToolbar, SearchField, saveContentAsFile, useLedger, useSave,
+  Box,
+  Button,
+  ChoiceFilter,
+  type Column,
+  currentBeijingValue,
+  DataTable,
+  DepartmentTreeSelect,
+  PersonnelToolbar,
+  SearchField,
+  saveContentAsFile,
+  useLedger,
+  useSave,
 } from '../../../kit';
 import { row } from '../look';
 import { Named } from '../texts';
@@ -21,7 +32,9 @@ const columns: Column<HrLeaveBalance>[] = [
   {
     title: '可用',
     align: 'right',
-    cell: balance => <Box sx={{ fontWeight: 600, color: 'success.main' }}>{isLimited(balance) ? formatLeaveQuantity(balance.available) : '不限额'}</Box>,
+    cell: balance => (
+      <Box sx={{ fontWeight: 600, color: 'success.main' }}>{isLimited(balance) ? formatLeaveQuantity(balance.available) : '不限额'}</Box>
+    ),
   },
   { title: '冻结', align: 'right', cell: balance => (isLimited(balance) ? formatLeaveQuantity(balance.frozen) : '—') },
   { title: '已使用', align: 'right', cell: balance => (isLimited(balance) ? formatLeaveQuantity(balance.consumed) : '—') },
@@ -58,7 +71,14 @@ export function LeaveBalancesPanel({ canManage }: { canManage: boolean }) {
     <>
       <PersonnelToolbar style={{ pt: 1, mb: 1.5, rowGap: 1.5 }}>
         <SearchField ref={searchField} value={filters.keyword} onSearch={search} placeholder="搜索姓名或工号" width={170} />
-        <DepartmentTreeSelect allowAll allLabel="全部部门" label="部门" value={filters.departmentId} onChange={departmentId => ledger.filter({ departmentId })} sx={{ width: { md: 136 } }} />
+        <DepartmentTreeSelect
+          allowAll
+          allLabel="全部部门"
+          label="部门"
+          value={filters.departmentId}
+          onChange={departmentId => ledger.filter({ departmentId })}
+          sx={{ width: { md: 136 } }}
+        />
         <ChoiceFilter
           labelled
           label="假期类型"

@@ -12,13 +12,25 @@ export function LeaveDurationSection({ value, onChange }: SectionProps) {
         label="请假单位"
         hint={inHours ? '员工请假时最少可申请0.1小时，打卡报表按小时统计' : '员工请假时最少可申请0.5天，打卡报表按天统计'}
         control={
-          <SelectInput name="请假单位" options={choicesOf({ day: '按天', hour: '按小时' })} value={inHours ? 'hour' : 'day'} onChange={unit => onChange({ unit, ...minimumQuantitiesOf(unit) })} />
+          <SelectInput
+            name="请假单位"
+            options={choicesOf({ day: '按天', hour: '按小时' })}
+            value={inHours ? 'hour' : 'day'}
+            onChange={unit => onChange({ unit, ...minimumQuantitiesOf(unit) })}
+          />
         }
       />
       <LeavePolicyRow
         label="时长计算"
         hint={inNaturalDays ? '请假时长按自然日计算（含法定节假日及周末）' : '请假时长仅包括打卡规则中设置的工作时段'}
-        control={<SelectInput name="时长计算" options={dayCalculations.options} value={value.dayCalculation} onChange={dayCalculation => onChange({ dayCalculation })} />}
+        control={
+          <SelectInput
+            name="时长计算"
+            options={dayCalculations.options}
+            value={value.dayCalculation}
+            onChange={dayCalculation => onChange({ dayCalculation })}
+          />
+        }
       />
       {inNaturalDays && (
         <LeavePolicyRow
@@ -27,7 +39,13 @@ export function LeaveDurationSection({ value, onChange }: SectionProps) {
           control={
             <>
               1天 =
-              <TextInput name="一天折算小时数" width={150} decimal={{ min: 0.1, step: 0.1 }} value={String(value.hoursPerDay)} onChange={hoursPerDay => onChange({ hoursPerDay })} />
+              <TextInput
+                name="一天折算小时数"
+                width={150}
+                decimal={{ min: 0.1, step: 0.1 }}
+                value={String(value.hoursPerDay)}
+                onChange={hoursPerDay => onChange({ hoursPerDay })}
+              />
               小时
             </>
           }

@@ -26,14 +26,28 @@ export function LeaveGrantRuleSection(props: SectionProps) {
       <LeavePolicyRow
         label="是否限额"
         hint={!limited && '员工申请该假期时不校验余额'}
-        control={<SelectInput name="是否限额" options={choicesOf({ unlimited: '不限额', balance: '限额' })} value={value.limitMode} onChange={chooseLimit} />}
+        control={
+          <SelectInput
+            name="是否限额"
+            options={choicesOf({ unlimited: '不限额', balance: '限额' })}
+            value={value.limitMode}
+            onChange={chooseLimit}
+          />
+        }
       />
       {limited && (
         <>
           <LeavePolicyRow
             label="发放方式"
             hint={grantHints[mode]}
-            control={<SelectInput name="发放方式" options={choicesOf(grantModeLabels)} value={mode} onChange={next => onChange(applyLeaveGrantMode(value, next))} />}
+            control={
+              <SelectInput
+                name="发放方式"
+                options={choicesOf(grantModeLabels)}
+                value={mode}
+                onChange={next => onChange(applyLeaveGrantMode(value, next))}
+              />
+            }
           />
           {mode === 'annual_auto' && <AnnualGrant {...props} />}
           {mode === 'monthly_auto' && <MonthlyGrant {...props} />}
@@ -64,7 +78,12 @@ function AnnualGrant({ value, onChange }: SectionProps) {
         <Indented>
           <Sentence>
             每年
-            <MonthAndDay name="发放" month={value.grantMonth ?? 1} day={value.grantDay ?? 1} onChange={(grantMonth, grantDay) => onChange({ grantMonth, grantDay })} />
+            <MonthAndDay
+              name="发放"
+              month={value.grantMonth ?? 1}
+              day={value.grantDay ?? 1}
+              onChange={(grantMonth, grantDay) => onChange({ grantMonth, grantDay })}
+            />
             日发放
           </Sentence>
         </Indented>
@@ -75,7 +94,9 @@ function AnnualGrant({ value, onChange }: SectionProps) {
 }
 
 function MonthlyGrant(props: SectionProps) {
-  const day = <CountSelect name="发放日期" upTo={31} value={props.value.grantDay ?? 1} onChange={grantDay => props.onChange({ grantDay })} />;
+  const day = (
+    <CountSelect name="发放日期" upTo={31} value={props.value.grantDay ?? 1} onChange={grantDay => props.onChange({ grantDay })} />
+  );
   return (
     <>
       <LeavePolicyRow label="发放时间" control={<Sentence>每月{day}日发放</Sentence>} />

@@ -1,4 +1,10 @@
-import { addLeaveTier, applyLeaveQuotaRule, defaultLeaveQuota, removeLastLeaveTier, setLeaveTierBound } from '../../../../../common/approval';
+import {
+  addLeaveTier,
+  applyLeaveQuotaRule,
+  defaultLeaveQuota,
+  removeLastLeaveTier,
+  setLeaveTierBound,
+} from '../../../../../common/approval';
 import { AddIcon, Button, Checkbox, DeleteIcon, Divider, FormControlLabel, IconButton } from '../../../kit';
 import { BoundedNumberInput, choicesOf, SelectInput, TextInput } from '../fields';
 import { unitWordOf } from './leaveTexts';
@@ -60,7 +66,12 @@ export function FixedQuota({ value, onChange, lead }: SectionProps & { lead: str
   return (
     <Sentence>
       {lead}
-      <TextInput {...quotaField} name="发放额度" value={value.fixedQuota ?? defaultLeaveQuota} onChange={fixedQuota => onChange({ fixedQuota })} />
+      <TextInput
+        {...quotaField}
+        name="发放额度"
+        value={value.fixedQuota ?? defaultLeaveQuota}
+        onChange={fixedQuota => onChange({ fixedQuota })}
+      />
       {unitWordOf(value)}
     </Sentence>
   );
@@ -71,7 +82,8 @@ function TierLine({ value, onChange, index }: SectionProps & { index: number }) 
   const { minimumMonths, maximumMonths, annualQuota } = tiers[index];
   const isLast = index === tiers.length - 1;
   const tenure = value.quotaRule === 'company_tenure' ? '司龄' : '工龄';
-  const setQuota = (quota: string) => onChange({ tiers: tiers.map((tier, place) => (place === index ? { ...tier, annualQuota: quota } : tier)) });
+  const setQuota = (quota: string) =>
+    onChange({ tiers: tiers.map((tier, place) => (place === index ? { ...tier, annualQuota: quota } : tier)) });
   return (
     <Sentence>
       {isLast ? (

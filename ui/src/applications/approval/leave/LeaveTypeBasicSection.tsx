@@ -14,11 +14,22 @@ export function LeaveTypeBasicSection({ value, onChange, editing }: SectionProps
   );
   return (
     <LeavePolicySection sectionKey="basic" title="基础信息设置">
-      <LeavePolicyRow label="假期名称" control={<TextInput name="假期名称" required value={value.typeName} onChange={typeName => onChange({ typeName })} />} />
+      <LeavePolicyRow
+        label="假期名称"
+        control={<TextInput name="假期名称" required value={value.typeName} onChange={typeName => onChange({ typeName })} />}
+      />
       <LeavePolicyRow
         label="假期编码"
         hint="保存后不可修改，仅支持小写字母、数字和下划线"
-        control={<TextInput name="假期编码" required disabled={editing} value={value.typeCode} onChange={code => onChange({ typeCode: code.toLowerCase() })} />}
+        control={
+          <TextInput
+            name="假期编码"
+            required
+            disabled={editing}
+            value={value.typeCode}
+            onChange={code => onChange({ typeCode: code.toLowerCase() })}
+          />
+        }
       />
       <LeavePolicyRow
         label="适用成员范围"
@@ -39,7 +50,9 @@ export function LeaveTypeBasicSection({ value, onChange, editing }: SectionProps
             name="新员工请假"
             options={choicesOf({ immediate: '不限制', after_months: '限制' })}
             value={restricted ? 'after_months' : 'immediate'}
-            onChange={newHireRule => onChange({ newHireRule, newHireWaitMonths: newHireRule === 'immediate' ? 0 : Math.max(1, value.newHireWaitMonths || 1) })}
+            onChange={newHireRule =>
+              onChange({ newHireRule, newHireWaitMonths: newHireRule === 'immediate' ? 0 : Math.max(1, value.newHireWaitMonths || 1) })
+            }
           />
         }
       />
@@ -47,7 +60,12 @@ export function LeaveTypeBasicSection({ value, onChange, editing }: SectionProps
         <Indented>
           <Sentence>
             入职时长小于
-            <BoundedNumberInput name="限制月数" width={88} value={value.newHireWaitMonths} onChange={newHireWaitMonths => onChange({ newHireWaitMonths })} />
+            <BoundedNumberInput
+              name="限制月数"
+              width={88}
+              value={value.newHireWaitMonths}
+              onChange={newHireWaitMonths => onChange({ newHireWaitMonths })}
+            />
             个月时，不可申请此假期
           </Sentence>
         </Indented>

@@ -1,6 +1,12 @@
 import { useState } from 'react';
 import type { HrLeaveType, HrLeaveTypeForm } from '../../../../../common/api/approval';
-import { buildLeaveTypePayload, changeLeaveTypeForm, createLeaveTypeForm, normalizeStoredLeaveType, validateLeaveType } from '../../../../../common/approval';
+import {
+  buildLeaveTypePayload,
+  changeLeaveTypeForm,
+  createLeaveTypeForm,
+  normalizeStoredLeaveType,
+  validateLeaveType,
+} from '../../../../../common/approval';
 import { enterpriseApi } from '../../../api';
 import { Box, Divider, toast, useSave } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
@@ -32,7 +38,10 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
     else if ((await save.run(payload)).ok) onClose();
   }
 
-  const section = { value: form, onChange: (changes: Partial<HrLeaveTypeForm>) => setForm(now => changeLeaveTypeForm(now, changes, !value)) };
+  const section = {
+    value: form,
+    onChange: (changes: Partial<HrLeaveTypeForm>) => setForm(now => changeLeaveTypeForm(now, changes, !value)),
+  };
   return (
     <ApprovalOverlay
       as="drawer"

@@ -1,7 +1,19 @@
 import { type Ref, useImperativeHandle, useState } from 'react';
 import type { HrLeaveType } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
-import { Box, brandColor, type Column, type Command, cleanTokens, DataTable, ownId, type Question, ToneChip, useLedger, useSave } from '../../../kit';
+import {
+  Box,
+  brandColor,
+  type Column,
+  type Command,
+  cleanTokens,
+  DataTable,
+  ownId,
+  type Question,
+  ToneChip,
+  useLedger,
+  useSave,
+} from '../../../kit';
 import { LeaveIcon } from '../icons';
 import { iconTile, row } from '../look';
 import { Named } from '../texts';
@@ -35,14 +47,24 @@ export function LeaveTypesPanel({ canManage, ref }: { canManage: boolean; ref?: 
   const ledger = useLedger('leave-types', loadTypes, {}, { local: type => type.typeStatus !== 'deleted', failureText: '加载假期类型失败' });
   const [editing, setEditing] = useState<HrLeaveType | 'new'>();
   useImperativeHandle(ref, () => ({ openCreate: () => setEditing('new') }));
-  const toggle = useSave('leave-types', (type: HrLeaveType) => enterpriseApi.setHrLeaveTypeStatus(type.id, isActive(type) ? 'inactive' : 'active'), {
-    idOf: ownId,
-    success: (_, type) => (isActive(type) ? '假期类型已停用' : '假期类型已启用'),
-    failure: '更新状态失败',
-  });
+  const toggle = useSave(
+    'leave-types',
+    (type: HrLeaveType) => enterpriseApi.setHrLeaveTypeStatus(type.id, isActive(type) ? 'inactive' : 'active'),
+    {
+      idOf: ownId,
+      success: (_, type) => (isActive(type) ? '假期类型已停用' : '假期类型已启用'),
+      failure: '更新状态失败',
+    },
+  );
   const commands = (type: HrLeaveType): Command[] => [
     { label: '编辑', hidden: !canManage, onClick: () => setEditing(type) },
-    { label: isActive(type) ? '停用' : '启用', hidden: !canManage, danger: isActive(type), ask: statusQuestion(type), onClick: () => toggle.run(type) },
+    {
+      label: isActive(type) ? '停用' : '启用',
+      hidden: !canManage,
+      danger: isActive(type),
+      ask: statusQuestion(type),
+      onClick: () => toggle.run(type),
+    },
   ];
 
   return (
@@ -63,7 +85,8 @@ export function LeaveTypesPanel({ canManage, ref }: { canManage: boolean; ref?: 
 }
 
 function statusQuestion(type: HrLeaveType): Question {
-  if (!isActive(type)) return { title: '确认启用假期类型', message: `启用“${type.typeName}”后，适用员工可继续发起申请。`, confirmText: '确认启用' };
+  if (!isActive(type))
+    return { title: '确认启用假期类型', message: `启用“${type.typeName}”后，适用员工可继续发起申请。`, confirmText: '确认启用' };
   const handling = type.disableHandling === 'freeze' ? '冻结' : '保留';
   const message = `停用“${type.typeName}”后将不再允许新的申请。该类型可能仍有员工可用余额，系统会按照“${handling}”规则处理现有额度。`;
   return { title: '确认停用假期类型', message, confirmText: '确认停用' };

@@ -25,7 +25,12 @@ export function LeaveValiditySection({ value, onChange }: SectionProps) {
           {mode === 'after_grant' ? (
             <Sentence>
               自发放日起
-              <BoundedNumberInput name="有效时长" width={80} value={value.validityDurationValue ?? 1} onChange={validityDurationValue => onChange({ validityDurationValue })} />
+              <BoundedNumberInput
+                name="有效时长"
+                width={80}
+                value={value.validityDurationValue ?? 1}
+                onChange={validityDurationValue => onChange({ validityDurationValue })}
+              />
               <SelectInput
                 name="有效时长单位"
                 width={80}
@@ -37,7 +42,12 @@ export function LeaveValiditySection({ value, onChange }: SectionProps) {
             </Sentence>
           ) : (
             <Sentence>
-              <MonthAndDay name="失效" month={value.validityMonth ?? 12} day={value.validityDay ?? 31} onChange={(validityMonth, validityDay) => onChange({ validityMonth, validityDay })} />
+              <MonthAndDay
+                name="失效"
+                month={value.validityMonth ?? 12}
+                day={value.validityDay ?? 31}
+                onChange={(validityMonth, validityDay) => onChange({ validityMonth, validityDay })}
+              />
               日失效
             </Sentence>
           )}
@@ -50,7 +60,13 @@ export function LeaveValiditySection({ value, onChange }: SectionProps) {
               control={<Checkbox size="small" />}
             />
             超过有效期
-            <BoundedNumberInput name="延长月数" width={80} disabled={!extensionEnabled} value={extensionMonths ?? 1} onChange={months => onChange({ extensionMonths: months })} />
+            <BoundedNumberInput
+              name="延长月数"
+              width={80}
+              disabled={!extensionEnabled}
+              value={extensionMonths ?? 1}
+              onChange={months => onChange({ extensionMonths: months })}
+            />
             月仍然有效
           </Sentence>
         </Indented>

@@ -1,7 +1,14 @@
 import { Button } from '../../../kit';
 
 /** 取消 and the main button of a leave dialog; neither can be pressed while it saves. */
-export function SaveButtons(props: { text: string; busyText?: string; busy: boolean; disabled?: boolean; onSave(): void; onCancel(): void }) {
+export function SaveButtons(props: {
+  text: string;
+  busyText?: string;
+  busy: boolean;
+  disabled?: boolean;
+  onSave(): void;
+  onCancel(): void;
+}) {
   const { text, busyText = '保存中…', busy } = props;
   return (
     <>

@@ -37,12 +37,16 @@ export function scopeSummary(scopes: HrLeaveTypeScope[] = []): string {
 }
 
 /** Without trailing zeros: 5.5000 is 5.5. */
-export const formatLeaveQuantity = (quantity: string | undefined) => Number(quantity || 0).toLocaleString('zh-CN', { maximumFractionDigits: 4 });
+export const formatLeaveQuantity = (quantity: string | undefined) =>
+  Number(quantity || 0).toLocaleString('zh-CN', { maximumFractionDigits: 4 });
 
 export const formatLeaveDate = (day: string | null | undefined, absent = '—') => (day && toBeijingValue(day, 'date')) || absent;
 
 /** Starts with a byte order mark, so that spreadsheet programs read it as UTF-8. */
 export function importErrorsAsCsv(errors: HrLeaveImportError[]): string {
   const quoted = (text = '') => `"${text.replaceAll('"', '""')}"`;
-  return ['\uFEFF行号,字段,错误原因', ...errors.map(({ rowNumber, field, message }) => `${rowNumber},${quoted(field)},${quoted(message)}`)].join('\n');
+  return [
+    '\uFEFF行号,字段,错误原因',
+    ...errors.map(({ rowNumber, field, message }) => `${rowNumber},${quoted(field)},${quoted(message)}`),
+  ].join('\n');
 }

@@ -21,7 +21,17 @@ export function LeavePolicySection({ sectionKey, title, children }: { sectionKey
   );
 }
 
-export function LeavePolicyRow({ label, control, hint, align = 'center' }: { label: string; control: ReactNode; hint?: ReactNode; align?: 'center' | 'start' }) {
+export function LeavePolicyRow({
+  label,
+  control,
+  hint,
+  align = 'center',
+}: {
+  label: string;
+  control: ReactNode;
+  hint?: ReactNode;
+  align?: 'center' | 'start';
+}) {
   const gridTemplateColumns = { xs: 'minmax(0, 1fr)', md: '112px minmax(180px, 320px) minmax(0, 1fr)' };
   return (
     <Box data-leave-policy-row="" sx={{ display: 'grid', gridTemplateColumns, columnGap: 2, alignItems: align }}>
@@ -34,7 +44,11 @@ export function LeavePolicyRow({ label, control, hint, align = 'center' }: { lab
 
 /** What depends on the row above it. */
 export function Indented({ children }: { children: ReactNode }) {
-  return <Box sx={{ ...column, gap: 1.5, ml: { md: '128px' }, p: 1.5, borderRadius: panelRadius, backgroundColor: uiColors.canvas }}>{children}</Box>;
+  return (
+    <Box sx={{ ...column, gap: 1.5, ml: { md: '128px' }, p: 1.5, borderRadius: panelRadius, backgroundColor: uiColors.canvas }}>
+      {children}
+    </Box>
+  );
 }
 
 /** A sentence with fields in it. */
@@ -44,11 +58,23 @@ export function Sentence({ children }: { children: ReactNode }) {
 
 export function CountSelect({ name, upTo, value, onChange }: { name: string; upTo: number; value: number; onChange(value: number): void }) {
   const options = Array.from({ length: upTo }, (_, index) => ({ value: String(index + 1), label: String(index + 1) }));
-  return <SelectInput name={name} width={80} options={options} value={String(Math.min(value, upTo))} onChange={text => onChange(Number(text))} />;
+  return (
+    <SelectInput name={name} width={80} options={options} value={String(Math.min(value, upTo))} onChange={text => onChange(Number(text))} />
+  );
 }
 
 /** A day of the year. A month that is too short for the day lowers it. */
-export function MonthAndDay({ name, month, day, onChange }: { name: string; month: number; day: number; onChange(month: number, day: number): void }) {
+export function MonthAndDay({
+  name,
+  month,
+  day,
+  onChange,
+}: {
+  name: string;
+  month: number;
+  day: number;
+  onChange(month: number, day: number): void;
+}) {
   return (
     <>
       <CountSelect name={`${name}月份`} upTo={12} value={month} onChange={next => onChange(next, Math.min(day, daysInMonth(next)))} />月

@@ -1,7 +1,20 @@
 import type { ApprovalAttachment } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
 import {
-  Box, ButtonBase, DownloadIcon, FileIcon, ImageIcon, oneLine, ownId, Spinner, saveContentAsFile, sentenceOf, toast, uiColors, useImagePreview, useSave,
+  Box,
+  ButtonBase,
+  DownloadIcon,
+  FileIcon,
+  ImageIcon,
+  oneLine,
+  ownId,
+  Spinner,
+  saveContentAsFile,
+  sentenceOf,
+  toast,
+  uiColors,
+  useImagePreview,
+  useSave,
 } from '../../../kit';
 import { PreviewIcon } from '../icons';
 import { column, outlined, row } from '../look';
@@ -37,7 +50,9 @@ export function ApprovalAttachmentList({ attachments }: { attachments: ApprovalA
 
   function markerOf(file: ApprovalAttachment) {
     if (download.busyIds.has(file.id)) return { word: '下载中', icon: <Spinner placement="inline" /> };
-    return isImage(file) ? { word: '预览', icon: <PreviewIcon fontSize="small" /> } : { word: '下载', icon: <DownloadIcon fontSize="small" /> };
+    return isImage(file)
+      ? { word: '预览', icon: <PreviewIcon fontSize="small" /> }
+      : { word: '下载', icon: <DownloadIcon fontSize="small" /> };
   }
 
   return (

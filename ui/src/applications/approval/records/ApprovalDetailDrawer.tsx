@@ -43,7 +43,9 @@ function Sections({ instance }: { instance: ApprovalInstance }) {
   const { actions, tasks, attachments, routeSnapshot } = instance;
   const fields = instance.templateSnapshot.form?.fields ?? [];
   const textOf = (field: ApprovalTemplateField) =>
-    field.type === 'description' ? field.props?.content || field.placeholder : formatApprovalFieldValue(field, instance.formValues[field.key]);
+    field.type === 'description'
+      ? field.props?.content || field.placeholder
+      : formatApprovalFieldValue(field, instance.formValues[field.key]);
   return (
     <Box sx={{ ...column, '& dl': { gridTemplateColumns: { xs: '1fr', sm: '1fr 1fr' } } }}>
       <ApprovalOverlaySection title="申请信息" description="审批提交时的申请人快照">
@@ -84,7 +86,16 @@ const trailLook = {
   p: 0,
   listStyle: 'none',
   '& li': { position: 'relative', pl: 2.5, '&:not(:last-child)': { pb: 1.5 } },
-  '& li::before': { content: '""', position: 'absolute', left: 0, top: 7, width: 9, height: 9, borderRadius: '50%', backgroundColor: brandColor.main },
+  '& li::before': {
+    content: '""',
+    position: 'absolute',
+    left: 0,
+    top: 7,
+    width: 9,
+    height: 9,
+    borderRadius: '50%',
+    backgroundColor: brandColor.main,
+  },
   '& li:not(:last-child)::after': { content: '""', position: 'absolute', left: 4, top: 20, bottom: -3, borderLeft: line },
 };
 

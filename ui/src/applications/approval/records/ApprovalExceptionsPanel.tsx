@@ -2,7 +2,17 @@ import { useEffect, useState } from 'react';
 import type { ApprovalException } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
 import {
-  ApprovalOverlaySection, Box, Button, type Column, DataTable, EmployeePickerDialog, type EmployeePickerItem, ToneChip, toast, useLedger, useSave,
+  ApprovalOverlaySection,
+  Box,
+  Button,
+  type Column,
+  DataTable,
+  EmployeePickerDialog,
+  type EmployeePickerItem,
+  ToneChip,
+  toast,
+  useLedger,
+  useSave,
 } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { TextInput } from '../fields';
@@ -15,14 +25,28 @@ import { RecordCard } from './RecordCard';
 const reasonChip = (item: ApprovalException) => <ToneChip label={approvalExceptionLabels.label(item.exceptionCode)} tone="warning" />;
 const columns: Column<ApprovalException>[] = [
   { title: '审批单', cell: item => <Named name={item.templateName} caption={item.instanceNo} /> },
-  { title: '申请人', cell: item => <Named bold={false} name={item.initiatorName} caption={item.initiatorDepartmentName || '未关联部门'} /> },
+  {
+    title: '申请人',
+    cell: item => <Named bold={false} name={item.initiatorName} caption={item.initiatorDepartmentName || '未关联部门'} />,
+  },
   { title: '异常原因', cell: reasonChip },
   { title: '提交时间', cell: item => formatApprovalTime(item.submittedAt) },
 ];
 
 /** The requests that are stuck at a node, which a manager hands to somebody else. */
-export function ApprovalExceptionsPanel({ canManage, onPendingCountChange }: { canManage: boolean; onPendingCountChange?(total: number): void }) {
-  const ledger = useLedger('approval-exceptions', query => enterpriseApi.listApprovalExceptions(query), {}, { failureText: '加载异常审批单失败' });
+export function ApprovalExceptionsPanel({
+  canManage,
+  onPendingCountChange,
+}: {
+  canManage: boolean;
+  onPendingCountChange?(total: number): void;
+}) {
+  const ledger = useLedger(
+    'approval-exceptions',
+    query => enterpriseApi.listApprovalExceptions(query),
+    {},
+    { failureText: '加载异常审批单失败' },
+  );
   const [detailId, setDetailId] = useState('');
   const [reassigning, setReassigning] = useState<{ item: ApprovalException; replacement?: EmployeePickerItem }>();
   useEffect(() => onPendingCountChange?.(ledger.total), [ledger.total, onPendingCountChange]);
@@ -41,7 +65,9 @@ export function ApprovalExceptionsPanel({ canManage, onPendingCountChange }: { c
         commands={commands}
         align="left"
         pager="always"
-        card={item => <RecordCard record={item} caption={item.instanceNo} chip={reasonChip(item)} noDepartment="未关联部门" commands={commands(item)} />}
+        card={item => (
+          <RecordCard record={item} caption={item.instanceNo} chip={reasonChip(item)} noDepartment="未关联部门" commands={commands(item)} />
+        )}
         empty={{ title: '暂无审批异常', description: '当前所有审批流程均可正常处理' }}
       />
       {detailId && <ApprovalDetailDrawer instanceId={detailId} onClose={() => setDetailId('')} />}
@@ -52,7 +78,9 @@ export function ApprovalExceptionsPanel({ canManage, onPendingCountChange }: { c
         onClose={stopReassigning}
         onConfirm={(_, [replacement]) => setReassigning(now => now && replacement && { ...now, replacement })}
       />
-      {reassigning?.replacement && <ReassignDialog item={reassigning.item} replacement={reassigning.replacement} onClose={stopReassigning} />}
+      {reassigning?.replacement && (
+        <ReassignDialog item={reassigning.item} replacement={reassigning.replacement} onClose={stopReassigning} />
+      )}
     </>
   );
 }
@@ -62,7 +90,11 @@ function ReassignDialog({ item, replacement, onClose }: { item: ApprovalExceptio
   const reassign = useSave(
     'approval-exceptions',
     (reason: string, call) =>
-      enterpriseApi.reassignApprovalException(item.id, { replacementArchiveId: replacement.id, reason, expectedVersion: item.instanceVersion }, call.requestKey),
+      enterpriseApi.reassignApprovalException(
+        item.id,
+        { replacementArchiveId: replacement.id, reason, expectedVersion: item.instanceVersion },
+        call.requestKey,
+      ),
     { success: `已将异常审批节点改派给${replacement.realName}`, failure: '管理员改派失败' },
   );
   async function submit() {

@@ -1,10 +1,29 @@
 import { useEffect, useState } from 'react';
-import type { ApprovalExportJob, ApprovalExportRequest, ApprovalHistoryFilters, ApprovalTemplateField } from '../../../../../common/api/approval';
+import type {
+  ApprovalExportJob,
+  ApprovalExportRequest,
+  ApprovalHistoryFilters,
+  ApprovalTemplateField,
+} from '../../../../../common/api/approval';
 import { approvalExportBaseFields, approvalExportFormFields } from '../../../../../common/approval';
 import { enterpriseApi } from '../../../api';
 import {
-  ApprovalOverlaySection, Box, Button, Checkbox, DownloadIcon, FormControlLabel, LinearProgress, LoadFailure, oneLine, RegionalLoading, Spinner,
-  saveContentAsFile, ToneChip, toast, useLedger, useSave,
+  ApprovalOverlaySection,
+  Box,
+  Button,
+  Checkbox,
+  DownloadIcon,
+  FormControlLabel,
+  LinearProgress,
+  LoadFailure,
+  oneLine,
+  RegionalLoading,
+  Spinner,
+  saveContentAsFile,
+  ToneChip,
+  toast,
+  useLedger,
+  useSave,
 } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { column, outlined, row } from '../look';
@@ -15,12 +34,21 @@ const pollMs = 1500;
 const isUnderWay = (job: ApprovalExportJob) => job.jobStatus === 'queued' || job.jobStatus === 'running';
 
 /** Stays mounted while closed, so that the chosen columns are still there at the next opening. */
-export function ApprovalExportDialog(props: { open: boolean; filters: ApprovalHistoryFilters; formFields: ApprovalTemplateField[]; onClose(): void }) {
+export function ApprovalExportDialog(props: {
+  open: boolean;
+  filters: ApprovalHistoryFilters;
+  formFields: ApprovalTemplateField[];
+  onClose(): void;
+}) {
   const [chosen, setChosen] = useState<string[]>(approvalExportBaseFields.map(({ key }) => key));
-  const create = useSave('approval-exports', (request: ApprovalExportRequest, call) => enterpriseApi.createApprovalExport(request, call.requestKey), {
-    success: '导出任务已创建，文件将在后台生成',
-    failure: '创建导出任务失败',
-  });
+  const create = useSave(
+    'approval-exports',
+    (request: ApprovalExportRequest, call) => enterpriseApi.createApprovalExport(request, call.requestKey),
+    {
+      success: '导出任务已创建，文件将在后台生成',
+      failure: '创建导出任务失败',
+    },
+  );
   if (!props.open) return null;
 
   const offered = [...approvalExportBaseFields, ...approvalExportFormFields(props.formFields)];
@@ -58,7 +86,12 @@ export function ApprovalExportDialog(props: { open: boolean; filters: ApprovalHi
               />
             ))}
           </Box>
-          <Button variant="contained" startIcon={create.busy ? <Spinner placement="inline" color="inherit" /> : <DownloadIcon />} disabled={create.busy} onClick={createJob}>
+          <Button
+            variant="contained"
+            startIcon={create.busy ? <Spinner placement="inline" color="inherit" /> : <DownloadIcon />}
+            disabled={create.busy}
+            onClick={createJob}
+          >
             创建导出任务
           </Button>
         </ApprovalOverlaySection>
@@ -73,12 +106,17 @@ export function ApprovalExportDialog(props: { open: boolean; filters: ApprovalHi
 const loadJobs = async () => ({ items: (await enterpriseApi.listApprovalExports()).jobs });
 
 function RecentJobs() {
-  const { rows, read, error, reload } = useLedger('approval-exports', loadJobs, {}, {
-    pageSize: 100,
-    failure: 'notice',
-    failureText: '加载导出任务失败',
-    reloadEvery: jobs => jobs.some(isUnderWay) && pollMs,
-  });
+  const { rows, read, error, reload } = useLedger(
+    'approval-exports',
+    loadJobs,
+    {},
+    {
+      pageSize: 100,
+      failure: 'notice',
+      failureText: '加载导出任务失败',
+      reloadEvery: jobs => jobs.some(isUnderWay) && pollMs,
+    },
+  );
   // Only the first load tells its failure; a failed poll is followed by the next one.
   useEffect(() => {
     if (error && !read) toast.error(error);
@@ -97,10 +135,17 @@ function RecentJobs() {
 
 function JobBox({ job }: { job: ApprovalExportJob }) {
   const { id, fileName, totalRows, progressRows } = job;
-  const download = useSave<void, void>([], async () => saveContentAsFile(await enterpriseApi.downloadApprovalExport(id), fileName || `审批单据-${id}.xlsx`), {
-    failure: '下载导出文件失败',
+  const download = useSave<void, void>(
+    [],
+    async () => saveContentAsFile(await enterpriseApi.downloadApprovalExport(id), fileName || `审批单据-${id}.xlsx`),
+    {
+      failure: '下载导出文件失败',
+    },
+  );
+  const cancel = useSave<void, object>('approval-exports', () => enterpriseApi.cancelApprovalExport(id), {
+    success: '导出任务已取消',
+    failure: '取消导出任务失败',
   });
-  const cancel = useSave<void, object>('approval-exports', () => enterpriseApi.cancelApprovalExport(id), { success: '导出任务已取消', failure: '取消导出任务失败' });
   const percent = totalRows > 0 ? Math.min(100, (progressRows / totalRows) * 100) : undefined;
   return (
     <Box sx={{ ...outlined, ...row, gap: 2, p: 1.5 }}>
@@ -114,7 +159,12 @@ function JobBox({ job }: { job: ApprovalExportJob }) {
           {totalRows > 0 && ` · ${progressRows}/${totalRows} 条`}
         </Caption>
         {isUnderWay(job) && (
-          <LinearProgress aria-label="导出进度" variant={percent === undefined ? 'indeterminate' : 'determinate'} value={percent} sx={{ mt: 1 }} />
+          <LinearProgress
+            aria-label="导出进度"
+            variant={percent === undefined ? 'indeterminate' : 'determinate'}
+            value={percent}
+            sx={{ mt: 1 }}
+          />
         )}
         {job.errorSummary && <Caption color="error">{job.errorSummary}</Caption>}
       </Box>

@@ -1,7 +1,17 @@
 import { type Ref, useImperativeHandle, useState } from 'react';
 import type { ApprovalHistoryFilters, ApprovalInstance } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
-import { BeijingDateTimePicker, ChoiceFilter, type Column, DataTable, PersonnelToolbar, SearchField, ToneChip, useLedger, useRecord } from '../../../kit';
+import {
+  BeijingDateTimePicker,
+  ChoiceFilter,
+  type Column,
+  DataTable,
+  PersonnelToolbar,
+  SearchField,
+  ToneChip,
+  useLedger,
+  useRecord,
+} from '../../../kit';
 import { Named } from '../texts';
 import { ApprovalDetailDrawer } from './ApprovalDetailDrawer';
 import { ApprovalExportDialog } from './ApprovalExportDialog';
@@ -22,7 +32,9 @@ const columns: Column<ApprovalInstance>[] = [
 ];
 
 export function ApprovalHistoryPanel({ ref }: { ref?: Ref<{ openExport(): void }> }) {
-  const ledger = useLedger('approval-records', query => enterpriseApi.listApprovalHistory(query), noFilters, { failureText: '加载审批记录失败' });
+  const ledger = useLedger('approval-records', query => enterpriseApi.listApprovalHistory(query), noFilters, {
+    failureText: '加载审批记录失败',
+  });
   const [detailId, setDetailId] = useState('');
   const [exportOpen, setExportOpen] = useState(false);
   useImperativeHandle(ref, () => ({ openExport: () => setExportOpen(true) }));
@@ -86,8 +98,20 @@ function HistoryFilters({ filters, onChange }: { filters: Filters; onChange(chan
           onChange={value => onChange({ [key]: value })}
         />
       ))}
-      <BeijingDateTimePicker {...day} label="开始日期" value={filters.submittedFrom} max={filters.submittedTo || undefined} onChange={submittedFrom => onChange({ submittedFrom })} />
-      <BeijingDateTimePicker {...day} label="结束日期" value={filters.submittedTo} min={filters.submittedFrom || undefined} onChange={submittedTo => onChange({ submittedTo })} />
+      <BeijingDateTimePicker
+        {...day}
+        label="开始日期"
+        value={filters.submittedFrom}
+        max={filters.submittedTo || undefined}
+        onChange={submittedFrom => onChange({ submittedFrom })}
+      />
+      <BeijingDateTimePicker
+        {...day}
+        label="结束日期"
+        value={filters.submittedTo}
+        min={filters.submittedFrom || undefined}
+        onChange={submittedTo => onChange({ submittedTo })}
+      />
     </PersonnelToolbar>
   );
 }

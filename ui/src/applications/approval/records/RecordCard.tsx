@@ -14,7 +14,11 @@ export function RecordCard(props: {
   commands: Command[];
 }) {
   const { templateName, initiatorName, initiatorDepartmentName, submittedAt } = props.record;
-  const facts = { 申请人: initiatorName, 申请部门: initiatorDepartmentName || props.noDepartment, 提交时间: formatApprovalTime(submittedAt) };
+  const facts = {
+    申请人: initiatorName,
+    申请部门: initiatorDepartmentName || props.noDepartment,
+    提交时间: formatApprovalTime(submittedAt),
+  };
   return (
     <Box sx={{ ...outlined, p: 1.5 }}>
       <Box sx={spreadRow}>

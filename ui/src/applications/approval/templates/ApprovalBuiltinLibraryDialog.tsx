@@ -1,7 +1,20 @@
 import type { ReactNode } from 'react';
 import type { ApprovalBuiltinTemplate } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
-import { AddIcon, ApprovalOverlaySection, Box, Button, brandColor, cleanTokens, designTokens, RecordBody, Spinner, ToneChip, useRecord, useSave } from '../../../kit';
+import {
+  AddIcon,
+  ApprovalOverlaySection,
+  Box,
+  Button,
+  brandColor,
+  cleanTokens,
+  designTokens,
+  RecordBody,
+  Spinner,
+  ToneChip,
+  useRecord,
+  useSave,
+} from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { TemplatesIcon } from '../icons';
 import { column, iconTile, outlined, spreadRow } from '../look';

@@ -2,7 +2,13 @@ import { approvalGroupLabels } from '../../../../../common/approval';
 import { ApplicationsIcon, CalendarIcon } from '../../../kit';
 import { BadgeIcon, OfficeIcon, PaymentsIcon } from '../icons';
 
-const icons = { attendance: CalendarIcon, finance: PaymentsIcon, administration: OfficeIcon, personnel: BadgeIcon, other: ApplicationsIcon };
+const icons = {
+  attendance: CalendarIcon,
+  finance: PaymentsIcon,
+  administration: OfficeIcon,
+  personnel: BadgeIcon,
+  other: ApplicationsIcon,
+};
 
 export const approvalTemplateGroups = Object.entries(approvalGroupLabels).map(([key, label]) => ({
   key,
