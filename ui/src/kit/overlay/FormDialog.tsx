@@ -4,6 +4,7 @@ import { type FormEvent, type ReactNode, useCallback, useEffect, useId, useRef, 
 import type { Outcome } from '../data/outcome';
 import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore, Problems } from '../form/fields';
+import { stopAtUnsettled } from '../form/unsettled';
 import { problemsIn, useForm } from '../form/useForm';
 import { isComposing, sendsForm } from '../input/keys';
 import { Spinner, toast } from '../layout';
@@ -103,7 +104,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     setToldProblem('');
     // A file that is still on its way would be missing from what is saved.
     if (element.current.querySelector('[aria-busy="true"]')) return toast.warning('文件正在上传，请稍候');
-    if (findProblem()) return;
+    if (stopAtUnsettled(element.current) || findProblem()) return;
     focused.current = document.activeElement;
     sending.current = true;
     setBusy(true);

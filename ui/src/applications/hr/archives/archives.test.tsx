@@ -145,7 +145,8 @@ test('without departments none is shown, and a leader conflict is still told', a
   const { archive } = await enterpriseApi.getHrEmployeeArchive('employee-6');
   archive.employment.managedDepartmentIds = ['dept-4'];
   vi.spyOn(enterpriseApi, 'getHrEmployeeArchive').mockResolvedValue({ archive });
-  const hasNoDepartments = () => expect(page.getByRole('main').element().textContent).not.toMatch(/部门|产品研发部/);
+  const hasNoDepartments = () =>
+    expect(page.getByRole('region', { name: '员工档案' }).element().textContent).not.toMatch(/部门|产品研发部/);
   await expect.element(row('蒋一诺')).toBeVisible();
   hasNoDepartments();
   await edit('蒋一诺');
