@@ -46,7 +46,7 @@ export function approvalDesk(kit: ServerKit) {
       nodeId: node.id,
       title: node.title,
       mode: node.type === 'cc' ? node.type : node.approvalMode,
-      ...resolveMembers(people, node.selector, applicant),
+      ...resolveMembers(kit, node.selector, applicant),
     }));
     const version = template.publishedVersionNo ?? 1;
     return {

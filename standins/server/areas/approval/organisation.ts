@@ -1,5 +1,7 @@
 import type { ApprovalExceptionCode, ApprovalMemberSelector } from '../../../../common/api/approval';
-import type { Company, Employee } from '../../company';
+import { type Company, company, type Employee } from '../../company';
+import type { ServerKit } from '../../kit';
+import { employeeArchives } from '../hr/archiveStore';
 
 /** The roles that a flow can name, by the position that holds them. */
 const rolePositions: Record<string, string> = {
@@ -30,19 +32,21 @@ export interface Applicant {
 
 /** The archives that a selector means for one request, and the reason to give when there are none. */
 export function resolveMembers(
-  people: Company,
+  kit: ServerKit,
   selector: ApprovalMemberSelector,
   { employee, formValues, chosenIds }: Applicant,
 ): { archiveIds: string[]; whenEmpty: ApprovalExceptionCode } {
+  const people = company(kit);
   const staff = people.employees.filter(entry => entry.teamId === employee.teamId);
   const archivesOf = (userIds: string[]) => userIds.flatMap(userId => staff.find(entry => entry.userId === userId)?.id ?? []);
   const leaders = departmentChain(people, employee).map(department => archivesOf(department.managerUserIds));
   switch (selector.mode) {
     case 'direct_supervisor': {
-      const owners = people.members.filter(member => member.enterpriseId === employee.teamId && member.role === 'owner');
-      const above = new Set([...leaders.flatMap(ids => ids.slice(0, 1)), ...archivesOf(owners.map(owner => owner.userId))]);
-      above.delete(employee.id);
-      return { archiveIds: [...above].slice(selector.level - 1, selector.level), whenEmpty: 'supervisor_missing' };
+      const archives = employeeArchives(kit).all({ id: employee.teamId });
+      let id: string | undefined = employee.id;
+      for (let level = 0; level < selector.level; level++)
+        id = archives.find(archive => archive.id === id)?.employment.directSupervisorArchiveId;
+      return { archiveIds: id ? [id] : [], whenEmpty: 'supervisor_missing' };
     }
     case 'department_leader':
       return { archiveIds: leaders[selector.level - 1] ?? [], whenEmpty: 'department_leader_missing' };

@@ -11,7 +11,7 @@ export function TabStrip<Id extends string>({
   label: string;
   tabs: readonly { id: Id; label: string; Icon?: ComponentType }[];
   value: Id;
-  onChange(id: Id): void;
+  onChange(id: NoInfer<Id>): void;
   [marker: `data-${string}`]: string;
 }) {
   return (

@@ -100,7 +100,7 @@ export function BoundedNumberInput({
         aria-label={name}
         min={min}
         decimals={decimals}
-        keepText={typed => (Number.isFinite(Number(typed.normalize('NFKC'))) ? undefined : 'no number')}
+        keepText={(typed: string) => (Number.isFinite(Number(typed.normalize('NFKC'))) ? undefined : 'no number')}
         onChange={next => onChange(typeof next === 'number' ? next : min)}
       />
     </Box>

@@ -140,7 +140,7 @@ function TableSection<Row>({
 }) {
   return (
     <SectionCard title={title} extra={extra}>
-      <DataTable {...table} label={title} align="left" empty={{ title: empty }} />
+      <DataTable {...table} label={title} empty={{ title: empty }} />
     </SectionCard>
   );
 }

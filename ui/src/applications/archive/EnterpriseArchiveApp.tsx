@@ -52,7 +52,7 @@ export function EnterpriseArchiveApp({ session }: { session: EnterpriseSession }
   return (
     <ModulePage title="企业档案" description="企业信息、工商资料、股权关系与证照" actions={add}>
       {list.value ? (
-        <MasterDetail
+        <MasterDetail<ArchiveSubject>
           label="企业列表"
           items={subjects}
           idOf={ownId}

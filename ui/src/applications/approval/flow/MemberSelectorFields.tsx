@@ -99,7 +99,7 @@ function ModeFields(props: SelectorProps) {
 function SpecifiedMembers({ archiveIds, pickerTitle, disabled, onChange }: SelectorProps & { archiveIds: string[] }) {
   const [picking, setPicking] = useState(false);
   const { value } = useRecord('approval-node-members', archiveIds.join() || undefined, () =>
-    enterpriseApi.resolveEmployeePickerItems({ ids: archiveIds }),
+    enterpriseApi.resolveEmployeePickerItems(archiveIds),
   );
   const nameOf = (id: string) => value?.items.find(item => item.id === id)?.realName ?? id;
   return (

@@ -106,7 +106,6 @@ export function LeaveBalancesPanel({ canManage }: { canManage: boolean }) {
         ledger={ledger}
         columns={columns}
         rowKey={balance => `${balance.archiveId}/${balance.leaveTypeId}`}
-        align="left"
         dense
         pager="always"
         commands={balance => [

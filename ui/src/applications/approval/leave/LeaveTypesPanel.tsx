@@ -74,7 +74,6 @@ export function LeaveTypesPanel({ canManage, ref }: { canManage: boolean; ref?: 
         ledger={ledger}
         columns={columns}
         commands={commands}
-        align="left"
         dense
         pager="always"
         empty={{ title: '尚未配置假期类型', description: '添加事假、病假、调休假或年假，并配置适用与发放规则' }}

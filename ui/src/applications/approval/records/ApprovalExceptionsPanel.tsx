@@ -63,7 +63,6 @@ export function ApprovalExceptionsPanel({
         ledger={ledger}
         columns={columns}
         commands={commands}
-        align="left"
         pager="always"
         card={item => (
           <RecordCard record={item} caption={item.instanceNo} chip={reasonChip(item)} noDepartment="未关联部门" commands={commands(item)} />

@@ -49,7 +49,6 @@ export function ApprovalHistoryPanel({ ref }: { ref?: Ref<{ openExport(): void }
         ledger={ledger}
         columns={columns}
         commands={commands}
-        align="left"
         pager="always"
         card={record => (
           <RecordCard
@@ -103,14 +102,14 @@ function HistoryFilters({ filters, onChange }: { filters: Filters; onChange(chan
         label="开始日期"
         value={filters.submittedFrom}
         max={filters.submittedTo || undefined}
-        onChange={submittedFrom => onChange({ submittedFrom })}
+        onChange={(submittedFrom: string) => onChange({ submittedFrom })}
       />
       <BeijingDateTimePicker
         {...day}
         label="结束日期"
         value={filters.submittedTo}
         min={filters.submittedFrom || undefined}
-        onChange={submittedTo => onChange({ submittedTo })}
+        onChange={(submittedTo: string) => onChange({ submittedTo })}
       />
     </PersonnelToolbar>
   );

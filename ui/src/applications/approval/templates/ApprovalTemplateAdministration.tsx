@@ -48,7 +48,6 @@ export function ApprovalTemplateAdministration({
         label="审批模板"
         ledger={ledger}
         columns={columns}
-        align="left"
         pager="pages"
         whileLoading="replace"
         hideHeaderWhenEmpty
