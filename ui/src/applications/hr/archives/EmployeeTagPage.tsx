@@ -125,6 +125,7 @@ function TagDialog({ tag, onClose }: { tag?: HrEmployeeTag; onClose(): void }) {
       width="small"
       start={{ name: tag?.name ?? '', sortOrder: tag?.sortOrder ?? 0, description: tag?.description ?? '' }}
       fields={tagFields}
+      problemsAs="warning"
       onSubmit={save.run}
       onClose={onClose}
     />
