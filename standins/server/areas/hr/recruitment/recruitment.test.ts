@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { openServer } from '../../../../../tests/support/server';
@@ -120,6 +120,8 @@ test('an authorisation code is needed once, and neither answered nor written dow
   const tested = await api.testHrRecruitmentMailboxDraft({ ...fields, id, imapPort: 0 });
   expect(tested).toMatchObject({ smtp: { status: 'success' }, imap: { status: 'failed' } });
   server.kit.records.flush();
-  const stored = readFileSync(join(dirname(server.kit.records.folder('files')), 'server.json'), 'utf8');
+  const files = readdirSync(dirname(server.kit.records.folder('files')), { recursive: true, withFileTypes: true });
+  const stored = files.flatMap(file => (file.isFile() ? readFileSync(join(file.parentPath, file.name), 'utf8') : [])).join('');
+  expect(stored).toContain(id);
   expect(JSON.stringify([made, changed, await api.listHrRecruitmentMailboxes(), stored])).not.toContain('secret-code');
 });

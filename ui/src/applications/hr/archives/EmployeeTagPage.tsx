@@ -65,7 +65,6 @@ export function EmployeeTagPage({ canManage, navigation }: { canManage: boolean;
     >
       <DataTable
         label="员工分类"
-        align="left"
         ledger={ledger}
         pager="pages"
         pagerLook={{ fixedSize: true }}

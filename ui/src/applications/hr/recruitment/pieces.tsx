@@ -109,7 +109,7 @@ export function SidePanelLayout({
       sx={{
         ...stack,
         alignItems: 'start',
-        ...(wide && { gridTemplateColumns: { lg: '200px minmax(0, 1fr)', xl: '268px minmax(0, 1fr)' } }),
+        ...(wide && { gridTemplateColumns: { lg: '184px minmax(0, 1fr)', xl: '268px minmax(0, 1fr)' } }),
       }}
     >
       {wide ? (

@@ -1,9 +1,10 @@
 import { outsideLink } from '../../../kit';
 
+// Width and padding apply only to a document that names no page size of its own.
 const look = `
 :host { display: block; }
 .docx-wrapper { padding: 0 !important; background: none !important; }
-.docx-wrapper > section.docx { max-width: 100%; margin-bottom: 0 !important; box-shadow: none !important; }`;
+.docx-wrapper > section.docx { width: 794px; max-width: 100%; padding: 64px; margin-bottom: 0 !important; box-shadow: none !important; }`;
 
 /** Draws a Word document from a stranger: embedded HTML is left out, and only links to web pages remain links. */
 export async function renderWordDocument(content: Blob): Promise<HTMLElement> {

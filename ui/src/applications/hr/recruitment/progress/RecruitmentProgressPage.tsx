@@ -8,6 +8,7 @@ import {
   DataTable,
   EmptyState,
   ModulePage,
+  oneLine,
   PersonnelTabs,
   RegionalLoading,
   Tab,
@@ -15,7 +16,7 @@ import {
 } from '../../../../kit';
 import { useToastedRecord } from '../../useToastedRecord';
 import { jobChoices } from '../ChoiceField';
-import { type RecruitmentPageProps, SidePanelEntry, SidePanelLayout } from '../pieces';
+import { type RecruitmentPageProps, SidePanelEntry, SidePanelLayout, stack } from '../pieces';
 import { candidateStatuses } from '../recruitmentCodes';
 import { CandidateStatus, InterviewRounds, nameOf, ProgressCandidateCard, RoundsToggle } from './progressRows';
 import { useProgressActions } from './useProgressActions';
@@ -71,6 +72,9 @@ export function RecruitmentProgressPage({ canManage }: RecruitmentPageProps) {
   );
 }
 
+/** Beside the job panel a usual window has room for every column only when the commands take two lines. */
+const boardLook = { ...stack, '&& [data-commands]': { flexWrap: 'wrap', rowGap: 0, maxWidth: { xs: 156, xl: 'none' } } };
+
 function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: string }) {
   const [candidateStatus, setCandidateStatus] = useState<HrCandidateStatus>('pending_invitation');
   const [collapsed, setCollapsed] = useState<string[]>([]);
@@ -100,12 +104,19 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
       ),
     },
     { title: '联系电话', cell: row => row.candidatePhone || '—' },
-    { title: '邮箱', cell: row => row.candidateEmail || '—' },
+    {
+      title: '邮箱',
+      cell: row => (
+        <Box title={row.candidateEmail} sx={{ ...oneLine, maxWidth: { xs: 88, xl: 220 } }}>
+          {row.candidateEmail || '—'}
+        </Box>
+      ),
+    },
     { title: '应聘岗位', cell: row => row.jobName || '未关联岗位' },
     { title: '当前状态', cell: row => <CandidateStatus row={row} /> },
   ];
   return (
-    <>
+    <Box sx={boardLook}>
       <PersonnelTabs
         data-recruitment-progress-status-tabs=""
         aria-label="招聘进展状态筛选"
@@ -120,7 +131,6 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
         data-recruitment-progress-table=""
         label="招聘进展"
         dense
-        align="left"
         ledger={ledger}
         whileLoading="replace"
         columns={columns}
@@ -131,6 +141,6 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
         empty={{ 'data-recruitment-progress-empty': '', title: '暂无招聘进展', description: '简历筛选通过后，候选人会进入这里' }}
       />
       {dialog}
-    </>
+    </Box>
   );
 }

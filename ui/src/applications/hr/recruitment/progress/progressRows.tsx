@@ -20,7 +20,12 @@ export function CandidateStatus({ row: { candidateStatus, interviewScheduledAt }
     <div>
       <ToneChip table={candidateStatuses} code={candidateStatus} />
       {candidateStatus === 'invited_pending_interview' && interviewScheduledAt && (
-        <Fact>{`面试时间：${minuteText(interviewScheduledAt)}`}</Fact>
+        <Typography variant="caption" component="div" color="textSecondary" sx={{ maxWidth: { xs: 104, xl: 190 }, whiteSpace: 'normal' }}>
+          面试时间：
+          <Box component="span" sx={{ display: 'inline-block', whiteSpace: 'nowrap' }}>
+            {minuteText(interviewScheduledAt)}
+          </Box>
+        </Typography>
       )}
     </div>
   );

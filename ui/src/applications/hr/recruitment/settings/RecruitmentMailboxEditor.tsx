@@ -109,7 +109,6 @@ export function RecruitmentMailboxEditor({ mailbox, onClose }: { mailbox?: HrRec
           <EditorSection title="常用邮箱配置参考">
             <DataTable
               label="常用邮箱配置参考"
-              align="left"
               rows={providers}
               columns={providerColumns}
               scroll={{ x: 680 }}
