@@ -1,5 +1,6 @@
 // Every area of the development server, one folder and one line each.
 
+export { approval } from './approval';
 export { archive } from './archive';
 export { assets } from './assets';
 export { accounts } from './auth';
