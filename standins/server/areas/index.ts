@@ -19,6 +19,7 @@ export { hrArchives } from './hr/archives';
 export { employees } from './hr/employees';
 export { hrLifecycleTasks } from './hr/lifecycleTasks';
 export { hrReading } from './hr/reading';
+export { hrRecruitment } from './hr/recruitment';
 export { hrTags } from './hr/tags';
 export { legal } from './legal';
 export { notices } from './notices';

@@ -23,8 +23,8 @@ export type FormDialogProps<Form extends object> = OverlayProps & {
   columns?: 1 | 2;
   children?(form: FormStore<Form>): ReactNode;
   problemsOf?(form: Form): Problems<Form>;
-  /** Where the first problem is told: in a toast, in a line above the buttons, or every problem at its field. */
-  problemsAs?: 'toast' | 'line' | 'field';
+  /** Where the first problem is told: in an error toast, in a warning toast, in a line above the buttons, or every problem at its field. */
+  problemsAs?: 'toast' | 'warning' | 'line' | 'field';
   /** Saving can be pressed only while this holds. */
   ready?(form: Form): boolean;
   /** Saving has to wait, for example for a choice. */
@@ -90,6 +90,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     if (!problem) return false;
     form.check(problemsAs === 'field' ? undefined : 'first');
     if (problemsAs === 'toast' || (problemsAs === 'field' && !problem[0])) toast.error(problem[1]);
+    if (problemsAs === 'warning') toast.warning(problem[1]);
     if (problemsAs === 'line') setToldProblem(problem[1]);
     element.current?.querySelector<HTMLElement>(`[name="${CSS.escape(problem[0])}"]`)?.focus();
     return true;

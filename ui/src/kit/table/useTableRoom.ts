@@ -51,6 +51,7 @@ export function useTableRoom(box: RefObject<HTMLElement | null>, shape: string, 
 
   useEffect(() => {
     const element = box.current!;
+    const parent = element.parentElement!;
     let frame = 0;
     // In the next frame: a size that changes inside the observer's callback is reported as a loop.
     const sizes = new ResizeObserver(() => {
@@ -70,6 +71,8 @@ export function useTableRoom(box: RefObject<HTMLElement | null>, shape: string, 
     return () => {
       cancelAnimationFrame(frame);
       sizes.disconnect();
+      // Cards may take the table's place in the same parent.
+      for (const edge of ['left', 'right']) parent.removeAttribute(`data-hides-${edge}`);
       element.removeEventListener('scroll', onScroll);
     };
   }, [box, ownHeight]);
