@@ -121,7 +121,9 @@ export interface ImageGenerationRecord {
 }
 
 export const imageTable = {
-  listTemplates: operation('GET /api/enterprise/generation/templates').takes<undefined>().returns<{ templates: ImageGenerationTemplate[] }>(),
+  listTemplates: operation('GET /api/enterprise/generation/templates')
+    .takes<undefined>()
+    .returns<{ templates: ImageGenerationTemplate[] }>(),
   listAvailableTemplates: operation('GET /api/enterprise/generation/templates/available')
     .takes<undefined>()
     .returns<{ templates: ImageGenerationTemplate[] }>(),

@@ -111,15 +111,25 @@ interface EntityFilters {
 /** The knowledge library, with the products that its entries refer to. */
 export const knowledgeTable = {
   listKnowledgeBases: operation('GET /api/enterprise/knowledge-bases').takes<InDataSource>().returns<{ knowledgeBases: KnowledgeBase[] }>(),
-  listKnowledgeSpaces: operation('GET /api/enterprise/knowledge-spaces').takes<InDataSource>().returns<{ spaces: KnowledgeSpace[]; knowledgeStorageUsage?: KnowledgeStorageUsage }>(),
-  createKnowledgeSpace: operation('POST /api/enterprise/knowledge-spaces').takes<SpaceFields>().keyed().returns<{ space: KnowledgeSpace }>(),
+  listKnowledgeSpaces: operation('GET /api/enterprise/knowledge-spaces')
+    .takes<InDataSource>()
+    .returns<{ spaces: KnowledgeSpace[]; knowledgeStorageUsage?: KnowledgeStorageUsage }>(),
+  createKnowledgeSpace: operation('POST /api/enterprise/knowledge-spaces')
+    .takes<SpaceFields>()
+    .keyed()
+    .returns<{ space: KnowledgeSpace }>(),
   updateKnowledgeSpace: operation('PATCH /api/enterprise/knowledge-spaces/*id').takes<SpaceFields>().returns<{ space: KnowledgeSpace }>(),
   deleteKnowledgeSpace: operation('DELETE /api/enterprise/knowledge-spaces/*id').takes<undefined>().returns<object>(),
   restoreKnowledgeSpace: operation('POST /api/enterprise/knowledge-spaces/*id/restore').takes<undefined>().returns<object>(),
 
   listKnowledgeFolders: operation('GET /api/enterprise/knowledge-folders').takes<FolderFilters>().returns<{ folders: KnowledgeFolder[] }>(),
-  createKnowledgeFolder: operation('POST /api/enterprise/knowledge-folders').takes<Omit<KnowledgeFolder, 'id'>>().keyed().returns<{ folder: KnowledgeFolder }>(),
-  updateKnowledgeFolder: operation('PATCH /api/enterprise/knowledge-folders/*id').takes<{ name: string }>().returns<{ folder: KnowledgeFolder }>(),
+  createKnowledgeFolder: operation('POST /api/enterprise/knowledge-folders')
+    .takes<Omit<KnowledgeFolder, 'id'>>()
+    .keyed()
+    .returns<{ folder: KnowledgeFolder }>(),
+  updateKnowledgeFolder: operation('PATCH /api/enterprise/knowledge-folders/*id')
+    .takes<{ name: string }>()
+    .returns<{ folder: KnowledgeFolder }>(),
   deleteKnowledgeFolder: operation('DELETE /api/enterprise/knowledge-folders/*id').takes<undefined>().returns<object>(),
   restoreKnowledgeFolder: operation('POST /api/enterprise/knowledge-folders/*id/restore').takes<undefined>().returns<object>(),
   moveKnowledgeFolder: operation('PATCH /api/enterprise/knowledge-folders/*id/move').takes<MoveTarget>().returns<object>(),
@@ -147,10 +157,21 @@ export const knowledgeTable = {
       query: { dataSource, spaceId },
     }),
   ).returns<{ source: KnowledgeSource }>(),
-  createKnowledgeSource: operation('POST /api/enterprise/knowledge-sources').takes<SourceFields>().keyed().returns<{ source: KnowledgeSource }>(),
-  createKnowledgeSourceFromFile: operation('POST /api/enterprise/knowledge-sources/upload').takes<FileSourceFields>().keyed().returns<{ source: KnowledgeSource }>(),
-  createKnowledgeSourcesFromImages: operation('POST /api/enterprise/knowledge-sources/from-images').takes<KnowledgePlace & { imageUrls: string[] }>().keyed().returns<{ sources: KnowledgeSource[] }>(),
-  updateKnowledgeSource: operation('PATCH /api/enterprise/knowledge-sources/*id').takes<Partial<SourceFields>>().returns<{ source: KnowledgeSource }>(),
+  createKnowledgeSource: operation('POST /api/enterprise/knowledge-sources')
+    .takes<SourceFields>()
+    .keyed()
+    .returns<{ source: KnowledgeSource }>(),
+  createKnowledgeSourceFromFile: operation('POST /api/enterprise/knowledge-sources/upload')
+    .takes<FileSourceFields>()
+    .keyed()
+    .returns<{ source: KnowledgeSource }>(),
+  createKnowledgeSourcesFromImages: operation('POST /api/enterprise/knowledge-sources/from-images')
+    .takes<KnowledgePlace & { imageUrls: string[] }>()
+    .keyed()
+    .returns<{ sources: KnowledgeSource[] }>(),
+  updateKnowledgeSource: operation('PATCH /api/enterprise/knowledge-sources/*id')
+    .takes<Partial<SourceFields>>()
+    .returns<{ source: KnowledgeSource }>(),
   recognizeKnowledgeSource: operation('POST /api/enterprise/knowledge-sources/*id/recognize').takes<undefined>().returns<object>(),
   restoreKnowledgeSource: operation('POST /api/enterprise/knowledge-sources/*id/restore').takes<undefined>().returns<object>(),
   moveKnowledgeSource: operation('PATCH /api/enterprise/knowledge-sources/*id/move').takes<MoveTarget>().returns<object>(),
@@ -160,9 +181,15 @@ export const knowledgeTable = {
   })).returns<object>(),
   deleteKnowledgeSource: operation('DELETE /api/enterprise/knowledge-sources/*id').takes<undefined>().returns<object>(),
 
-  batchDeleteKnowledgeItems: operation('POST /api/enterprise/knowledge-items/batch-delete').takes<KnowledgeBatch>().returns<{ deleted: number; failed: number }>(),
-  batchMoveKnowledgeItems: operation('PATCH /api/enterprise/knowledge-items/batch-move').takes<KnowledgeBatch & MoveTarget>().returns<{ moved: number; failed: number }>(),
-  listDeletedKnowledgeItems: operation('GET /api/enterprise/knowledge-items/deleted').takes<PageQuery & { kind?: string }>().returns<{ items: DeletedKnowledgeEntry[]; total: number }>(),
+  batchDeleteKnowledgeItems: operation('POST /api/enterprise/knowledge-items/batch-delete')
+    .takes<KnowledgeBatch>()
+    .returns<{ deleted: number; failed: number }>(),
+  batchMoveKnowledgeItems: operation('PATCH /api/enterprise/knowledge-items/batch-move')
+    .takes<KnowledgeBatch & MoveTarget>()
+    .returns<{ moved: number; failed: number }>(),
+  listDeletedKnowledgeItems: operation('GET /api/enterprise/knowledge-items/deleted')
+    .takes<PageQuery & { kind?: string }>()
+    .returns<{ items: DeletedKnowledgeEntry[]; total: number }>(),
   searchKnowledgeItems: operation(
     'GET /api/enterprise/knowledge-items/search',
     ({ dataSource, spaceId, q, type, imageOnly, page, pageSize }: ItemSearch = {}) => ({
@@ -181,10 +208,18 @@ export const knowledgeTable = {
     'GET /api/enterprise/knowledge-entities',
     ({ spaceId, folderId, entityType, keyword }: EntityFilters = {}) => ({ query: { spaceId, folderId, entityType, keyword } }),
   ).returns<{ entities: KnowledgeEntity[] }>(),
-  createKnowledgeEntity: operation('POST /api/enterprise/knowledge-entities').takes<Omit<KnowledgeEntity, 'id'>>().returns<{ entity: KnowledgeEntity }>(),
-  updateKnowledgeEntity: operation('PATCH /api/enterprise/knowledge-entities/*id').takes<Partial<KnowledgeEntity>>().returns<{ entity: KnowledgeEntity }>(),
-  analyzeKnowledgeImport: operation('POST /api/enterprise/knowledge-imports/analyze').takes<FileSourceFields>().returns<KnowledgeImportAnalysis>(),
-  approveKnowledgeImport: operation('POST /api/enterprise/knowledge-imports/*id/approve').takes<{ title: string; content: string; tags: string[] }>().returns<{ source: KnowledgeSource }>(),
+  createKnowledgeEntity: operation('POST /api/enterprise/knowledge-entities')
+    .takes<Omit<KnowledgeEntity, 'id'>>()
+    .returns<{ entity: KnowledgeEntity }>(),
+  updateKnowledgeEntity: operation('PATCH /api/enterprise/knowledge-entities/*id')
+    .takes<Partial<KnowledgeEntity>>()
+    .returns<{ entity: KnowledgeEntity }>(),
+  analyzeKnowledgeImport: operation('POST /api/enterprise/knowledge-imports/analyze')
+    .takes<FileSourceFields>()
+    .returns<KnowledgeImportAnalysis>(),
+  approveKnowledgeImport: operation('POST /api/enterprise/knowledge-imports/*id/approve')
+    .takes<{ title: string; content: string; tags: string[] }>()
+    .returns<{ source: KnowledgeSource }>(),
 
   listProducts: operation('GET /api/enterprise/products').takes<undefined>().returns<{ products: KnowledgeEntity[] }>(),
 };

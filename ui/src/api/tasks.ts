@@ -1,5 +1,5 @@
-import type { Qiwu } from '../../../common/bridge';
 import { scheduledTasksTable } from '../../../common/api/tasks';
+import type { Qiwu } from '../../../common/bridge';
 import { createClient } from './client';
 import { type PlainRequestOptions, plainRequest, plainTransport } from './plainRequest';
 

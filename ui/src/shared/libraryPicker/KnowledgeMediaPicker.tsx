@@ -1,7 +1,19 @@
 import { useRef, useState } from 'react';
 import { enterpriseApi } from '../../api';
 import type { KnowledgeDataSource, KnowledgeFolder, KnowledgeSource } from '../../api/library';
-import { Box, Button, isComposing, LoadingBlock, OverlayFrame, Tab, Tabs, TextField, uiColors, useRecord, useWorkspaceWording } from '../../kit';
+import {
+  Box,
+  Button,
+  isComposing,
+  LoadingBlock,
+  OverlayFrame,
+  Tab,
+  Tabs,
+  TextField,
+  uiColors,
+  useRecord,
+  useWorkspaceWording,
+} from '../../kit';
 import { MediaPickerEmptyState, PickerList } from './PickerList';
 import { loadPickerListing, mediaNouns, type PickerMediaType } from './pickerItems';
 import { FolderPath, SpaceChips } from './places';

@@ -1,5 +1,17 @@
 import type { KnowledgeFolder, KnowledgeSource } from '../../api/library';
-import { activateOnEnterOrSpace, Box, brandColor, FileIcon, fontSizes, ImageIcon, oneLine, RadioIcon, thumbnailUrl, uiColors, VirtualRows } from '../../kit';
+import {
+  activateOnEnterOrSpace,
+  Box,
+  brandColor,
+  FileIcon,
+  fontSizes,
+  ImageIcon,
+  oneLine,
+  RadioIcon,
+  thumbnailUrl,
+  uiColors,
+  VirtualRows,
+} from '../../kit';
 import { ArticleIcon, ChosenIcon, VideoIcon } from './icons';
 import { mediaNouns, type PickerListing, type PickerMediaType } from './pickerItems';
 import { choiceLook, FolderRow, RowPicture } from './places';
@@ -28,7 +40,17 @@ export function PickerList({ folders, items, mediaType, isChosen, onToggle, onOp
   );
 }
 
-function ItemRow({ item, mediaType, chosen, onToggle }: { item: KnowledgeSource; mediaType: PickerMediaType; chosen: boolean; onToggle(): void }) {
+function ItemRow({
+  item,
+  mediaType,
+  chosen,
+  onToggle,
+}: {
+  item: KnowledgeSource;
+  mediaType: PickerMediaType;
+  chosen: boolean;
+  onToggle(): void;
+}) {
   const Icon = mediaIcons[mediaType];
   const name = item.title || item.originalFileName;
   const note = mediaType === 'content' ? item.summary || item.content : item.originalFileName;
@@ -49,7 +71,10 @@ function ItemRow({ item, mediaType, chosen, onToggle }: { item: KnowledgeSource;
 export function MediaPickerEmptyState({ mediaType, text }: { mediaType: PickerMediaType; text: string }) {
   const Icon = mediaIcons[mediaType];
   return (
-    <Box role="status" sx={{ display: 'grid', placeContent: 'center', justifyItems: 'center', gap: 1, height: 260, color: uiColors.subtle }}>
+    <Box
+      role="status"
+      sx={{ display: 'grid', placeContent: 'center', justifyItems: 'center', gap: 1, height: 260, color: uiColors.subtle }}
+    >
       <Icon sx={{ fontSize: 44, opacity: 0.6 }} />
       {text}
     </Box>

@@ -1,7 +1,20 @@
 import { useState } from 'react';
 import { enterpriseApi } from '../../api';
 import { type KnowledgeFolder, knowledgeRootFolderId } from '../../api/library';
-import { Box, Button, CheckIcon, EmptyState, FolderIcon, LoadingBlock, OverlayFrame, oneLine, toast, uiColors, useRecord, useSave } from '../../kit';
+import {
+  Box,
+  Button,
+  CheckIcon,
+  EmptyState,
+  FolderIcon,
+  LoadingBlock,
+  OverlayFrame,
+  oneLine,
+  toast,
+  uiColors,
+  useRecord,
+  useSave,
+} from '../../kit';
 import { FolderPath, FolderRow, SpaceChips } from '../libraryPicker';
 import { type LibraryVideo, saveToLibrary } from './saveToLibrary';
 
@@ -35,7 +48,9 @@ export function AddToLibraryDialog({ imageUrls = [], video, videos: givenVideos 
       onClose={onClose}
       footer={
         <>
-          <Box sx={{ ...oneLine, flex: 1, color: uiColors.muted }}>将加入：{path.at(-1)?.name ?? `${space?.name ?? '请选择资料库'} 根目录`}</Box>
+          <Box sx={{ ...oneLine, flex: 1, color: uiColors.muted }}>
+            将加入：{path.at(-1)?.name ?? `${space?.name ?? '请选择资料库'} 根目录`}
+          </Box>
           <Button color="inherit" disabled={save.busy} onClick={onClose}>
             取消
           </Button>
@@ -45,8 +60,13 @@ export function AddToLibraryDialog({ imageUrls = [], video, videos: givenVideos 
         </>
       }
     >
-      <Box inert={save.busy} sx={{ display: 'flex', flexDirection: 'column', gap: 1.25, flex: 1, minWidth: 0, height: 'min(460px, 70vh)', px: 3, py: 2 }}>
-        <Box sx={{ color: uiColors.muted }}>选择存放位置，共 {videos.length > 0 ? `${videos.length} 个视频` : `${imageUrls.length} 张图片`}</Box>
+      <Box
+        inert={save.busy}
+        sx={{ display: 'flex', flexDirection: 'column', gap: 1.25, flex: 1, minWidth: 0, height: 'min(460px, 70vh)', px: 3, py: 2 }}
+      >
+        <Box sx={{ color: uiColors.muted }}>
+          选择存放位置，共 {videos.length > 0 ? `${videos.length} 个视频` : `${imageUrls.length} 张图片`}
+        </Box>
         <SpaceChips spaces={spaces} chosenId={space?.id} onChoose={chooseSpace} />
         <FolderPath path={path} onChange={setPath} />
         <Box sx={{ display: 'grid', alignContent: 'start', gap: 1, flex: 1, minHeight: 0, overflowY: 'auto' }}>
@@ -60,7 +80,8 @@ export function AddToLibraryDialog({ imageUrls = [], video, videos: givenVideos 
   );
 }
 
-const contentsOf = ({ childCount, itemCount = 0 }: KnowledgeFolder) => `${childCount ? `${childCount} 个子文件夹 · ` : ''}${itemCount} 项资料`;
+const contentsOf = ({ childCount, itemCount = 0 }: KnowledgeFolder) =>
+  `${childCount ? `${childCount} 个子文件夹 · ` : ''}${itemCount} 项资料`;
 
 function useLibraryPlace() {
   const [place, setPlace] = useState({ spaceId: '', path: [] as KnowledgeFolder[] });

@@ -42,7 +42,9 @@ function Preview({ media: { type, url, displayUrl, name }, onClose }: { media: P
           </Button>
         </DialogActions>
       </Dialog>
-      {saving && <AddToLibraryDialog {...(type === 'video' ? { video: { url, name } } : { imageUrls: [url] })} onClose={() => setSaving(false)} />}
+      {saving && (
+        <AddToLibraryDialog {...(type === 'video' ? { video: { url, name } } : { imageUrls: [url] })} onClose={() => setSaving(false)} />
+      )}
     </>
   );
 }

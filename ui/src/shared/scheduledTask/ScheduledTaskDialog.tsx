@@ -110,7 +110,9 @@ const daysOfMonth = Array.from({ length: 31 }, (_, index) => ({ value: String(in
 
 const oneOf =
   <Value extends string>(options: Choice[]) =>
-  (field: FieldProps<Value>) => <SearchSelect {...field} onChange={value => field.onChange(value as Value)} options={options} clearable={false} />;
+  (field: FieldProps<Value>) => (
+    <SearchSelect {...field} onChange={value => field.onChange(value as Value)} options={options} clearable={false} />
+  );
 const forType = (type: ScheduleType) => (form: TaskForm) => form.scheduleType === type;
 
 const fields: FieldDefinition<TaskForm>[] = [
@@ -123,11 +125,24 @@ const fields: FieldDefinition<TaskForm>[] = [
     wide: true,
     placeholder: '到点后会作为一条消息发送给 AI，例如：总结昨天的销售数据并给出改进建议',
     control: field => (
-      <TextField {...field} onChange={event => field.onChange(event.target.value)} fullWidth multiline minRows={4} maxRows={14} slotProps={{ inputLabel: { shrink: true } }} />
+      <TextField
+        {...field}
+        onChange={event => field.onChange(event.target.value)}
+        fullWidth
+        multiline
+        minRows={4}
+        maxRows={14}
+        slotProps={{ inputLabel: { shrink: true } }}
+      />
     ),
   },
   { key: 'scheduleType', label: '调度方式', wide: true, control: oneOf<ScheduleType>(scheduleTypes) },
-  { key: 'runDate', label: '执行日期', shown: forType('once'), control: field => <DateField {...field} minDate={currentBeijingValue('date')} /> },
+  {
+    key: 'runDate',
+    label: '执行日期',
+    shown: forType('once'),
+    control: field => <DateField {...field} minDate={currentBeijingValue('date')} />,
+  },
   { key: 'runTime', label: '执行时间', type: 'time', shown: forType('once') },
   { key: 'weekday', label: '星期', shown: forType('weekly'), control: oneOf<string>(weekdays) },
   { key: 'dayOfMonth', label: '日期', shown: forType('monthly'), control: oneOf<string>(daysOfMonth) },
