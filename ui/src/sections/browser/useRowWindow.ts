@@ -5,7 +5,7 @@ const spareRows = 4;
 /** Which rows of a long list of equally high rows are in sight of its scrolling box, so that only those are drawn. */
 export function useRowWindow(count: number, rowHeight: number) {
   const scroller = useRef<HTMLDivElement>(null);
-  const [[top, bottom], setSeen] = useState([0, 0]);
+  const [[top, bottom], setSeen] = useState<number[]>([0, 0]);
 
   useLayoutEffect(() => {
     const box = scroller.current;

@@ -2,7 +2,20 @@ import { type ReactNode, useMemo, useState } from 'react';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { recordOf } from '../../../../../common/skill/values';
 import type { BrowserSkill } from '../../../api/browser';
-import { Box, Button, Dialog, EmptyState, errorMessageOf, NoticeAlert, OverlayFrame, oneLine, Stack, StatusChip, Typography, uiColors } from '../../../kit';
+import {
+  Box,
+  Button,
+  Dialog,
+  EmptyState,
+  errorMessageOf,
+  NoticeAlert,
+  OverlayFrame,
+  oneLine,
+  Stack,
+  StatusChip,
+  Typography,
+  uiColors,
+} from '../../../kit';
 import { DebugPanel } from './DebugPanel';
 import { DynamicValuesEditor } from './DynamicValuesEditor';
 import type { Definitions } from './dynamicValues';
@@ -84,7 +97,9 @@ function Editor({ skill, loaded, standalone, onClose, onSaved, onDebugStep }: Wo
   return (
     <Frame standalone={standalone} name={skill.name} onClose={close}>
       <Header name={skill.name} editor={editor} onClose={close} />
-      <Box sx={{ display: 'grid', gridTemplateColumns: 'minmax(220px, 290px) minmax(380px, 1fr) minmax(260px, 330px)', flex: 1, minHeight: 0 }}>
+      <Box
+        sx={{ display: 'grid', gridTemplateColumns: 'minmax(220px, 290px) minmax(380px, 1fr) minmax(260px, 330px)', flex: 1, minHeight: 0 }}
+      >
         <Stack sx={{ minHeight: 0, borderRight: line, backgroundColor: uiColors.surface }}>
           <Stack direction="row" sx={{ alignItems: 'center', justifyContent: 'space-between', px: 2, pt: 1.5, pb: 0.5 }}>
             <Typography variant="subtitle2" component="h2">{`流程节点 · ${rows.length}`}</Typography>
@@ -94,7 +109,13 @@ function Editor({ skill, loaded, standalone, onClose, onSaved, onDebugStep }: Wo
         </Stack>
         <Box key={selectedId} sx={{ overflowY: 'auto', p: 2 }}>
           {selected ? (
-            <StepDetails {...selected} hasBreakpoint={selectedId === breakpointId} trying={trying} edit={edit} onTry={() => debugSingleStep(selected)} />
+            <StepDetails
+              {...selected}
+              hasBreakpoint={selectedId === breakpointId}
+              trying={trying}
+              edit={edit}
+              onTry={() => debugSingleStep(selected)}
+            />
           ) : (
             <EmptyState title="还没有选中节点" description="在左侧添加或选择一个节点，在这里设置它。" />
           )}

@@ -41,7 +41,11 @@ export function DebugPanel({ state, breakpoint, debugging, edit, onStart }: Debu
               value={meta.debugBreakpointHitCount ?? 1}
               onValueChange={count => edit(patchMeta({ debugBreakpointHitCount: count }))}
             />
-            <Toggle label="步骤失败时也暂停" checked={meta.pauseOnFailure === true} onValueChange={pauseOnFailure => edit(patchMeta({ pauseOnFailure }))} />
+            <Toggle
+              label="步骤失败时也暂停"
+              checked={meta.pauseOnFailure === true}
+              onValueChange={pauseOnFailure => edit(patchMeta({ pauseOnFailure }))}
+            />
             <Toggle
               label="只在条件成立时暂停"
               checked={conditionText !== ''}

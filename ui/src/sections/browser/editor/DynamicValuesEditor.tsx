@@ -16,7 +16,14 @@ import {
 import { ChoiceInput, DeleteButton, TextInput, Toggle, useTypedText } from './fields';
 import { Folded, PanelEmptyLine, PanelSectionCard } from './panels';
 
-const types: Record<ParamType, string> = { string: '文本', number: '数字', boolean: '是/否', json: 'JSON', file: '文件', directory: '文件夹' };
+const types: Record<ParamType, string> = {
+  string: '文本',
+  number: '数字',
+  boolean: '是/否',
+  json: 'JSON',
+  file: '文件',
+  directory: '文件夹',
+};
 
 interface DynamicValuesEditorProps {
   /** The defaults, as JSON text. */
@@ -55,7 +62,9 @@ export function DynamicValuesEditor({ value, definitions, onChange, onDefinition
     <PanelSectionCard title="动态内容" note="设置流程中需要变化的值。执行前会按“说明”提示填写，每项动态内容都需要确认。">
       <Stack spacing={1}>
         {!values && <NoticeAlert severity="error">{error}</NoticeAlert>}
-        {values && Object.keys(values).length === 0 && <PanelEmptyLine>暂未设置动态内容。添加后，可在节点输入框中直接插入动态值。</PanelEmptyLine>}
+        {values && Object.keys(values).length === 0 && (
+          <PanelEmptyLine>暂未设置动态内容。添加后，可在节点输入框中直接插入动态值。</PanelEmptyLine>
+        )}
         {values &&
           Object.keys(values).map(name => (
             <ValueRow

@@ -73,7 +73,11 @@ export function ElementLocatorEditor(props: ElementLocatorEditorProps) {
     setMatches(known => ({ ...known, ...picked.matches }));
   }
   async function pickTargetElement() {
-    const answer = await picking.pickTarget({ title: label, allowListIteration: !!onRequestListIteration, selectionMode });
+    const answer = await picking.pickTarget({
+      title: label,
+      allowListIteration: !!onRequestListIteration,
+      ...(isRegion && { selectionMode: 'region' }),
+    });
     if (!answer) return;
     if (!answer.listIterationRequested) return take(withPickedTarget(latest.current.locator, answer, props));
     if (!onRequestListIteration) picking.setError('当前节点不支持直接转换为批量操作，请先选择点击、填写或选择节点。');
@@ -100,7 +104,11 @@ export function ElementLocatorEditor(props: ElementLocatorEditorProps) {
     <PanelSectionCard
       title={label}
       action={
-        <Button variant={located ? 'outlined' : 'contained'} disabled={!picking.available || picking.pickingTarget} onClick={pickTargetElement}>
+        <Button
+          variant={located ? 'outlined' : 'contained'}
+          disabled={!picking.available || picking.pickingTarget}
+          onClick={pickTargetElement}
+        >
           {picking.pickingTarget ? waitingText : located ? '重新选择' : firstPickText}
         </Button>
       }

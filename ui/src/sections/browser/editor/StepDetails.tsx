@@ -2,16 +2,31 @@ import { memo, useState } from 'react';
 import { failurePolicyLabel, isContainerAction, isStepAction, stepActionLabels, stepActions } from '../../../../../common/skill/actions';
 import { failurePolicyOf } from '../../../../../common/skill/run';
 import type { BrowserSkillStep, StepAction } from '../../../../../common/skill/spec';
-import { AddIcon, Box, Button, confirm, DeleteIcon, IconButton, Menu, MenuItem, oneLine, Stack, semanticTones, Tooltip, Typography, uiColors } from '../../../kit';
+import {
+  AddIcon,
+  Box,
+  Button,
+  confirm,
+  DeleteIcon,
+  IconButton,
+  Menu,
+  MenuItem,
+  oneLine,
+  Stack,
+  semanticTones,
+  Tooltip,
+  Typography,
+  uiColors,
+} from '../../../kit';
 import { BreakpointIcon, CopyIcon, PlayIcon } from '../icons';
 import { changeAction, duplicateStep, type Edit, patchStep, removeStep, set, wrapStepInForEach } from './edits';
 import { ChoiceInput, TextInput, Toggle } from './fields';
 import { Caution, FieldRow, Folded, Note, panelFrame } from './panels';
 import type { StepContext } from './stepContext';
 import { stepNodeGuide } from './stepNodeGuide';
-import { branches, childIds } from './stepTree';
 import { stepEditors } from './steps';
 import { type StepEditorProps, StepNumber } from './steps/stepEditor';
+import { branches, childIds } from './stepTree';
 import { stepTitle } from './workflowSpec';
 
 const policies = ['stop', 'continue', 'ai'].map(value => ({ value, label: failurePolicyLabel(value) }));
@@ -43,7 +58,11 @@ export function StepDetails({ step, context, hasBreakpoint, trying, edit, onTry 
   }
   const tools = [
     { label: '单步调试', Icon: PlayIcon, onClick: onTry, disabled: trying },
-    { label: hasBreakpoint ? '取消断点' : '设为断点', Icon: BreakpointIcon, onClick: () => edit(set({ breakpointId: hasBreakpoint ? '' : id })) },
+    {
+      label: hasBreakpoint ? '取消断点' : '设为断点',
+      Icon: BreakpointIcon,
+      onClick: () => edit(set({ breakpointId: hasBreakpoint ? '' : id })),
+    },
     { label: '复制节点', Icon: CopyIcon, onClick: () => edit(duplicateStep(id)) },
     { label: '删除节点', Icon: DeleteIcon, onClick: remove },
   ];
@@ -66,10 +85,20 @@ export function StepDetails({ step, context, hasBreakpoint, trying, edit, onTry 
             </Tooltip>
           ))}
         </Stack>
-        <TextInput label="节点说明" placeholder="用一句话说明这一步做什么" value={step.intent} onValueChange={intent => editor.onChange({ intent })} />
+        <TextInput
+          label="节点说明"
+          placeholder="用一句话说明这一步做什么"
+          value={step.intent}
+          onValueChange={intent => editor.onChange({ intent })}
+        />
         <FieldRow>
           <ChoiceInput label="节点类型" value={action} options={stepActionLabels} onValueChange={next => edit(changeAction(id, next))} />
-          <ChoiceInput label="失败处理" value={failurePolicyOf(step)} options={policies} onValueChange={failurePolicy => editor.onChange({ failurePolicy })} />
+          <ChoiceInput
+            label="失败处理"
+            value={failurePolicyOf(step)}
+            options={policies}
+            onValueChange={failurePolicy => editor.onChange({ failurePolicy })}
+          />
         </FieldRow>
       </Stack>
       {Editor ? <Editor key={action} {...editor} /> : <Caution>当前版本不认识这种节点；保存时会原样保留它的设置。</Caution>}
@@ -132,7 +161,12 @@ export function AddStepButton({ label, onAdd }: { label: string; onAdd(action: S
         {label}
       </Button>
       {menuAt && (
-        <Menu open anchorEl={menuAt} onClose={() => setMenuAt(undefined)} slotProps={{ list: { sx: { display: 'grid', gridTemplateColumns: 'repeat(3, 132px)' } } }}>
+        <Menu
+          open
+          anchorEl={menuAt}
+          onClose={() => setMenuAt(undefined)}
+          slotProps={{ list: { sx: { display: 'grid', gridTemplateColumns: 'repeat(3, 132px)' } } }}
+        >
           {stepActions.map(action => (
             <MenuItem key={action} onClick={() => choose(action)}>
               {stepActionLabels[action]}

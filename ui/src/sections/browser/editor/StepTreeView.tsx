@@ -44,11 +44,15 @@ export function StepTreeView({ rows, selectedId, breakpointId, edit }: StepTreeP
   }
 
   // A dragged row that left the page would never hear the end of its drag.
-  const isDrawn = ({ step: { id } }: TreeRow, place: number) => (place >= start && place < end) || id === selectedId || id === drag.draggedId;
+  const isDrawn = ({ step: { id } }: TreeRow, place: number) =>
+    (place >= start && place < end) || id === selectedId || id === drag.draggedId;
   return (
     <Box ref={scroller} sx={{ flex: 1, minHeight: 0, overflowY: 'auto', px: 1, pt: 1 }}>
       {rows.length === 0 && <PanelEmptyLine>还没有节点，点击“添加节点”开始。</PanelEmptyLine>}
-      <ol aria-label="流程步骤" style={{ position: 'relative', height: (rows.length + 2) * rowHeight, margin: 0, padding: 0, listStyle: 'none' }}>
+      <ol
+        aria-label="流程步骤"
+        style={{ position: 'relative', height: (rows.length + 2) * rowHeight, margin: 0, padding: 0, listStyle: 'none' }}
+      >
         {rows.flatMap((row, place) => {
           if (!isDrawn(row, place)) return [];
           const { step, depth, parentId, branch } = row;
@@ -77,7 +81,12 @@ export function StepTreeView({ rows, selectedId, breakpointId, edit }: StepTreeP
               </div>
               {hint && <DropHint row={row} position={hint} />}
               {drag.zones?.get(step.id)?.map((zone, index) => (
-                <DropZone key={`${zone.container.step.id}:${zone.branch}`} zone={zone} top={rowHeight - 14 + index * zoneSpacing} drag={drag} />
+                <DropZone
+                  key={`${zone.container.step.id}:${zone.branch}`}
+                  zone={zone}
+                  top={rowHeight - 14 + index * zoneSpacing}
+                  drag={drag}
+                />
               ))}
             </li>
           );
@@ -184,7 +193,9 @@ function DropHint({ row: { step }, position }: { row: TreeRow; position: 'before
       data-workflow-step-drop-hint={`${step.id}:${position}`}
       sx={{ position: 'absolute', zIndex: 3, top, left: 0, right: 0, borderTop: `2px solid ${brand}`, pointerEvents: 'none' }}
     >
-      <Box sx={{ ...oneLine, width: 'fit-content', maxWidth: '100%', px: 0.5, fontSize: 12, color: uiColors.surface, backgroundColor: brand }}>
+      <Box
+        sx={{ ...oneLine, width: 'fit-content', maxWidth: '100%', px: 0.5, fontSize: 12, color: uiColors.surface, backgroundColor: brand }}
+      >
         {`排到“${stepTitle(step)}”${position === 'before' ? '前' : '后'}`}
       </Box>
     </Box>

@@ -1,6 +1,17 @@
 import { type ComponentProps, useRef, useState } from 'react';
 import { textOf } from '../../../../../common/skill/values';
-import { DeleteIcon, FormControlLabel, IconButton, InputAdornment, isComposing, Menu, MenuItem, Switch, TextField, Tooltip } from '../../../kit';
+import {
+  DeleteIcon,
+  FormControlLabel,
+  IconButton,
+  InputAdornment,
+  isComposing,
+  Menu,
+  MenuItem,
+  Switch,
+  TextField,
+  Tooltip,
+} from '../../../kit';
 import { VariableIcon } from '../icons';
 import { coerceNumberOrTemplate } from './dynamicValues';
 import { variableLabel, type WorkflowVariable } from './stepContext';
@@ -145,10 +156,18 @@ interface ChoiceInputProps<Value extends string> extends TextFieldProps {
 /** A select. A stored value that it doesn't offer is shown as it is, and stays until another is chosen. */
 export function ChoiceInput<Value extends string>({ value, options, onValueChange, ...field }: ChoiceInputProps<Value>) {
   const chosen = textOf(value);
-  const offered: Option<string>[] = Array.isArray(options) ? options : Object.entries<string>(options).map(([value, label]) => ({ value, label }));
+  const offered: Option<string>[] = Array.isArray(options)
+    ? options
+    : Object.entries<string>(options).map(([value, label]) => ({ value, label }));
   const unknown = offered.some(option => option.value === chosen) ? [] : [{ value: chosen, label: chosen || '请选择', disabled: true }];
   return (
-    <TextInput {...field} select value={chosen} onValueChange={next => onValueChange(next as Value)} slotProps={{ select: { displayEmpty: true } }}>
+    <TextInput
+      {...field}
+      select
+      value={chosen}
+      onValueChange={next => onValueChange(next as Value)}
+      slotProps={{ select: { displayEmpty: true } }}
+    >
       {[...unknown, ...offered].map(option => (
         <MenuItem key={option.value} value={option.value} disabled={option.disabled} sx={{ justifyContent: 'flex-start' }}>
           {option.label}

@@ -24,7 +24,8 @@ export interface TargetKind {
 
 const atLeast = (least: number, value: unknown) => (typeof value === 'number' ? Math.max(least, value) : undefined);
 const policyOf = ({ matchPolicy }: StepLocator) => matchPolicy || 'unique';
-const mayBeSeveral = (count: number | undefined, locator: StepLocator) => (count === undefined || count > 1) && policyOf(locator) === 'unique';
+const mayBeSeveral = (count: number | undefined, locator: StepLocator) =>
+  (count === undefined || count > 1) && policyOf(locator) === 'unique';
 
 export const anchorsOf = ({ anchors }: StepLocator) => listOf<LocatorAnchor>(anchors);
 

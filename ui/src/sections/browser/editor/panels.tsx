@@ -44,7 +44,13 @@ export function PanelSectionCard({ title, note, action, children }: SectionProps
   );
 }
 
-export function PanelListRow({ title, badge, action, detail, meta }: Partial<Record<'title' | 'badge' | 'action' | 'detail' | 'meta', ReactNode>>) {
+export function PanelListRow({
+  title,
+  badge,
+  action,
+  detail,
+  meta,
+}: Partial<Record<'title' | 'badge' | 'action' | 'detail' | 'meta', ReactNode>>) {
   return (
     <Box sx={{ py: 1, borderBottom: `1px solid ${uiColors.border}`, '&:last-of-type': { borderBottom: 0 } }}>
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
@@ -78,7 +84,11 @@ export function Folded({ title, note, action, startsOpen = false, children }: Se
   return (
     <Box sx={panelFrame}>
       <Stack direction="row" sx={{ alignItems: 'center', pr: action ? 1 : 0 }}>
-        <ButtonBase aria-expanded={open} onClick={() => setOpen(!open)} sx={{ flex: 1, minWidth: 0, gap: 1, px: 1.5, py: 1, textAlign: 'left' }}>
+        <ButtonBase
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+          sx={{ flex: 1, minWidth: 0, gap: 1, px: 1.5, py: 1, textAlign: 'left' }}
+        >
           <Box sx={{ flex: 1, minWidth: 0 }}>
             <Typography variant="body2" sx={{ ...oneLine, fontWeight: 500 }}>
               {title}

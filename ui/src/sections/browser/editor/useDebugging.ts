@@ -12,12 +12,17 @@ import { stepTitle } from './workflowSpec';
 const followEveryMs = 600;
 
 /** What the runner tells about its debug session, whichever way it was asked. */
-type Session = Omit<Partial<DebugSessionState>, 'status' | 'result'> & { status?: string; variables?: Variables; result?: unknown; error?: string };
+type Session = Omit<Partial<DebugSessionState>, 'status' | 'result'> & {
+  status?: string;
+  variables?: Variables;
+  result?: unknown;
+  error?: string;
+};
 
 async function sessionOf(request: Promise<unknown> | undefined, failure: string): Promise<Session> {
   const reply = recordOf(await request);
   if (reply.ok === false) throw new Error(textOf(reply.error) || failure);
-  return recordOf(reply.result);
+  return recordOf(reply.result) as Session;
 }
 
 /** Why a run, given as the runner's JSON text, did not succeed; empty when it did. */

@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState } from 'react';
+import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi, type BrowserSkill } from '../../../api/browser';
 import { confirm, errorMessageOf } from '../../../kit';
-import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { readDraft, useKeptDraft } from './drafts';
 import { type Edit, type EditorState, set, startEditing } from './edits';
 import { isBlankManualSkill, toStoredSpec } from './workflowSpec';

@@ -92,7 +92,12 @@ const stepDefaults: Partial<Record<StepAction, Partial<BrowserSkillStep>>> = {
   upload: { source: { mode: 'parameter', parameter: 'filePath', multiple: false }, into: 'uploadedFiles' },
   download: { destination: { ...downloadsDestination, fileName: '' }, into: 'downloadedFilePath', timeoutMs: 120_000 },
   assign: { variable: '', sourceType: 'template', value: '' },
-  script: { script: { language: 'python', code: 'def main(input, vars):\n    return input' }, input: '', into: 'scriptResult', timeoutMs: 5000 },
+  script: {
+    script: { language: 'python', code: 'def main(input, vars):\n    return input' },
+    input: '',
+    into: 'scriptResult',
+    timeoutMs: 5000,
+  },
   wait: { mode: 'fixed', durationMs: 1000 },
   waitFor: { condition: { type: 'exists', operator: 'exists', locator: {} }, timeoutMs: 15_000, pollIntervalMs: 200 },
   check: { checked: true, locator: { matchPolicy: 'unique' } },

@@ -78,7 +78,9 @@ export function SubflowStepEditor({ step, variables, onChange }: StepEditorProps
             key={output.name}
             label={variableLabel(output)}
             checked={output.name in outputMap}
-            onValueChange={on => onChange({ outputMap: on ? { ...outputMap, [output.name]: output.name } : withoutKeys(outputMap, output.name) })}
+            onValueChange={on =>
+              onChange({ outputMap: on ? { ...outputMap, [output.name]: output.name } : withoutKeys(outputMap, output.name) })
+            }
           />
         ))}
       </PanelSectionCard>

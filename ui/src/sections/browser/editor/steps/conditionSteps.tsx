@@ -1,4 +1,11 @@
-import { type Condition, type ConditionType, conditionOf, conditionOperators, operatorsWithoutValue, withConditionType } from '../conditions';
+import {
+  type Condition,
+  type ConditionType,
+  conditionOf,
+  conditionOperators,
+  operatorsWithoutValue,
+  withConditionType,
+} from '../conditions';
 import { ElementLocatorEditor } from '../ElementLocatorEditor';
 import { ChoiceInput, VariableTextField, variableOptions } from '../fields';
 import { FieldRow, Note, PanelSectionCard } from '../panels';
@@ -37,13 +44,23 @@ export function ConditionFields({ condition, variables, pickerUrl, onChange }: C
         />
       </FieldRow>
       {type === 'variable' && (
-        <ChoiceInput label="变量名" value={condition.variable} options={variableOptions(variables)} onValueChange={variable => put({ variable })} />
+        <ChoiceInput
+          label="变量名"
+          value={condition.variable}
+          options={variableOptions(variables)}
+          onValueChange={variable => put({ variable })}
+        />
       )}
       {type === 'variable' && !operatorsWithoutValue.has(operator) && text('value', '比较值')}
       {type === 'text' && text('text', '页面文字')}
       {type === 'url' && text('url', '网址内容')}
       {type === 'exists' && (
-        <ElementLocatorEditor label="用于判断状态的元素" value={condition.locator} pickerUrl={pickerUrl} onChange={locator => put({ locator })} />
+        <ElementLocatorEditor
+          label="用于判断状态的元素"
+          value={condition.locator}
+          pickerUrl={pickerUrl}
+          onChange={locator => put({ locator })}
+        />
       )}
     </>
   );
@@ -69,7 +86,15 @@ export function WhileStepEditor(editor: StepEditorProps) {
     <>
       <ConditionEditor {...editor} />
       <PanelSectionCard title="安全上限">
-        <StepNumber editor={editor} field="maxIterations" label="最多重复次数" hint="达到上限而条件仍然成立时，按失败处理" usual={20} min={1} max={10_000} />
+        <StepNumber
+          editor={editor}
+          field="maxIterations"
+          label="最多重复次数"
+          hint="达到上限而条件仍然成立时，按失败处理"
+          usual={20}
+          min={1}
+          max={10_000}
+        />
       </PanelSectionCard>
     </>
   );
@@ -82,7 +107,15 @@ export function WaitForStepEditor(editor: StepEditorProps) {
       <ConditionEditor {...editor} />
       <PanelSectionCard title="等待多久">
         <FieldRow>
-          <StepNumber editor={editor} field="timeoutMs" label="最长等待(ms)" hint="超时后按失败处理" usual={usual} min={100} max={300_000} />
+          <StepNumber
+            editor={editor}
+            field="timeoutMs"
+            label="最长等待(ms)"
+            hint="超时后按失败处理"
+            usual={usual}
+            min={100}
+            max={300_000}
+          />
           <StepNumber editor={editor} field="pollIntervalMs" label="检查间隔(ms)" usual={200} min={50} max={5000} />
         </FieldRow>
       </PanelSectionCard>

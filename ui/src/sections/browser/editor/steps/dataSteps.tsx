@@ -12,10 +12,19 @@ export function WaitStepEditor({ step, variables, onChange }: StepEditorProps) {
   const isReversed = Number(minMs) > Number(maxMs);
   const asStored = (value: unknown, usual: number) => (hasPlaceholder(textOf(value)) ? value : Number(value ?? usual) || 0);
   const choose = (mode: string) =>
-    onChange(mode === 'random' ? { mode, minMs: asStored(minMs, 800), maxMs: asStored(maxMs, 1600) } : { mode, durationMs: asStored(durationMs, 1000) });
+    onChange(
+      mode === 'random'
+        ? { mode, minMs: asStored(minMs, 800), maxMs: asStored(maxMs, 1600) }
+        : { mode, durationMs: asStored(durationMs, 1000) },
+    );
   return (
     <PanelSectionCard title="等待多久">
-      <ChoiceInput label="等待方式" value={isRandom ? 'random' : 'fixed'} options={{ fixed: '固定时长', random: '随机时间范围' }} onValueChange={choose} />
+      <ChoiceInput
+        label="等待方式"
+        value={isRandom ? 'random' : 'fixed'}
+        options={{ fixed: '固定时长', random: '随机时间范围' }}
+        onValueChange={choose}
+      />
       {isRandom ? (
         <FieldRow>
           <NumberInput label="最短时间(ms)" value={minMs} variables={variables} onValueChange={value => onChange({ minMs: value })} />
@@ -29,7 +38,12 @@ export function WaitStepEditor({ step, variables, onChange }: StepEditorProps) {
           />
         </FieldRow>
       ) : (
-        <NumberInput label="等待时间(ms)" value={durationMs} variables={variables} onValueChange={value => onChange({ durationMs: value })} />
+        <NumberInput
+          label="等待时间(ms)"
+          value={durationMs}
+          variables={variables}
+          onValueChange={value => onChange({ durationMs: value })}
+        />
       )}
       <Note>等待支持暂停和停止；随机模式会把本次实际等待时间记录到执行轨迹。</Note>
     </PanelSectionCard>
@@ -96,7 +110,8 @@ export function AssignStepEditor({ step, variables, onChange }: StepEditorProps)
   const targets = variables.filter(({ isField }) => !isField);
   const isUndefined = name !== '' && !targets.some(variable => variable.name === name);
   // A boolean without a value is shown as true, and has to run as true too.
-  const chooseSource = (next: string) => onChange({ sourceType: next, ...(next === 'boolean' && { value: textOf(step.value) !== 'false' }) });
+  const chooseSource = (next: string) =>
+    onChange({ sourceType: next, ...(next === 'boolean' && { value: textOf(step.value) !== 'false' }) });
   return (
     <PanelSectionCard title="修改已有变量" note="选择一个已经定义的动态值并更新它。需要新内容时，请先在右侧“动态内容”中添加。">
       {targets.length === 0 && <Caution>当前没有可赋值的动态值。请先添加动态内容，或把本节点放到产生结果的节点之后。</Caution>}
@@ -131,7 +146,13 @@ export function AssignStepEditor({ step, variables, onChange }: StepEditorProps)
           />
         )}
         {sourceType !== 'variable' && sourceType !== 'boolean' && (
-          <VariableTextField label="值" helperText={examples[sourceType]} value={step.value} variables={variables} onValueChange={value => onChange({ value })} />
+          <VariableTextField
+            label="值"
+            helperText={examples[sourceType]}
+            value={step.value}
+            variables={variables}
+            onValueChange={value => onChange({ value })}
+          />
         )}
       </FieldRow>
     </PanelSectionCard>

@@ -53,16 +53,29 @@ export function DestinationFields({ editor, usualParameter, parameterHint, promp
   const [destination, put] = useStepRecord(editor, 'destination');
   const mode = textOf(destination.mode) || 'downloads';
   const choose = async (next: string) =>
-    put({ ...(await switchDestinationMode(destination, next)), ...(next === 'parameter' && { parameter: destination.parameter || usualParameter }) });
+    put({
+      ...(await switchDestinationMode(destination, next)),
+      ...(next === 'parameter' && { parameter: destination.parameter || usualParameter }),
+    });
   return (
     <>
       <FieldRow>
         <ChoiceInput label="保存位置" value={mode} options={places} onValueChange={choose} />
-        <ChoiceInput label="文件重名时" value={destination.collision || 'rename'} options={collisions} onValueChange={collision => put({ collision })} />
+        <ChoiceInput
+          label="文件重名时"
+          value={destination.collision || 'rename'}
+          options={collisions}
+          onValueChange={collision => put({ collision })}
+        />
       </FieldRow>
       {mode === 'fixed' && (
         <FieldRow>
-          <VariableTextField label="保存文件夹" value={destination.directory} variables={editor.variables} onValueChange={directory => put({ directory })} />
+          <VariableTextField
+            label="保存文件夹"
+            value={destination.directory}
+            variables={editor.variables}
+            onValueChange={directory => put({ directory })}
+          />
           <FolderButton onFolder={directory => put({ mode: 'fixed', directory })}>选择</FolderButton>
         </FieldRow>
       )}

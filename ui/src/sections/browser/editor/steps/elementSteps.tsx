@@ -1,6 +1,6 @@
+import { isSecretInput } from '../../../../../../common/skill/parameters';
 import { recordOf } from '../../../../../../common/skill/values';
 import { Button } from '../../../../kit';
-import { isSecretInput } from '../../../../../../common/skill/parameters';
 import { ElementLocatorEditor } from '../ElementLocatorEditor';
 import { ChoiceInput, NumberInput, TextInput, Toggle, VariableTextField } from '../fields';
 import { isLocated } from '../locatorEdits';
@@ -24,7 +24,11 @@ function Waiting({ editor }: { editor: StepEditorProps }) {
 
 function NavigationToggle({ editor: { step, onChange } }: { editor: StepEditorProps }) {
   return (
-    <Toggle label="操作后等待页面跳转" checked={step.waitForNavigation === true} onValueChange={waitForNavigation => onChange({ waitForNavigation })} />
+    <Toggle
+      label="操作后等待页面跳转"
+      checked={step.waitForNavigation === true}
+      onValueChange={waitForNavigation => onChange({ waitForNavigation })}
+    />
   );
 }
 
@@ -46,7 +50,15 @@ export function InputStepEditor(editor: StepEditorProps) {
     <>
       <Target editor={editor} label="要填写的输入框" repeats />
       <PanelSectionCard title="填写什么">
-        <VariableTextField label="填写内容" multiline maxRows={8} helperText={hint} value={step.value} variables={variables} onValueChange={value => onChange({ value })} />
+        <VariableTextField
+          label="填写内容"
+          multiline
+          maxRows={8}
+          helperText={hint}
+          value={step.value}
+          variables={variables}
+          onValueChange={value => onChange({ value })}
+        />
       </PanelSectionCard>
       <Waiting editor={editor} />
     </>
@@ -112,7 +124,12 @@ export function HoverStepEditor(editor: StepEditorProps) {
 export function DragStepEditor({ step, pickerUrl, onChange }: StepEditorProps) {
   return (
     <>
-      <ElementLocatorEditor label="要拖动的元素" value={step.locator ?? step.from} pickerUrl={pickerUrl} onChange={locator => onChange({ locator })} />
+      <ElementLocatorEditor
+        label="要拖动的元素"
+        value={step.locator ?? step.from}
+        pickerUrl={pickerUrl}
+        onChange={locator => onChange({ locator })}
+      />
       <ElementLocatorEditor
         label="拖到哪个元素上"
         value={step.targetLocator ?? step.to}

@@ -59,8 +59,20 @@ export function ExtractStepEditor(editor: StepEditorProps) {
             onValueChange={regex => onChange({ regex })}
           />
         )}
-        <ResultName editor={editor} field="into" label="本条结果的内部名称" usual="collectedValue" hint="只有后续步骤要使用本条数据时才需要" />
-        <ResultName editor={editor} field="collectInto" label="全部结果的内部名称" usual="collectedItems" hint="只有后续步骤要使用全部数据时才需要" />
+        <ResultName
+          editor={editor}
+          field="into"
+          label="本条结果的内部名称"
+          usual="collectedValue"
+          hint="只有后续步骤要使用本条数据时才需要"
+        />
+        <ResultName
+          editor={editor}
+          field="collectInto"
+          label="全部结果的内部名称"
+          usual="collectedItems"
+          hint="只有后续步骤要使用全部数据时才需要"
+        />
       </Folded>
       <Note>
         {isPage
@@ -83,7 +95,9 @@ function Region({ step, pickerUrl, inListLoop, onChange }: StepEditorProps) {
         pickerUrl={pickerUrl}
         onChange={locator => onChange({ locator })}
       />
-      {isLocated(step.locator ?? {}) && !step.locator?.region && <Note>这是旧版单元素定位，仍可正常执行；重新选择后即可改为拖动框选。</Note>}
+      {isLocated(step.locator ?? {}) && !step.locator?.region && (
+        <Note>这是旧版单元素定位，仍可正常执行；重新选择后即可改为拖动框选。</Note>
+      )}
     </>
   );
 }
@@ -96,7 +110,14 @@ function Pagination({ step, onChange }: StepEditorProps) {
         <Note>识别“下一页”并汇总多页数据；最多采集 1000 条</Note>
       </Box>
       {step.paginate === true && (
-        <NumberInput label="最多页数" min={1} max={50} whole value={step.maxPages ?? 20} onValueChange={maxPages => onChange({ maxPages })} />
+        <NumberInput
+          label="最多页数"
+          min={1}
+          max={50}
+          whole
+          value={step.maxPages ?? 20}
+          onValueChange={maxPages => onChange({ maxPages })}
+        />
       )}
       <Note>直接读取当前 AI 浏览器已经登录并渲染完成的页面，不调用模型；结果包含网址、页数、记录或页面表格。</Note>
     </>
@@ -135,7 +156,11 @@ export function ExtractRecordEditor(editor: StepEditorProps) {
               <TextInput label="读取属性（可选）" value={field.attribute} onValueChange={attribute => change(index, { attribute })} />
               <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
                 <Toggle label="必填" checked={field.required !== false} onValueChange={required => change(index, { required })} />
-                <DeleteButton label={`删除字段 ${index + 1}`} disabled={fields.length === 1} onClick={() => onChange({ fields: fields.toSpliced(index, 1) })} />
+                <DeleteButton
+                  label={`删除字段 ${index + 1}`}
+                  disabled={fields.length === 1}
+                  onClick={() => onChange({ fields: fields.toSpliced(index, 1) })}
+                />
               </Stack>
             </FieldRow>
             <ElementLocatorEditor
@@ -206,7 +231,12 @@ function CollectionOutput({ editor, formats, usualFileName, fileNameHint, prompt
               onValueChange={fileName => onChange({ fileName })}
             />
           </FieldRow>
-          <DestinationFields editor={editor} usualParameter="collectionDirectory" parameterHint="执行前填写保存目录" promptText="采集到第一条时选择文件夹" />
+          <DestinationFields
+            editor={editor}
+            usualParameter="collectionDirectory"
+            parameterHint="执行前填写保存目录"
+            promptText="采集到第一条时选择文件夹"
+          />
           {step.destination?.mode === 'prompt' && <Caution>{promptWarning}</Caution>}
         </>
       )}

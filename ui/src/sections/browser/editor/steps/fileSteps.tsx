@@ -46,7 +46,12 @@ export function UploadSourceEditor(editor: StepEditorProps) {
     <PanelSectionCard title="文件来源">
       <ChoiceInput label="来源方式" value={source.mode} options={sources} onValueChange={mode => put({ mode })} />
       {source.mode === 'parameter' && (
-        <TextInput label="参数名" helperText="团队共享流程建议使用参数" value={source.parameter ?? 'filePath'} onValueChange={parameter => put({ parameter })} />
+        <TextInput
+          label="参数名"
+          helperText="团队共享流程建议使用参数"
+          value={source.parameter ?? 'filePath'}
+          onValueChange={parameter => put({ parameter })}
+        />
       )}
       {source.mode === 'fixed' && (
         <>
@@ -69,17 +74,38 @@ export function UploadSourceEditor(editor: StepEditorProps) {
       {source.mode === 'folder' && (
         <>
           <FieldRow>
-            <VariableTextField label="文件夹" value={source.directory} variables={variables} onValueChange={directory => put({ directory })} />
+            <VariableTextField
+              label="文件夹"
+              value={source.directory}
+              variables={variables}
+              onValueChange={directory => put({ directory })}
+            />
             <FolderButton onFolder={directory => put({ mode: 'folder', directory })}>选择文件夹</FolderButton>
           </FieldRow>
           <FieldRow>
-            <TextInput label="文件名规则" helperText="如 订单_*.xlsx" value={source.pattern ?? '*'} onValueChange={pattern => put({ pattern })} />
+            <TextInput
+              label="文件名规则"
+              helperText="如 订单_*.xlsx"
+              value={source.pattern ?? '*'}
+              onValueChange={pattern => put({ pattern })}
+            />
             <TextInput label="文件类型" helperText="xlsx,csv" {...extensions} />
           </FieldRow>
           <FieldRow>
             <ChoiceInput label="排序" value={source.sortBy || 'name'} options={orders} onValueChange={sortBy => put({ sortBy })} />
-            <ChoiceInput label="顺序" value={source.direction || 'asc'} options={{ asc: '升序', desc: '降序' }} onValueChange={direction => put({ direction })} />
-            <NumberInput label="最多选择" helperText="0 表示全部" value={source.limit ?? 0} variables={variables} onValueChange={limit => put({ limit })} />
+            <ChoiceInput
+              label="顺序"
+              value={source.direction || 'asc'}
+              options={{ asc: '升序', desc: '降序' }}
+              onValueChange={direction => put({ direction })}
+            />
+            <NumberInput
+              label="最多选择"
+              helperText="0 表示全部"
+              value={source.limit ?? 0}
+              variables={variables}
+              onValueChange={limit => put({ limit })}
+            />
           </FieldRow>
         </>
       )}

@@ -38,7 +38,12 @@ export function ForEachStepEditor(editor: StepEditorProps) {
         )}
       </PanelSectionCard>
       {mode !== 'nth' && !!until.next && (
-        <ElementLocatorEditor label="“下一页”按钮" value={until.next} pickerUrl={pickerUrl} onChange={next => onChange({ until: { ...until, next } })} />
+        <ElementLocatorEditor
+          label="“下一页”按钮"
+          value={until.next}
+          pickerUrl={pickerUrl}
+          onChange={next => onChange({ until: { ...until, next } })}
+        />
       )}
       <Filters {...editor} />
     </>
@@ -59,7 +64,11 @@ function ListChoice(editor: StepEditorProps) {
   return (
     <PanelSectionCard
       title="1. 选择要逐项处理的列表"
-      note={over.css ? '已经记录列表的位置，执行时按页面顺序处理每一项。' : '在打开的浏览器中点击列表任意一项里的按钮或文字，系统会找出整个列表。'}
+      note={
+        over.css
+          ? '已经记录列表的位置，执行时按页面顺序处理每一项。'
+          : '在打开的浏览器中点击列表任意一项里的按钮或文字，系统会找出整个列表。'
+      }
       action={
         <Button variant={over.css ? 'outlined' : 'contained'} disabled={!picking.available || picking.pickingTarget} onClick={pick}>
           {picking.pickingTarget ? '等待选择…' : pickText}
@@ -68,7 +77,12 @@ function ListChoice(editor: StepEditorProps) {
     >
       <FieldRow>
         <TextInput label="列表项的定位路径" helperText="由“选择列表”自动生成" value={over.css} onValueChange={css => put({ css })} />
-        <VariableTextField label="只处理包含这段文字的项（可选）" value={over.text} variables={editor.variables} onValueChange={text => put({ text })} />
+        <VariableTextField
+          label="只处理包含这段文字的项（可选）"
+          value={over.text}
+          variables={editor.variables}
+          onValueChange={text => put({ text })}
+        />
       </FieldRow>
       {picking.error && <NoticeAlert severity="error">{picking.error}</NoticeAlert>}
     </PanelSectionCard>
@@ -78,7 +92,10 @@ function ListChoice(editor: StepEditorProps) {
 function Filters({ step, pickerUrl, onChange }: StepEditorProps) {
   const filters = listOf<StepLocator>(step.filters);
   return (
-    <Folded title="依次切换筛选项（可选）" note={filters.length > 0 ? `已设置 ${filters.length} 个筛选项` : '同一个列表要按多个页签各处理一遍时使用'}>
+    <Folded
+      title="依次切换筛选项（可选）"
+      note={filters.length > 0 ? `已设置 ${filters.length} 个筛选项` : '同一个列表要按多个页签各处理一遍时使用'}
+    >
       {filters.map((filter, index) => (
         <Stack key={index} direction="row" spacing={1} sx={{ alignItems: 'flex-start', '& > section': { flex: 1, minWidth: 0 } }}>
           <ElementLocatorEditor

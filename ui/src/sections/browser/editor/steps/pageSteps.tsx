@@ -88,7 +88,14 @@ export function TabStepEditor(editor: StepEditorProps) {
             />
           )}
           {match.mode === 'index' && (
-            <NumberInput label="第几个" min={1} whole value={match.index ?? 1} variables={variables} onValueChange={index => put({ index })} />
+            <NumberInput
+              label="第几个"
+              min={1}
+              whole
+              value={match.index ?? 1}
+              variables={variables}
+              onValueChange={index => put({ index })}
+            />
           )}
         </FieldRow>
       )}
@@ -137,8 +144,20 @@ export function VerifyStepEditor(editor: StepEditorProps) {
           {assertion === 'downloadExists' && variable('下载节点的结果变量', 'downloadedFilePath')}
         </FieldRow>
         <FieldRow>
-          <ChoiceInput label="没有通过时" value={step.severity || 'error'} options={severities} onValueChange={severity => onChange({ severity })} />
-          <StepNumber editor={editor} field="timeoutMs" label="最长等待(ms)" usual={Number(step.waitForMs) || 10_000} min={500} max={60_000} />
+          <ChoiceInput
+            label="没有通过时"
+            value={step.severity || 'error'}
+            options={severities}
+            onValueChange={severity => onChange({ severity })}
+          />
+          <StepNumber
+            editor={editor}
+            field="timeoutMs"
+            label="最长等待(ms)"
+            usual={Number(step.waitForMs) || 10_000}
+            min={500}
+            max={60_000}
+          />
         </FieldRow>
       </PanelSectionCard>
       {assertion.startsWith('element') && <Target editor={editor} label="要检查的元素" />}

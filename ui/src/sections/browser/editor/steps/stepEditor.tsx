@@ -32,7 +32,14 @@ interface StepFieldProps {
 }
 
 /** A time or a count of the step. `usual` is what a run takes when it is missing. */
-export function StepNumber({ editor, field, label, hint, usual, ...limits }: StepFieldProps & { usual: number; min?: number; max?: number }) {
+export function StepNumber({
+  editor,
+  field,
+  label,
+  hint,
+  usual,
+  ...limits
+}: StepFieldProps & { usual: number; min?: number; max?: number }) {
   return (
     <NumberInput
       {...limits}
@@ -49,6 +56,11 @@ export function StepNumber({ editor, field, label, hint, usual, ...limits }: Ste
 /** The name under which the step keeps a result. */
 export function ResultName({ editor, field, label, hint, usual }: StepFieldProps & { usual: string }) {
   return (
-    <TextInput label={label} helperText={hint} value={editor.step[field] ?? usual} onValueChange={name => editor.onChange({ [field]: name })} />
+    <TextInput
+      label={label}
+      helperText={hint}
+      value={editor.step[field] ?? usual}
+      onValueChange={name => editor.onChange({ [field]: name })}
+    />
   );
 }
