@@ -1,0 +1,6 @@
+export * from './frame';
+export * from './masterData';
+export * from './procurement';
+export * from './production';
+export * from './sales';
+export * from './stock';
