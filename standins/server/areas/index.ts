@@ -4,7 +4,7 @@ export { archive } from './archive';
 export { assets } from './assets';
 export { accounts } from './auth';
 export { brands } from './brands';
-export { recordings } from './browser/recordings';
+export { browserAutomation } from './browser';
 export { code } from './code';
 export { preview } from './code/preview';
 export { codePublishing } from './code/publishing';

@@ -1,5 +1,7 @@
 import type { ReactNode } from 'react';
 import type { HrMenuKey } from '../../../../common/api/hr';
+import { EmployeeTagPage } from './archives/EmployeeTagPage';
+import { ArchiveEntryPage, PersonnelRecordsPage } from './archives/PersonnelRecordsPage';
 import { PersonnelSettingsPage } from './PersonnelSettingsPage';
 import type { AttendanceTab, PerformanceTab } from './personnelModules';
 
@@ -25,5 +27,8 @@ export interface PersonnelPageContext {
 
 /** The page of each route, one line each. */
 export const personnelPages: Record<string, ((frame: PersonnelPageContext) => ReactNode) | undefined> = {
+  'personnel/archive-entry': frame => <ArchiveEntryPage canManage={frame.manages('archive-entry')} onExitEntry={frame.onExitEntry} />,
+  'personnel/records': frame => <PersonnelRecordsPage canManage={frame.manages('records')} navigation={frame.recordsNavigation} />,
+  'personnel/tags': frame => <EmployeeTagPage canManage={frame.manages('records')} navigation={frame.recordsNavigation} />,
   'personnel/settings': () => <PersonnelSettingsPage />,
 };

@@ -9,6 +9,7 @@ export type { ChangeRecord, Choice, FieldDefinition, FieldProps, FieldType, Form
 export { MonthYearCalendar } from './MonthYearCalendar';
 export { NumberField } from './NumberField';
 export { PickCard } from './PickCard';
+export { PickerTextField } from './PickerTextField';
 export { PickerTimeSection } from './PickerTimeSection';
 export { RadioChip } from './RadioChip';
 export { RichTextField } from './RichTextField';
