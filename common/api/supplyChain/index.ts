@@ -1,3 +1,4 @@
+export type { ListQuery } from './base';
 export * from './frame';
 export * from './masterData';
 export * from './procurement';

@@ -103,7 +103,10 @@ async function uploadPaper(file: File, category: string, defaultName: string, no
   if (isImage(file)) return uploadImageByCredential(file, category);
   const credential = await fileCredential(file, category, defaultName);
   if (file.size > credential.maxSize) throw new Error(`${noun}不能超过 ${wholeMb(credential.maxSize)}MB`);
-  const response = await fetch(credential.uploadUrl, { method: credential.method, body: toForm(credential, file, file.name || defaultName) });
+  const response = await fetch(credential.uploadUrl, {
+    method: credential.method,
+    body: toForm(credential, file, file.name || defaultName),
+  });
   if (!response.ok) throw new Error(`${noun}上传失败（${response.status}）`);
   return credential.accessUrl;
 }

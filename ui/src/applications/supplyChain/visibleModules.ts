@@ -2,7 +2,10 @@ import { type SupplyChainAccess, type SupplyChainDataSource, type SupplyChainMen
 import { dataSourceSupplies } from './dataSource';
 
 /** The granted modules, without those whose work the collaboration platform has taken over. */
-export function visibleModuleKeys({ allowed, menuKeys, manageable }: SupplyChainAccess, source?: SupplyChainDataSource): SupplyChainMenuKey[] {
+export function visibleModuleKeys(
+  { allowed, menuKeys, manageable }: SupplyChainAccess,
+  source?: SupplyChainDataSource,
+): SupplyChainMenuKey[] {
   const hidden: Partial<Record<SupplyChainMenuKey, boolean>> = {
     movements: dataSourceSupplies(source, 'movements'),
     'movement-records': dataSourceSupplies(source, 'movements'),

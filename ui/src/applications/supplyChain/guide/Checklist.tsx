@@ -54,7 +54,11 @@ export function Checklist({ guide, setting }: { guide: Onboarding; setting: Guid
             {doneCount}/{steps.length}
           </b>
         </Box>
-        <LinearProgress variant="determinate" value={(doneCount / steps.length) * 100} aria-label={`新手任务已完成 ${doneCount} 项，共 ${steps.length} 项`} />
+        <LinearProgress
+          variant="determinate"
+          value={(doneCount / steps.length) * 100}
+          aria-label={`新手任务已完成 ${doneCount} 项，共 ${steps.length} 项`}
+        />
         {guide.failed && (
           <NoticeAlert
             severity="warning"
@@ -94,7 +98,13 @@ function StepRow({ step, guide, place }: { step: OnboardingStep; guide: Onboardi
     if (done) return <ToneChip label="已完成" tone="success" />;
     if (!isCurrent) return <ToneChip label="待开始" tone="muted" />;
     return (
-      <Button variant="contained" disabled={!usable} startIcon={usable ? undefined : <LockIcon />} onClick={() => guide.goTo(step)} sx={{ flexShrink: 0 }}>
+      <Button
+        variant="contained"
+        disabled={!usable}
+        startIcon={usable ? undefined : <LockIcon />}
+        onClick={() => guide.goTo(step)}
+        sx={{ flexShrink: 0 }}
+      >
         {step.action}
       </Button>
     );
@@ -103,9 +113,25 @@ function StepRow({ step, guide, place }: { step: OnboardingStep; guide: Onboardi
   return (
     <Box
       component="li"
-      sx={{ display: 'flex', alignItems: 'flex-start', gap: 1.5, px: 1.5, py: 1, borderRadius: panelRadius, backgroundColor: isCurrent ? cleanTokens.color.brandSoft : undefined }}
+      sx={{
+        display: 'flex',
+        alignItems: 'flex-start',
+        gap: 1.5,
+        px: 1.5,
+        py: 1,
+        borderRadius: panelRadius,
+        backgroundColor: isCurrent ? cleanTokens.color.brandSoft : undefined,
+      }}
     >
-      <Avatar sx={{ width: 24, height: 24, fontSize: fontSizes.caption, color: uiColors.surface, backgroundColor: done ? successTone.main : waitingColor }}>
+      <Avatar
+        sx={{
+          width: 24,
+          height: 24,
+          fontSize: fontSizes.caption,
+          color: uiColors.surface,
+          backgroundColor: done ? successTone.main : waitingColor,
+        }}
+      >
         {done ? <CheckIcon sx={{ fontSize: 16 }} /> : steps.indexOf(step) + 1}
       </Avatar>
       <Box sx={{ flex: 1, minWidth: 0 }}>

@@ -48,7 +48,9 @@ export function FloatingStep({ step, guide }: { step: OnboardingStep; guide: Onb
       {expanded && (
         <Box sx={{ display: 'grid', gap: 1.5 }}>
           <StepAdvice step={step} captions={['为什么要做', '在当前页面照着做', '完成标准']} />
-          {state === 'notFound' && <NoticeAlert severity="warning">还没有检测到完成结果。请确认已经保存或提交成功，再重新检查。</NoticeAlert>}
+          {state === 'notFound' && (
+            <NoticeAlert severity="warning">还没有检测到完成结果。请确认已经保存或提交成功，再重新检查。</NoticeAlert>
+          )}
           <Box sx={{ display: 'flex', justifyContent: 'space-between', gap: 1 }}>
             <Button variant="text" color="inherit" onClick={guide.backToList}>
               返回完整指南

@@ -4,7 +4,16 @@ import type { OnboardingStep } from './onboardingSteps';
 /** Why a step is taken, how, and when it is done, under the three given captions. */
 export function StepAdvice({ step, captions: [why, how, when] }: { step: OnboardingStep; captions: [string, string, string] }) {
   return (
-    <Box component="dl" sx={{ m: 0, fontSize: fontSizes.caption, color: uiColors.muted, '& dt': { mt: 1, fontWeight: 600, color: uiColors.text }, '& dd': { m: 0 } }}>
+    <Box
+      component="dl"
+      sx={{
+        m: 0,
+        fontSize: fontSizes.caption,
+        color: uiColors.muted,
+        '& dt': { mt: 1, fontWeight: 600, color: uiColors.text },
+        '& dd': { m: 0 },
+      }}
+    >
       <dt>{why}</dt>
       <dd>{step.purpose}</dd>
       <dt>{how}</dt>

@@ -12,7 +12,13 @@ export function SupplyChainOnboardingGuide({ onNavigate, ...setting }: GuideSett
   return (
     <>
       <Tooltip title="查看供应链使用指南" describeChild>
-        <Button fullWidth variant="text" color={finished ? 'success' : 'primary'} startIcon={finished ? <CheckIcon /> : <GuideIcon />} onClick={guide.openList}>
+        <Button
+          fullWidth
+          variant="text"
+          color={finished ? 'success' : 'primary'}
+          startIcon={finished ? <CheckIcon /> : <GuideIcon />}
+          onClick={guide.openList}
+        >
           使用指南
           <Box component="span" sx={{ ml: 'auto', pl: 1 }}>
             {guide.doneCount}/{supplyChainOnboardingSteps.length}

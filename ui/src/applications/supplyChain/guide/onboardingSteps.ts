@@ -61,7 +61,11 @@ export const supplyChainOnboardingSteps: OnboardingStep[] = [
     title: '完成首笔入库',
     description: '选择商品编码和仓库，登记并完成一笔入库。',
     purpose: '入库会真正增加库存，并留下商品、数量、仓库和日期的可追溯记录。',
-    instructions: ['确认选中“入库”', '选择商品并填写数量；按需填写单价、生产日期和保质期', '选择入库日期和仓库，确认无误后点击“确认并提交”'],
+    instructions: [
+      '确认选中“入库”',
+      '选择商品并填写数量；按需填写单价、生产日期和保质期',
+      '选择入库日期和仓库，确认无误后点击“确认并提交”',
+    ],
     completeWhen: '“出入库明细”中出现状态为“已记账”的入库记录。',
     action: '去记入库',
     target: 'movements',
@@ -89,7 +93,8 @@ export interface GuideSetting {
 
 /** Where a step is done: in its module, on the collaboration platform, or nowhere that this member can go. */
 export function placeOf({ target }: OnboardingStep, { availableMenuKeys, todoSource }: GuideSetting): 'module' | 'platform' | 'closed' {
-  if ((target === 'warehouses' && todoSource?.enabled) || (target === 'movements' && dataSourceSupplies(todoSource, target))) return 'platform';
+  if ((target === 'warehouses' && todoSource?.enabled) || (target === 'movements' && dataSourceSupplies(todoSource, target)))
+    return 'platform';
   return availableMenuKeys.includes(target) ? 'module' : 'closed';
 }
 
@@ -108,7 +113,9 @@ export async function checkOnboardingTasks({ availableMenuKeys, todoSource }: Gu
   const records = (resource: 'groups' | 'items', query = {}) =>
     supplied(resource) ? api.listDataSourceRecords(resource, first) : api.listSupplyChainRecords(resource, { ...first, ...query });
   const brands = () =>
-    supplied('brands') ? api.listDataSourceRecords('brands', first) : enterpriseApi.listBrands().then(({ brands }) => ({ total: brands.length }));
+    supplied('brands')
+      ? api.listDataSourceRecords('brands', first)
+      : enterpriseApi.listBrands().then(({ brands }) => ({ total: brands.length }));
   const movements = supplied('movements') ? api.listDataSourceMovements : api.listStockMovementDocuments;
   const balances = supplied('inventory') ? api.queryDataSourceInventoryBalances : api.queryInventoryBalances;
 

@@ -1,7 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import { useLatest } from '../../../kit';
 import { storedTexts } from '../storedTexts';
-import { checkOnboardingTasks, type GuideSetting, type OnboardingStep, supplyChainOnboardingSteps as steps, type TaskCheck } from './onboardingSteps';
+import {
+  checkOnboardingTasks,
+  type GuideSetting,
+  type OnboardingStep,
+  supplyChainOnboardingSteps as steps,
+  type TaskCheck,
+} from './onboardingSteps';
 
 /** The state of the guide: what is done, which step is followed, and the replay of a finished guide. */
 export function useOnboarding(setting: GuideSetting, onNavigate: (key: string) => void) {

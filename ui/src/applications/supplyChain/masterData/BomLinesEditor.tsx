@@ -57,7 +57,12 @@ export function BomLinesEditor(props: { form: FormStore<MasterValues> }) {
       </FieldGroup>
       <BomCostSummary lines={lines.map(costOf)} outputQty={outputQty} />
       {missing && (
-        <ComponentDialog name={missing.name} itemGroupId={parentGroupId} onCreated={part => change(missing.lineKey, part)} onClose={() => setMissing(undefined)} />
+        <ComponentDialog
+          name={missing.name}
+          itemGroupId={parentGroupId}
+          onCreated={part => change(missing.lineKey, part)}
+          onClose={() => setMissing(undefined)}
+        />
       )}
     </>
   );
@@ -98,7 +103,10 @@ function LineCard({ line, number, onChange, onRemove, onCreate }: CardProps) {
           label="单价"
           value={line.unitPrice}
           onChange={({ target }) => mayBecomePrice(target.value) && onChange({ unitPrice: target.value })}
-          slotProps={{ input: { startAdornment: <InputAdornment position="start">¥</InputAdornment> }, htmlInput: { inputMode: 'decimal' } }}
+          slotProps={{
+            input: { startAdornment: <InputAdornment position="start">¥</InputAdornment> },
+            htmlInput: { inputMode: 'decimal' },
+          }}
         />
       </Box>
       {line.component && (
@@ -147,7 +155,9 @@ function ComponentDialog(props: { name: string; itemGroupId: string; onCreated(p
       columns={2}
       start={{ itemType: 'RAW_MATERIAL', baseUnit: '件', shelfLifeDays: '', referenceCost: '0' }}
       fields={componentFields}
-      problemsOf={form => [!(/^\d*$/.test(form.shelfLifeDays.trim()) && isBomPrice(form.referenceCost)) && ['', '保质期需为非负整数，单价需为非负数']]}
+      problemsOf={form => [
+        !(/^\d*$/.test(form.shelfLifeDays.trim()) && isBomPrice(form.referenceCost)) && ['', '保质期需为非负整数，单价需为非负数'],
+      ]}
       onSubmit={save.run}
       onClose={props.onClose}
     />

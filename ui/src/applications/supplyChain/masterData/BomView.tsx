@@ -7,7 +7,8 @@ import { computeBomLineCost } from './bomForm';
 import { formatMasterDataCell } from './masterDataCells';
 import { bomTypes, masterDataStatusLabel } from './masterDataResources';
 
-const costOf = (line: BomLine) => computeBomLineCost({ requiredQty: line.requiredQty, referenceCost: line.unitPrice ?? line.componentReferenceCost });
+const costOf = (line: BomLine) =>
+  computeBomLineCost({ requiredQty: line.requiredQty, referenceCost: line.unitPrice ?? line.componentReferenceCost });
 
 const columns: Column<BomLine>[] = [
   {

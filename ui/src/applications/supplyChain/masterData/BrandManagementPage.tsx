@@ -38,7 +38,8 @@ export function BrandManagementPage({ embedded = false }: { embedded?: boolean }
     () => loadBrands(fromSource),
     { keyword: '', status: '', fromSource },
     {
-      local: (brand, { keyword, status }) => (!status || status === statusOf(brand)) && brand.name.toLowerCase().includes(keyword.toLowerCase()),
+      local: (brand, { keyword, status }) =>
+        (!status || status === statusOf(brand)) && brand.name.toLowerCase().includes(keyword.toLowerCase()),
       failure: 'notice',
       failureText: '品牌加载失败',
     },
@@ -58,7 +59,11 @@ export function BrandManagementPage({ embedded = false }: { embedded?: boolean }
   };
   const emptyHint = fromSource
     ? { description: '当前读取栖梧协作平台数据源，请在企业数据源配置中选择品牌后刷新' }
-    : { description: '先建品牌，商品和编码才能挂到对应品牌下；只做一个品牌的，建一个就够了', actionLabel: '新建品牌', onAction: () => edit('new') };
+    : {
+        description: '先建品牌，商品和编码才能挂到对应品牌下；只做一个品牌的，建一个就够了',
+        actionLabel: '新建品牌',
+        onAction: () => edit('new'),
+      };
   const { keyword, status } = ledger.filters;
   const content = (
     <>
@@ -72,7 +77,12 @@ export function BrandManagementPage({ embedded = false }: { embedded?: boolean }
         empty={{ title: '还没有品牌', ...emptyHint }}
         toolbar={
           <>
-            <ChoiceFilter label="状态" value={status} options={withEmpty('全部状态', statusChoices)} onChange={status => ledger.filter({ status })} />
+            <ChoiceFilter
+              label="状态"
+              value={status}
+              options={withEmpty('全部状态', statusChoices)}
+              onChange={status => ledger.filter({ status })}
+            />
             <SearchField value={keyword} onSearch={keyword => ledger.filter({ keyword })} placeholder="搜索品牌名称" buttonText="查询" />
             {!fromSource && (
               <Button variant="contained" onClick={() => edit('new')} sx={{ ml: 'auto' }}>
@@ -89,7 +99,9 @@ export function BrandManagementPage({ embedded = false }: { embedded?: boolean }
   return (
     <ModulePage
       title="品牌管理"
-      description={fromSource ? '实时读取栖梧协作平台数据源，只读展示。' : '与平台品牌库共用一套数据；品牌 Logo 将用于商品分组和编码筛选展示。'}
+      description={
+        fromSource ? '实时读取栖梧协作平台数据源，只读展示。' : '与平台品牌库共用一套数据；品牌 Logo 将用于商品分组和编码筛选展示。'
+      }
     >
       {content}
     </ModulePage>
@@ -105,7 +117,14 @@ const toForm = (brand?: SupplyChainBrand) => ({
 type BrandForm = ReturnType<typeof toForm>;
 
 const fields: FieldDefinition<BrandForm>[] = [
-  { key: 'logo', label: '品牌 Logo', type: 'images', most: 1, category: 'supply-chain-brands', hint: '建议使用 1:1 透明底 Logo，上传后同时用于平台品牌库' },
+  {
+    key: 'logo',
+    label: '品牌 Logo',
+    type: 'images',
+    most: 1,
+    category: 'supply-chain-brands',
+    hint: '建议使用 1:1 透明底 Logo，上传后同时用于平台品牌库',
+  },
   { key: 'name', label: '品牌名称', required: '请输入品牌名称' },
   { key: 'sortOrder', label: '排序值', type: 'number' },
   { key: 'status', label: '状态', type: 'select', options: statusChoices },
@@ -134,7 +153,12 @@ function BrandDrawer({ brand, onClose }: { brand?: SupplyChainBrand; onClose(): 
       start={toForm(brand)}
       fields={fields}
       ready={form => form.name.trim() !== ''}
-      askBeforeDiscard={{ title: '放弃未保存的修改？', message: '当前品牌修改尚未保存，关闭后修改会丢失。', confirmText: '放弃修改', danger: true }}
+      askBeforeDiscard={{
+        title: '放弃未保存的修改？',
+        message: '当前品牌修改尚未保存，关闭后修改会丢失。',
+        confirmText: '放弃修改',
+        danger: true,
+      }}
       ctrlEnter
       onSubmit={save.run}
       onClose={onClose}

@@ -38,7 +38,9 @@ export function MasterDataDrawer({ resource, record, references, onClose }: Prop
   const toShown = (field: MasterDataField, values: MasterValues): FieldDefinition<MasterValues> => ({
     ...field,
     options: field.options && withEmpty('不选择', field.options),
-    control: field.reference && (props => <ReferenceSelect {...props} kind={field.reference!} brandId={textOf(values.brandId)} references={references} />),
+    control:
+      field.reference &&
+      (props => <ReferenceSelect {...props} kind={field.reference!} brandId={textOf(values.brandId)} references={references} />),
     ...(field.key === 'itemCode' && !record && newItemCodeLook(values, references.options)),
   });
 
@@ -50,7 +52,12 @@ export function MasterDataDrawer({ resource, record, references, onClose }: Prop
       start={toMasterForm(resource, record)}
       fields={rules}
       problemsOf={values => [resource === 'boms' && !(values.lines as BomFormLine[]).every(isCompleteBomLine) && ['', bomLineProblem]]}
-      askBeforeDiscard={{ title: '放弃未保存的修改？', message: '当前修改尚未保存，关闭后修改会丢失。', confirmText: '放弃修改', danger: true }}
+      askBeforeDiscard={{
+        title: '放弃未保存的修改？',
+        message: '当前修改尚未保存，关闭后修改会丢失。',
+        confirmText: '放弃修改',
+        danger: true,
+      }}
       ctrlEnter
       onSubmit={save.run}
       onClose={onClose}
@@ -90,7 +97,10 @@ function ReferenceSelect({
     kind === 'brands'
       ? brands.filter(brand => brand.isActive || brand.id === value).map(({ id, name }) => ({ value: id, label: name }))
       : groups
-          .filter(group => group.id === value || (group.status === 'ACTIVE' && group.objectType === 'ITEM' && (!brandId || group.brandId === brandId)))
+          .filter(
+            group =>
+              group.id === value || (group.status === 'ACTIVE' && group.objectType === 'ITEM' && (!brandId || group.brandId === brandId)),
+          )
           .map(({ id, groupName }) => ({ value: id, label: groupDisplayName(groupName) }));
 
   async function create(name: string) {
@@ -108,7 +118,11 @@ function ReferenceSelect({
       options={field.required ? choices : withEmpty('不选择', choices)}
       onCreate={name => create(name).catch(failingWith('新建失败'))}
       contentOf={({ value, label }) =>
-        kind === 'brands' && value ? <Identity initial size={24} label={label} src={brands.find(brand => brand.id === value)?.logoUrl} /> : label
+        kind === 'brands' && value ? (
+          <Identity initial size={24} label={label} src={brands.find(brand => brand.id === value)?.logoUrl} />
+        ) : (
+          label
+        )
       }
     />
   );

@@ -10,7 +10,18 @@ import {
   type SupplyChainOptions,
   supplyChainApi,
 } from '../../../api/supplyChain';
-import { Button, ChoiceFilter, type Command, DataTable, type Ledger, ModulePage, SearchField, ToneChip, useLedger, useSave } from '../../../kit';
+import {
+  Button,
+  ChoiceFilter,
+  type Command,
+  DataTable,
+  type Ledger,
+  ModulePage,
+  SearchField,
+  ToneChip,
+  useLedger,
+  useSave,
+} from '../../../kit';
 import { useSupplyChainDataSource } from '../dataSource';
 import { Identity, TwoLines } from '../pieces/MasterDataThumbnail';
 import { supplyData, useOpened, useSupplyOptions, withEmpty } from '../pieces/supplyData';
@@ -32,7 +43,10 @@ export function MasterDataEditor({ resource }: { resource: MasterResource }) {
   const { title, description, create, columns, empty } = masterDataResources[resource];
   const fromSource = useSupplyChainDataSource(resource);
   const references = useSupplyOptions(fromSource);
-  const ledger = useLedger(supplyData, query => listRecords(resource, fromSource, query), noFilters, { failure: 'notice', failureText: '加载失败' });
+  const ledger = useLedger(supplyData, query => listRecords(resource, fromSource, query), noFilters, {
+    failure: 'notice',
+    failureText: '加载失败',
+  });
 
   const read = (id: string) =>
     resource === 'boms' ? supplyChainApi.getSupplyChainRecordDetail(resource, id) : supplyChainApi.getSupplyChainRecord(resource, id);
@@ -68,7 +82,7 @@ export function MasterDataEditor({ resource }: { resource: MasterResource }) {
         )
       }
     >
-      <DataTable
+      <DataTable<MasterRecord>
         dense
         align="left"
         label={title}
@@ -88,7 +102,9 @@ export function MasterDataEditor({ resource }: { resource: MasterResource }) {
         />
       )}
       {creating && <MasterDataDrawer resource={resource} references={references} onClose={() => setCreating(false)} />}
-      {edited.value && <MasterDataDrawer key={edited.value.id} resource={resource} record={edited.value} references={references} onClose={edited.close} />}
+      {edited.value && (
+        <MasterDataDrawer key={edited.value.id} resource={resource} record={edited.value} references={references} onClose={edited.close} />
+      )}
     </ModulePage>
   );
 }
@@ -97,7 +113,8 @@ function cellOf(row: MasterRecord, key: string, references: SupplyChainOptions):
   if (key === 'status') return <ToneChip label={masterDataStatusLabel(row.status)} tone={masterDataStatuses.tone(row.status)} />;
   if (key === 'itemIdentity' && 'itemName' in row)
     return <Identity label={row.itemName} code={row.itemCode} src={itemCoverImage(row, references.groups)} />;
-  if (key === 'groupIdentity' && 'groupName' in row) return <Identity label={groupDisplayName(row.groupName)} code={row.groupCode} src={row.imageUrl} />;
+  if (key === 'groupIdentity' && 'groupName' in row)
+    return <Identity label={groupDisplayName(row.groupName)} code={row.groupCode} src={row.imageUrl} />;
   if (key === 'bomIdentity' && 'bomName' in row)
     return (
       <TwoLines below={row.bomNo} code>
@@ -120,14 +137,27 @@ function Filters({ resource, ledger: { filters, filter } }: { resource: MasterRe
   }
   async function findGroups(keyword: string) {
     const { items } = await listRecords('groups', fromSource, { keyword, brandId: filters.brandId, pageSize: 50 });
-    return items.filter(row => 'groupName' in row).map(({ id, groupName, imageUrl }) => ({ id, label: groupDisplayName(groupName), imageUrl }));
+    return items
+      .filter(row => 'groupName' in row)
+      .map(({ id, groupName, imageUrl }) => ({ id, label: groupDisplayName(groupName), imageUrl }));
   }
 
   return (
     <>
-      <SearchField width={200} value={filters.keyword} onSearch={keyword => filter({ keyword })} placeholder="搜索名称或编码" buttonText="查询" />
+      <SearchField
+        width={200}
+        value={filters.keyword}
+        onSearch={keyword => filter({ keyword })}
+        placeholder="搜索名称或编码"
+        buttonText="查询"
+      />
       {(resource === 'items' || resource === 'groups') && (
-        <AsyncFilterSelect allLabel="全部品牌" value={filters.brandId} fetchOptions={findBrands} onChange={brandId => filter({ brandId, itemGroupId: '' })} />
+        <AsyncFilterSelect
+          allLabel="全部品牌"
+          value={filters.brandId}
+          fetchOptions={findBrands}
+          onChange={brandId => filter({ brandId, itemGroupId: '' })}
+        />
       )}
       {resource === 'items' && (
         <AsyncFilterSelect
@@ -138,7 +168,13 @@ function Filters({ resource, ledger: { filters, filter } }: { resource: MasterRe
           onChange={itemGroupId => filter({ itemGroupId })}
         />
       )}
-      <ChoiceFilter label="状态" width={110} value={filters.status} options={withEmpty('全部状态', statusChoices)} onChange={status => filter({ status })} />
+      <ChoiceFilter
+        label="状态"
+        width={110}
+        value={filters.status}
+        options={withEmpty('全部状态', statusChoices)}
+        onChange={status => filter({ status })}
+      />
     </>
   );
 }

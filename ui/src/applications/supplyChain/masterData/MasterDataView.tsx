@@ -42,7 +42,9 @@ function Sections({ resource, record, references }: Props) {
   return [...new Set(fields.map(field => field.section))].map(section => (
     <FieldGroup key={section} title={section}>
       <DetailGrid
-        values={fields.filter(field => field.section === section).map(field => [field.label, shown(field), field.type === 'long' || field.type === 'images'])}
+        values={fields
+          .filter(field => field.section === section)
+          .map(field => [field.label, shown(field), field.type === 'long' || field.type === 'images'])}
       />
     </FieldGroup>
   ));

@@ -17,14 +17,18 @@ export const bomPriceText = (price: DecimalInput): string => Number(round(greate
 export const isBomPrice = (text: string): boolean => /^\d+(\.\d{0,4})?$/.test(text);
 /** Whether a text may stand in a price box while it is typed. */
 export const mayBecomePrice = (text: string): boolean => /^\d*(\.\d{0,4})?$/.test(text);
-export const isCompleteBomLine = (line: BomFormLine): boolean => !!line.component && isPositive(line.requiredQty) && isBomPrice(line.unitPrice);
+export const isCompleteBomLine = (line: BomFormLine): boolean =>
+  !!line.component && isPositive(line.requiredQty) && isBomPrice(line.unitPrice);
 export const componentLabel = (item: { itemCode: string; itemName: string }): string => `${item.itemCode} · ${item.itemName}`;
 
 export function toBomFormLines(version: BomVersion | undefined): BomFormLine[] {
   if (!version?.lines.length) return [blankBomLine()];
   return version.lines.map(line => ({
     key: line.id,
-    component: { value: line.componentItemId, label: componentLabel({ itemCode: line.componentItemCode, itemName: line.componentItemName }) },
+    component: {
+      value: line.componentItemId,
+      label: componentLabel({ itemCode: line.componentItemCode, itemName: line.componentItemName }),
+    },
     requiredQty: Number(line.requiredQty),
     unitPrice: bomPriceText(line.unitPrice ?? line.componentReferenceCost),
   }));

@@ -6,7 +6,8 @@ import { type MasterValues, masterDataResources } from './masterDataResources';
 
 export const textOf = (value: unknown): string => String(value ?? '').trim();
 
-const pick = (from: object | undefined, ...keys: string[]): MasterValues => Object.fromEntries(keys.map(key => [key, Reflect.get(from ?? {}, key) ?? '']));
+const pick = (from: object | undefined, ...keys: string[]): MasterValues =>
+  Object.fromEntries(keys.map(key => [key, Reflect.get(from ?? {}, key) ?? '']));
 const contactKeys = ['contactName', 'phone'];
 const accountKeys = ['accountName', 'bankName', 'bankAccount', 'bankBranch'];
 
@@ -17,8 +18,10 @@ export function toMasterForm(resource: MasterResource, record?: MasterRecord): M
 
 function shownParts(record: MasterRecord): MasterValues {
   if ('supplierName' in record) return { ...pick(record.contacts?.[0], ...contactKeys), ...pick(record.bankAccounts?.[0], ...accountKeys) };
-  if ('customerName' in record) return { ...pick(record.contacts?.[0], ...contactKeys), ...pick(record.addresses?.[0], 'addressName', 'address') };
-  if ('warehouseName' in record) return { ...pick(record.zones?.[0], 'zoneCode', 'zoneName'), ...pick(record.locations?.[0], 'locationCode', 'locationName') };
+  if ('customerName' in record)
+    return { ...pick(record.contacts?.[0], ...contactKeys), ...pick(record.addresses?.[0], 'addressName', 'address') };
+  if ('warehouseName' in record)
+    return { ...pick(record.zones?.[0], 'zoneCode', 'zoneName'), ...pick(record.locations?.[0], 'locationCode', 'locationName') };
   if ('groupName' in record) return { ...record.codeRule, imageUrls: record.imageUrl ? [record.imageUrl] : [] };
   if ('itemName' in record) {
     const [conversion] = record.unitConversions ?? [];
@@ -40,7 +43,10 @@ const contactsOf = (values: MasterValues) => withFirst(values.contacts, !!values
 const sentParts: Record<MasterResource, (values: MasterValues) => MasterValues> = {
   suppliers: values => ({
     contacts: contactsOf(values),
-    bankAccounts: withFirst(values.bankAccounts, !!(values.accountName || values.bankName || values.bankAccount) && pick(values, ...accountKeys)),
+    bankAccounts: withFirst(
+      values.bankAccounts,
+      !!(values.accountName || values.bankName || values.bankAccount) && pick(values, ...accountKeys),
+    ),
   }),
   customers: values => ({
     contacts: contactsOf(values),
@@ -48,16 +54,25 @@ const sentParts: Record<MasterResource, (values: MasterValues) => MasterValues> 
   }),
   warehouses: ({ zones, zoneCode, zoneName, locations, locationCode, locationName }) => ({
     zones: withFirst(zones, !!zoneCode && { zoneCode, zoneName: zoneName || zoneCode }, { zoneType: 'NORMAL' }),
-    locations: withFirst(locations, !!locationCode && { locationCode, locationName: locationName || locationCode, zoneCode: zoneCode || '' }, {}),
+    locations: withFirst(
+      locations,
+      !!locationCode && { locationCode, locationName: locationName || locationCode, zoneCode: zoneCode || '' },
+      {},
+    ),
   }),
   groups: ({ imageUrls }) => ({ imageUrl: (imageUrls as string[] | undefined)?.[0] ?? '' }),
   items: ({ manualCode, itemCode, unitConversions, alternateUnit, baseUnit, conversionRate, shelfLifeDays }) => ({
     // A code that the user has not typed is only a preview: the server makes it.
     itemCode: manualCode ? itemCode : '',
-    unitConversions: withFirst(unitConversions, !!alternateUnit && { fromUnit: alternateUnit, toUnit: baseUnit, conversionRate }, { isDefaultPurchase: true }),
+    unitConversions: withFirst(unitConversions, !!alternateUnit && { fromUnit: alternateUnit, toUnit: baseUnit, conversionRate }, {
+      isDefaultPurchase: true,
+    }),
     ...(Number(shelfLifeDays) > 0 && { manageBatch: true, manageExpiry: true }),
   }),
   boms: () => ({ lines: undefined, versions: undefined }),
 };
 
-export const toMasterPayload = (resource: MasterResource, values: MasterValues): MasterValues => ({ ...values, ...sentParts[resource](values) });
+export const toMasterPayload = (resource: MasterResource, values: MasterValues): MasterValues => ({
+  ...values,
+  ...sentParts[resource](values),
+});

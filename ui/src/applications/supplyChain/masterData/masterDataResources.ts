@@ -59,10 +59,16 @@ export const bomTypes = codeTable({
   DISASSEMBLY: ['拆解BOM'],
 });
 
-const under = (section: string, ...fields: Omit<MasterDataField, 'section'>[]): MasterDataField[] => fields.map(field => ({ ...field, section }));
+const under = (section: string, ...fields: Omit<MasterDataField, 'section'>[]): MasterDataField[] =>
+  fields.map(field => ({ ...field, section }));
 const remark = under('补充说明', { key: 'remark', label: '备注', type: 'long' });
 const contact = (addressLabel: string) =>
-  under('联系方式', { key: 'contactName', label: '默认联系人' }, { key: 'phone', label: '联系电话' }, { key: 'address', label: addressLabel, type: 'long' });
+  under(
+    '联系方式',
+    { key: 'contactName', label: '默认联系人' },
+    { key: 'phone', label: '联系电话' },
+    { key: 'address', label: addressLabel, type: 'long' },
+  );
 const status: [string, string, number] = ['status', '状态', 90];
 const hasPrefix = (values: MasterValues) => !!String(values.prefix ?? '').trim();
 
@@ -145,7 +151,11 @@ const groups: MasterDataResource = {
   columns: [['groupIdentity', '商品分组', 300], ['brandId', '所属品牌', 180], status],
   defaults: { objectType: 'ITEM', sortOrder: 0, status: 'ACTIVE' },
   fields: [
-    ...under('基本信息', { key: 'brandId', label: '所属品牌', reference: 'brands' }, { key: 'groupName', label: '商品分组名称', required: true }),
+    ...under(
+      '基本信息',
+      { key: 'brandId', label: '所属品牌', reference: 'brands' },
+      { key: 'groupName', label: '商品分组名称', required: true },
+    ),
     ...under('图片', {
       key: 'imageUrls',
       label: '商品分组图片',
@@ -170,7 +180,11 @@ const items: MasterDataResource = {
   description: '按单品、组合和物料分类维护编码，编码由品牌、商品分组和商品名称自动生成。',
   create: '创建编码',
   codeHint: '商品编码根据品牌、商品分组和商品名称自动生成，可手工调整',
-  empty: { title: '还没有商品编码', description: '编码就是货架上一个具体的规格。建好之后，记出入库就能直接选它了', actionLabel: '新建编码' },
+  empty: {
+    title: '还没有商品编码',
+    description: '编码就是货架上一个具体的规格。建好之后，记出入库就能直接选它了',
+    actionLabel: '新建编码',
+  },
   columns: [
     ['itemIdentity', '商品 / 物料', 300],
     ['itemType', '类型', 140],
@@ -195,13 +209,26 @@ const items: MasterDataResource = {
     ...under(
       '基本信息',
       { key: 'brandId', label: '品牌', reference: 'brands', hint: '请选择或搜索品牌；选择后商品分组仅展示该品牌下的选项' },
-      { key: 'itemGroupId', label: '商品分组', reference: 'groups', required: true, hint: '请选择或搜索商品分组；未选择品牌时可查看全部商品分组' },
+      {
+        key: 'itemGroupId',
+        label: '商品分组',
+        reference: 'groups',
+        required: true,
+        hint: '请选择或搜索商品分组；未选择品牌时可查看全部商品分组',
+      },
       { key: 'itemName', label: '商品名称', required: true },
       { key: 'itemCode', label: '商品编码', hint: '根据品牌、商品分组和商品名称自动生成，也可手工调整' },
       { key: 'itemType', label: '编码类型', type: 'select', options: itemTypes.options },
       { key: 'baseUnit', label: '单位', required: true, hint: '用于库存数量和出入库明细展示，例如件、箱、袋' },
     ),
-    ...under('商品图片', { key: 'imageUrls', label: '商品图片', type: 'images', most: 6, category: 'supply-chain-items', hint: '最多6张，第一张作为列表主图' }),
+    ...under('商品图片', {
+      key: 'imageUrls',
+      label: '商品图片',
+      type: 'images',
+      most: 6,
+      category: 'supply-chain-items',
+      hint: '最多6张，第一张作为列表主图',
+    }),
     ...under(
       '效期与单价',
       { key: 'shelfLifeDays', label: '保质期天数', type: 'number' },
@@ -216,7 +243,11 @@ const boms: MasterDataResource = {
   description: '维护生产、成品和组合商品的 BOM，按当前配方计算参考成本。',
   create: '新建BOM',
   codeHint: 'BOM 编号由系统自动生成',
-  empty: { title: '还没有商品BOM', description: '组合装、礼盒这类由多个编码拼成的商品，在这里写清 BOM，出入库会自动带出子项', actionLabel: '新建BOM' },
+  empty: {
+    title: '还没有商品BOM',
+    description: '组合装、礼盒这类由多个编码拼成的商品，在这里写清 BOM，出入库会自动带出子项',
+    actionLabel: '新建BOM',
+  },
   columns: [
     ['bomIdentity', 'BOM名称', 260],
     ['parentGroupId', '商品分组', 240],

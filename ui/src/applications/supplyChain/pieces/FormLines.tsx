@@ -33,7 +33,10 @@ export function FormLines<Form extends { lines: Keyed<object>[] }>({
   return (
     <Box sx={{ display: 'grid', gap: 2, pt: 1 }}>
       {lines.map((line, index) => (
-        <Box key={line.key} sx={{ display: 'grid', gridTemplateColumns: { xs: '1fr 1fr', sm: `${columns} auto` }, gap: 1, alignItems: 'end' }}>
+        <Box
+          key={line.key}
+          sx={{ display: 'grid', gridTemplateColumns: { xs: '1fr 1fr', sm: `${columns} auto` }, gap: 1, alignItems: 'end' }}
+        >
           {children(line, part => change(line.key, part), index + 1)}
           <Tooltip title="删除明细">
             <span>

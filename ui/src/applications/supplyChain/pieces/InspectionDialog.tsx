@@ -29,11 +29,18 @@ interface Props {
 export function InspectionDialog({ inspection: { id, subject, heldQty, returnable }, success, failure, onClose }: Props) {
   const decide = useSave(
     supplyData,
-    (form: Form) => supplyChainApi.decideQualityInspection(id, { ...form, unqualifiedQty: form.decision === 'RELEASE' ? 0 : form.unqualifiedQty }),
+    (form: Form) =>
+      supplyChainApi.decideQualityInspection(id, { ...form, unqualifiedQty: form.decision === 'RELEASE' ? 0 : form.unqualifiedQty }),
     { success: (_, form) => success(form.decision), failure },
   );
   const fields: FieldDefinition<Form>[] = [
-    { key: 'decision', label: '检验结论', type: 'select', required: true, options: decisions.filter(({ value }) => returnable || value !== 'RETURN') },
+    {
+      key: 'decision',
+      label: '检验结论',
+      type: 'select',
+      required: true,
+      options: decisions.filter(({ value }) => returnable || value !== 'RETURN'),
+    },
     {
       key: 'unqualifiedQty',
       label: '不合格数量',
@@ -53,7 +60,10 @@ export function InspectionDialog({ inspection: { id, subject, heldQty, returnabl
       fields={fields}
       problemsOf={({ decision, unqualifiedQty }) => [
         decision !== 'RELEASE' &&
-          (!isPositive(unqualifiedQty) || exceeds(unqualifiedQty, heldQty)) && ['unqualifiedQty', `不合格数量需大于 0 且不超过 ${quantityText(heldQty)}`],
+          (!isPositive(unqualifiedQty) || exceeds(unqualifiedQty, heldQty)) && [
+            'unqualifiedQty',
+            `不合格数量需大于 0 且不超过 ${quantityText(heldQty)}`,
+          ],
       ]}
       submitText="确认"
       onSubmit={decide.run}

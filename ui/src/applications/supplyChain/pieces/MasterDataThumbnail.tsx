@@ -31,7 +31,15 @@ export function MasterDataThumbnail({ src, label, size = 44, initial = false }: 
       }}
     >
       {src && src !== broken ? (
-        <img src={src} alt={label} loading="lazy" width={size} height={size} style={{ objectFit: 'cover' }} onError={() => setBroken(src)} />
+        <img
+          src={src}
+          alt={label}
+          loading="lazy"
+          width={size}
+          height={size}
+          style={{ objectFit: 'cover' }}
+          onError={() => setBroken(src)}
+        />
       ) : (
         standIn
       )}
@@ -49,7 +57,13 @@ export function TwoLines({ children, below, code = false }: { children: ReactNod
       {below && (
         <Box
           component="span"
-          sx={{ display: 'block', fontSize: fontSizes.caption, color: uiColors.subtle, fontFamily: code ? 'monospace' : undefined, ...oneLine }}
+          sx={{
+            display: 'block',
+            fontSize: fontSizes.caption,
+            color: uiColors.subtle,
+            fontFamily: code ? 'monospace' : undefined,
+            ...oneLine,
+          }}
         >
           {below}
         </Box>
@@ -61,7 +75,11 @@ export function TwoLines({ children, below, code = false }: { children: ReactNod
 /** A record by its picture and its name, with its code below. */
 export function Identity({ code, ...picture }: Picture & { code?: string }) {
   return (
-    <Box component="span" title={picture.label} sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0, maxWidth: 320, textAlign: 'left' }}>
+    <Box
+      component="span"
+      title={picture.label}
+      sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0, maxWidth: 320, textAlign: 'left' }}
+    >
       <MasterDataThumbnail {...picture} />
       <TwoLines below={code} code>
         {picture.label || '-'}

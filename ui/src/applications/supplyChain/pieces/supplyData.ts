@@ -46,7 +46,10 @@ export function useSupplyOptions(fromSource = false) {
   };
 }
 
-export const warehouseChoice = (warehouse: Warehouse): Choice => ({ value: warehouse.id, label: warehouse.warehouseName || warehouse.warehouseCode });
+export const warehouseChoice = (warehouse: Warehouse): Choice => ({
+  value: warehouse.id,
+  label: warehouse.warehouseName || warehouse.warehouseCode,
+});
 
 /** The choices after one that stands for all of them, or for none. */
 export const withEmpty = (label: string, choices: readonly Choice[]): Choice[] => [{ value: '', label }, ...choices];

@@ -64,7 +64,12 @@ export function Summary<Figures>({
   );
 }
 
-export function WorkbenchTabs<Key extends string>(props: { label: string; tabs: Record<Key, string>; value: Key; onChange(key: Key): void }) {
+export function WorkbenchTabs<Key extends string>(props: {
+  label: string;
+  tabs: Record<NoInfer<Key>, string>;
+  value: Key;
+  onChange(key: NoInfer<Key>): void;
+}) {
   return (
     <PersonnelTabs aria-label={props.label} value={props.value} onChange={(_, key) => props.onChange(key)} style={{ my: 2 }}>
       {Object.entries<string>(props.tabs).map(([key, label]) => (
@@ -114,7 +119,12 @@ export function WorkbenchList<Row>({ load, empty, failureText, pageSize, statuse
         statuses && (
           <>
             {search && <SearchField value={keyword} onSearch={search.onChange} placeholder={search.placeholder} apply={search.apply} />}
-            <ChoiceFilter label="状态" value={status} options={withEmpty('全部状态', statuses)} onChange={status => ledger.filter({ status })} />
+            <ChoiceFilter
+              label="状态"
+              value={status}
+              options={withEmpty('全部状态', statuses)}
+              onChange={status => ledger.filter({ status })}
+            />
           </>
         )
       }

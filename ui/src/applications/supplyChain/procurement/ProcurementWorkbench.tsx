@@ -125,7 +125,9 @@ function Inspections() {
         load={({ status, page, pageSize }) => supplyChainApi.listQualityInspections({ result: status, page, pageSize })}
         columns={inspectionColumns}
         statuses={resultChoices}
-        commands={row => [{ label: row.result === 'PENDING' ? '检验' : '处理隔离品', hidden: !isPositive(row.heldQty), onClick: () => decide(row) }]}
+        commands={row => [
+          { label: row.result === 'PENDING' ? '检验' : '处理隔离品', hidden: !isPositive(row.heldQty), onClick: () => decide(row) },
+        ]}
         empty={{ title: '还没有质检单', description: '收货时勾选“需要质检”，这批货会先等在这里，合格后才能使用' }}
       />
       {deciding && (

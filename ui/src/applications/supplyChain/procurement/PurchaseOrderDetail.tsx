@@ -36,8 +36,19 @@ const receiptColumns = fieldColumns<StoredPurchaseReceipt>({
   totalQty: '数量',
   inventoryDocumentNo: '入库单',
 });
-const planColumns = fieldColumns<PaymentPlan>({ planName: '名称', dueDate: '计划付款日期', plannedAmount: '计划金额', paidAmount: '已付金额' });
-const paymentColumns = fieldColumns<PaymentRecord>({ paymentNo: '付款单', paymentDate: '付款日期', paymentMethod: '付款方式', amount: '金额', remark: '备注' });
+const planColumns = fieldColumns<PaymentPlan>({
+  planName: '名称',
+  dueDate: '计划付款日期',
+  plannedAmount: '计划金额',
+  paidAmount: '已付金额',
+});
+const paymentColumns = fieldColumns<PaymentRecord>({
+  paymentNo: '付款单',
+  paymentDate: '付款日期',
+  paymentMethod: '付款方式',
+  amount: '金额',
+  remark: '备注',
+});
 
 const dialogs = { receive: ReceiptDialog, 'payment-plan': PaymentPlanDialog, payment: PaymentDialog };
 
@@ -49,7 +60,10 @@ export function PurchaseOrderDetail({ order, onClose }: { order: PurchaseOrder; 
     failure: '操作失败',
   });
   const askClosing = () =>
-    askText({ title: '关闭采购订单', message: `关闭“${order.purchaseOrderNo}”后，未到货的部分不再收货。`, label: '关闭原因', required: false }, close.run);
+    askText(
+      { title: '关闭采购订单', message: `关闭“${order.purchaseOrderNo}”后，未到货的部分不再收货。`, label: '关闭原因', required: false },
+      close.run,
+    );
 
   const { status } = order;
   const ended = status === 'CLOSED' || status === 'VOIDED';

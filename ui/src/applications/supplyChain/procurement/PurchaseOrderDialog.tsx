@@ -1,6 +1,15 @@
 import { isPositive } from '../../../../../common/decimal';
 import { supplyChainApi } from '../../../api/supplyChain';
-import { BeijingDateTimePicker, DefinedFields, type FieldDefinition, FieldGroup, FormDialog, NumberField, type Problems, useSave } from '../../../kit';
+import {
+  BeijingDateTimePicker,
+  DefinedFields,
+  type FieldDefinition,
+  FieldGroup,
+  FormDialog,
+  NumberField,
+  type Problems,
+  useSave,
+} from '../../../kit';
 import { today } from '../pieces/cellTexts';
 import { FormLines, type Keyed, keyed } from '../pieces/FormLines';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
@@ -25,7 +34,14 @@ interface Form {
 }
 
 const newPurchaseOrderLine = () => keyed<Line>({ orderedQty: 1, unitPrice: 0, taxRate: 0, requiredDate: '' });
-const newForm = (): Form => ({ supplier: undefined, warehouse: undefined, orderDate: today(), expectedDate: '', remark: '', lines: [newPurchaseOrderLine()] });
+const newForm = (): Form => ({
+  supplier: undefined,
+  warehouse: undefined,
+  orderDate: today(),
+  expectedDate: '',
+  remark: '',
+  lines: [newPurchaseOrderLine()],
+});
 
 const fields: FieldDefinition<Form>[] = [
   { key: 'supplier', label: '供应商', required: true, control: field => <RecordSelect {...field} resource="suppliers" creates /> },
@@ -55,7 +71,15 @@ export function PurchaseOrderDialog({ onCreated, onClose }: { onCreated(id: stri
     { success: '采购订单草稿创建成功', failure: '采购订单创建失败' },
   );
   return (
-    <FormDialog title="新建采购订单" width="large" start={newForm()} problemsOf={problemsOf} submitText="保存草稿" onSubmit={save.run} onClose={onClose}>
+    <FormDialog
+      title="新建采购订单"
+      width="large"
+      start={newForm()}
+      problemsOf={problemsOf}
+      submitText="保存草稿"
+      onSubmit={save.run}
+      onClose={onClose}
+    >
       {form => (
         <Blocks>
           <DefinedFields form={form} fields={fields} columns={2} />
@@ -74,7 +98,13 @@ export function PurchaseOrderDialog({ onCreated, onClose }: { onCreated(id: stri
                   <NumberField label="数量" value={line.orderedQty} onChange={orderedQty => change({ orderedQty })} />
                   <NumberField label="单价" value={line.unitPrice} onChange={unitPrice => change({ unitPrice })} />
                   <NumberField label="税率（%）" value={line.taxRate} onChange={taxRate => change({ taxRate })} />
-                  <BeijingDateTimePicker mode="date" label="需求日期" alwaysShrinkLabel value={line.requiredDate} onChange={requiredDate => change({ requiredDate })} />
+                  <BeijingDateTimePicker
+                    mode="date"
+                    label="需求日期"
+                    alwaysShrinkLabel
+                    value={line.requiredDate}
+                    onChange={requiredDate => change({ requiredDate })}
+                  />
                 </>
               )}
             </FormLines>

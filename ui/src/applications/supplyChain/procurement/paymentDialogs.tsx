@@ -52,10 +52,14 @@ interface PaymentForm {
 const methods = ['银行转账', '支付宝', '微信', '现金', '承兑汇票', '其他'].map(label => ({ value: label, label }));
 
 export function PaymentDialog({ order, onClose }: Props) {
-  const pay = useSave(supplyData, (form: PaymentForm, call) => supplyChainApi.createPaymentRecord({ ...form, purchaseOrderId: order.id }, call.requestKey), {
-    success: '付款已登记',
-    failure: '操作失败',
-  });
+  const pay = useSave(
+    supplyData,
+    (form: PaymentForm, call) => supplyChainApi.createPaymentRecord({ ...form, purchaseOrderId: order.id }, call.requestKey),
+    {
+      success: '付款已登记',
+      failure: '操作失败',
+    },
+  );
   const plans = order.paymentPlans
     .map(plan => ({ ...plan, due: least(order.unpaidAmount, subtract(plan.plannedAmount, plan.paidAmount)) }))
     .filter(plan => isPositive(plan.due));
@@ -64,7 +68,10 @@ export function PaymentDialog({ order, onClose }: Props) {
       key: 'paymentPlanId',
       label: '付款计划',
       type: 'select',
-      options: withEmpty('不关联计划', plans.map(plan => ({ value: plan.id, label: `${plan.planName}（待付 ${moneyText(plan.due)}）` }))),
+      options: withEmpty(
+        '不关联计划',
+        plans.map(plan => ({ value: plan.id, label: `${plan.planName}（待付 ${moneyText(plan.due)}）` })),
+      ),
       shown: () => plans.length > 0,
       also: id => ({ amount: Number(plans.find(plan => plan.id === id)?.due ?? order.unpaidAmount) }),
     },

@@ -25,4 +25,7 @@ export const orderStatusChoices = choices('DRAFT', 'SUBMITTED', 'PART_RECEIVED',
 export const receiptStatusChoices = choices('PROCESSING', 'COMPLETED', 'FAILED');
 export const resultChoices = choices('PENDING', 'QUALIFIED', 'PARTIAL', 'UNQUALIFIED');
 
-export const statusColumn: Column<{ status: string }> = { title: '状态', cell: row => <ToneChip table={purchaseStatuses} code={row.status} /> };
+export const statusColumn: Column<{ status: string }> = {
+  title: '状态',
+  cell: row => <ToneChip table={purchaseStatuses} code={row.status} />,
+};

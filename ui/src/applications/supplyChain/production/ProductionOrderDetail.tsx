@@ -20,10 +20,21 @@ import { movementTypes, productionStatuses } from './productionTexts';
 
 const materialColumns: Column<ProductionMaterial>[] = [
   { title: '物料', cell: row => <TwoLines below={row.itemCodeSnapshot}>{row.itemNameSnapshot}</TwoLines> },
-  ...fieldColumns<ProductionMaterial>({ issueWarehouseName: '领料仓库', requiredQty: '应领', issuedQty: '已领', returnedQty: '已退', scrappedQty: '损耗' }),
+  ...fieldColumns<ProductionMaterial>({
+    issueWarehouseName: '领料仓库',
+    requiredQty: '应领',
+    issuedQty: '已领',
+    returnedQty: '已退',
+    scrappedQty: '损耗',
+  }),
 ];
 const completionColumns: Column<ProductionCompletion>[] = [
-  ...fieldColumns<ProductionCompletion>({ completionDate: '完工日期', batchNo: '批次号', completedQty: '数量', outputUnitCost: '单位成本' }),
+  ...fieldColumns<ProductionCompletion>({
+    completionDate: '完工日期',
+    batchNo: '批次号',
+    completedQty: '数量',
+    outputUnitCost: '单位成本',
+  }),
   { title: '质量状态', cell: row => <ToneChip table={productionStatuses} code={row.qualityStatus} /> },
 ];
 const movementColumns: Column<ProductionMovement>[] = [
@@ -42,19 +53,28 @@ const endings = {
 } as const;
 type Ending = (typeof endings)[keyof typeof endings];
 
-type Dialog = { kind: MaterialKind; batches?: IssuedBatch[] } | { kind: 'complete' } | { kind: 'inspect'; completion: ProductionCompletion };
+type Dialog =
+  { kind: MaterialKind; batches?: IssuedBatch[] } | { kind: 'complete' } | { kind: 'inspect'; completion: ProductionCompletion };
 
 export function ProductionOrderDetail({ order, onClose }: { order: ProductionOrder; onClose(): void }) {
   const [dialog, setDialog] = useState<Dialog>();
   const release = useSave(supplyData, supplyChainApi.releaseProductionOrder, { success: '生产工单已下达', failure: '工单操作失败' });
-  const startReturn = useSave([], async () => setDialog({ kind: 'return', batches: await loadIssuedBatches(order) }), { failure: '已领批次加载失败' });
-  const end = useSave(supplyData, ({ ending, reason }: { ending: Ending; reason: string }) => supplyChainApi[ending.send](order.id, reason), {
-    success: (_, { ending }) => ending.success,
-    failure: '工单操作失败',
+  const startReturn = useSave([], async () => setDialog({ kind: 'return', batches: await loadIssuedBatches(order) }), {
+    failure: '已领批次加载失败',
   });
+  const end = useSave(
+    supplyData,
+    ({ ending, reason }: { ending: Ending; reason: string }) => supplyChainApi[ending.send](order.id, reason),
+    {
+      success: (_, { ending }) => ending.success,
+      failure: '工单操作失败',
+    },
+  );
   function askEnding(ending: Ending) {
     const message = `${ending.word}“${order.productionOrderNo}”后不能再领料或完工。`;
-    return askText({ title: `${ending.word}生产工单`, message, label: `${ending.word}原因`, required: false }, reason => end.run({ ending, reason }));
+    return askText({ title: `${ending.word}生产工单`, message, label: `${ending.word}原因`, required: false }, reason =>
+      end.run({ ending, reason }),
+    );
   }
 
   const is = (...statuses: string[]) => statuses.includes(order.status);

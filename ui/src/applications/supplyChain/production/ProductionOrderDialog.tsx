@@ -24,7 +24,9 @@ async function findVersions(keyword: string): Promise<Version[]> {
   const listed = await findRecords('boms', keyword, { pageSize: 20 });
   const bills = await Promise.all(listed.map(({ id }) => supplyChainApi.getSupplyChainRecord('boms', id)));
   return bills.flatMap(({ item: bom }) =>
-    bom.versions.filter(version => version.status === 'EFFECTIVE').map(({ id, versionNo }) => ({ value: id, label: `${bom.bomName} ${versionNo}（${bom.bomNo}）`, bom })),
+    bom.versions
+      .filter(version => version.status === 'EFFECTIVE')
+      .map(({ id, versionNo }) => ({ value: id, label: `${bom.bomName} ${versionNo}（${bom.bomNo}）`, bom })),
   );
 }
 
@@ -35,7 +37,15 @@ function VersionSelect({ value, onChange, ...field }: FieldProps<Version | undef
     for (const version of versions) seen.set(version.value, version);
     return versions;
   }
-  return <SearchSelect {...field} value={value?.value ?? ''} options={find} noOptionsText="没有已生效的 BOM" onChange={id => onChange(seen.get(id))} />;
+  return (
+    <SearchSelect
+      {...field}
+      value={value?.value ?? ''}
+      options={find}
+      noOptionsText="没有已生效的 BOM"
+      onChange={id => onChange(seen.get(id))}
+    />
+  );
 }
 
 function productOf(version: Version | undefined): Partial<Form> {
@@ -44,11 +54,28 @@ function productOf(version: Version | undefined): Partial<Form> {
 }
 
 const fields: FieldDefinition<Form>[] = [
-  { key: 'version', label: 'BOM 版本', required: '请选择 BOM 版本', wide: true, also: productOf, control: field => <VersionSelect {...field} /> },
+  {
+    key: 'version',
+    label: 'BOM 版本',
+    required: '请选择 BOM 版本',
+    wide: true,
+    also: productOf,
+    control: field => <VersionSelect {...field} />,
+  },
   { key: 'item', label: '产出商品', required: '请选择产出商品', control: field => <RecordSelect {...field} resource="items" /> },
   { key: 'plannedQty', label: '计划数量', type: 'number', required: true },
-  { key: 'issueWarehouse', label: '领料仓库', placeholder: '留空按库存自动选择', control: field => <RecordSelect {...field} resource="warehouses" /> },
-  { key: 'receiptWarehouse', label: '完工入库仓库', required: '请选择完工入库仓库', control: field => <RecordSelect {...field} resource="warehouses" creates /> },
+  {
+    key: 'issueWarehouse',
+    label: '领料仓库',
+    placeholder: '留空按库存自动选择',
+    control: field => <RecordSelect {...field} resource="warehouses" />,
+  },
+  {
+    key: 'receiptWarehouse',
+    label: '完工入库仓库',
+    required: '请选择完工入库仓库',
+    control: field => <RecordSelect {...field} resource="warehouses" creates />,
+  },
   { key: 'plannedStartDate', label: '计划开工日期', type: 'date' },
   { key: 'plannedEndDate', label: '计划完工日期', type: 'date' },
   { key: 'remark', label: '备注', wide: true },
@@ -69,7 +96,12 @@ export function ProductionOrderDialog({ onCreated, onClose }: { onCreated(id: st
   const save = useSave(
     supplyData,
     async ({ version, item, issueWarehouse, receiptWarehouse, ...plan }: Form, call) => {
-      const ids = { bomVersionId: version!.value, itemId: item!.value, issueWarehouseId: issueWarehouse?.value, receiptWarehouseId: receiptWarehouse!.value };
+      const ids = {
+        bomVersionId: version!.value,
+        itemId: item!.value,
+        issueWarehouseId: issueWarehouse?.value,
+        receiptWarehouseId: receiptWarehouse!.value,
+      };
       onCreated((await supplyChainApi.createProductionOrder({ ...plan, ...ids }, call.requestKey)).item.id);
     },
     { success: '生产工单草稿已创建', failure: '生产工单创建失败' },

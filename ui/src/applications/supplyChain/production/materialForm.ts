@@ -56,7 +56,9 @@ export const toMaterialBody = ({ lines, ...head }: MaterialForm, kind: MaterialK
 
 /** The batches that the order's issues have taken from, each once. */
 export async function loadIssuedBatches({ movements }: ProductionOrder): Promise<IssuedBatch[]> {
-  const issues = movements.filter(({ movementType, status, inventoryDocumentId }) => movementType === 'ISSUE' && status === 'COMPLETED' && inventoryDocumentId);
+  const issues = movements.filter(
+    ({ movementType, status, inventoryDocumentId }) => movementType === 'ISSUE' && status === 'COMPLETED' && inventoryDocumentId,
+  );
   const documents = await Promise.all(issues.map(issue => supplyChainApi.getStockMovementDocument(issue.inventoryDocumentId)));
   const taken = documents
     .flatMap(({ item }) => item.lines)

@@ -28,7 +28,8 @@ export function MaterialDialog({ order, kind, batches, onClose }: Props & { kind
   const { title, success } = materialActions[kind];
   const save = useSave(
     supplyData,
-    (form: MaterialForm, call) => supplyChainApi.runProductionMaterialAction(order.id, `${kind}-materials`, toMaterialBody(form, kind), call.requestKey),
+    (form: MaterialForm, call) =>
+      supplyChainApi.runProductionMaterialAction(order.id, `${kind}-materials`, toMaterialBody(form, kind), call.requestKey),
     { success, failure: '生产用料处理失败' },
   );
   const warehouses = new Map(order.materials.map(material => [material.issueWarehouseId, material.issueWarehouseName]));
@@ -69,7 +70,15 @@ export function MaterialDialog({ order, kind, batches, onClose }: Props & { kind
   );
 }
 
-function MaterialRow({ line, batches, onChange }: { line: MaterialLine; batches?: IssuedBatch[]; onChange(part: Partial<MaterialLine>): void }) {
+function MaterialRow({
+  line,
+  batches,
+  onChange,
+}: {
+  line: MaterialLine;
+  batches?: IssuedBatch[];
+  onChange(part: Partial<MaterialLine>): void;
+}) {
   const { itemId, itemNameSnapshot, requiredQty, issuedQty, returnedQty, scrappedQty } = line.material;
   const figures = Object.entries({ 应领: requiredQty, 已领: issuedQty, 已退: returnedQty, 损耗: scrappedQty });
   return (
@@ -111,10 +120,14 @@ const completionFields: FieldDefinition<CompletionForm>[] = [
 ];
 
 export function CompletionDialog({ order, onClose }: Props) {
-  const save = useSave(supplyData, (form: CompletionForm, call) => supplyChainApi.completeProductionOrder(order.id, form, call.requestKey), {
-    success: (_, form) => (form.inspectionRequired ? '已完工入库，等待检验' : '已完工入库'),
-    failure: '完工入库失败',
-  });
+  const save = useSave(
+    supplyData,
+    (form: CompletionForm, call) => supplyChainApi.completeProductionOrder(order.id, form, call.requestKey),
+    {
+      success: (_, form) => (form.inspectionRequired ? '已完工入库，等待检验' : '已完工入库'),
+      failure: '完工入库失败',
+    },
+  );
   const toMake = greatest(0, subtract(order.plannedQty, order.completedQty));
   return (
     <FormDialog<CompletionForm>

@@ -22,5 +22,9 @@ export const productionStatuses = codeTable({
 
 export const productionChoices = (...codes: string[]) => codes.map(value => ({ value, label: productionStatuses.label(value) }));
 
-export const exceptionTypes = codeTable({ MATERIAL_SHORTAGE: ['生产缺料'], MATERIAL_VARIANCE: ['用料偏差'], COMPLETION_VARIANCE: ['完工差异'] });
+export const exceptionTypes = codeTable({
+  MATERIAL_SHORTAGE: ['生产缺料'],
+  MATERIAL_VARIANCE: ['用料偏差'],
+  COMPLETION_VARIANCE: ['完工差异'],
+});
 export const movementTypes = codeTable({ ISSUE: ['领料'], RETURN: ['退料'], SCRAP: ['损耗'], COMPLETE: ['完工入库'] });

@@ -13,13 +13,23 @@ import { fieldColumns, quantityText } from '../pieces/cellTexts';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { supplyData } from '../pieces/supplyData';
 import { Blocks, DetailTable, FigureCards, OrderButtons } from '../pieces/workbench';
-import { actionOutcomes, dayText, fulfillmentModes, type OrderStep, offeredSteps, reservationStatuses, salesStatusChip } from './salesTexts';
+import {
+  actionOutcomes,
+  dayText,
+  fulfillmentModes,
+  type OrderStep,
+  offeredSteps,
+  reservationStatuses,
+  salesStatusChip,
+} from './salesTexts';
 import { ShipmentDialog } from './shipmentDialogs';
 
 const lineColumns: Column<SalesOrderLine>[] = [
   {
     title: '商品',
-    cell: line => <TwoLines below={`${line.itemCodeSnapshot} · ${fulfillmentModes.label(line.fulfillmentMode)}`}>{line.itemNameSnapshot}</TwoLines>,
+    cell: line => (
+      <TwoLines below={`${line.itemCodeSnapshot} · ${fulfillmentModes.label(line.fulfillmentMode)}`}>{line.itemNameSnapshot}</TwoLines>
+    ),
   },
   ...fieldColumns<SalesOrderLine>({ orderedQty: '订购', allocatedQty: '分配', shippedQty: '发货', returnedQty: '退货' }),
 ];
@@ -69,7 +79,11 @@ export function SalesOrderDetail({ order, onReturn, onClose }: { order: SalesOrd
         <OrderButtons
           busy={act.busy}
           onDismiss={dismiss}
-          steps={(offeredSteps[order.status] ?? []).map(([label, step]) => ({ label, main: !endsOrder(step), onClick: () => take(step, label) }))}
+          steps={(offeredSteps[order.status] ?? []).map(([label, step]) => ({
+            label,
+            main: !endsOrder(step),
+            onClick: () => take(step, label),
+          }))}
         />
       )}
     >

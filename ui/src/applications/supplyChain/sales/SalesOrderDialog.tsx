@@ -1,6 +1,16 @@
 import type { RefObject } from 'react';
 import { type FulfillmentMode, type SalesOrderPayload, supplyChainApi } from '../../../api/supplyChain';
-import { DefinedFields, type FieldDefinition, FieldGroup, FormDialog, NoticeAlert, NumberField, type Problems, SearchSelect, useSave } from '../../../kit';
+import {
+  DefinedFields,
+  type FieldDefinition,
+  FieldGroup,
+  FormDialog,
+  NoticeAlert,
+  NumberField,
+  type Problems,
+  SearchSelect,
+  useSave,
+} from '../../../kit';
 import { today } from '../pieces/cellTexts';
 import { FormLines, type Keyed, keyed } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
@@ -69,7 +79,8 @@ const toPayload = (form: Form): SalesOrderPayload => ({
 });
 
 const isCombo = (item: Line['item']) => item?.record?.itemType === 'COMBO_SKU';
-const modesFor = (item: Line['item']) => fulfillmentModes.options.filter(({ value }) => isCombo(item) || value === 'STANDARD' || value === 'VIRTUAL');
+const modesFor = (item: Line['item']) =>
+  fulfillmentModes.options.filter(({ value }) => isCombo(item) || value === 'STANDARD' || value === 'VIRTUAL');
 
 export function SalesOrderDialog({ draft, onCreated, onClose }: { draft: RefObject<Form>; onCreated(id: string): void; onClose(): void }) {
   const save = useSave(
@@ -83,7 +94,15 @@ export function SalesOrderDialog({ draft, onCreated, onClose }: { draft: RefObje
     { success: order => `销售订单 ${order.salesOrderNo} 已创建`, failure: '创建销售订单失败' },
   );
   return (
-    <FormDialog title="新建销售订单" width={780} start={draft.current} problemsOf={problemsOf} submitText="保存草稿" onSubmit={save.run} onClose={onClose}>
+    <FormDialog
+      title="新建销售订单"
+      width={780}
+      start={draft.current}
+      problemsOf={problemsOf}
+      submitText="保存草稿"
+      onSubmit={save.run}
+      onClose={onClose}
+    >
       {form => (
         <Blocks>
           <KeepValues values={form.values} into={draft} />

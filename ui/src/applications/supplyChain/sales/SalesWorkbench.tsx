@@ -6,8 +6,8 @@ import { moneyText, quantityText } from '../pieces/cellTexts';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { useOpened } from '../pieces/supplyData';
 import { Summary, WorkbenchList, WorkbenchTabs } from '../pieces/workbench';
-import { newSalesOrderForm, SalesOrderDialog } from './SalesOrderDialog';
 import { SalesOrderDetail } from './SalesOrderDetail';
+import { newSalesOrderForm, SalesOrderDialog } from './SalesOrderDialog';
 import { dayText, documentStatuses, salesStatusChip, salesStatuses } from './salesTexts';
 import { firstReturnHead, ReturnDialog } from './shipmentDialogs';
 
@@ -25,7 +25,10 @@ const documentCell = (number: string, row: SalesShipment | SalesReturn) =>
   numberCell(number, <ToneChip table={documentStatuses} code={row.status} />, row.customerName, row.warehouseName);
 
 const orderColumns: Column<SalesOrder>[] = [
-  { title: '订单', cell: row => numberCell(row.salesOrderNo, <ToneChip {...salesStatusChip(row.status)} />, row.customerName, row.shipWarehouseName) },
+  {
+    title: '订单',
+    cell: row => numberCell(row.salesOrderNo, <ToneChip {...salesStatusChip(row.status)} />, row.customerName, row.shipWarehouseName),
+  },
   { title: '下单日期', cell: row => dayText(row.orderDate) },
   { title: '履约进度', cell: row => `${quantityText(row.shippedQty)} / ${quantityText(row.totalQty)}` },
   { title: '金额', align: 'right', cell: row => moneyText(row.totalAmount) },
@@ -91,7 +94,10 @@ export function SalesWorkbench({ initialIntent }: { initialIntent?: string }) {
           statuses={salesStatuses.options}
           search={{ placeholder: '订单号、外部单号或客户', keyword, onChange: setKeyword, apply: 'typing' }}
           onOpen={row => order.open(row.id)}
-          empty={{ title: '还没有销售订单', description: '点右上角新建一张销售订单，写清发给谁、发什么、发多少，后面按单发货和扣库存都自动跟着走' }}
+          empty={{
+            title: '还没有销售订单',
+            description: '点右上角新建一张销售订单，写清发给谁、发什么、发多少，后面按单发货和扣库存都自动跟着走',
+          }}
         />
       )}
       {tab === 'shipments' && (
@@ -105,7 +111,13 @@ export function SalesWorkbench({ initialIntent }: { initialIntent?: string }) {
         />
       )}
       {tab === 'returns' && (
-        <WorkbenchList {...list} load={supplyChainApi.listSalesReturns} columns={returnColumns} statuses={documentStatuses.options} empty={noShipments} />
+        <WorkbenchList
+          {...list}
+          load={supplyChainApi.listSalesReturns}
+          columns={returnColumns}
+          statuses={documentStatuses.options}
+          empty={noShipments}
+        />
       )}
       {creating && <SalesOrderDialog draft={draft} onCreated={order.open} onClose={() => setCreating(false)} />}
       {order.value && <SalesOrderDetail order={order.value} onReturn={shipment.open} onClose={order.close} />}

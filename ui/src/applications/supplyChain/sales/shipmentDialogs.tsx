@@ -13,14 +13,22 @@ type QuantityLine = Keyed<{ itemName: string; open: Decimal; qty: number | null 
 
 const filled = (lines: QuantityLine[]) => lines.filter(line => isPositive(line.qty));
 
-function QuantityFields<Form extends { lines: QuantityLine[] }>({ form, label, limit }: { form: FormStore<Form>; label: string; limit: string }) {
+function QuantityFields<Form extends { lines: QuantityLine[] }>({
+  form,
+  label,
+  limit,
+}: {
+  form: FormStore<Form>;
+  label: string;
+  limit: string;
+}) {
   return form.values.lines.map(({ key, itemName, open, qty }) => (
     <NumberField
       key={key}
       label={`${itemName} ${label}`}
       helperText={`${limit} ${quantityText(open)}`}
       value={qty}
-      onChange={qty => linesOf(form).change(key, { qty })}
+      onChange={qty => linesOf(form).change(key, { qty } as Partial<Form['lines'][number]>)}
     />
   ));
 }
@@ -66,7 +74,11 @@ export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(
 type ReturnHead = Pick<SalesReturnPayload, 'returnDate' | 'reasonCode' | 'qualityStatus'>;
 type ReturnForm = ReturnHead & { lines: QuantityLine[] };
 
-export const firstReturnHead = (): ReturnHead => ({ returnDate: today(), reasonCode: 'CUSTOMER_RETURN', qualityStatus: 'PENDING_INSPECTION' });
+export const firstReturnHead = (): ReturnHead => ({
+  returnDate: today(),
+  reasonCode: 'CUSTOMER_RETURN',
+  qualityStatus: 'PENDING_INSPECTION',
+});
 
 const qualities = [
   { value: 'PENDING_INSPECTION', label: '待检库存' },
@@ -83,7 +95,10 @@ export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipm
     supplyData,
     ({ lines, ...form }: ReturnForm, call) => {
       const returned = filled(lines).map(({ key, qty }) => ({ shipmentLineId: key, returnQty: qty! }));
-      return supplyChainApi.createSalesReturn({ ...form, shipmentId: shipment.id, receiptWarehouseId: shipment.warehouseId, lines: returned }, call.requestKey);
+      return supplyChainApi.createSalesReturn(
+        { ...form, shipmentId: shipment.id, receiptWarehouseId: shipment.warehouseId, lines: returned },
+        call.requestKey,
+      );
     },
     { success: (_, form) => (form.qualityStatus === 'QUALIFIED' ? '退货已入合格库存' : '退货已入待检库存'), failure: '销售退货失败' },
   );

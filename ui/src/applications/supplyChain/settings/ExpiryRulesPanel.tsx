@@ -33,7 +33,13 @@ const modes: Record<Mode, { label: string; hint: string; fields: FieldDefinition
     hint: '按剩余保质期占总保质期的百分比判定。总保质期优先取批次的「到期日期－生产日期」，批次没登记生产日期时取商品档案的保质期天数；两者都拿不到的批次自动回退到天数口径。',
     fields: [
       { key: 'nearExpiryPercent', label: '临期阈值（%）', type: 'number', required: true, hint: '剩余保质期占比 ≤ 该值判为临期' },
-      { key: 'expiryWarningPercent', label: '预警阈值（%）', type: 'number', required: true, hint: '剩余保质期占比 ≤ 该值判为预警，必须大于临期阈值' },
+      {
+        key: 'expiryWarningPercent',
+        label: '预警阈值（%）',
+        type: 'number',
+        required: true,
+        hint: '剩余保质期占比 ≤ 该值判为预警，必须大于临期阈值',
+      },
     ],
   },
 };
@@ -52,13 +58,16 @@ function toRules(values: Partial<Form>, otherwise: (key: Threshold) => number): 
 
 /** The thresholds by which all batches of the team count as close to their expiry. */
 export function ExpiryRulesPanel() {
-  const { value, error, loading } = useRecord('expiry-rules', 'rules', () => supplyChainApi.getExpiryRules().catch(failingWith('效期规则加载失败')));
+  const { value, error, loading } = useRecord('expiry-rules', 'rules', () =>
+    supplyChainApi.getExpiryRules().catch(failingWith('效期规则加载失败')),
+  );
   if (loading) return <RegionalLoading minHeight={240} />;
   return (
     <Box sx={{ display: 'grid', gap: 2.5, maxWidth: 560 }}>
       {error && <NoticeAlert severity="error">{error}</NoticeAlert>}
       <NoticeAlert severity="info">
-        这套阈值对全公司所有仓库生效。过期 = 到期日已经早于今天，固定不可调；临期和预警的阈值在下面设置， 剩余量比预警阈值还宽裕的批次算正常。
+        这套阈值对全公司所有仓库生效。过期 = 到期日已经早于今天，固定不可调；临期和预警的阈值在下面设置，
+        剩余量比预警阈值还宽裕的批次算正常。
       </NoticeAlert>
       <RulesForm start={toRules(value?.item ?? {}, key => defaultExpiryRules[key])} />
     </Box>

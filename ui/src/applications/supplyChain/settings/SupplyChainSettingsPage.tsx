@@ -4,7 +4,12 @@ import { useSupplyChainDataSource } from '../dataSource';
 import { ExpiryRulesPanel } from './ExpiryRulesPanel';
 import { SupplyChainMembersPanel } from './SupplyChainMembersPanel';
 
-const expiry = { key: 'expiry', label: '效期规则', description: '设置全公司统一的临期与预警阈值，看板和异常中心都按它判定', Panel: ExpiryRulesPanel };
+const expiry = {
+  key: 'expiry',
+  label: '效期规则',
+  description: '设置全公司统一的临期与预警阈值，看板和异常中心都按它判定',
+  Panel: ExpiryRulesPanel,
+};
 const permissions = {
   key: 'permissions',
   label: '账号权限',

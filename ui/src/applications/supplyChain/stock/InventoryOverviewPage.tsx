@@ -55,7 +55,9 @@ export function InventoryOverviewPage({ simpleMode = false }: { simpleMode?: boo
   const ledger: Inventory = useLedger(
     supplyData,
     async query => {
-      const { summary, ...page } = await (fromSource ? supplyChainApi.queryDataSourceInventoryBalances : supplyChainApi.queryInventoryBalances)(query);
+      const { summary, ...page } = await (fromSource
+        ? supplyChainApi.queryDataSourceInventoryBalances
+        : supplyChainApi.queryInventoryBalances)(query);
       return { ...page, extra: summary };
     },
     { ...noFilters, dimension: 'item' } as Filters,
@@ -74,7 +76,11 @@ export function InventoryOverviewPage({ simpleMode = false }: { simpleMode?: boo
   return (
     <ModulePage
       title="库存与效期"
-      description={detailed ? '一张表看清各品牌、各商品、各编码、各批次的库存数量、货值与效期分布。' : '这里能看到你现在有多少货、值多少钱、有没有快过期的。'}
+      description={
+        detailed
+          ? '一张表看清各品牌、各商品、各编码、各批次的库存数量、货值与效期分布。'
+          : '这里能看到你现在有多少货、值多少钱、有没有快过期的。'
+      }
       actions={
         simpleMode && (
           <Button variant="outlined" onClick={() => setMoreColumns(!moreColumns)}>
@@ -131,13 +137,25 @@ function SummaryCards({ cards, ledger: { extra: summary, filters, filter } }: { 
 function Toolbar({ ledger: { filters, filter }, detailed, fromSource }: { ledger: Inventory; detailed: boolean; fromSource: boolean }) {
   const { warehouses, brands, groups } = useSupplyOptions(fromSource).options;
   const select = (key: keyof typeof noFilters, label: string, all: string, choices: Choice[]) => (
-    <ChoiceFilter label={label} width={120} value={filters[key]} options={withEmpty(all, choices)} onChange={value => filter({ [key]: value })} />
+    <ChoiceFilter
+      label={label}
+      width={120}
+      value={filters[key]}
+      options={withEmpty(all, choices)}
+      onChange={value => filter({ [key]: value })}
+    />
   );
   const brandChoices = brands.map(brand => ({ value: brand.id, label: brand.name }));
   const groupChoices = groups.map(group => ({ value: group.id, label: group.groupName || group.groupCode }));
   return (
     <>
-      <ToggleButtonGroup exclusive size="small" aria-label="统计维度" value={filters.dimension} onChange={(_, dimension) => dimension && filter({ dimension })}>
+      <ToggleButtonGroup
+        exclusive
+        size="small"
+        aria-label="统计维度"
+        value={filters.dimension}
+        onChange={(_, dimension) => dimension && filter({ dimension })}
+      >
         {Object.entries(dimensions).map(([value, { label }]) => (
           <ToggleButton key={value} value={value}>
             {detailed ? label : `${label}看`}

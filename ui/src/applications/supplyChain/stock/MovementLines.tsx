@@ -116,20 +116,37 @@ function fieldsOf({ line, inbound, known, options, setLines }: LineProps) {
 
   return {
     item: (look: Look & { placeholder: string }) => <ItemChooser {...look} line={line} inbound={inbound} known={known} change={change} />,
-    qty: (look: Look) => <NumberField {...look} aria-label="数量" required error={!isPositive(line.qty)} value={line.qty} onChange={qty => set({ qty })} />,
+    qty: (look: Look) => (
+      <NumberField {...look} aria-label="数量" required error={!isPositive(line.qty)} value={line.qty} onChange={qty => set({ qty })} />
+    ),
     unitCost: (look: Look) => <NumberField {...look} aria-label="单价" value={line.unitCost} onChange={unitCost => set({ unitCost })} />,
-    shelfLife: (look: Look) => <NumberField {...look} aria-label="保质期" value={line.shelfLifeDays} onChange={setDated('shelfLifeDays')} />,
+    shelfLife: (look: Look) => (
+      <NumberField {...look} aria-label="保质期" value={line.shelfLifeDays} onChange={setDated('shelfLifeDays')} />
+    ),
     unit: text('unit', '单位'),
     code: text('itemCode', '商品编码'),
     batch: text('batchNo', '批次号'),
     produced: date('producedDate', '生产日期'),
     expiry: date('expiryDate', '到期日期'),
-    brand: () => named('brandName', '品牌', options.brands.map(brand => brand.name)),
-    group: () => named('groupName', '商品分组', options.groups.map(group => group.groupName)),
+    brand: () =>
+      named(
+        'brandName',
+        '品牌',
+        options.brands.map(brand => brand.name),
+      ),
+    group: () =>
+      named(
+        'groupName',
+        '商品分组',
+        options.groups.map(group => group.groupName),
+      ),
     expiryNote: shelfDaysOf(line) > 0 && line.expiryDate ? `到期 ${line.expiryDate}` : undefined,
     remove: (
       <Tooltip title="删除该明细">
-        <IconButton size="small" onClick={() => setLines(lines => (lines.length > 1 ? lines.filter(other => other.localId !== line.localId) : [newLine()]))}>
+        <IconButton
+          size="small"
+          onClick={() => setLines(lines => (lines.length > 1 ? lines.filter(other => other.localId !== line.localId) : [newLine()]))}
+        >
           <DeleteIcon fontSize="small" />
         </IconButton>
       </Tooltip>
@@ -205,7 +222,15 @@ const LineCard = memo((props: LineProps) => {
     <Box
       role="group"
       aria-label={`明细 ${number}`}
-      sx={{ display: 'grid', gap: 2, p: 1.5, border: `1px solid ${border}`, borderRadius: panelRadius, contentVisibility: 'auto', containIntrinsicHeight: 'auto 300px' }}
+      sx={{
+        display: 'grid',
+        gap: 2,
+        p: 1.5,
+        border: `1px solid ${border}`,
+        borderRadius: panelRadius,
+        contentVisibility: 'auto',
+        containIntrinsicHeight: 'auto 300px',
+      }}
     >
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
         <b>明细 {number}</b>
@@ -213,7 +238,11 @@ const LineCard = memo((props: LineProps) => {
         <Box sx={{ ml: 'auto' }}>{inbound && isPositive(amountOf(line)) && moneyText(amountOf(line))}</Box>
         {field.remove}
       </Box>
-      {field.item({ label: '商品', placeholder: inbound ? '搜索商品名称、编码或品牌' : '搜索并选择已有商品', helperText: cardItemHint(props) })}
+      {field.item({
+        label: '商品',
+        placeholder: inbound ? '搜索商品名称、编码或品牌' : '搜索并选择已有商品',
+        helperText: cardItemHint(props),
+      })}
       <Box sx={pairs}>
         {field.qty({ label: '数量' })}
         {inbound && field.unitCost({ label: '单价' })}

@@ -26,7 +26,16 @@ import { InboundIcon, OutboundIcon } from '../icons';
 import { moneyText, quantityText } from '../pieces/cellTexts';
 import { failingWith, useSupplyOptions, warehouseChoice, withEmpty } from '../pieces/supplyData';
 import { MovementLines } from './MovementLines';
-import { directions, fromDraft, type MovementForm, missingFieldLabel, missingIn, newMovementForm, postedText, toMovementPayload } from './movementForm';
+import {
+  directions,
+  fromDraft,
+  type MovementForm,
+  missingFieldLabel,
+  missingIn,
+  newMovementForm,
+  postedText,
+  toMovementPayload,
+} from './movementForm';
 import { amountOf, newLine, type StockMovementLine } from './movementLine';
 import { DocumentCatcher, ReadingDialog } from './ReadingDialog';
 import { type Message, useDocumentReading } from './useDocumentReading';
@@ -50,7 +59,10 @@ export function StockMovementEntry() {
   );
 
   const set = (part: Partial<MovementForm>) => setForm(old => ({ ...old, ...part }));
-  const setLines = useCallback((next: (lines: StockMovementLine[]) => StockMovementLine[]) => setForm(old => ({ ...old, lines: next(old.lines) })), []);
+  const setLines = useCallback(
+    (next: (lines: StockMovementLine[]) => StockMovementLine[]) => setForm(old => ({ ...old, lines: next(old.lines) })),
+    [],
+  );
   function reset() {
     setForm(old => newMovementForm(old.warehouseId));
     setRecognition(undefined);
@@ -67,7 +79,14 @@ export function StockMovementEntry() {
   const busy = reading.busy || posting.busy;
   const missing = missingIn(form);
   const shownMessage = message && (
-    <NoticeAlert key={message.text} ref={scrollIntoSight} colorMode="semantic" severity={message.severity} closeText="关闭" onClose={() => tell(undefined)}>
+    <NoticeAlert
+      key={message.text}
+      ref={scrollIntoSight}
+      colorMode="semantic"
+      severity={message.severity}
+      closeText="关闭"
+      onClose={() => tell(undefined)}
+    >
       {message.text}
     </NoticeAlert>
   );
@@ -221,7 +240,17 @@ function ReadingResult({ recognition: { draft, sourceText } }: { recognition: St
             {shown ? '收起识别原文' : '查看 AI 读取到的单据原文'}
           </Button>
           {shown && (
-            <Box tabIndex={0} sx={{ maxHeight: 220, overflow: 'auto', p: 1.5, whiteSpace: 'pre-wrap', borderRadius: panelRadius, backgroundColor: uiColors.canvas }}>
+            <Box
+              tabIndex={0}
+              sx={{
+                maxHeight: 220,
+                overflow: 'auto',
+                p: 1.5,
+                whiteSpace: 'pre-wrap',
+                borderRadius: panelRadius,
+                backgroundColor: uiColors.canvas,
+              }}
+            >
               {sourceText}
             </Box>
           )}

@@ -45,7 +45,8 @@ const columns: Column<ListedMovement>[] = [
   {
     title: '进还是出',
     cell({ direction }) {
-      const { label, tone } = direction === 'IN' || direction === 'OUT' ? directions[direction] : ({ label: '红冲', tone: 'muted' } as const);
+      const { label, tone } =
+        direction === 'IN' || direction === 'OUT' ? directions[direction] : ({ label: '红冲', tone: 'muted' } as const);
       return <ToneChip label={label} tone={tone} />;
     },
   },
@@ -56,7 +57,10 @@ const columns: Column<ListedMovement>[] = [
   { title: '仓库', cell: warehouseOf },
   { title: '备注', cell: row => cut(row.remark || row.reason, 140) },
 ];
-const withStatus: Column<ListedMovement>[] = [...columns, { title: '状态', cell: row => <ToneChip label={statuses.label(row.status) || '-'} /> }];
+const withStatus: Column<ListedMovement>[] = [
+  ...columns,
+  { title: '状态', cell: row => <ToneChip label={statuses.label(row.status) || '-'} /> },
+];
 
 /** Every document that has been posted. */
 export function StockMovementRecordsPage({ simpleMode = false }: { simpleMode?: boolean }) {
@@ -74,7 +78,10 @@ export function StockMovementRecordsPage({ simpleMode = false }: { simpleMode?: 
     actionLabel: '清空筛选条件',
     onAction: ledger.clearFilters,
   };
-  const nothingYet = { title: '还没有任何出入库明细', description: '到「记出入库」传一张进货单或发货单，AI 帮你填好，这里就会有第一条记录' };
+  const nothingYet = {
+    title: '还没有任何出入库明细',
+    description: '到「记出入库」传一张进货单或发货单，AI 帮你填好，这里就会有第一条记录',
+  };
   function show(row: ListedMovement) {
     if (row.id === opened?.id) void detail.reload();
     open(row);
@@ -100,7 +107,14 @@ export function StockMovementRecordsPage({ simpleMode = false }: { simpleMode?: 
         empty={narrowed => (narrowed ? nothingFits : nothingYet)}
       />
       {opened && !detail.error && (
-        <OverlayFrame as="drawer" width="large" title={`${word}明细`} subtitle={opened.documentNo} closeLabel="关闭" onClose={() => open(undefined)}>
+        <OverlayFrame
+          as="drawer"
+          width="large"
+          title={`${word}明细`}
+          subtitle={opened.documentNo}
+          closeLabel="关闭"
+          onClose={() => open(undefined)}
+        >
           {detail.value ? <Document document={detail.value.item} word={word} /> : <RegionalLoading minHeight={240} />}
         </OverlayFrame>
       )}
@@ -113,12 +127,24 @@ function Filters({ ledger, fromSource }: { ledger: Ledger<ListedMovement, typeof
   const { filters, filter } = ledger;
   return (
     <>
-      <ToggleButtonGroup exclusive size="small" aria-label="出入库方向筛选" value={filters.direction} onChange={(_, next) => filter({ direction: next ?? '' })}>
+      <ToggleButtonGroup
+        exclusive
+        size="small"
+        aria-label="出入库方向筛选"
+        value={filters.direction}
+        onChange={(_, next) => filter({ direction: next ?? '' })}
+      >
         <ToggleButton value="">全部</ToggleButton>
         <ToggleButton value="IN">只看入库</ToggleButton>
         <ToggleButton value="OUT">只看出库</ToggleButton>
       </ToggleButtonGroup>
-      <SearchField width={170} apply="typing" value={filters.keyword} onSearch={keyword => filter({ keyword })} placeholder="搜商品或备注" />
+      <SearchField
+        width={170}
+        apply="typing"
+        value={filters.keyword}
+        onSearch={keyword => filter({ keyword })}
+        placeholder="搜商品或备注"
+      />
       <BeijingDateTimePicker
         mode="date-range"
         placeholder="业务日期"
@@ -145,7 +171,11 @@ function Filters({ ledger, fromSource }: { ledger: Ledger<ListedMovement, typeof
   );
 }
 
-const box = { p: 2, '& dl': { gridTemplateColumns: 'repeat(auto-fill, minmax(108px, 1fr))', columnGap: 2 }, '& dd': { fontWeight: 600, fontVariantNumeric: 'tabular-nums' } };
+const box = {
+  p: 2,
+  '& dl': { gridTemplateColumns: 'repeat(auto-fill, minmax(108px, 1fr))', columnGap: 2 },
+  '& dd': { fontWeight: 600, fontVariantNumeric: 'tabular-nums' },
+};
 
 function Document({ document, word }: { document: StockMovementDocument; word: string }) {
   return (

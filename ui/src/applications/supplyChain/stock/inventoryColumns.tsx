@@ -14,7 +14,13 @@ export const dimensions: Record<InventoryDimension, { label: string; column: str
   batch: { label: '按批次', column: '批次' },
 };
 
-export const expiryStates = codeTable({ NO_EXPIRY: ['无效期'], NORMAL: ['正常'], WARNING: ['预警'], NEAR_EXPIRY: ['临期'], EXPIRED: ['过期'] });
+export const expiryStates = codeTable({
+  NO_EXPIRY: ['无效期'],
+  NORMAL: ['正常'],
+  WARNING: ['预警'],
+  NEAR_EXPIRY: ['临期'],
+  EXPIRED: ['过期'],
+});
 
 const figureColumn = (title: string, figure: InventoryFigure): InventoryColumn => ({
   title,

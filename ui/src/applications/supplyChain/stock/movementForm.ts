@@ -15,7 +15,13 @@ export interface MovementForm {
   lines: StockMovementLine[];
 }
 
-export const newMovementForm = (warehouseId = ''): MovementForm => ({ direction: 'IN', businessDate: today(), warehouseId, remark: '', lines: [newLine()] });
+export const newMovementForm = (warehouseId = ''): MovementForm => ({
+  direction: 'IN',
+  businessDate: today(),
+  warehouseId,
+  remark: '',
+  lines: [newLine()],
+});
 
 export const fromDraft = (draft: MovementDraft): MovementForm => ({
   direction: draft.direction ?? 'IN',

@@ -70,7 +70,10 @@ export function pickItem(line: StockMovementLine, item: SupplyChainItem): StockM
     unitCost: isPositive(item.referenceCost) ? Number(item.referenceCost) : null,
     shelfLifeDays: item.shelfLifeDays || null,
   };
-  return applyShelfLifeDates({ ...withoutItem(line), ...filled, filled, itemId: item.id, itemName: item.itemName, matched: true }, 'shelfLifeDays');
+  return applyShelfLifeDates(
+    { ...withoutItem(line), ...filled, filled, itemId: item.id, itemName: item.itemName, matched: true },
+    'shelfLifeDays',
+  );
 }
 
 /** A text that is no existing item's name: the line then names a new product, or nothing. */
