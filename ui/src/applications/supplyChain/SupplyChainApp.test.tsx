@@ -28,7 +28,7 @@ async function pick(name: string, typed: string, option: string | RegExp = new R
 
 test('a new team follows the guide to its first stock, which a lost answer does not book twice', async () => {
   await renderSignedIn(app, { as: 'newcomer' });
-  async function step(action: string, work: () => Promise<void>) {
+  async function step(action: string, work: () => Promise<unknown>) {
     await button(action).click();
     await button('收起操作指引').click();
     await work();

@@ -186,6 +186,12 @@ function WorkspaceShell({
               data-under=""
               sx={{
                 flexShrink: 0,
+                // In sight also below a list that is longer than the window.
+                position: { md: 'sticky' },
+                bottom: -8,
+                mb: { md: -1 },
+                pb: { md: 1 },
+                backgroundColor: workspaceTokens.navBg,
                 mt: { md: 'auto' },
                 ml: { xs: 'auto', md: 0 },
                 pt: { md: 1 },

@@ -4,7 +4,7 @@ import { type OnboardingStep, supplyChainOnboardingSteps } from './onboardingSte
 import { StepAdvice } from './StepAdvice';
 import type { Onboarding } from './useOnboarding';
 
-/** The advice for one step, above the page on which it is done. It leaves the buttons at the foot of a form free. */
+/** The advice for one step, above the page on which it is done. It leaves the buttons at the page's right edge free, and the corner of the toasts. */
 export function FloatingStep({ step, guide }: { step: OnboardingStep; guide: Onboarding }) {
   const [expanded, setExpanded] = useState(true);
   const [state, setState] = useState<'working' | 'checking' | 'notFound'>('working');
@@ -21,8 +21,8 @@ export function FloatingStep({ step, guide }: { step: OnboardingStep; guide: Onb
       aria-label={`${step.title}操作指引`}
       sx={{
         position: 'fixed',
-        right: 24,
-        bottom: 112,
+        right: { xs: 24, md: 232 },
+        bottom: 96,
         zIndex: 'appBar',
         width: 320,
         maxWidth: 'calc(100vw - 48px)',

@@ -31,6 +31,8 @@ import { MasterDataView } from './MasterDataView';
 import { formatMasterDataCell, groupDisplayName, itemCoverImage } from './masterDataCells';
 import { masterDataResources, masterDataStatuses, masterDataStatusLabel, statusChoices } from './masterDataResources';
 
+/** The resources give their widths for a wide window. At this part of them the longest table fits a usual one; more room is shared out. */
+const columnScale = 0.66;
 const noFilters = { keyword: '', status: '', brandId: '', itemGroupId: '' };
 
 const listRecords = (resource: MasterResource, fromSource: boolean, query: MasterQuery) => {
@@ -87,7 +89,12 @@ export function MasterDataEditor({ resource }: { resource: MasterResource }) {
         align="left"
         label={title}
         ledger={ledger}
-        columns={columns.map(([key, label]) => ({ key, title: label, cell: row => cellOf(row, key, references.options) }))}
+        columns={columns.map(([key, label, width]) => ({
+          key,
+          title: label,
+          width: width * columnScale,
+          cell: row => cellOf(row, key, references.options),
+        }))}
         toolbar={<Filters resource={resource} ledger={ledger} />}
         commands={fromSource ? undefined : commands}
         onRowClick={row => (fromSource ? showSupplied(row) : viewed.open(row.id))}

@@ -25,7 +25,7 @@ import { failingWith, supplyData, withEmpty } from './supplyData';
 
 export function FigureCards({ figures }: { figures: StatCardProps[] }) {
   return (
-    <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, '& > *': { flexBasis: 120, minWidth: 120 } }}>
+    <Box sx={{ display: 'grid', gridTemplateColumns: 'repeat(auto-fit, minmax(120px, 1fr))', gap: 1, '&& > *': { minWidth: 0 } }}>
       {figures.map((figure, index) => (
         <StatCard key={index} {...figure} />
       ))}
@@ -151,6 +151,9 @@ export function DetailTable<Row>({
 export const Blocks = ({ children }: { children: ReactNode }) => (
   <Box sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2.5 }}>{children}</Box>
 );
+
+/** An order's detail keeps its size while rows join it, so that its buttons stay in their place. */
+export const orderDetailSize = { width: 'large', height: 760 } as const;
 
 interface OrderButton {
   label: string;

@@ -12,7 +12,7 @@ import { askText, type Column, DetailGrid, OverlayFrame, ToneChip, useSave } fro
 import { fieldColumns, moneyText } from '../pieces/cellTexts';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { supplyData } from '../pieces/supplyData';
-import { Blocks, DetailTable, FigureCards, OrderButtons } from '../pieces/workbench';
+import { Blocks, DetailTable, FigureCards, OrderButtons, orderDetailSize } from '../pieces/workbench';
 import { PaymentDialog, PaymentPlanDialog } from './paymentDialogs';
 import { purchaseStatuses } from './purchaseStatuses';
 import { ReceiptDialog } from './ReceiptDialog';
@@ -24,10 +24,10 @@ const lineColumns: Column<PurchaseOrderLine>[] = [
     receivedQty: '已收',
     returnedQty: '已退',
     unitPrice: '单价',
-    taxRate: '税率（%）',
     lineAmount: '含税金额',
-    requiredDate: '需求日期',
   }),
+  { title: '税率', align: 'right', cell: line => `${line.taxRate}%` },
+  { title: '需求日期', dataIndex: 'requiredDate' },
 ];
 const receiptColumns = fieldColumns<StoredPurchaseReceipt>({
   receiptNo: '收货单',
@@ -72,7 +72,7 @@ export function PurchaseOrderDetail({ order, onClose }: { order: PurchaseOrder; 
   const Dialog = dialog && dialogs[dialog];
   return (
     <OverlayFrame
-      width="large"
+      {...orderDetailSize}
       title={order.purchaseOrderNo}
       status={<ToneChip table={purchaseStatuses} code={status} />}
       closeLabel="关闭订单详情"

@@ -13,7 +13,7 @@ import { fieldColumns, moneyText, quantityText } from '../pieces/cellTexts';
 import { InspectionDialog } from '../pieces/InspectionDialog';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { supplyData } from '../pieces/supplyData';
-import { Blocks, DetailTable, FigureCards, OrderButtons } from '../pieces/workbench';
+import { Blocks, DetailTable, FigureCards, OrderButtons, orderDetailSize } from '../pieces/workbench';
 import { type IssuedBatch, loadIssuedBatches, type MaterialKind } from './materialForm';
 import { CompletionDialog, MaterialDialog } from './productionDialogs';
 import { movementTypes, productionStatuses } from './productionTexts';
@@ -83,7 +83,7 @@ export function ProductionOrderDetail({ order, onClose }: { order: ProductionOrd
   const busy = release.busy || startReturn.busy;
   return (
     <OverlayFrame
-      width="large"
+      {...orderDetailSize}
       title={order.productionOrderNo}
       status={<ToneChip table={productionStatuses} code={order.status} />}
       closeLabel="关闭工单详情"

@@ -12,7 +12,7 @@ import { ShippingIcon } from '../icons';
 import { fieldColumns, quantityText } from '../pieces/cellTexts';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { supplyData } from '../pieces/supplyData';
-import { Blocks, DetailTable, FigureCards, OrderButtons } from '../pieces/workbench';
+import { Blocks, DetailTable, FigureCards, OrderButtons, orderDetailSize } from '../pieces/workbench';
 import {
   actionOutcomes,
   dayText,
@@ -69,7 +69,7 @@ export function SalesOrderDetail({ order, onReturn, onClose }: { order: SalesOrd
 
   return (
     <OverlayFrame
-      width="large"
+      {...orderDetailSize}
       title={order.salesOrderNo}
       status={<ToneChip {...salesStatusChip(order.status)} />}
       closeLabel="关闭订单详情"

@@ -100,7 +100,7 @@ function RulesForm({ start }: { start: Form }) {
         onChange={next => form.set({ expiryRuleMode: next as Mode })}
       />
       <TextField label="过期" value="到期日 < 今天" helperText="过期按到期日直接判定，不需要也不允许配置阈值" disabled />
-      <DefinedFields form={form} fields={mode.fields} columns={2} />
+      <DefinedFields form={form} fields={mode.fields} />
       <Button variant="contained" disabled={save.busy} onClick={submit} sx={{ justifySelf: 'start' }}>
         保存效期规则
       </Button>
