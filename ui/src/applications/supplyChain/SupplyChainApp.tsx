@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { type SupplyChainAccess, type SupplyChainDataSource, supplyChainApi } from '../../api/supplyChain';
-import { AppFrame, Box, Button, EmptyState, LockIcon, OverlayFrame, PageHeader, RecordBody, useRecord } from '../../kit';
+import { AppFrame, Box, NoPermissionNotice, PageHeader, RecordBody, useRecord } from '../../kit';
 import { DataSourceContext } from './dataSource';
 import { SupplyChainOnboardingGuide } from './guide/SupplyChainOnboardingGuide';
 import { failingWith } from './pieces/supplyData';
@@ -30,7 +30,8 @@ export function SupplyChainApp({ appName }: { appName: string }) {
       </Box>
     );
   const { access, source } = frame.value;
-  if (!source || visibleModuleKeys(access, source).length === 0) return <NoPermission appName={appName} />;
+  if (!source || visibleModuleKeys(access, source).length === 0)
+    return <NoPermissionNotice text={`你还没有${appName}的使用权限，请联系团队负责人在「设置 - 账号权限」中把你添加为使用成员。`} />;
   return <Workspace appName={appName} access={access} source={source} />;
 }
 
@@ -55,29 +56,5 @@ function Workspace({ appName, access, source }: { appName: string; access: Suppl
         underNavigation={<SupplyChainOnboardingGuide availableMenuKeys={keys} todoSource={source} onNavigate={choose} />}
       />
     </DataSourceContext>
-  );
-}
-
-function NoPermission({ appName }: { appName: string }) {
-  const [told, setTold] = useState(false);
-  const text = `你还没有${appName}的使用权限，请联系团队负责人在「设置 - 账号权限」中把你添加为使用成员。`;
-  return (
-    <>
-      <EmptyState icon={<LockIcon />} title={text} sx={{ minHeight: 420 }} />
-      {!told && (
-        <OverlayFrame
-          title="你暂无权限"
-          width="small"
-          onClose={() => setTold(true)}
-          footer={close => (
-            <Button variant="contained" onClick={close}>
-              知道了
-            </Button>
-          )}
-        >
-          {text}
-        </OverlayFrame>
-      )}
-    </>
   );
 }

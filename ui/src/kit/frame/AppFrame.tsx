@@ -30,6 +30,8 @@ export interface AppModule {
   page(): ReactNode;
   hint?: string;
   group?: string;
+  /** Not in the navigation: only `selected` leads to it. */
+  unlisted?: boolean;
 }
 
 export interface AppFrameProps {
@@ -90,7 +92,8 @@ export function AppFrame(props: AppFrameProps) {
   if (!access) return <RegionalLoading minHeight={420} label={props.loadingText} />;
 
   const open = modules.filter(module => opens(module, access));
-  if (open.length === 0)
+  const listed = open.filter(module => !module.unlisted);
+  if (listed.length === 0)
     return (
       refusal ?? (
         <EmptyState icon={<LockIcon />} title={`当前暂无${name}权限`} description="请联系团队管理员开通。" sx={{ minHeight: 420 }} />
@@ -98,7 +101,7 @@ export function AppFrame(props: AppFrameProps) {
     );
 
   const wanted = props.selected ?? kept;
-  const shown = open.find(module => module.key === wanted) ?? open[0];
+  const shown = open.find(module => module.key === wanted) ?? listed[0];
   const select = (key: string) => {
     props.onSelect?.(key);
     setKept(key);
@@ -108,7 +111,7 @@ export function AppFrame(props: AppFrameProps) {
   const actions = typeof props.headerActions === 'function' ? props.headerActions(shown, access) : props.headerActions;
   return (
     <Access value={access}>
-      <WorkspaceShell {...props} headerActions={actions} markers={markers} modules={open} shown={shown} onSelect={select} />
+      <WorkspaceShell {...props} headerActions={actions} markers={markers} modules={listed} shown={shown} onSelect={select} />
     </Access>
   );
 }

@@ -35,13 +35,16 @@ const newProduct = '新商品，提交后自动建档';
 const inboundTitles = ['#', '商品', '数量', '单位', '单价', '生产日期', '保质期', '金额', '操作'];
 const outboundTitles = ['#', '商品', '数量', '操作'];
 
-// Each row is a grid of its own, and rows out of sight are not laid out: in one table a key would lay out all of them.
+// In one table a key would lay out and paint every line. Here each row is a grid, and blocks of rows out of sight are skipped.
+const linesInBlock = 10;
 const matrixLook = (inbound: boolean) => ({
   overflowX: 'auto',
   border: `1px solid ${uiColors.border}`,
   borderRadius: panelRadius,
-  '& [role=rowgroup]': { minWidth: inbound ? 730 : 0, px: 1, py: 0.75, contentVisibility: 'auto', containIntrinsicHeight: 'auto 52px' },
-  '& [role=rowgroup] + [role=rowgroup]': { borderTop: `1px solid ${uiColors.border}` },
+  '& [role=rowgroup]': { px: 1, py: 0.75 },
+  '& > *': { minWidth: inbound ? 730 : 0 },
+  '& [data-block]': { contentVisibility: 'auto', containIntrinsicHeight: `auto ${linesInBlock * 52}px` },
+  '& [data-block] > *': { borderTop: `1px solid ${uiColors.border}` },
   '& [role=row]': {
     display: 'grid',
     gridTemplateColumns: inbound ? '24px minmax(140px, 1fr) 68px 56px 68px 128px 56px 76px 72px' : '24px minmax(0, 1fr) 140px 40px',
@@ -71,7 +74,11 @@ export function MovementLines({ lines, ...shared }: Shared & { lines: StockMovem
           ))}
         </Box>
       </Box>
-      {drawn}
+      {Array.from({ length: Math.ceil(drawn.length / linesInBlock) }, (_, block) => (
+        <div key={block} data-block="">
+          {drawn.slice(block * linesInBlock, (block + 1) * linesInBlock)}
+        </div>
+      ))}
     </Box>
   );
 }
