@@ -192,6 +192,7 @@ function WorkspaceShell({
                 // In sight also below a list that is longer than the window.
                 position: { md: 'sticky' },
                 bottom: -8,
+                zIndex: 10,
                 mb: { md: -1 },
                 pb: { md: 1 },
                 backgroundColor: workspaceTokens.navBg,
