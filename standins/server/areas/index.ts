@@ -21,6 +21,7 @@ export { hrReading } from './hr/reading';
 export { hrTags } from './hr/tags';
 export { legal } from './legal';
 export { notices } from './notices';
+export { stores } from './stores';
 export { supplyChain } from './supplyChain';
 export { scheduledTasks } from './tasks';
 export { team } from './team';
