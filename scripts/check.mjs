@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { root } from './setup.mjs';
 
-const folders = ['common', 'src', 'pages', 'tendril', 'ui', 'standins', 'scripts/packaging', 'tests'];
+const folders = ['common', 'src', 'pages', 'tendril', 'ui', 'standins', 'scripts', 'scripts/packaging', 'tests'];
 
 function run(name, args) {
   return new Promise(done => {

@@ -1,5 +1,6 @@
 // Every area of the development server, one folder and one line each.
 
+export { approval } from './approval';
 export { archive } from './archive';
 export { assets } from './assets';
 export { accounts } from './auth';
@@ -18,6 +19,7 @@ export { hrArchives } from './hr/archives';
 export { employees } from './hr/employees';
 export { hrLifecycleTasks } from './hr/lifecycleTasks';
 export { hrReading } from './hr/reading';
+export { hrRecruitment } from './hr/recruitment';
 export { hrTags } from './hr/tags';
 export { legal } from './legal';
 export { notices } from './notices';

@@ -139,6 +139,11 @@ export async function uploadCodeArchive(file: File): Promise<string> {
   return post(credential, file, '应用上传失败');
 }
 
+export async function uploadAssistantFile(file: File): Promise<{ url: string; objectKey: string }> {
+  const credential = await fileCredential(file, 'assistant-files', 'file');
+  return { url: await post(credential, file, '附件上传失败'), objectKey: credential.objectKey };
+}
+
 /** Saves a watermarked copy of a licence as a download. */
 export async function downloadLicenseFile(licenseId: string, request: LicenseDownloadRequest, context: string): Promise<void> {
   const { downloadId, fileName } = await enterpriseApi.createEnterpriseLicenseDownload(licenseId, request, context);

@@ -2,7 +2,7 @@ import Box, { type BoxProps } from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import type { SxProps, Theme } from '@mui/material/styles';
 import type { ReactNode } from 'react';
-import { InboxIcon } from '../icons';
+import { ErrorIcon, InboxIcon } from '../icons';
 import { fontSizes, uiColors } from './tokens';
 
 export type EmptyStateProps = Omit<BoxProps, 'title'> & {
@@ -97,6 +97,7 @@ export function LoadFailure({
   return (
     <EmptyState
       role="alert"
+      icon={<ErrorIcon color="error" />}
       {...rest}
       title={title}
       action={

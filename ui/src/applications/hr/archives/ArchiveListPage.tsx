@@ -81,7 +81,6 @@ export function ArchiveListPage({
         data-records-table-card=""
         label="员工档案"
         dense
-        align="left"
         ledger={ledger}
         columns={columns}
         toolbar={<Filters ledger={ledger} />}

@@ -64,7 +64,6 @@ export function DraftsBoxPage({
       <DataTable
         data-records-table-card=""
         label="档案草稿"
-        align="left"
         ledger={ledger}
         pager="pages"
         columns={canManage ? columns : [...columns, { title: '操作', cell: () => '—' }]}

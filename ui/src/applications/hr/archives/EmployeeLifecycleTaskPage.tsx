@@ -87,7 +87,6 @@ export function EmployeeLifecycleTaskPage({ canManage, onOpenArchive, onEditArch
     >
       <DataTable
         label="员工待办"
-        align="left"
         ledger={ledger}
         columns={columns}
         commands={commands}

@@ -65,7 +65,6 @@ export function EmployeeTagPage({ canManage, navigation }: { canManage: boolean;
     >
       <DataTable
         label="员工分类"
-        align="left"
         ledger={ledger}
         pager="pages"
         pagerLook={{ fixedSize: true }}
@@ -125,6 +124,7 @@ function TagDialog({ tag, onClose }: { tag?: HrEmployeeTag; onClose(): void }) {
       width="small"
       start={{ name: tag?.name ?? '', sortOrder: tag?.sortOrder ?? 0, description: tag?.description ?? '' }}
       fields={tagFields}
+      problemsAs="warning"
       onSubmit={save.run}
       onClose={onClose}
     />
