@@ -297,7 +297,10 @@ export const financeTable = {
   listSubjects: operation('GET /api/enterprise/finance/account-subjects')
     .takes<ArchiveQuery>()
     .returns<FinanceEnvelope<AccountSubject[]>>(),
-  createSubject: operation('POST /api/enterprise/finance/account-subjects').takes<Changes>().keyed().returns<FinanceEnvelope<AccountSubject>>(),
+  createSubject: operation('POST /api/enterprise/finance/account-subjects')
+    .takes<Changes>()
+    .keyed()
+    .returns<FinanceEnvelope<AccountSubject>>(),
   updateSubject: operation('PUT /api/enterprise/finance/account-subjects/:id').takes<Changes>().returns<FinanceEnvelope<AccountSubject>>(),
   deleteSubject: operation('DELETE /api/enterprise/finance/account-subjects/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
   listPartners: operation('GET /api/enterprise/finance/partners').takes<ArchiveQuery>().returns<FinanceEnvelope<FinancePartner[]>>(),
@@ -307,7 +310,10 @@ export const financeTable = {
 
   deleteJournalEntry: operation('DELETE /api/enterprise/finance/fund/fund-journal/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
   listAccruals: operation('GET /api/enterprise/finance/accrual-records').takes<DocumentQuery>().returns<FinanceEnvelope<AccrualRecord[]>>(),
-  createAccrual: operation('POST /api/enterprise/finance/accrual-records').takes<Changes>().keyed().returns<FinanceEnvelope<AccrualRecord>>(),
+  createAccrual: operation('POST /api/enterprise/finance/accrual-records')
+    .takes<Changes>()
+    .keyed()
+    .returns<FinanceEnvelope<AccrualRecord>>(),
   deleteAccrual: operation('DELETE /api/enterprise/finance/accrual-records/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
   listAccrualSettlements: operation('GET /api/enterprise/finance/accrual-records/:id/settlements')
     .takes<undefined>()
@@ -315,7 +321,10 @@ export const financeTable = {
   listAdvances: operation('GET /api/enterprise/finance/advance-payments')
     .takes<DocumentQuery>()
     .returns<FinanceEnvelope<AdvancePayment[]>>(),
-  createAdvance: operation('POST /api/enterprise/finance/advance-payments').takes<Changes>().keyed().returns<FinanceEnvelope<AdvancePayment>>(),
+  createAdvance: operation('POST /api/enterprise/finance/advance-payments')
+    .takes<Changes>()
+    .keyed()
+    .returns<FinanceEnvelope<AdvancePayment>>(),
   deleteAdvance: operation('DELETE /api/enterprise/finance/advance-payments/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
   listAdvanceSettlements: operation('GET /api/enterprise/finance/advance-payments/:id/settlements')
     .takes<undefined>()

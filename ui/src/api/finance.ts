@@ -1,4 +1,11 @@
-import { bookkeepingTable, type FinanceEnvelope, financeAccessTable, financeBase, financeTable, type LedgerEntryRow } from '../../../common/api/finance';
+import {
+  bookkeepingTable,
+  type FinanceEnvelope,
+  financeAccessTable,
+  financeBase,
+  financeTable,
+  type LedgerEntryRow,
+} from '../../../common/api/finance';
 import { type Client, createClient, type Transport, toQuery } from './client';
 import { fetchBlob, getAuthToken, postFormData, serverOrigin, withOwn } from './request';
 

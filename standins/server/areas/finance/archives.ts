@@ -92,9 +92,16 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
       refuseLoop(companies.all(team), companies.find(team, call.params.id).code, changes.parentCode);
       return envelope(companies.change(team, call.params.id, changes));
     },
-    deleteCompany: removal(companies, 'company', '公司', (entry, { id }) => entry.companyId === id, (team, { id }) => {
-if (accounts.all(team).some(account => account.companyId === id)) throw new Refusal(409, '该公司下还有银行账户，不能删除', 'IN_USE');
-}),
+    deleteCompany: removal(
+      companies,
+      'company',
+      '公司',
+      (entry, { id }) => entry.companyId === id,
+      (team, { id }) => {
+        if (accounts.all(team).some(account => account.companyId === id))
+          throw new Refusal(409, '该公司下还有银行账户，不能删除', 'IN_USE');
+      },
+    ),
 
     listAccounts: call => listing(accounts.all(access.enter(call).team), call, row => [row.accountNo, row.bankName]),
     createAccount(call) {

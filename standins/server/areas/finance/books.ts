@@ -76,8 +76,14 @@ export function dateOf(value: unknown, title: string): string {
 export function openBooks(kit: ServerKit) {
   const access = applicationAccess(kit, 'finance', '财务管理', financeMenuKeys);
   const archive = <Row extends { id: number }>(name: string, title: string, seeds: Row[], first?: (team: Owner) => Row) =>
-    teamRecords<Row>(kit, `finance-${name}`, title, { numbered: true, seed: () => structuredClone(seeds), start: team => (first && team.id !== teamSeeds[0].id ? [first(team)] : []) });
-  const companies = archive('companies', '公司主体', companySeeds, team => firstCompany(company(kit).teams.find(({ id }) => id === team.id)?.name));
+    teamRecords<Row>(kit, `finance-${name}`, title, {
+      numbered: true,
+      seed: () => structuredClone(seeds),
+      start: team => (first && team.id !== teamSeeds[0].id ? [first(team)] : []),
+    });
+  const companies = archive('companies', '公司主体', companySeeds, team =>
+    firstCompany(company(kit).teams.find(({ id }) => id === team.id)?.name),
+  );
   const accounts = archive('accounts', '银行账户', accountSeeds, firstAccount);
   const subjects = archive('subjects', '会计科目', subjectSeeds);
   const partners = archive('partners', '往来企业', partnerSeeds);

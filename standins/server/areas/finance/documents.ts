@@ -61,7 +61,8 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     deleteAdvance: call => removeDocument(access.enter(call, ...menus.advance, 'journal', 'quickentry'), 'advance', call.params.id),
     listAdvanceSettlements: call => history(access.enter(call, ...menus.advance), 'advance', call.params.id),
 
-    createSettlement: call => envelope(settle(access.enter(call, ...menus[call.body?.sourceType === 'advance' ? 'advance' : 'accrual']).team, call.body)),
+    createSettlement: call =>
+      envelope(settle(access.enter(call, ...menus[call.body?.sourceType === 'advance' ? 'advance' : 'accrual']).team, call.body)),
     /** Takes the money out of the journal again and opens the document by the same amount. */
     deleteSettlement(call) {
       const { team } = access.enter(call);

@@ -61,7 +61,8 @@ export const finance: Area = kit => {
       const rows = (call.body?.rows ?? []) as Partial<BookkeepingEntryBody>[];
       return envelope({ imported: rows.map(row => book(team, row, { entrySource: 'bank_import' })).length });
     },
-    listRecentEntries: call => envelope(allRows(access.enter(call, 'quickentry', 'journal').team).slice(0, Number(call.filters.limit) || 20)),
+    listRecentEntries: call =>
+      envelope(allRows(access.enter(call, 'quickentry', 'journal').team).slice(0, Number(call.filters.limit) || 20)),
     listLedgerEntries(call) {
       const { team } = access.enter(call, 'journal');
       const { startDate, endDate, companyId, accountId, counterparty, subjectCode, entryType } = call.filters;

@@ -32,7 +32,16 @@ export const accountSeeds: FinanceAccount[] = [
 
 /** What every other team starts with. */
 export const firstCompany = (name = '默认公司'): FinanceCompany => ({ id: 1, code: 'C001', parentCode: '', name, type: 'company' });
-export const firstAccount = (): FinanceAccount => ({ id: 1, name: '默认账户', type: 'bank', bankType: '', bankName: '', accountNo: '', companyId: 1, currency: 'CNY' });
+export const firstAccount = (): FinanceAccount => ({
+  id: 1,
+  name: '默认账户',
+  type: 'bank',
+  bankType: '',
+  bankName: '',
+  accountNo: '',
+  companyId: 1,
+  currency: 'CNY',
+});
 
 const subject = (code: string, name: string, direction = '', parentCode = '') => ({ code, name, direction, parentCode });
 

@@ -11,7 +11,9 @@ function toRecord({ currencyCode, balances, ...store }: StoredStore): StoreRecor
     code,
     label,
     requiredAmount: requiredFen / 100,
-    ...(fen === undefined ? { status: 'unknown' } : { status: fen >= requiredFen ? 'sufficient' : 'insufficient', balanceAmount: fen / 100 }),
+    ...(fen === undefined
+      ? { status: 'unknown' }
+      : { status: fen >= requiredFen ? 'sufficient' : 'insufficient', balanceAmount: fen / 100 }),
   }));
   return { ...store, finance: { currencyCode, balanceRequirements } };
 }

@@ -24,11 +24,15 @@ export const useAllCompanies = () => useRecord('companies', 'all', readCompanies
 export const useAllAccounts = () => useRecord('accounts', 'all', () => readArchive(financeApi.listAccounts)).value ?? [];
 export const useAllSubjects = () => useRecord('account-subjects', 'all', () => readArchive(financeApi.listSubjects)).value ?? [];
 export const useAllPartners = () => useRecord('partners', 'all', () => readArchive(financeApi.listPartners)).value ?? [];
-export const useBookkeepingOptions = () => ({ ...noOptions, ...useRecord('bookkeeping-options', 'all', () => bookkeepingApi.getOptions()).value });
+export const useBookkeepingOptions = () => ({
+  ...noOptions,
+  ...useRecord('bookkeeping-options', 'all', () => bookkeepingApi.getOptions()).value,
+});
 
 export const byId = ({ id, name }: { id: number; name: string }): Choice => ({ value: String(id), label: name });
 export const byName = ({ name }: { name: string }): Choice => ({ value: name, label: name });
-export const companyChoices = (companies: FinanceCompany[]): Choice[] => flattenArchiveTree(companies.map(company => ({ ...company, ...byId(company) })));
+export const companyChoices = (companies: FinanceCompany[]): Choice[] =>
+  flattenArchiveTree(companies.map(company => ({ ...company, ...byId(company) })));
 export const subjectChoices = (subjects: AccountSubject[]): Choice[] =>
   flattenArchiveTree(subjects.map(subject => ({ ...subject, value: subject.code, label: `${subject.code} ${subject.name}`.trim() })));
 

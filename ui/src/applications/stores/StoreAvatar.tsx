@@ -6,7 +6,15 @@ const frame = { flexShrink: 0, width: 46, height: 46, border: `1px solid ${uiCol
 export function StoreAvatar({ avatarUrl, storeName }: { avatarUrl: string; storeName: string }) {
   if (avatarUrl)
     return (
-      <Box component="img" data-store-avatar="" src={avatarUrl} alt={`${storeName}店铺头像`} loading="lazy" draggable={false} sx={{ ...frame, objectFit: 'cover' }} />
+      <Box
+        component="img"
+        data-store-avatar=""
+        src={avatarUrl}
+        alt={`${storeName}店铺头像`}
+        loading="lazy"
+        draggable={false}
+        sx={{ ...frame, objectFit: 'cover' }}
+      />
     );
   return (
     <Box

@@ -1,5 +1,18 @@
 import { type StoreBalanceRequirement, type StoreRecord, storesApi } from '../../api/stores';
-import { Box, Button, FieldGroup, fontSizes, OverlayFrame, panelRadius, RecordBody, semanticTones, ToneChip, Typography, uiColors, useRecord } from '../../kit';
+import {
+  Box,
+  Button,
+  FieldGroup,
+  fontSizes,
+  OverlayFrame,
+  panelRadius,
+  RecordBody,
+  semanticTones,
+  ToneChip,
+  Typography,
+  uiColors,
+  useRecord,
+} from '../../kit';
 import { StoreAvatar } from './StoreAvatar';
 import { requirementStatuses, storeAmountText, storeStatuses } from './storeTexts';
 
@@ -37,7 +50,11 @@ export function StoreDetail({ listed, onEdit, onClose }: { listed: StoreRecord; 
               <Typography color="textSecondary">这家店铺没有余额要求。</Typography>
             ) : (
               balanceRequirements.map((requirement, index) => (
-                <RequirementRow key={`${requirement.code || requirement.label}-${index}`} requirement={requirement} currency={currencyCode} />
+                <RequirementRow
+                  key={`${requirement.code || requirement.label}-${index}`}
+                  requirement={requirement}
+                  currency={currencyCode}
+                />
               ))
             )
           }
@@ -51,7 +68,11 @@ function RequirementRow({ requirement, currency }: { requirement: StoreBalanceRe
   const { label, status, balanceAmount, requiredAmount } = requirement;
   const { border, light } = status === 'insufficient' ? semanticTones.error : { border: uiColors.border, light: undefined };
   return (
-    <Box role="group" aria-label={label} sx={{ mb: 1, p: 1.5, border: `1px solid ${border}`, borderRadius: panelRadius, backgroundColor: light }}>
+    <Box
+      role="group"
+      aria-label={label}
+      sx={{ mb: 1, p: 1.5, border: `1px solid ${border}`, borderRadius: panelRadius, backgroundColor: light }}
+    >
       <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: 1, fontSize: fontSizes.caption }}>
         <b>{label}</b>
         <ToneChip table={requirementStatuses} code={status} />

@@ -29,7 +29,10 @@ export function StoreEditDialog({ store: { id, storeName, avatarUrl, storeStatus
     (form: StoreFields) => storesApi.updateStore(id, { ...form, storeName: form.storeName.trim(), avatarUrl: form.avatarUrl.trim() }),
     { success: '店铺信息已更新', failure: '店铺保存失败' },
   );
-  const upload = useSave([], (file: File) => uploadImageByCredential(file, 'store-avatars'), { success: '店铺头像上传成功', failure: '店铺头像上传失败' });
+  const upload = useSave([], (file: File) => uploadImageByCredential(file, 'store-avatars'), {
+    success: '店铺头像上传成功',
+    failure: '店铺头像上传失败',
+  });
 
   async function choosePicture(form: FormStore<StoreFields>) {
     const [file] = await chooseFiles({ accept: pictureTypes.join(',') });
@@ -41,7 +44,15 @@ export function StoreEditDialog({ store: { id, storeName, avatarUrl, storeStatus
   }
 
   return (
-    <FormDialog title="编辑店铺" width="small" start={{ storeName, avatarUrl, storeStatus }} fields={fields} waiting={upload.busy} onSubmit={save.run} onClose={onClose}>
+    <FormDialog
+      title="编辑店铺"
+      width="small"
+      start={{ storeName, avatarUrl, storeStatus }}
+      fields={fields}
+      waiting={upload.busy}
+      onSubmit={save.run}
+      onClose={onClose}
+    >
       {form => (
         <>
           <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>

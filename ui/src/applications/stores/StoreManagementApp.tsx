@@ -42,7 +42,6 @@ export function StoreManagementApp({ appName }: { appName: string }) {
   return (
     <ModulePage title={appName} description="查看各店铺的状态，以及余额是否达到最低要求">
       <DataTable
-        align="left"
         label="店铺"
         ledger={ledger}
         pager="pages"

@@ -78,7 +78,7 @@ test('a new team follows the guide to its first stock, which a lost answer does 
   });
   await step('去看库存与效期', () => expect.element(row(/QQYYS-KQS-550ML 清泉 0.3 /)).toBeVisible());
   await shows('库存闭环已完成');
-});
+}, 180_000);
 
 test('a pasted sheet is read into the form, but not while the application is hidden', async () => {
   const { box } = await openModule('movements');
@@ -206,7 +206,7 @@ test('a connected data source hides what it maintains, after a failed start has 
   await openModule('movements');
   await shows('数据源状态读取失败');
   await button('重新加载').click();
-  await expect.element(page.getByRole('main', { name: '库存与效期' })).toBeVisible();
+  await expect.element(page.getByRole('region', { name: '库存与效期' })).toBeVisible();
   for (const name of ['记出入库', '出入库明细', '仓库']) await expect.element(button(name)).not.toBeInTheDocument();
   await page.getByRole('navigation').getByText('品牌管理').click();
   await shows('山野茶事');

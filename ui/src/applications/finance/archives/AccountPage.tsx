@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { type ArchiveQuery, type FinanceAccount, financeApi, readFinanceList } from '../../../api';
-import { type Column, DataTable, useLedger } from '../../../kit';
+import { type Column, useLedger } from '../../../kit';
 import { FilterSelect } from '../FilterSelect';
+import { FinanceTable } from '../FinanceTable';
 import { FormCreatableSelect, FormInput, FormSelect } from '../FormModal';
 import { byId, companyChoices, creating, useAllCompanies } from '../financeData';
 import { useArchiveQuickCreate } from '../useArchiveQuickCreate';
@@ -40,14 +41,17 @@ export function AccountPage() {
   ];
   return (
     <>
-      <DataTable<FinanceAccount>
-        equalWidth
+      <FinanceTable<FinanceAccount>
         label="银行账户"
         scroll={{ x: 1180 }}
         ledger={ledger}
         columns={columns}
         commands={commands}
-        empty={emptyArchive('银行账户', '银行账户决定每笔账走哪个账户。企业注册时会默认创建一条，现金、微信、支付宝也建议各建一条。', actions)}
+        empty={emptyArchive(
+          '银行账户',
+          '银行账户决定每笔账走哪个账户。企业注册时会默认创建一条，现金、微信、支付宝也建议各建一条。',
+          actions,
+        )}
         toolbar={
           <ArchiveToolbar {...actions} placeholder="搜索名称 / 账号" add="新增账户">
             <FilterSelect all="全部类型" value={type} options={ACCOUNT_TYPES.options} onChange={type => ledger.filter({ type })} />
@@ -55,7 +59,12 @@ export function AccountPage() {
         }
       />
       {editing && (
-        <ArchiveDialog archive={archive} title={editing.id === undefined ? '新增账户' : '编辑账户'} start={editing} onClose={() => edit(undefined)}>
+        <ArchiveDialog
+          archive={archive}
+          title={editing.id === undefined ? '新增账户' : '编辑账户'}
+          start={editing}
+          onClose={() => edit(undefined)}
+        >
           <FormInput label="账户名称" name="name" required />
           <FormSelect label="账户类型" name="type" required options={ACCOUNT_TYPES.options} />
           <FormSelect
@@ -66,7 +75,12 @@ export function AccountPage() {
             onValueChange={(channel, setField) => setField('bankName', BANK_CHANNELS.label(channel))}
           />
           <FormInput label="账号" name="accountNo" />
-          <FormCreatableSelect label="所属公司" name="companyId" options={companyChoices(companies)} onCreate={creating(createCompany, byId)} />
+          <FormCreatableSelect
+            label="所属公司"
+            name="companyId"
+            options={companyChoices(companies)}
+            onCreate={creating(createCompany, byId)}
+          />
           <FormSelect label="币种" name="currency" options={ACCOUNT_CURRENCIES.options} />
           <FormInput label="备注" name="remark" />
         </ArchiveDialog>

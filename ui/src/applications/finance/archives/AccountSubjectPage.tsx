@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { type AccountSubject, financeApi, readFinanceList } from '../../../api';
-import { type Column, DataTable, useLedger, withoutBranch } from '../../../kit';
+import { type Column, useLedger, withoutBranch } from '../../../kit';
+import { FinanceTable } from '../FinanceTable';
 import { FormAutocomplete, FormInput, FormSelect } from '../FormModal';
 import { subjectChoices } from '../financeData';
 import { type Archive, ArchiveDialog, ArchiveToolbar, type Editing, emptyArchive, useRowCommands } from './archiveParts';
@@ -34,9 +35,8 @@ export function AccountSubjectPage() {
   const actions = { search: ledger.filters.search, onSearch: (search: string) => ledger.filter({ search }), onAdd: () => edit({}) };
   return (
     <>
-      <DataTable<AccountSubject>
+      <FinanceTable<AccountSubject>
         treeData
-        equalWidth
         label="会计科目"
         scroll={{ x: 1000 }}
         ledger={ledger}

@@ -3,7 +3,6 @@ import { type FinanceCompany, financeApi } from '../../../api';
 import {
   buildArchiveTree,
   type Column,
-  DataTable,
   filterArchiveTreeWithAncestors,
   flattenArchiveTree,
   Typography,
@@ -11,6 +10,7 @@ import {
   withoutBranch,
 } from '../../../kit';
 import { FilterSelect } from '../FilterSelect';
+import { FinanceTable } from '../FinanceTable';
 import { FormCreatableSelect, FormInput, FormSelect } from '../FormModal';
 import { creating, readCompanies } from '../financeData';
 import { useArchiveQuickCreate } from '../useArchiveQuickCreate';
@@ -24,7 +24,14 @@ const archive: Archive = {
   remove: id => financeApi.deleteCompany(id),
 };
 
-const plainFields = { unifiedSocialCreditCode: '统一社会信用代码', taxNo: '税号', contact: '联系人', phone: '电话', address: '地址', remark: '备注' };
+const plainFields = {
+  unifiedSocialCreditCode: '统一社会信用代码',
+  taxNo: '税号',
+  contact: '联系人',
+  phone: '电话',
+  address: '地址',
+  remark: '备注',
+};
 
 const columns: Column<FinanceCompany>[] = [
   { title: '公司名称', dataIndex: 'name' },
@@ -52,9 +59,8 @@ export function CompanyPage() {
 
   return (
     <>
-      <DataTable<FinanceCompany>
+      <FinanceTable<FinanceCompany>
         treeData
-        equalWidth
         label="公司主体"
         ledger={{ ...ledger, rows: tree }}
         pager="pages"

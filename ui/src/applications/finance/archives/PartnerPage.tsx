@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { type FinancePartner, financeApi, readFinanceList } from '../../../api';
-import { ChoiceFilter, type Column, DataTable, useLedger } from '../../../kit';
+import { ChoiceFilter, type Column, useLedger } from '../../../kit';
+import { FinanceTable } from '../FinanceTable';
 import { FormInput, FormSelect } from '../FormModal';
 import { type Archive, ArchiveDialog, ArchiveToolbar, type Editing, emptyArchive, useRowCommands } from './archiveParts';
 import { PARTNER_TYPES } from './archiveTables';
@@ -23,15 +24,19 @@ const columns: Column<FinancePartner>[] = [
 const typeChoices = [{ value: '', label: '全部类型' }, ...PARTNER_TYPES.options];
 
 export function PartnerPage() {
-  const ledger = useLedger(archive.name, query => financeApi.listPartners(query).then(readFinanceList), { search: '', type: '' }, { failure: 'notice' });
+  const ledger = useLedger(
+    archive.name,
+    query => financeApi.listPartners(query).then(readFinanceList),
+    { search: '', type: '' },
+    { failure: 'notice' },
+  );
   const [editing, edit] = useState<Editing>();
   const commands = useRowCommands(archive, edit);
   const { search, type } = ledger.filters;
   const actions = { search, onSearch: (search: string) => ledger.filter({ search }), onAdd: () => edit({}) };
   return (
     <>
-      <DataTable<FinancePartner>
-        equalWidth
+      <FinanceTable<FinancePartner>
         label="往来企业"
         ledger={ledger}
         columns={columns}
@@ -44,7 +49,12 @@ export function PartnerPage() {
         }
       />
       {editing && (
-        <ArchiveDialog archive={archive} title={editing.id === undefined ? '新增单位' : '编辑单位'} start={editing} onClose={() => edit(undefined)}>
+        <ArchiveDialog
+          archive={archive}
+          title={editing.id === undefined ? '新增单位' : '编辑单位'}
+          start={editing}
+          onClose={() => edit(undefined)}
+        >
           <FormInput label="名称" name="name" required />
           <FormInput label="税号" name="taxNo" />
           <FormInput label="账户名称" name="bankName" />

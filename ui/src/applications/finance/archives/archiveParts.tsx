@@ -56,7 +56,13 @@ export function useRowCommands(archive: Archive, edit: (row: Editing) => void) {
   const deletion = useDeletion(listsOf(archive), archive.remove);
   return (row: { id: number }): Command[] => [
     { label: '编辑', onClick: () => edit({ ...row }) },
-    { label: '删除', danger: true, disabled: deletion.busy, ask: { title: '确认', message: '确定删除？' }, onClick: () => deletion.run(row.id) },
+    {
+      label: '删除',
+      danger: true,
+      disabled: deletion.busy,
+      ask: { title: '确认', message: '确定删除？' },
+      onClick: () => deletion.run(row.id),
+    },
   ];
 }
 
@@ -78,7 +84,12 @@ export function ArchiveToolbar(props: Search & { placeholder: string; width?: nu
 }
 
 /** Only the search counts here, not a filter by type. */
-export function emptyArchive(noun: string, hint: string, { search, onSearch, onAdd }: Search & { onAdd(): void }, retry = '换个关键词再试试。'): EmptyTexts {
+export function emptyArchive(
+  noun: string,
+  hint: string,
+  { search, onSearch, onAdd }: Search & { onAdd(): void },
+  retry = '换个关键词再试试。',
+): EmptyTexts {
   return search
     ? { title: `没有找到匹配的${noun}`, description: retry, actionLabel: '清空搜索', onAction: () => onSearch('') }
     : { title: `还没有${noun}`, description: hint, actionLabel: `新增${noun}`, onAction: onAdd };

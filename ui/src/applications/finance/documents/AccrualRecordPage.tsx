@@ -3,9 +3,27 @@ import { balanceOf } from '../amounts';
 import { DocumentPage } from './DocumentPage';
 
 const modes = {
-  all: { noun: '应收应付', title: '应收应付', description: '应收、应付、暂估和预提事项登记与冲回', amountTitle: '单据金额', balanceTitle: '单据余额' },
-  receivable: { noun: '应收', title: '应收账款', description: '应收款项登记、已收核销与余额跟踪', amountTitle: '应收金额', balanceTitle: '应收余额' },
-  payable: { noun: '应付', title: '应付账款', description: '应付款项登记、已付核销与余额跟踪', amountTitle: '应付金额', balanceTitle: '应付余额' },
+  all: {
+    noun: '应收应付',
+    title: '应收应付',
+    description: '应收、应付、暂估和预提事项登记与冲回',
+    amountTitle: '单据金额',
+    balanceTitle: '单据余额',
+  },
+  receivable: {
+    noun: '应收',
+    title: '应收账款',
+    description: '应收款项登记、已收核销与余额跟踪',
+    amountTitle: '应收金额',
+    balanceTitle: '应收余额',
+  },
+  payable: {
+    noun: '应付',
+    title: '应付账款',
+    description: '应付款项登记、已付核销与余额跟踪',
+    amountTitle: '应付金额',
+    balanceTitle: '应付余额',
+  },
 };
 
 /** What others owe for goods and work that they have had, and what the team owes. */

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { readFinanceList } from '../../../api';
-import { Button, ChoiceFilter, type Command, DataTable, ModulePage, PersonnelTabs, SearchField, Tab, useLedger, useSave } from '../../../kit';
+import { Button, ChoiceFilter, type Command, ModulePage, PersonnelTabs, SearchField, Tab, useLedger, useSave } from '../../../kit';
+import { FinanceTable } from '../FinanceTable';
 import { books, useBookkeepingOptions } from '../financeData';
 import { buildDocumentColumns, DOCUMENT_TABLE_WIDTH } from './documentColumns';
 import { type AnyDocument, type DocumentKind, type SettlementSource, toSettlementSource } from './documentKind';
@@ -61,8 +62,7 @@ export function DocumentPage<Document extends AnyDocument>({ kind }: { kind: Doc
         </PersonnelTabs>
       }
     >
-      <DataTable<Document>
-        equalWidth
+      <FinanceTable<Document>
         hideHeaderWhenEmpty
         label={kind.title}
         scroll={{ x: DOCUMENT_TABLE_WIDTH }}
@@ -72,7 +72,12 @@ export function DocumentPage<Document extends AnyDocument>({ kind }: { kind: Doc
         empty={empty}
         toolbar={
           <>
-            <SearchField apply="typing" value={search} onSearch={search => ledger.filter({ search })} placeholder={kind.searchPlaceholder} />
+            <SearchField
+              apply="typing"
+              value={search}
+              onSearch={search => ledger.filter({ search })}
+              placeholder={kind.searchPlaceholder}
+            />
             {!kind.direction && (
               <ChoiceFilter
                 labelled

@@ -22,7 +22,9 @@ export function NewDocumentDialog<Document extends AnyDocument>({ kind, title, o
   const save = useFormSave(books, (values, call) => kind.create(values, call.requestKey), '创建成功');
   return (
     <FormModal open title={title} initialValues={{ direction: kind.direction || form.startDirection }} onOk={save} onCancel={onClose}>
-      {!kind.direction && <FormSelect label="记账类型" name="direction" required placeholder={form.directionPlaceholder} options={kind.directions} />}
+      {!kind.direction && (
+        <FormSelect label="记账类型" name="direction" required placeholder={form.directionPlaceholder} options={kind.directions} />
+      )}
       <FormInput label="日期" name="period" type="month" required />
       <FormInput label={kind.amountTitle} name="amount" type="number" required />
       <FormCreatableSelect
@@ -32,7 +34,13 @@ export function NewDocumentDialog<Document extends AnyDocument>({ kind, title, o
         options={companyChoices(options.companies)}
         onCreate={creating(createCompany, byId)}
       />
-      <FormCreatableSelect label="银行账户" name="accountId" placeholder={placeholder} options={options.accounts.map(byId)} onCreate={creating(createAccount, byId)} />
+      <FormCreatableSelect
+        label="银行账户"
+        name="accountId"
+        placeholder={placeholder}
+        options={options.accounts.map(byId)}
+        onCreate={creating(createAccount, byId)}
+      />
       <FormSelect
         label="会计科目"
         name="subjectCode"

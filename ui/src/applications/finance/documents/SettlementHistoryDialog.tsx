@@ -19,7 +19,11 @@ const question = { message: '确认冲销该笔核销？将回滚单据已核销
 export function SettlementHistoryDialog({ source, onClose }: { source: SettlementSource; onClose(): void }) {
   const list = source.sourceType === 'accrual' ? financeApi.listAccrualSettlements : financeApi.listAdvanceSettlements;
   const ledger = useLedger(books, () => list(source.id).then(readFinanceList), {}, { local: () => true, pageSize: 50, failure: 'notice' });
-  const reversal = useSave(books, (id: number) => financeApi.deleteSettlement(id), { success: '冲销成功', failure: '冲销失败', report: 'caller' });
+  const reversal = useSave(books, (id: number) => financeApi.deleteSettlement(id), {
+    success: '冲销成功',
+    failure: '冲销失败',
+    report: 'caller',
+  });
   return (
     <OverlayFrame
       width="large"

@@ -6,8 +6,14 @@ import type { AnyDocument, DocumentKind } from './documentKind';
 /** Below this width the tables of documents scroll sideways. */
 export const DOCUMENT_TABLE_WIDTH = 1730;
 
-export function buildDocumentColumns<Document extends AnyDocument>(kind: DocumentKind<Document>, { companies, accounts }: BookkeepingOptions) {
-  const text = (title: string, of: (document: Document) => unknown): Column<Document> => ({ title, cell: document => String(of(document) || '--') });
+export function buildDocumentColumns<Document extends AnyDocument>(
+  kind: DocumentKind<Document>,
+  { companies, accounts }: BookkeepingOptions,
+) {
+  const text = (title: string, of: (document: Document) => unknown): Column<Document> => ({
+    title,
+    cell: document => String(of(document) || '--'),
+  });
   const amount = (title: string, of: (document: Document) => number): Column<Document> => ({
     title,
     align: 'right',
@@ -16,7 +22,8 @@ export function buildDocumentColumns<Document extends AnyDocument>(kind: Documen
   const [incoming, outgoing] = kind.directions;
   const direction: Column<Document> = {
     title: '方向',
-    cell: document => (document.direction === outgoing.value ? <Tag color="orange">{outgoing.label}</Tag> : <Tag color="green">{incoming.label}</Tag>),
+    cell: document =>
+      document.direction === outgoing.value ? <Tag color="orange">{outgoing.label}</Tag> : <Tag color="green">{incoming.label}</Tag>,
   };
   return [
     text('期间', document => document.period),

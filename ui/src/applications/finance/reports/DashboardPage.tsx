@@ -29,7 +29,9 @@ const openAmounts = [
 
 const moneyText = (amount: number) => `¥${amountText(Math.abs(amount))}`;
 const figure = (type: string, amount: number) => <span style={{ color: amountColor(type) }}>{amountSign(type) + moneyText(amount)}</span>;
-const balance = (amount: number) => <b>{amount < 0 ? figure('expense', amount) : <span style={{ color: amountColor('income') }}>{moneyText(amount)}</span>}</b>;
+const balance = (amount: number) => (
+  <b>{amount < 0 ? figure('expense', amount) : <span style={{ color: amountColor('income') }}>{moneyText(amount)}</span>}</b>
+);
 
 const Caption = ({ children }: { children: ReactNode }) => (
   <Typography component="p" variant="caption" color="textSecondary">
@@ -72,7 +74,12 @@ export function DashboardPage({ onNavigate }: { onNavigate(path: string): void }
       {value && <Balances report={value} onAddAccount={() => onNavigate('/account')} />}
       {loading && <RegionalLoading minHeight={280} />}
       {!value && !loading && (
-        <EmptyBlock text="暂时拿不到账户数据" hint="可能是网络波动或服务暂时不可用，重新加载一下试试。" actionText="重新加载" onAction={reload} />
+        <EmptyBlock
+          text="暂时拿不到账户数据"
+          hint="可能是网络波动或服务暂时不可用，重新加载一下试试。"
+          actionText="重新加载"
+          onAction={reload}
+        />
       )}
     </ModulePage>
   );

@@ -1,10 +1,30 @@
 import { Fragment, type ReactNode, useState } from 'react';
-import { type BookkeepingOptions, bookkeepingApi, financeClient, type LedgerEntryRow, type LedgerQuery, toFinanceQuery } from '../../../api';
-import { BeijingDateTimePicker, Box, Button, type Choice, type Column, DataTable, type Ledger, ModulePage, PersonnelPanel, Tag, uiColors, useLedger } from '../../../kit';
+import {
+  type BookkeepingOptions,
+  bookkeepingApi,
+  financeClient,
+  type LedgerEntryRow,
+  type LedgerQuery,
+  toFinanceQuery,
+} from '../../../api';
+import {
+  BeijingDateTimePicker,
+  Box,
+  Button,
+  type Choice,
+  type Column,
+  type Ledger,
+  ModulePage,
+  PersonnelPanel,
+  Tag,
+  uiColors,
+  useLedger,
+} from '../../../kit';
 import { amountText } from '../amounts';
 import { LEDGER_SOURCE_PATHS } from '../bookEntry';
 import { amountColor, amountSign, BOOKKEEPING_ENTRY_TYPES, getEntryTypeMeta } from '../bookkeeping';
 import { FilterSelect } from '../FilterSelect';
+import { FinanceTable } from '../FinanceTable';
 import { books, byId, byName, companyChoices, subjectChoices, useBookkeepingOptions, useDeletion } from '../financeData';
 import { bookingDayColumn } from './bookingDayColumn';
 import { ENTRY_SOURCE_LABELS, ledgerRowKey, voucherUrlsOf } from './ledgerRows';
@@ -32,13 +52,17 @@ export function FundJournalPage({ query }: { query?: URLSearchParams }) {
   const [vouchers, showVouchers] = useState<string[]>();
   const deletion = useDeletion(books, ({ source, id }: LedgerEntryRow) => financeClient.delete(`${LEDGER_SOURCE_PATHS[source]}/${id}`));
   const empty = Object.values(ledger.filters).some(Boolean)
-    ? { title: '没有找到匹配的流水', description: '筛选条件可能太窄了，重置后再看看。', actionLabel: '重置筛选', onAction: () => ledger.filter(noFilters) }
+    ? {
+        title: '没有找到匹配的流水',
+        description: '筛选条件可能太窄了，重置后再看看。',
+        actionLabel: '重置筛选',
+        onAction: () => ledger.filter(noFilters),
+      }
     : { title: '还没有任何流水', description: '在「记一笔」里上传凭证并确认后，流水会自动显示在这里。' };
   return (
     <ModulePage title="记账记录" description="收入支出、应收应付、预收预付的统一查询入口">
       <FilterArea ledger={ledger} options={options} />
-      <DataTable
-        equalWidth
+      <FinanceTable
         label="记账记录"
         scroll={{ x: 1280 }}
         ledger={ledger}
@@ -52,14 +76,22 @@ export function FundJournalPage({ query }: { query?: URLSearchParams }) {
   );
 }
 
-function columnsOf({ companies, accounts, subjects }: BookkeepingOptions, showVouchers: (urls: string[]) => void): Column<LedgerEntryRow>[] {
+function columnsOf(
+  { companies, accounts, subjects }: BookkeepingOptions,
+  showVouchers: (urls: string[]) => void,
+): Column<LedgerEntryRow>[] {
   return [
     bookingDayColumn,
-    { title: '记账类型', cell: row => <Tag color={getEntryTypeMeta(row.entryType).tone === 'income' ? 'red' : 'green'}>{row.entryTypeLabel || '--'}</Tag> },
+    {
+      title: '记账类型',
+      cell: row => <Tag color={getEntryTypeMeta(row.entryType).tone === 'income' ? 'red' : 'green'}>{row.entryTypeLabel || '--'}</Tag>,
+    },
     {
       title: '金额',
       align: 'right',
-      cell: ({ amount, entryType }) => <b style={{ color: amountColor(entryType) }}>{!!amount && amountSign(entryType) + amountText(amount)}</b>,
+      cell: ({ amount, entryType }) => (
+        <b style={{ color: amountColor(entryType) }}>{!!amount && amountSign(entryType) + amountText(amount)}</b>
+      ),
     },
     { title: '公司主体', cell: row => companies.find(({ id }) => id === row.companyId)?.name || '--' },
     { title: '银行账户', cell: row => accounts.find(({ id }) => id === row.accountId)?.name || row.accountName || '--' },
@@ -112,7 +144,13 @@ function FilterArea({ ledger: { filters, filter }, options }: { ledger: Ledger<L
   return (
     <PersonnelPanel
       compact
-      style={{ display: 'grid', gridTemplateColumns: { xs: pair, lg: `auto minmax(250px, 1fr) ${pair} ${pair}` }, alignItems: 'center', gap: 1, mb: 2 }}
+      style={{
+        display: 'grid',
+        gridTemplateColumns: { xs: pair, lg: `auto minmax(250px, 1fr) ${pair} ${pair}` },
+        alignItems: 'center',
+        gap: 1,
+        mb: 2,
+      }}
     >
       {fields.map(([caption, field]) => (
         <Fragment key={caption}>

@@ -57,7 +57,10 @@ function AmountCell({ row }: { row: LedgerEntryRow }) {
   const status = settleStatusOf(row);
   return (
     <>
-      <Box component="b" sx={{ color: amountColor(row.entryType), ...(status === 'settled' && { textDecoration: 'line-through', opacity: 0.5 }) }}>
+      <Box
+        component="b"
+        sx={{ color: amountColor(row.entryType), ...(status === 'settled' && { textDecoration: 'line-through', opacity: 0.5 }) }}
+      >
         {signed(row.entryType, row.amount)}
       </Box>
       {status !== 'none' && <Box sx={quiet}>{status === 'settled' ? settledInto(row) : `未核销 ¥${amountText(row.openAmount)}`}</Box>}
@@ -128,7 +131,16 @@ export function ReportPage({ onNavigate }: { onNavigate(path: string): void }) {
       }
     >
       <RecordBody record={report} minHeight={280}>
-        {value => <Month key={month} month={month} report={value} pageSize={pageSize} onPageSize={setPageSize} onBook={() => onNavigate('/quickentry')} />}
+        {value => (
+          <Month
+            key={month}
+            month={month}
+            report={value}
+            pageSize={pageSize}
+            onPageSize={setPageSize}
+            onBook={() => onNavigate('/quickentry')}
+          />
+        )}
       </RecordBody>
     </ModulePage>
   );

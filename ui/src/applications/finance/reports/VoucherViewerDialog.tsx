@@ -1,4 +1,15 @@
-import { Box, ButtonBase, Link, OverlayFrame, oneLine, outsideLink, panelRadius, Typography, uiColors, useImagePreview } from '../../../kit';
+import {
+  Box,
+  ButtonBase,
+  Link,
+  OverlayFrame,
+  oneLine,
+  outsideLink,
+  panelRadius,
+  Typography,
+  uiColors,
+  useImagePreview,
+} from '../../../kit';
 import { isImageVoucherUrl } from '../vouchers';
 import { voucherFileName } from './ledgerRows';
 
@@ -24,7 +35,10 @@ export function VoucherViewerDialog({ urls, onClose }: { urls: string[]; onClose
       {files
         .filter(file => !images.includes(file))
         .map(({ src, name }, index) => (
-          <Box key={index} sx={{ display: 'flex', justifyContent: 'space-between', gap: 2, py: 1.25, borderBottom: `1px solid ${uiColors.border}` }}>
+          <Box
+            key={index}
+            sx={{ display: 'flex', justifyContent: 'space-between', gap: 2, py: 1.25, borderBottom: `1px solid ${uiColors.border}` }}
+          >
             <Box title={name} sx={oneLine}>
               {name}
             </Box>

@@ -2,7 +2,12 @@ import type { LedgerEntryRow } from '../../../api';
 import { codeTable, toBeijingValue } from '../../../kit';
 import { getEntryTypeMeta, hasDueDate } from '../bookkeeping';
 
-export const ENTRY_SOURCE_LABELS = codeTable({ quick_entry: ['记一笔'], bank_import: ['银行导入'], settlement: ['核销生成'], manual: ['手工录入'] });
+export const ENTRY_SOURCE_LABELS = codeTable({
+  quick_entry: ['记一笔'],
+  bank_import: ['银行导入'],
+  settlement: ['核销生成'],
+  manual: ['手工录入'],
+});
 
 /** Ids are unique only within one store. */
 export const ledgerRowKey = (row: LedgerEntryRow): string => `${row.source}-${row.id}`;

@@ -69,7 +69,6 @@ export function BrandManagementPage({ embedded = false }: { embedded?: boolean }
     <>
       <DataTable
         {...(!fromSource && editable)}
-        align="left"
         label="品牌"
         ledger={ledger}
         columns={columns}

@@ -31,7 +31,7 @@ import { MasterDataView } from './MasterDataView';
 import { formatMasterDataCell, groupDisplayName, itemCoverImage } from './masterDataCells';
 import { masterDataResources, masterDataStatuses, masterDataStatusLabel, statusChoices } from './masterDataResources';
 
-/** The resources give their widths for a wide window. At this part of them the longest table fits a usual one; more room is shared out. */
+/** The resources give their widths for a wide window. Scaled by this, the widest table fits a usual one. */
 const columnScale = 0.66;
 const noFilters = { keyword: '', status: '', brandId: '', itemGroupId: '' };
 
@@ -86,7 +86,6 @@ export function MasterDataEditor({ resource }: { resource: MasterResource }) {
     >
       <DataTable<MasterRecord>
         dense
-        align="left"
         label={title}
         ledger={ledger}
         columns={columns.map(([key, label, width]) => ({

@@ -110,7 +110,6 @@ export function WorkbenchList<Row>({ load, empty, failureText, pageSize, statuse
     <DataTable
       {...table}
       dense
-      align="left"
       ledger={ledger}
       onRowClick={onOpen}
       empty={keyword || status ? nothingFits : empty}
@@ -142,7 +141,7 @@ export function DetailTable<Row>({
   if (!rows?.length) return null;
   return (
     <FieldGroup title={title} hint={hint}>
-      <DataTable {...table} dense align="left" label={title} rows={rows} empty={{ title }} />
+      <DataTable {...table} dense label={title} rows={rows} empty={{ title }} />
     </FieldGroup>
   );
 }

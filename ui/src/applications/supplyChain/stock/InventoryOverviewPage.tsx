@@ -99,7 +99,6 @@ export function InventoryOverviewPage({ simpleMode = false }: { simpleMode?: boo
         )}
         <DataTable
           dense
-          align="left"
           label="库存"
           rowKey="rowKey"
           ledger={ledger}

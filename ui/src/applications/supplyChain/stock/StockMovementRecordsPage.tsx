@@ -96,7 +96,6 @@ export function StockMovementRecordsPage({ simpleMode = false }: { simpleMode?: 
       )}
       <DataTable
         dense
-        align="left"
         label="出入库明细"
         // Rows that other filters have found would pass for the answer.
         ledger={ledger.error ? { ...ledger, rows: [], total: 0 } : ledger}
