@@ -72,6 +72,7 @@ test('an advance keeps its number and the direction of its page, and a lost answ
   await shows('此字段为必填');
   await page.getByPlaceholder('请选择日期').click();
   await page.getByRole('button', { name: /^(\d+年)?3月$/ }).click();
+  await button('确认').click();
   await page.getByPlaceholder('请输入金额').fill('88.8');
   await page.getByPlaceholder('请输入摘要').fill('茶样定金');
   await page.getByPlaceholder('请输入单号').fill('YF-88');

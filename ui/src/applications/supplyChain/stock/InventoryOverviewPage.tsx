@@ -104,7 +104,6 @@ export function InventoryOverviewPage({ simpleMode = false }: { simpleMode?: boo
           ledger={ledger}
           columns={inventoryColumns(dimension, detailed)}
           toolbar={<Toolbar ledger={ledger} detailed={detailed} fromSource={fromSource} />}
-          scroll={{ y: 560 }}
           whileLoading="replace"
           pager="always"
           empty={empty}
