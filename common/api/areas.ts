@@ -22,3 +22,4 @@ export * as tasks from './tasks';
 export * as team from './team';
 export * as uploads from './uploads';
 export * as wallet from './wallet';
+export * as wecom from './wecom';
