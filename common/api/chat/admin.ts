@@ -30,9 +30,15 @@ export const assistantAdminTable = {
   listAiAssistantPlugins: operation('GET /api/enterprise/ai-assistant/plugins').returns<{ plugins: AssistantExtension[] }>(),
   setAiAssistantPluginEnabled: operation('PATCH /api/enterprise/ai-assistant/plugins').returns<{ plugin: AssistantExtension }>(),
   listAiAssistantMcpServers: operation('GET /api/enterprise/ai-assistant/mcp-servers').returns<{ servers: AssistantExtension[] }>(),
-  listPendingAiAssistantMcpServers: operation('GET /api/enterprise/ai-assistant/mcp-servers/pending').returns<{ servers: AssistantExtension[] }>(),
-  approveAiAssistantMcpServer: operation('POST /api/enterprise/ai-assistant/mcp-servers/*id/approve').returns<{ server: AssistantExtension }>(),
-  rejectAiAssistantMcpServer: operation('POST /api/enterprise/ai-assistant/mcp-servers/*id/reject').returns<{ server: AssistantExtension }>(),
+  listPendingAiAssistantMcpServers: operation('GET /api/enterprise/ai-assistant/mcp-servers/pending').returns<{
+    servers: AssistantExtension[];
+  }>(),
+  approveAiAssistantMcpServer: operation('POST /api/enterprise/ai-assistant/mcp-servers/*id/approve').returns<{
+    server: AssistantExtension;
+  }>(),
+  rejectAiAssistantMcpServer: operation('POST /api/enterprise/ai-assistant/mcp-servers/*id/reject').returns<{
+    server: AssistantExtension;
+  }>(),
   listAiAssistantMcpGrants: operation('GET /api/enterprise/ai-assistant/mcp-grants').returns<{ grants: AssistantGrant[] }>(),
   upsertAiAssistantMcpGrant: operation('PUT /api/enterprise/ai-assistant/mcp-grants').returns<{ grant: AssistantGrant }>(),
   deleteAiAssistantMcpGrant: operation('DELETE /api/enterprise/ai-assistant/mcp-grants/*id').returns<unknown>(),

@@ -134,10 +134,10 @@ export const assistantTable = {
     body: { card },
   })).returns<{ message: AssistantMessage }>(),
   /** `cardId` is the id of the message that holds the card. */
-  updateBrowserRunCard: operation(
-    `PATCH ${session}/browser-run-cards/:cardId`,
-    (id: string, cardId: string, card: BrowserRunCard) => ({ path: { id, cardId }, body: { card } }),
-  ).returns<{ message: AssistantMessage }>(),
+  updateBrowserRunCard: operation(`PATCH ${session}/browser-run-cards/:cardId`, (id: string, cardId: string, card: BrowserRunCard) => ({
+    path: { id, cardId },
+    body: { card },
+  })).returns<{ message: AssistantMessage }>(),
 
   createGroupSession: operation(`POST ${session}/group`, (id: string, userIds: string[]) => ({ path: { id }, body: { userIds } })).returns<{
     session: AssistantSession;

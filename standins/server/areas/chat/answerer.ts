@@ -17,10 +17,18 @@ const toolRules: Rule[] = [
   [namedSkill, proposeRun],
   [
     /教你|演示一遍|录制/,
-    turn => promptOnComputer(turn, { type: 'teach_prompt', reason: '请在网页上演示一遍', intentHint: turn.text }, '请在 AI浏览器 里演示一遍，我会记下每一步。'),
+    turn =>
+      promptOnComputer(
+        turn,
+        { type: 'teach_prompt', reason: '请在网页上演示一遍', intentHint: turn.text },
+        '请在 AI浏览器 里演示一遍，我会记下每一步。',
+      ),
   ],
   [/电脑|本机|桌面|截图|截屏|文件夹|(写|新建|创建|保存|读).*文件/, turn => runOnComputer(turn, 'desktop')],
-  [({ context, text }) => context.scene === 'browser' && /点击|填写|输入|搜索|打开|选择|勾选/.test(text), turn => runOnComputer(turn, 'browser')],
+  [
+    ({ context, text }) => context.scene === 'browser' && /点击|填写|输入|搜索|打开|选择|勾选/.test(text),
+    turn => runOnComputer(turn, 'browser'),
+  ],
   [/(生成|制作|做).*视频/, turn => generateMedia(turn, 'video')],
   [/(生成|画).*(图片|海报|张图)/, turn => generateMedia(turn, 'image')],
 ];

@@ -9,7 +9,11 @@ import { chatStore } from './store';
  * Sends a message for a user, as scheduled tasks do: into the given session once that is idle, or into a new one when it is gone.
  * `ended` tells how the reply ended.
  */
-export function askAssistant(kit: ServerKit, caller: Caller, { sessionId = '', title, text }: { sessionId?: string; title: string; text: string }) {
+export function askAssistant(
+  kit: ServerKit,
+  caller: Caller,
+  { sessionId = '', title, text }: { sessionId?: string; title: string; text: string },
+) {
   const [store, replies] = [chatStore(kit), assistantReplies(kit)];
   const session = store.lookUp(caller, sessionId) ?? store.create(caller, title);
   async function ask() {

@@ -18,14 +18,18 @@ export async function proposeRun(turn: Turn): Promise<void> {
   const { id, name, spec } = namedSkill(turn)!;
   if (turn.context.scene !== 'browser')
     return promptOnComputer(turn, { type: 'run_skill_prompt', name }, `已请你电脑上的 AI浏览器 准备执行「${name}」。`);
-  const fields = skillParamFields(parameterizeRecordedInputs(JSON.parse(spec)));
-  const parameters = fields.map(field => ({ name: field.name, label: fieldLabel(field), ...(field.secret ? { value: '', secret: true } : { value: field.value }) }));
+  const flow = parameterizeRecordedInputs(JSON.parse(spec));
+  const parameters = skillParamFields(flow).map(field => ({
+    name: field.name,
+    label: fieldLabel(field),
+    ...(field.secret ? { value: '', secret: true } : { value: flow.params?.[field.name] ?? '' }),
+  }));
   turn.metadata.browserRunCard = { skillId: id, skillName: name, status: 'awaiting_confirmation', parameters };
   await turn.run.say(`「${name}」已经准备好，确认后就开始执行。`);
 }
 
 export async function importSkillPackage({ kit, caller, text, run }: Turn): Promise<void> {
-  const { name } = await run.useTool('import_skill', '导入自动化', () => browserSkills(kit).importPackage(caller, text));
+  const { name } = await run.callTool('import_skill', '导入自动化', () => browserSkills(kit).importPackage(caller, text));
   await run.say(`已导入自动化「${name}」，可以在「自动化」里查看和执行。`);
 }
 

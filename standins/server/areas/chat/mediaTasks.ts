@@ -18,7 +18,7 @@ export async function generateMedia({ kit, caller, run, text, metadata }: Turn, 
   const { start } = generation(kit);
   const thing = mediaType === 'image' ? '图片' : '视频';
   if (!start) return run.say(`这台服务器没有开通${thing}生成。`);
-  const taskId = await run.useTool(`generate_${mediaType}`, `生成${thing}`, () => start(caller, mediaType, text));
+  const taskId = await run.callTool(`generate_${mediaType}`, `生成${thing}`, () => start(caller, mediaType, text));
   metadata.generationTasks = [{ taskId, mediaType, source: 'qiwu', status: 'pending', prompt: text }];
   await run.say(`${thing}任务已提交，结果会显示在下面的卡片里。`);
 }

@@ -50,7 +50,11 @@ export const pendingMessages = perServer(kit => {
   }
 
   kit.serve(assistantTable, {
-    listPendingMessages: call => ({ messages: enter(call).queue.filter(entry => !entry.sent).map(toPending) }),
+    listPendingMessages: call => ({
+      messages: enter(call)
+        .queue.filter(entry => !entry.sent)
+        .map(toPending),
+    }),
     createPendingMessage(call) {
       const { caller, session } = enter(call);
       const { content = '', attachments = [], clientContext } = call.body;
@@ -93,7 +97,8 @@ export const pendingMessages = perServer(kit => {
     /** Runs `send` for a claimed message, at most once. */
     deliver<Result>(sessionId: string, { id, claimToken }: NonNullable<StreamRequest['pendingDelivery']>, send: () => Result): Result {
       const entry = all.find(queued => queued.id === id && queued.sessionId === sessionId);
-      if (!entry?.claimToken || entry.claimToken !== claimToken || entry.sent) throw new Refusal(409, '这条消息已经发送或已被删除', 'NOT_PENDING');
+      if (!entry?.claimToken || entry.claimToken !== claimToken || entry.sent)
+        throw new Refusal(409, '这条消息已经发送或已被删除', 'NOT_PENDING');
       const result = send();
       entry.sent = true;
       return result;

@@ -36,7 +36,8 @@ export const assistantReplies = perServer(kit => {
     const { replyStatus, errorMessage: message } = stored.metadata;
     if (replyStatus === 'stopped') return [{ type: 'aborted', assistantMessage }];
     if (replyStatus === 'failed') return [{ type: 'error', message, assistantMessage }];
-    const last: AssistantStreamEvent = replyStatus === 'loop_limit' ? { type: 'loop_limit', message } : { type: 'done', text: stored.content };
+    const last: AssistantStreamEvent =
+      replyStatus === 'loop_limit' ? { type: 'loop_limit', message } : { type: 'done', text: stored.content };
     return [{ type: 'assistant_message', assistantMessage }, last];
   }
 
@@ -53,7 +54,9 @@ export const assistantReplies = perServer(kit => {
     if (!text && attachments.length === 0) throw new Refusal(422, '消息内容不能为空', 'EMPTY_MESSAGE');
     if (session.replyingId) throw new Refusal(409, '上一条回复还没有结束', 'REPLY_RUNNING');
     const earlier = store.messagesOf(session).slice(-20);
-    const continued = earlier.find(({ id }) => id === continuationOf) ?? earlier.find(message => continuationOfTraceId && message.role === 'assistant' && message.metadata.traceId === continuationOfTraceId);
+    const continued =
+      earlier.find(({ id }) => id === continuationOf) ??
+      earlier.find(message => continuationOfTraceId && message.role === 'assistant' && message.metadata.traceId === continuationOfTraceId);
     if (continued) continued.metadata.continued = true;
 
     const { browserRecordingCard, browserSkillCards, browserRunCard } = context;

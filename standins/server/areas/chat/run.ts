@@ -58,7 +58,7 @@ export class Run {
     }
   }
 
-  async useTool<Result>(name: string, label: string, work: () => Result | Promise<Result>): Promise<Result> {
+  async callTool<Result>(name: string, label: string, work: () => Result | Promise<Result>): Promise<Result> {
     const tool = { id: randomUUID(), name, label };
     this.emit({ type: 'tool_start', ...tool });
     const result = await work();

@@ -4,7 +4,16 @@ import type { InteractionAnswer, InteractionQuestion } from '../../../../common/
 import { StepLimit, type Turn } from './turn';
 
 const stepMs = 400;
-const examples = ['在电脑上写一个文件 notes.txt', '制定一个计划', '问我几个问题', '写一篇长文', '分多步执行', '模拟失败', '生成一张图片', '生成一段视频'];
+const examples = [
+  '在电脑上写一个文件 notes.txt',
+  '制定一个计划',
+  '问我几个问题',
+  '写一篇长文',
+  '分多步执行',
+  '模拟失败',
+  '生成一张图片',
+  '生成一段视频',
+];
 
 export async function sayFixedAnswer({ run, text, attachments, earlier }: Turn): Promise<void> {
   await run.say('先弄清问题，再看看有没有可用的工具。', 'reasoning');
@@ -22,7 +31,7 @@ export async function proposePlan({ run, text }: Turn): Promise<void> {
     if (!('comment' in answer)) break;
     steps = [...steps, answer.comment];
   }
-  for (const step of steps) await run.useTool('plan_step', step, () => run.pause(stepMs));
+  for (const step of steps) await run.callTool('plan_step', step, () => run.pause(stepMs));
   await run.say(`计划已确认，共 ${steps.length} 步：${steps.join('；')}。`);
 }
 
@@ -54,13 +63,13 @@ export async function writeLongText({ run, text }: Turn): Promise<void> {
 
 export async function reachStepLimit({ run, metadata }: Turn): Promise<void> {
   const steps = ['读取门店销售数据', '汇总各渠道订单', '核对库存'];
-  for (const step of steps) await run.useTool('work_step', step, () => run.pause(stepMs));
+  for (const step of steps) await run.callTool('work_step', step, () => run.pause(stepMs));
   metadata.maxTurns = steps.length;
   throw new StepLimit('已达最大步数');
 }
 
 export async function finishRemainingSteps({ run }: Turn): Promise<void> {
-  await run.useTool('work_step', '完成剩余步骤', () => run.pause(stepMs));
+  await run.callTool('work_step', '完成剩余步骤', () => run.pause(stepMs));
   await run.say('剩余的步骤已经完成。');
 }
 

@@ -90,7 +90,8 @@ export const chatStore = perServer(kit => {
       session.updatedAt = new Date(Math.max(Date.now(), Date.parse(session.updatedAt) + 1)).toISOString();
       const message = { ...fields, id: randomUUID(), createdAt: session.updatedAt };
       messagesOf(session).push(message);
-      if (session.title === defaultTitle && fields.role === 'user') session.title = fields.content.replace(/\s+/g, ' ').slice(0, 24) || defaultTitle;
+      if (session.title === defaultTitle && fields.role === 'user')
+        session.title = fields.content.replace(/\s+/g, ' ').slice(0, 24) || defaultTitle;
       announce(session, 'message_created');
       return message;
     },
