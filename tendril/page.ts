@@ -8,6 +8,9 @@ declare global {
 }
 
 window.__TENDRIL_IDS__ ??= [];
-window.Tendril = Tendril;
+// Not an assignment: a setter of the page's own would be handed the class, and a read-only property would throw.
+Reflect.defineProperty(window, 'Tendril', { value: Tendril, configurable: true, writable: true, enumerable: true });
 cleanUpOnNavigation();
 console.log('[Tendril] Ready');
+
+export { Tendril };

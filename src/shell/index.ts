@@ -12,3 +12,4 @@ export { createStopAnyBrowserTask } from './stopAnyBrowserTask';
 export { createStore, type LocalState, type Store } from './store';
 export { type AppTray, createTray } from './tray';
 export { createUpdates, guardLaunch } from './updates/index';
+export { toAsciiUserAgent } from './userAgent';

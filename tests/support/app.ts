@@ -123,6 +123,10 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
   };
 }
 
+/** As a person does on this system: by a right click, on Linux through the icon's menu. */
+export const openTrayPopover = ({ desktop }: RunningApp) =>
+  process.platform === 'linux' ? desktop.chooseInTrayMenu('个人中心') : desktop.clickTray('right-click');
+
 /** Chromium needs a moment to notice that its application has gone, and writes into the data folder until then. */
 function hasBrowsers(data: string): boolean {
   if (process.platform !== 'linux') return false;

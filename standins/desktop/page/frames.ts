@@ -9,6 +9,10 @@ interface Evaluation {
   reject(error: Error): void;
 }
 
+/** The document in which an evaluation ran, or was to run, has gone. */
+export class LostEvaluation extends Error {}
+const lostByProtocol = /context was destroyed|navigated or closed|Cannot find context|has been closed|Target crashed/i;
+
 let lastRoutingId = 0;
 
 /** A frame of a page, as `WebFrameMain` shows it. */
@@ -104,7 +108,7 @@ export class FrameTree {
   /** Runs in the page's own world and gives a copy of the value; fails when the document goes meanwhile. */
   async evaluate(frame: WebFrame, code: string, userGesture: boolean, world = ''): Promise<unknown> {
     const contextId = frame.contexts.get(world);
-    if (!this.#session || contextId === undefined) throw new Error('Render frame was disposed before it could be accessed');
+    if (!this.#session || contextId === undefined) throw new LostEvaluation('Render frame was disposed before it could be accessed');
     const asked = this.#session.send('Runtime.evaluate', {
       expression: code,
       contextId,
@@ -119,6 +123,8 @@ export class FrameTree {
       const { result, exceptionDetails } = await Promise.race([asked, gone]);
       if (exceptionDetails) throw toError(exceptionDetails);
       return result.unserializableValue === undefined ? result.value : fromUnserializable(result.unserializableValue);
+    } catch (error) {
+      throw lostByProtocol.test((error as Error).message) ? new LostEvaluation((error as Error).message) : error;
     } finally {
       this.#open.delete(evaluation);
       asked.catch(() => {});
@@ -163,7 +169,8 @@ export class FrameTree {
     this.#byContext.delete(id);
     for (const [world, contextId] of frame?.contexts ?? []) if (contextId === id) frame?.contexts.delete(world);
     for (const evaluation of this.#open)
-      if (evaluation.contextId === id) evaluation.reject(new Error('Script failed to execute: the document was replaced or closed'));
+      if (evaluation.contextId === id)
+        evaluation.reject(new LostEvaluation('Script failed to execute: the document was replaced or closed'));
   }
 }
 
