@@ -6,7 +6,7 @@ import { assistantAdminTable } from './chat';
 import { codeTable } from './code';
 import { joinTables } from './contract';
 import { creationTable } from './creation';
-import { attendanceTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
+import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
 import { legalTable } from './legal';
 import { knowledgeTable } from './library';
 import { teamTable } from './team';
@@ -17,6 +17,7 @@ export const enterpriseTable = joinTables(
   uploadsTable,
   teamTable,
   employeesTable,
+  employeeArchivesTable,
   applicationsTable,
   codeTable,
   knowledgeTable,

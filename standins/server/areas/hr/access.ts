@@ -11,6 +11,7 @@ export function hrAccess(kit: ServerKit) {
   return {
     /** The caller, if one of the menus is open to them. */
     enter: (call: Pick<Call, 'token'>, ...menus: HrMenuKey[]): Caller => access.enter(call, ...menus),
+    opens: (call: Pick<Call, 'token'>, menu: HrMenuKey): boolean => access.access(call).menuKeys.includes(menu),
     /** The caller, if they manage the application. */
     manage: (call: Pick<Call, 'token'>): Caller => company(kit).manager(call),
   };

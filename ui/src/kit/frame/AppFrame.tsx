@@ -1,7 +1,7 @@
 import Box from '@mui/material/Box';
 import { type ComponentType, createContext, type ReactNode, Suspense, useContext, useState } from 'react';
 import { useRecord } from '../data';
-import { ErrorIcon, LockIcon } from '../icons';
+import { LockIcon } from '../icons';
 import {
   AppContextActions,
   EmptyState,
@@ -55,6 +55,8 @@ export interface AppFrameProps {
   rememberAs?: string;
   /** Names what is waited for until the access is known. */
   loadingText?: string;
+  /** When the access could not be read; without it the application's name is used. */
+  failureTitle?: string;
   /** What a member without any module sees. */
   refusal?: ReactNode;
   /** A function gives the actions of the module that is shown. */
@@ -85,7 +87,12 @@ export function AppFrame(props: AppFrameProps) {
 
   if (read.error !== undefined && !read.value)
     return (
-      <LoadFailure icon={<ErrorIcon />} title={`${name}加载失败`} description={read.error} onReload={read.reload} sx={{ minHeight: 420 }} />
+      <LoadFailure
+        title={props.failureTitle ?? `${name}加载失败`}
+        description={read.error}
+        onReload={read.reload}
+        sx={{ minHeight: 420 }}
+      />
     );
   if (!access) return <RegionalLoading minHeight={420} label={props.loadingText} />;
 
@@ -197,7 +204,7 @@ function WorkspaceShell({
           )}
         </Box>
         <Box
-          component="main"
+          component="section"
           aria-label={shown.label}
           sx={{
             flex: 1,

@@ -2,7 +2,7 @@ import Box, { type BoxProps } from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import type { SxProps, Theme } from '@mui/material/styles';
 import type { ReactNode } from 'react';
-import { InboxIcon } from '../icons';
+import { ErrorIcon, InboxIcon } from '../icons';
 import { fontSizes, uiColors } from './tokens';
 
 export type EmptyStateProps = Omit<BoxProps, 'title'> & {
@@ -92,6 +92,7 @@ export function LoadFailure({ title = '加载失败', onReload, ...rest }: Parti
   return (
     <EmptyState
       role="alert"
+      icon={<ErrorIcon color="error" />}
       {...rest}
       title={title}
       action={

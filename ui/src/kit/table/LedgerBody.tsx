@@ -19,8 +19,8 @@ export interface BodyProps<Row> {
   empty: EmptyTexts | ((narrowed: boolean) => EmptyTexts);
   /** Always, as soon as there is a row, or only with more than one page. */
   pager?: 'always' | 'rows' | 'pages';
-  /** Name, markers and extra buttons of the pager. */
-  pagerLook?: PagerLook;
+  /** Name, markers and extra buttons of the pager; with `fixedSize` it offers no other page size. */
+  pagerLook?: PagerLook & { fixedSize?: boolean; caption?: string };
   /** While another page loads, the old rows stay under a veil or give way to the indicator. */
   whileLoading?: 'overlay' | 'replace';
   /** Words under the indicator that stands in the place of the rows. */
@@ -138,14 +138,15 @@ export function LedgerPager<Row>({ ledger, pager = 'rows', pagerLook }: Pick<Bod
   const { page, pageSize, total, goTo } = ledger;
   const shown = pager === 'always' || (pager === 'rows' ? total !== 0 : total > pageSize || total < 0 || page > 1);
   if (!shown) return null;
+  const { fixedSize, ...look } = pagerLook ?? {};
   return (
     <PagerBar
-      {...pagerLook}
+      {...look}
       page={page}
       pageSize={pageSize}
       total={total}
       onChange={next => goTo(next)}
-      pageSizeOptions={pageSizes}
+      pageSizeOptions={fixedSize ? undefined : pageSizes}
       onPageSizeChange={size => goTo(1, size)}
     />
   );

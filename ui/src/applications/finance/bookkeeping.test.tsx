@@ -36,7 +36,12 @@ test('only what can be chosen is required', () => {
 test.each([
   ['12.345', '12.34', 12.34],
   ['1.2.3', '1.23', 1.23],
-  ['元', '', undefined],
+  ['元', '元', undefined],
+  ['12。5', '12.5', 12.5],
+  ['１２．５', '12.5', 12.5],
+  ['1.2万', '1.2万', undefined],
+  ['-5', '-5', undefined],
+  ['¥1,200.50', '¥1,200.50', 1200.5],
   ['.', '.', undefined],
 ])('typing %s gives %s', (typed, shown, amount) => {
   expect([cleanAmount(typed), amountOf(cleanAmount(typed))]).toEqual([shown, amount]);
