@@ -35,7 +35,7 @@ export function targets() {
   // modules whose default export is called in a page and leaves nothing behind: pageCall(name, argument)
   for (const entry of scripts('pages/calls'))
     list.push([`pages/calls/${entry.name}`, `calls/${stem(entry.name)}`, { ...page, globalName: 'call' }]);
-  if (existsSync(join(root, 'tendril/page.ts'))) list.push(['tendril/page.ts', 'scripts/tendril', { ...page, globalName: 'tendril' }]);
+  if (existsSync(join(root, 'tendril/page.ts'))) list.push(['tendril/page.ts', 'scripts/tendril', page]);
   // windows with pages of their own: index.html beside main.ts(x)
   for (const entry of folders('pages/windows')) {
     const main = ['main.tsx', 'main.ts'].find(name => existsSync(join(root, 'pages/windows', entry.name, name)));

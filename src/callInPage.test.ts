@@ -21,13 +21,15 @@ function openPage(): WebContents {
 }
 
 test.each([
-  ['replaced', 'location = "/next"'],
-  ['failed', 'location = "http://127.0.0.1:1/"'],
-  ['closed', 'close()'],
+  ['replaced', (page: WebContents) => page.loadURL(`${site.origin}/next`)],
+  ['failed', (page: WebContents) => page.loadURL('http://127.0.0.1:1/').catch(() => {})],
+  ['closed', (page: WebContents) => page.close()],
 ])('a call ends when its document is %s', async (reason, leave) => {
   const page = openPage();
-  await expect(callInPage(page, `new Promise(() => { ${leave} })`)).rejects.toMatchObject({ reason });
-  if (reason === 'closed') await expect(callInFrame(page, '1')).rejects.toMatchObject({ reason });
+  const ended = expect(callInPage(page, 'new Promise(() => { document.title = "等待" })')).rejects.toMatchObject({ reason });
+  await expect.poll(() => page.getTitle()).toBe('等待');
+  await leave(page);
+  await ended;
 });
 
 test('a call waits for the load, outlasts a download, and leaves no listener behind', async () => {

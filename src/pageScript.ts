@@ -8,12 +8,12 @@ const texts = new Map<string, string>();
 export const pageScript = (name: string) => readBuilt(`scripts/${name}.js`);
 
 /**
- * An expression that calls the module `pages/calls/<name>` in a page and leaves nothing there. The exports of `library`
- * are its second argument: they don't pass through a global, which the page could have taken.
+ * An expression that calls the module `pages/calls/<name>` in a page and leaves nothing there. What the script `library`
+ * hands over is its second argument: that doesn't pass through a global, which the page could have taken.
  */
 export function pageCall(name: string, argument: unknown, library?: 'tendril'): string {
-  const values = [JSON.stringify(argument) ?? 'undefined', ...(library ? [library] : [])];
-  return `(() => { ${library ? pageScript(library) : ''}; ${readBuilt(`calls/${name}.js`)}; return call.default(${values.join(', ')}); })()`;
+  const loading = library ? `const takeLibrary = taken => { library = taken; }; ${pageScript(library)}` : '';
+  return `(library => { ${loading}; ${readBuilt(`calls/${name}.js`)}; return call.default(${JSON.stringify(argument)}, library); })()`;
 }
 
 function readBuilt(path: string): string {

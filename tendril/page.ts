@@ -6,11 +6,12 @@ declare global {
     Tendril?: typeof Tendril;
   }
 }
+declare const takeLibrary: ((library: object) => void) | undefined;
 
 window.__TENDRIL_IDS__ ??= [];
 // Not an assignment: a setter of the page's own would be handed the class, and a read-only property would throw.
-Reflect.defineProperty(window, 'Tendril', { value: Tendril, configurable: true, writable: true, enumerable: true });
+Reflect.defineProperty(window, 'Tendril', { __proto__: null, value: Tendril, configurable: true, writable: true } as PropertyDescriptor);
 cleanUpOnNavigation();
 console.log('[Tendril] Ready');
-
-export { Tendril };
+// Whoever puts this script into a page inside a function can take the class without any global.
+if (typeof takeLibrary === 'function') takeLibrary({ Tendril });

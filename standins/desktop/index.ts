@@ -42,7 +42,7 @@ export const protocol = {
 };
 /** The drawn desktop shows only the tray's menu. */
 export const Menu = {
-  buildFromTemplate: (items: Electron.MenuItemConstructorOptions[]) => ({ items }),
+  buildFromTemplate: <Item extends object>(items: Item[]) => ({ items }),
   setApplicationMenu(_menu: object | null) {},
 };
 export const net = {

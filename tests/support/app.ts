@@ -54,8 +54,11 @@ export interface RunningApp extends AsyncDisposable {
 export async function launchApp({ env = {}, data: given, main }: AppOptions = {}): Promise<RunningApp> {
   const data = given ?? mkdtempSync(join(tmpdir(), 'app-'));
   mkdirSync(data, { recursive: true });
-  const runtime = desktopCommand({ data, main, env: { ...process.env, QIWU_DESKTOP_DEVTOOLS: '1', QIWU_DESKTOP_LIFELINE: '1', ...env } });
-  if (!runtime.viewer) throw new Error('Tests run on the stand-in desktop, not on Electron');
+  const runtime = desktopCommand({
+    data,
+    main,
+    env: { ...process.env, QIWU_DESKTOP: 'drawn', QIWU_DESKTOP_DEVTOOLS: '1', QIWU_DESKTOP_LIFELINE: '1', ...env },
+  });
   const child = spawn(runtime.command, runtime.args, { env: runtime.env, stdio: ['ignore', 'pipe', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [child.stdout!, child.stderr!]) stream.setEncoding('utf8').on('data', text => (output += text));

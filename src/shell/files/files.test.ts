@@ -167,7 +167,7 @@ test('pictures get small previews, other files none', async () => {
     'b.gif': Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64'),
     'b.bmp': Buffer.from('Qk0eAAAAAAAAABoAAAAMAAAAAQABAAEAGAAAAP8A', 'base64'),
   }).map(([name, bytes]) => {
-    writeFileSync(join(root, name), bytes);
+    writeFileSync(put(name), bytes);
     return join(root, name);
   });
   const others = [put('a.png'), put('a.heic'), put('a.txt'), join(root, 'none.png')];

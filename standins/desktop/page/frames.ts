@@ -63,6 +63,7 @@ export class FrameTree {
   readonly #frames = new Map<string, WebFrame>();
   readonly #byContext = new Map<number, WebFrame>();
   readonly #open = new Set<Evaluation>();
+  readonly #waitingForContext: (() => void)[] = [];
   #session?: DevtoolsSession;
   main: WebFrame;
 
@@ -95,6 +96,7 @@ export class FrameTree {
       if (!frame) return;
       frame.contexts.set(isDefault ? '' : context.name, context.id);
       this.#byContext.set(context.id, frame);
+      for (const done of this.#waitingForContext.splice(0)) done();
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => this.#endContext(executionContextId));
     session.on('Runtime.executionContextsCleared', () => this.#endContexts());
@@ -129,6 +131,11 @@ export class FrameTree {
       this.#open.delete(evaluation);
       asked.catch(() => {});
     }
+  }
+
+  /** Settles once the main frame's document has this world: a call between two documents goes to the next one. */
+  async worldReady(world = '') {
+    while (!this.main.contexts.has(world)) await new Promise<void>(done => this.#waitingForContext.push(done));
   }
 
   /** Hands a message to the frame's preload script; dropped, as always, where none listens. */

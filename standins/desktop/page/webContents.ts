@@ -151,7 +151,8 @@ export class WebContents extends EventEmitter {
   }
 
   /** As in Electron, a call on the page object never settles when its document goes. */
-  #evaluate(code: string, userGesture: boolean, world?: string): Promise<unknown> {
+  async #evaluate(code: string, userGesture: boolean, world = ''): Promise<unknown> {
+    if (!this.frames.main.contexts.has(world)) await this.frames.worldReady(world);
     return this.frames
       .evaluate(this.frames.main, code, userGesture, world)
       .catch(error => (error instanceof LostEvaluation ? new Promise(() => {}) : Promise.reject(error)));
