@@ -5,7 +5,7 @@ import { brandsTable } from './brands';
 import { assistantAdminTable } from './chat';
 import { codeTable } from './code';
 import { joinTables } from './contract';
-import { creationTable } from './creation';
+import { imageTable, videoTable } from './creation';
 import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
 import { legalTable } from './legal';
 import { knowledgeTable } from './library';
@@ -23,7 +23,8 @@ export const enterpriseTable = joinTables(
   knowledgeTable,
   brandsTable,
   assistantAdminTable,
-  creationTable,
+  imageTable,
+  videoTable,
   hrTable,
   attendanceTable,
   payTable,

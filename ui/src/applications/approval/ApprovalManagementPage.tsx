@@ -88,7 +88,7 @@ export function ApprovalManagementPage({ canManage = false, showNavigation = tru
   return (
     <PersonnelPage data-personnel-module="审批管理" data-approval-management="">
       <PersonnelPageHeader heading="h2" {...head} actions={actions} />
-      <PersonnelContent style={bodyLook}>
+      <PersonnelContent style={{ pt: { xs: 0.5, sm: 0.5 }, overscrollBehavior: 'contain' }}>
         {section === 'templates' && <ApprovalTemplateAdministration ref={templates} canManage={canManage} onEdit={edit} />}
         {section === 'records' && <ApprovalHistoryPanel ref={records} />}
         {section === 'exceptions' && <ApprovalExceptionsPanel canManage={canManage} onPendingCountChange={setPendingCount} />}
@@ -98,12 +98,3 @@ export function ApprovalManagementPage({ canManage = false, showNavigation = tru
     </PersonnelPage>
   );
 }
-
-const shrinkingColumn = { display: 'flex', flexDirection: 'column', minHeight: 0 } as const;
-/** A table takes the height that filters and pager leave, and scrolls below its head. */
-const bodyLook = {
-  ...shrinkingColumn,
-  pt: { xs: 0.5, sm: 0.5 },
-  overscrollBehavior: 'contain',
-  '& div:has([data-table-box])': shrinkingColumn,
-} as const;

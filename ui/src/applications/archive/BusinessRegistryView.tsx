@@ -117,7 +117,7 @@ function Licenses({ data, ...view }: ViewProps & { data: BusinessRegistryData })
   return (
     <>
       <PersonnelSectionHeader title="证照" description="企业证照、有效期与水印下载" actions={addButton('新增证照')} />
-      <TableSection title="证照档案" rows={data.licenses} columns={[...licenseColumns, actions]} empty="暂无证照档案" />
+      <TableSection title="证照档案" rows={data.licenses} columns={[...licenseColumns, actions]} scroll={{ x: 820 }} empty="暂无证照档案" />
       {editor}
       {downloading && (
         <LicenseDownloadDialog license={downloading} archiveSubjectId={view.archiveSubjectId} onClose={() => setDownloading(undefined)} />
@@ -136,6 +136,7 @@ function TableSection<Row>({
   extra?: ReactNode;
   rows: Row[];
   columns: Column<Row>[];
+  scroll?: { x: number };
   empty: string;
 }) {
   return (

@@ -101,7 +101,7 @@ function SpecifiedMembers({ archiveIds, pickerTitle, disabled, onChange }: Selec
   const { value } = useRecord('approval-node-members', archiveIds.join() || undefined, () =>
     enterpriseApi.resolveEmployeePickerItems(archiveIds),
   );
-  const nameOf = (id: string) => value?.items.find(item => item.id === id)?.realName ?? id;
+  const textOf = (id: string) => [value?.items.find(item => item.id === id)?.realName, id].filter(Boolean).join(' · ');
   return (
     <>
       <Button variant="outlined" disabled={disabled} onClick={() => setPicking(true)}>
@@ -109,7 +109,7 @@ function SpecifiedMembers({ archiveIds, pickerTitle, disabled, onChange }: Selec
       </Button>
       <Box sx={{ ...row, flexWrap: 'wrap', mt: -1 }}>
         {archiveIds.map(id => (
-          <Chip key={id} size="small" title={id} label={nameOf(id)} />
+          <Chip key={id} size="small" label={textOf(id)} />
         ))}
         {archiveIds.length === 0 && <Caption color="error">请至少选择一名成员</Caption>}
       </Box>

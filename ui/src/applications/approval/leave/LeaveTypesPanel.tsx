@@ -3,13 +3,15 @@ import type { HrLeaveType } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
 import {
   Box,
+  Button,
   brandColor,
   type Column,
-  type Command,
   cleanTokens,
+  confirm,
   DataTable,
   ownId,
   type Question,
+  RowActions,
   ToneChip,
   useLedger,
   useSave,
@@ -56,24 +58,27 @@ export function LeaveTypesPanel({ canManage, ref }: { canManage: boolean; ref?: 
       failure: '更新状态失败',
     },
   );
-  const commands = (type: HrLeaveType): Command[] => [
-    { label: '编辑', hidden: !canManage, onClick: () => setEditing(type) },
-    {
-      label: isActive(type) ? '停用' : '启用',
-      hidden: !canManage,
-      danger: isActive(type),
-      ask: statusQuestion(type),
-      onClick: () => toggle.run(type),
-    },
-  ];
+  const actions: Column<HrLeaveType> = {
+    title: '操作',
+    cell: type =>
+      canManage && (
+        <RowActions>
+          <Button color="inherit" onClick={() => setEditing(type)}>
+            编辑
+          </Button>
+          <Button color={isActive(type) ? 'warning' : 'success'} onClick={() => confirm(statusQuestion(type), () => toggle.run(type))}>
+            {isActive(type) ? '停用' : '启用'}
+          </Button>
+        </RowActions>
+      ),
+  };
 
   return (
     <>
       <DataTable
         label="假期类型"
         ledger={ledger}
-        columns={columns}
-        commands={commands}
+        columns={[...columns, actions]}
         dense
         pager="always"
         empty={{ title: '尚未配置假期类型', description: '添加事假、病假、调休假或年假，并配置适用与发放规则' }}
@@ -88,5 +93,5 @@ function statusQuestion(type: HrLeaveType): Question {
     return { title: '确认启用假期类型', message: `启用“${type.typeName}”后，适用员工可继续发起申请。`, confirmText: '确认启用' };
   const handling = type.disableHandling === 'freeze' ? '冻结' : '保留';
   const message = `停用“${type.typeName}”后将不再允许新的申请。该类型可能仍有员工可用余额，系统会按照“${handling}”规则处理现有额度。`;
-  return { title: '确认停用假期类型', message, confirmText: '确认停用' };
+  return { title: '确认停用假期类型', message, confirmText: '确认停用', danger: true };
 }

@@ -3,6 +3,7 @@ import type { ApprovalHistoryFilters, ApprovalInstance } from '../../../../../co
 import { enterpriseApi } from '../../../api';
 import {
   BeijingDateTimePicker,
+  Box,
   ChoiceFilter,
   type Column,
   DataTable,
@@ -12,6 +13,7 @@ import {
   useLedger,
   useRecord,
 } from '../../../kit';
+import { row } from '../look';
 import { Named } from '../texts';
 import { ApprovalDetailDrawer } from './ApprovalDetailDrawer';
 import { ApprovalExportDialog } from './ApprovalExportDialog';
@@ -97,20 +99,22 @@ function HistoryFilters({ filters, onChange }: { filters: Filters; onChange(chan
           onChange={value => onChange({ [key]: value })}
         />
       ))}
-      <BeijingDateTimePicker
-        {...day}
-        label="开始日期"
-        value={filters.submittedFrom}
-        max={filters.submittedTo || undefined}
-        onChange={(submittedFrom: string) => onChange({ submittedFrom })}
-      />
-      <BeijingDateTimePicker
-        {...day}
-        label="结束日期"
-        value={filters.submittedTo}
-        min={filters.submittedFrom || undefined}
-        onChange={(submittedTo: string) => onChange({ submittedTo })}
-      />
+      <Box sx={row}>
+        <BeijingDateTimePicker
+          {...day}
+          label="开始日期"
+          value={filters.submittedFrom}
+          max={filters.submittedTo || undefined}
+          onChange={(submittedFrom: string) => onChange({ submittedFrom })}
+        />
+        <BeijingDateTimePicker
+          {...day}
+          label="结束日期"
+          value={filters.submittedTo}
+          min={filters.submittedFrom || undefined}
+          onChange={(submittedTo: string) => onChange({ submittedTo })}
+        />
+      </Box>
     </PersonnelToolbar>
   );
 }

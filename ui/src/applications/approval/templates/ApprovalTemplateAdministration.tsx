@@ -51,7 +51,7 @@ export function ApprovalTemplateAdministration({
         pager="pages"
         whileLoading="replace"
         hideHeaderWhenEmpty
-        scroll={{ x: 700 }}
+        scroll={{ x: 860 }}
         commands={canManage ? commands : undefined}
         empty={{
           title: '尚未配置审批模板',

@@ -152,6 +152,29 @@ test('an uploaded résumé from a stranger runs nothing on its way through two i
   expect(document.title).not.toBe('1');
 });
 
+test('the attachments of one choice are added together or not at all, five at most', async () => {
+  await open('招聘进展');
+  await tab('已面试通过');
+  await button('发送 Offer').click();
+  const attach = (...names: string[]) => {
+    choose(...names.map(name => new File(['内容'], `${name}.txt`)));
+    return press(button('上传附件'));
+  };
+  await attach('甲', '乙');
+  await sees('附件上传成功');
+  await attach('一', '二', '三', '四');
+  await sees('邮件附件最多上传 5 个');
+  const permit = enterpriseApi.createFileUploadCredential;
+  vi.spyOn(enterpriseApi, 'createFileUploadCredential').mockImplementationOnce(permit).mockRejectedValueOnce(new Error('存储已满'));
+  await attach('丙', '丁');
+  await sees('存储已满');
+  await press(button('删除附件 甲.txt'));
+  const send = vi.spyOn(enterpriseApi, 'sendHrRecruitmentOffer').mockRejectedValue(new Error('邮箱不可用'));
+  await press(within(dialog, '发送 Offer'));
+  await sees('邮箱不可用');
+  expect(send.mock.calls[0][1].attachments).toMatchObject([{ fileName: '乙.txt' }]);
+});
+
 test('a mailed PDF is previewed, added and screened', async () => {
   await open('邮箱简历');
   await within(card('傅明远'), '预览简历').click();
