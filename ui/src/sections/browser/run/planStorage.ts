@@ -73,3 +73,8 @@ export async function readServerPlan(skillId: string, api: Pick<AutomationApi, '
   // The copy on this computer also has its files.
   return listLocalRunPlans(skillId).plans.find(({ id, updatedAt }) => id === plan?.id && updatedAt >= plan.updatedAt) ?? plan;
 }
+
+/** Removes what this computer keeps for a skill that is deleted, above all its passwords. */
+export async function forgetPlans(skillId: string) {
+  for (const { id } of listLocalRunPlans(skillId).plans) await deletePlan(skillId, id);
+}
