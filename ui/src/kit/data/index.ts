@@ -2,7 +2,7 @@ export { createRequestId, getDiagnosticsSnapshot, installUiDiagnostics, readSseE
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';
 export { type Loaded, ownId } from './names';
-export * from './onceWithRetry';
+export * from '../../../../common/onceWithRetry';
 export * from './outcome';
 export * from './page';
 export * from './useCachedUrls';

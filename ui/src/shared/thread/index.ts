@@ -28,3 +28,4 @@ export * from './process/ProcessHistory';
 export * from './process/ReplyStatusNotice';
 export * from './process/statusNotice';
 export * from './process/storedSteps';
+export * from './createStore';
