@@ -9,9 +9,9 @@ import type {
   AssistantSession,
   SessionMember,
 } from '../../../api/chat';
+import { createStore } from '../../thread/createStore';
 import type { Drafts } from './drafts';
 import type { ChatNotices } from './notices';
-import { createStore } from '../../thread/createStore';
 
 /** A reply that this page streams or follows. Its trace names the one reply of the session whose events count. */
 export interface LiveReply {
@@ -50,7 +50,10 @@ export type ChatState = { [Name in keyof PerSession]: Record<string, PerSession[
 
 /** What the chat needs of the world around it. */
 export interface ChatSurroundings {
-  client: Pick<typeof client, 'assistantApi' | 'streamAssistantMessage' | 'attachAssistantStream' | 'subscribeAssistantSession' | 'createAssistantTraceId'>;
+  client: Pick<
+    typeof client,
+    'assistantApi' | 'streamAssistantMessage' | 'attachAssistantStream' | 'subscribeAssistantSession' | 'createAssistantTraceId'
+  >;
   drafts: Drafts;
   notices: ChatNotices;
   toast: Record<'info' | 'error', (text: string) => void>;
@@ -112,6 +115,8 @@ export function createChat(surroundings: ChatSurroundings) {
     accepting: new Set<string>(),
     /** What ends when the user leaves the viewed session. */
     visit: new AbortController(),
+    /** A session that this page has just made has nothing to load. */
+    justCreatedId: '',
     followsBottom: true,
     /** Set once the workspace is gone: late answers then change and announce nothing. */
     closed: false,
@@ -138,7 +143,9 @@ export type Chat = ReturnType<typeof createChat>;
 /** The server reports a reply that this page neither streams nor follows. */
 export function isBusyOnServer({ live, messages, sessions }: ChatState, sessionId: string): boolean {
   if (live[sessionId]) return false;
-  return messages[sessionId]?.at(-1)?.metadata?.replyStatus === 'running' || sessions.some(({ id, replying }) => id === sessionId && replying);
+  return (
+    messages[sessionId]?.at(-1)?.metadata?.replyStatus === 'running' || sessions.some(({ id, replying }) => id === sessionId && replying)
+  );
 }
 
 export const isBusy = (state: ChatState, sessionId: string) => Boolean(state.live[sessionId]) || isBusyOnServer(state, sessionId);

@@ -13,7 +13,12 @@ export function buildBrowserRunContext(messages: AssistantMessage[]): Pick<Assis
   if (!card) return {};
   const { skillId, skillName, status, fastSteps, escalatedSteps, failedSteps, runSummary, collectionPreview, outputDirectory } = card;
   const outcome = { skillId, skillName, status, fastSteps, escalatedSteps, failedSteps, runSummary, collectionPreview, outputDirectory };
-  const trace = { runError: card.runError, runTrace: card.runTrace, traceTruncated: card.traceTruncated === true, recoveryIds: card.recoveryIds };
+  const trace = {
+    runError: card.runError,
+    runTrace: card.runTrace,
+    traceTruncated: card.traceTruncated === true,
+    recoveryIds: card.recoveryIds,
+  };
   return { browserRun: { content: JSON.stringify({ ...outcome, ...trace }) } };
 }
 

@@ -15,7 +15,11 @@ export async function refreshPendingQueue(chat: Chat, sessionId: string): Promis
 /** Takes a claimed message out of the local queue, and tells the server exactly once what became of it. */
 export function createDelivery(chat: Chat, sessionId: string, { id, claimToken }: AssistantPendingMessage) {
   let sentMessageId: string | undefined;
-  chat.put('queue', sessionId, chat.get().queue[sessionId]?.filter(queued => queued.id !== id));
+  chat.put(
+    'queue',
+    sessionId,
+    chat.get().queue[sessionId]?.filter(queued => queued.id !== id),
+  );
 
   const confirm = onceWithRetry(async () => {
     await chat.api.finishPendingMessage(sessionId, id, { claimToken, sentMessageId });

@@ -50,7 +50,9 @@ export function createChatNotices(addDesktopNotice: (notice: NewNotice) => void,
       const viewed = event.viewing && isAppWindowFocused();
       const failed = event.status === 'failed';
       if (viewed && !failed) return;
-      const text = failed ? truncateNoticeText(event.errorMessage) || '请打开会话查看详情' : truncateNoticeText(event.content) || '点击查看回复';
+      const text = failed
+        ? truncateNoticeText(event.errorMessage) || '请打开会话查看详情'
+        : truncateNoticeText(event.content) || '点击查看回复';
       const body = [truncateNoticeText(event.sessionTitle, 16), text].filter(Boolean).join(' · ');
       post(event, failed ? 'AI 回复失败' : `${event.assistantName} 回复完成`, body, !viewed);
     },

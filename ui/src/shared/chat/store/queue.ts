@@ -8,7 +8,9 @@ import { sendChatMessage } from './sending';
 /** The viewed session is idle and has a message waiting. */
 export function mayClaim(state: ChatState): boolean {
   const { viewedId, claiming, stopping, interaction, queue } = state;
-  return !claiming && !stopping[viewedId] && !interaction[viewedId] && !isBusy(state, viewedId) && waitingMessages(queue[viewedId]).length > 0;
+  return (
+    !claiming && !stopping[viewedId] && !interaction[viewedId] && !isBusy(state, viewedId) && waitingMessages(queue[viewedId]).length > 0
+  );
 }
 
 function deliver(chat: Chat, sessionId: string, claimed: AssistantPendingMessage) {
@@ -33,7 +35,13 @@ export async function guideQueuedMessage(chat: Chat, pendingId: string): Promise
   chat.set({ claiming: true, stopping: { ...stopping, [sessionId]: true } });
   chat.sends.get(sessionId)?.abort();
   const shown = live[sessionId];
-  if (shown) finishReply(chat, sessionId, { ...shown.reply, status: 'aborted', processSteps: closeOpenSteps(shown.reply.processSteps) }, shown.traceId);
+  if (shown)
+    finishReply(
+      chat,
+      sessionId,
+      { ...shown.reply, status: 'aborted', processSteps: closeOpenSteps(shown.reply.processSteps) },
+      shown.traceId,
+    );
 
   let guided = false;
   try {

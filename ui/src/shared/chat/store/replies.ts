@@ -51,7 +51,8 @@ export function showLiveReply(chat: Chat, sessionId: string, traceId: string, st
 }
 
 /** A stream that ends while the reply still runs counts as done. */
-export const asEnded = (state: AssistantReplyState): AssistantReplyState => (state.status === 'running' ? { ...state, status: 'done' } : state);
+export const asEnded = (state: AssistantReplyState): AssistantReplyState =>
+  state.status === 'running' ? { ...state, status: 'done' } : state;
 
 /** Forgets the session's live reply without leaving a message. */
 export function discardReply(chat: Chat, sessionId: string): void {
@@ -80,7 +81,14 @@ export function announceReply(
 ): void {
   const { assistant, viewedId } = chat.get();
   const viewing = viewedId === sessionId && chat.isShown();
-  chat.notices.notifyAssistantReply({ key, sessionId, sessionTitle: chat.sessionOf(sessionId)?.title, assistantName: assistant.name, viewing, ...end });
+  chat.notices.notifyAssistantReply({
+    key,
+    sessionId,
+    sessionTitle: chat.sessionOf(sessionId)?.title,
+    assistantName: assistant.name,
+    viewing,
+    ...end,
+  });
 }
 
 const storedStatuses = { done: 'completed', aborted: 'stopped', loop_limit: 'loop_limit' } as const;
@@ -195,7 +203,8 @@ export async function stopReply(chat: Chat): Promise<void> {
   const traceId = live[sessionId]?.traceId;
   chat.put('stopping', sessionId, true);
   chat.sends.get(sessionId)?.abort();
-  if (traceId) await Promise.race([chat.api.stopStream(sessionId, traceId).catch(() => {}), new Promise(done => setTimeout(done, stopWaitMs))]);
+  if (traceId)
+    await Promise.race([chat.api.stopStream(sessionId, traceId).catch(() => {}), new Promise(done => setTimeout(done, stopWaitMs))]);
   if (chat.get().viewedId === sessionId) await reloadMessages(chat, sessionId);
   chat.put('stopping', sessionId, undefined);
 }

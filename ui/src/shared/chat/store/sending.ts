@@ -52,7 +52,13 @@ export async function sendChatMessage(chat: Chat, message: OutgoingMessage): Pro
   const isPlain = !continuation && !claimed && !localId;
   const addressed = !chat.sessionOf(sessionId)?.isGroup || !!continuation || !!claimed || content.includes(`@${chat.get().assistant.name}`);
   const clearComposer = () => isPlain && chat.drafts.clearSent(sessionId, { text, attachments }, skills);
-  const request = { content, attachments, clientContext, continuationOf: continuation?.messageId, continuationOfTraceId: continuation?.traceId };
+  const request = {
+    content,
+    attachments,
+    clientContext,
+    continuationOf: continuation?.messageId,
+    continuationOfTraceId: continuation?.traceId,
+  };
 
   chat.accepting.add(attempt);
   try {
@@ -76,7 +82,8 @@ export async function sendChatMessage(chat: Chat, message: OutgoingMessage): Pro
 
 async function waitForStop(chat: Chat, sessionId: string) {
   chat.toast.info('正在停止上一条回复，稍后自动发送…');
-  for (let poll = 0; poll < mostStopPolls && chat.get().stopping[sessionId]; poll++) await new Promise(done => setTimeout(done, stopPollMs));
+  for (let poll = 0; poll < mostStopPolls && chat.get().stopping[sessionId]; poll++)
+    await new Promise(done => setTimeout(done, stopPollMs));
 }
 
 async function enqueue(chat: Chat, sessionId: string, { content, attachments, clientContext }: StreamRequest, replacedId?: string) {
@@ -100,7 +107,9 @@ async function startSession(chat: Chat, takesDraft: boolean): Promise<string> {
     chat.put('messages', session.id, []);
     putSessions(chat, [session]);
     if (takesDraft) chat.drafts.move(newDraftKey, session.id);
-    if (!leftMeanwhile.aborted) viewSession(chat, session.id);
+    if (leftMeanwhile.aborted) return session.id;
+    chat.justCreatedId = session.id;
+    viewSession(chat, session.id);
     return session.id;
   } catch (error) {
     chat.report(error, '新建会话失败');
@@ -205,7 +214,9 @@ export async function continueReply(chat: Chat, { id, sessionId, role, metadata 
   await sendChatMessage(chat, { text: '继续', sessionId, continuation: { messageId: id, traceId: metadata.traceId } });
   if (!(await reloadMessages(chat, sessionId))) return changeMetadata(chat, sessionId, id, { continued: false });
   if (chat.get().messages[sessionId]?.find(message => message.id === id)?.metadata?.continued) return;
-  chat.changeMessages(sessionId, messages => messages.filter(message => !(isLocalMessage(message) && message.metadata?.continuationOf === id)));
+  chat.changeMessages(sessionId, messages =>
+    messages.filter(message => !(isLocalMessage(message) && message.metadata?.continuationOf === id)),
+  );
 }
 
 /** Sends a message that the server did not accept once more, in its place. */

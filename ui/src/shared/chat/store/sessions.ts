@@ -30,10 +30,18 @@ export function mergeSession(chat: Chat, session: AssistantSession): void {
 /** Reads the newest sessions again; older pages that are listed stay. Rejects when the list can't be read. */
 export async function loadSessions(chat: Chat): Promise<void> {
   const listedBefore = new Map(chat.get().sessions.map(session => [session.id, session]));
-  const { sessions, hasMore = sessions.length >= sessionPageSize } = await chat.api.listSessions({ limit: sessionPageSize, scene: chat.scene });
+  const { sessions, hasMore = sessions.length >= sessionPageSize } = await chat.api.listSessions({
+    limit: sessionPageSize,
+    scene: chat.scene,
+  });
   if (chat.closed) return;
   const { ready, viewedId, sessionPages } = chat.get();
-  const oldest = hasMore ? sessions.filter(({ isPinned }) => !isPinned).map(timeOf).sort()[0] : '';
+  const oldest = hasMore
+    ? sessions
+        .filter(({ isPinned }) => !isPinned)
+        .map(timeOf)
+        .sort()[0]
+    : '';
   const isGone = (session: AssistantSession) => listedBefore.has(session.id) && session.id !== viewedId && timeOf(session) >= oldest;
   // What this page changed, removed or learned while the request ran is newer than the answer.
   const isUntouched = (id: string) => chat.sessionOf(id) === listedBefore.get(id);

@@ -91,7 +91,8 @@ const latestSessionId = (chat: Chat) =>
 
 async function openSession(chat: Chat, sessionId: string, left: AbortSignal) {
   const shown = () => chat.get().messages[sessionId];
-  const isJustCreated = shown()?.length === 0 && chat.accepting.size > 0;
+  const isJustCreated = chat.justCreatedId === sessionId;
+  chat.justCreatedId = '';
   if (isJustCreated) return;
   void refreshPendingQueue(chat, sessionId);
   if (!shown())
@@ -125,7 +126,8 @@ function onSessionEvent(chat: Chat, sessionId: string, event: AssistantSessionEv
     return dropSession(chat, sessionId);
   }
   if (event.type === 'members_changed' && isGroup) void loadMembers(chat, sessionId);
-  if (['connected', 'message_created', 'message_completed', 'members_changed'].includes(event.type)) void refreshViewedSession(chat, sessionId);
+  if (['connected', 'message_created', 'message_completed', 'members_changed'].includes(event.type))
+    void refreshViewedSession(chat, sessionId);
 }
 
 async function refreshViewedSession(chat: Chat, sessionId: string) {
