@@ -16,6 +16,8 @@ export * as hr from './hr';
 export * as legal from './legal';
 export * as library from './library';
 export * as onboarding from './onboarding';
+export * as stores from './stores';
+export * as supplyChain from './supplyChain';
 export * as tasks from './tasks';
 export * as team from './team';
 export * as uploads from './uploads';

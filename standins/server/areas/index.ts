@@ -29,6 +29,8 @@ export { hrTags } from './hr/tags';
 export { legal } from './legal';
 export { library } from './library';
 export { notices } from './notices';
+export { stores } from './stores';
+export { supplyChain } from './supplyChain';
 export { scheduledTasks } from './tasks';
 export { team } from './team';
 export { tools } from './tools';

@@ -30,6 +30,8 @@ export interface AppModule {
   page(): ReactNode;
   hint?: string;
   group?: string;
+  /** Not in the navigation: only `selected` leads to it. */
+  unlisted?: boolean;
 }
 
 export interface AppFrameProps {
@@ -97,7 +99,8 @@ export function AppFrame(props: AppFrameProps) {
   if (!access) return <RegionalLoading minHeight={420} label={props.loadingText} />;
 
   const open = modules.filter(module => opens(module, access));
-  if (open.length === 0)
+  const listed = open.filter(module => !module.unlisted);
+  if (listed.length === 0)
     return (
       refusal ?? (
         <EmptyState icon={<LockIcon />} title={`当前暂无${name}权限`} description="请联系团队管理员开通。" sx={{ minHeight: 420 }} />
@@ -105,7 +108,7 @@ export function AppFrame(props: AppFrameProps) {
     );
 
   const wanted = props.selected ?? kept;
-  const shown = open.find(module => module.key === wanted) ?? open[0];
+  const shown = open.find(module => module.key === wanted) ?? listed[0];
   const select = (key: string) => {
     props.onSelect?.(key);
     setKept(key);
@@ -115,7 +118,7 @@ export function AppFrame(props: AppFrameProps) {
   const actions = typeof props.headerActions === 'function' ? props.headerActions(shown, access) : props.headerActions;
   return (
     <Access value={access}>
-      <WorkspaceShell {...props} headerActions={actions} markers={markers} modules={open} shown={shown} onSelect={select} />
+      <WorkspaceShell {...props} headerActions={actions} markers={markers} modules={listed} shown={shown} onSelect={select} />
     </Access>
   );
 }
@@ -193,6 +196,13 @@ function WorkspaceShell({
               data-under=""
               sx={{
                 flexShrink: 0,
+                // In sight also below a list that is longer than the window.
+                position: { md: 'sticky' },
+                bottom: -8,
+                zIndex: 10,
+                mb: { md: -1 },
+                pb: { md: 1 },
+                backgroundColor: workspaceTokens.navBg,
                 mt: { md: 'auto' },
                 ml: { xs: 'auto', md: 0 },
                 pt: { md: 1 },

@@ -88,7 +88,12 @@ export function EmptyState({
 }
 
 /** What stands where something could not be loaded, with the way to try again. */
-export function LoadFailure({ title = '加载失败', onReload, ...rest }: Partial<EmptyStateProps> & { onReload(): unknown }) {
+export function LoadFailure({
+  title = '加载失败',
+  onReload,
+  retryText = '重新加载',
+  ...rest
+}: Partial<EmptyStateProps> & { onReload(): unknown; retryText?: string }) {
   return (
     <EmptyState
       role="alert"
@@ -97,7 +102,7 @@ export function LoadFailure({ title = '加载失败', onReload, ...rest }: Parti
       title={title}
       action={
         <Button variant="outlined" onClick={() => void onReload()}>
-          重新加载
+          {retryText}
         </Button>
       }
     />

@@ -60,7 +60,13 @@ export function ListTop<Row>({ ledger: { page, loading } }: { ledger: Ledger<Row
 export function NoRows<Row>({ ledger, empty, loadingText }: Pick<BodyProps<Row>, 'ledger' | 'empty' | 'loadingText'>) {
   if (ledger.loading) return <LoadingArea text={loadingText} />;
   if (ledger.error !== undefined)
-    return <LoadFailure description={ledger.failure === 'notice' ? ledger.error : '请稍后重新加载'} onReload={ledger.reload} />;
+    return (
+      <LoadFailure
+        description={ledger.failure === 'notice' ? ledger.error : '请稍后重新加载'}
+        onReload={ledger.reload}
+        retryText={ledger.retryText}
+      />
+    );
   return <Empty texts={typeof empty === 'function' ? empty(ledger.narrowed) : empty} />;
 }
 
@@ -100,7 +106,7 @@ export function FailureNotice<Row>({ ledger }: { ledger: Ledger<Row> }) {
       sx={{ mb: 1.5, alignItems: 'center' }}
       action={
         <Button color="inherit" disabled={ledger.loading} onClick={() => void ledger.reload()}>
-          重新加载
+          {ledger.retryText ?? '重新加载'}
         </Button>
       }
     >
