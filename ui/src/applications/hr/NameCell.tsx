@@ -7,7 +7,9 @@ export function NameCell({ name, notes = [] }: { name: ReactNode; notes?: ReactN
     <>
       <b>{name}</b>
       {notes.map((note, index) => (
-        <Typography key={index} component="div" variant="caption" color="textSecondary">{note}</Typography>
+        <Typography key={index} component="div" variant="caption" color="textSecondary">
+          {note}
+        </Typography>
       ))}
     </>
   );

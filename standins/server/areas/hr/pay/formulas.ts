@@ -38,12 +38,12 @@ export function draftFormula(text: string): PayrollFormulaDraftSnapshot {
     }
     try {
       for (const used of parseExpression(expression).names) if (!results.has(used)) inputs.add(used);
-      if (inputs.has(name) || results.has(name)) questions.push(`“${name}”在定义之前已经出现过，请先写出它的算式，且只写一次`);
-      results.set(name, expression);
     } catch (error) {
       if (!(error instanceof ExpressionError)) throw error;
       questions.push(`“${name}”的算式有误：${error.message}`);
     }
+    if (inputs.has(name) || results.has(name)) questions.push(`“${name}”在定义之前已经出现过，请先写出它的算式，且只写一次`);
+    results.set(name, expression);
   }
   if (!results.has(netPayField.name)) questions.push('实发工资如何计算？');
   const field = (kind: HrPayrollField['kind'], name: string, sortOrder: number) => ({

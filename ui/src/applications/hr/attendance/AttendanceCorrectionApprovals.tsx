@@ -35,12 +35,21 @@ const columns: Column<HrAttendanceCorrection>[] = [
 const approval = { title: '通过补卡申请', message: '确认通过后，补卡记录会立即生效，并重新计算对应日报和月报。', confirmText: '确认通过' };
 
 export function AttendanceCorrectionApprovals({ canManage }: { canManage: boolean }) {
-  const ledger = useLedger('hr-corrections', query => enterpriseApi.listHrAttendanceCorrections(query), { requestStatus: '', keyword: '' }, { failureText: '补卡申请列表加载失败' });
+  const ledger = useLedger(
+    'hr-corrections',
+    query => enterpriseApi.listHrAttendanceCorrections(query),
+    { requestStatus: '', keyword: '' },
+    { failureText: '补卡申请列表加载失败' },
+  );
   const [rejecting, setRejecting] = useState<string>();
   const review = useSave(
     'hr-corrections',
-    ({ id, ...body }: { id: string; decision: 'approve' | 'reject'; reviewComment?: string }) => enterpriseApi.reviewHrAttendanceCorrection(id, body),
-    { success: (_, { decision }) => (decision === 'approve' ? '补卡申请已通过，考勤结果已重新计算' : '补卡申请已驳回'), failure: '补卡申请处理失败' },
+    ({ id, ...body }: { id: string; decision: 'approve' | 'reject'; reviewComment?: string }) =>
+      enterpriseApi.reviewHrAttendanceCorrection(id, body),
+    {
+      success: (_, { decision }) => (decision === 'approve' ? '补卡申请已通过，考勤结果已重新计算' : '补卡申请已驳回'),
+      failure: '补卡申请处理失败',
+    },
   );
   const commands = ({ id, requestStatus }: HrAttendanceCorrection): Command[] =>
     canManage && requestStatus === 'pending'
@@ -53,8 +62,20 @@ export function AttendanceCorrectionApprovals({ canManage }: { canManage: boolea
   return (
     <div data-attendance-correction-approvals="">
       <AttendanceFilterBar>
-        <ChoiceFilter labelled label="处理状态" value={ledger.filters.requestStatus} options={[{ value: '', label: '全部状态' }, ...correctionStatuses.options]} onChange={requestStatus => ledger.filter({ requestStatus })} />
-        <SearchField apply="typing" waitMs={250} placeholder="搜索姓名或工号" value={ledger.filters.keyword} onSearch={keyword => ledger.filter({ keyword })} />
+        <ChoiceFilter
+          labelled
+          label="处理状态"
+          value={ledger.filters.requestStatus}
+          options={[{ value: '', label: '全部状态' }, ...correctionStatuses.options]}
+          onChange={requestStatus => ledger.filter({ requestStatus })}
+        />
+        <SearchField
+          apply="typing"
+          waitMs={250}
+          placeholder="搜索姓名或工号"
+          value={ledger.filters.keyword}
+          onSearch={keyword => ledger.filter({ keyword })}
+        />
       </AttendanceFilterBar>
       <AttendanceDataSurface
         ledger={ledger}

@@ -18,7 +18,9 @@ const heads: Record<AttendanceTab, { title: string; description: string }> = {
 export function AttendanceManagementPage({ canManage = false, activeTab }: { canManage?: boolean; activeTab: AttendanceTab }) {
   const ruleList = useRef<{ openCreate(): void }>(null);
   const create = activeTab === 'rules' && canManage && (
-    <Button variant="contained" startIcon={<AddIcon />} onClick={() => ruleList.current?.openCreate()}>新建规则</Button>
+    <Button variant="contained" startIcon={<AddIcon />} onClick={() => ruleList.current?.openCreate()}>
+      新建规则
+    </Button>
   );
   return (
     <ModulePage data-personnel-module="考勤管理" data-attendance-management="" {...heads[activeTab]} actions={create}>

@@ -14,8 +14,18 @@ const counters = [
 ] as const;
 
 export function AttendanceOverviewPanel() {
-  const { value, loading } = useToastedRecord('hr-attendance', 'overview', () => enterpriseApi.getHrAttendanceOverview(), '考勤概览加载失败');
-  const metrics = counters.map(([label, key, tone, Icon]) => ({ label, tone, value: value?.overview[key] ?? '—', icon: <Icon fontSize="small" /> }));
+  const { value, loading } = useToastedRecord(
+    'hr-attendance',
+    'overview',
+    () => enterpriseApi.getHrAttendanceOverview(),
+    '考勤概览加载失败',
+  );
+  const metrics = counters.map(([label, key, tone, Icon]) => ({
+    label,
+    tone,
+    value: value?.overview[key] ?? '—',
+    icon: <Icon fontSize="small" />,
+  }));
   const panel = { display: 'grid', alignContent: 'start', gap: 1.5 };
   return (
     <Box data-attendance-overview="" sx={{ display: 'grid', gap: 1.5 }}>
@@ -23,7 +33,9 @@ export function AttendanceOverviewPanel() {
       <Box sx={{ display: 'grid', gap: 1.5, gridTemplateColumns: { lg: '1.3fr minmax(300px, 0.7fr)' } }}>
         <PersonnelPanel data-attendance-overview-panel="" style={panel}>
           <AttendanceSectionHeader title="今日考勤说明" description="当天结果由命中规则、服务端打卡和已通过补卡共同计算" />
-          <Typography>日报基于员工当天命中的当前规则、服务端打卡时间和已通过的补卡记录计算。月报只汇总日报，不会直接改写原始打卡流水。</Typography>
+          <Typography>
+            日报基于员工当天命中的当前规则、服务端打卡时间和已通过的补卡记录计算。月报只汇总日报，不会直接改写原始打卡流水。
+          </Typography>
         </PersonnelPanel>
         <PersonnelPanel data-attendance-overview-panel="" style={panel}>
           <AttendanceSectionHeader title="处理顺序" description="从规则到汇总，数据口径始终可追溯" />

@@ -24,7 +24,11 @@ export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved 
     attendanceRules,
     async (payload: HrAttendanceRulePayload, call) => {
       const { priority, assignments } = payload;
-      const { employeeCount, conflictCount } = await enterpriseApi.previewHrAttendanceRuleCoverage({ ruleId: rule?.id, priority, assignments });
+      const { employeeCount, conflictCount } = await enterpriseApi.previewHrAttendanceRuleCoverage({
+        ruleId: rule?.id,
+        priority,
+        assignments,
+      });
       setCoverage(`预计覆盖 ${employeeCount} 名员工`);
       if (payload.ruleStatus === 'active' && conflictCount > 0 && !wasSent)
         throw new ApiError({ error: `存在 ${conflictCount} 名员工命中同优先级规则，请调整优先级或适用范围` }, 409);
@@ -46,7 +50,11 @@ export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved 
   }
 
   const disabled = readOnly || save.busy;
-  const section = { form, disabled, change: (patch: Partial<HrAttendanceRulePayload>) => setForm(now => (readOnly ? now : { ...now, ...patch })) };
+  const section = {
+    form,
+    disabled,
+    change: (patch: Partial<HrAttendanceRulePayload>) => setForm(now => (readOnly ? now : { ...now, ...patch })),
+  };
   return (
     <AttendanceDrawer
       width={840}
@@ -56,8 +64,12 @@ export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved 
       onClose={onClose}
       actions={
         <>
-          <Button color="inherit" disabled={save.busy} onClick={onClose}>{readOnly ? '关闭' : '取消'}</Button>
-          <Button variant="contained" disabled={disabled} onClick={saveAttendanceRule}>{save.busy ? '保存中…' : '保存规则'}</Button>
+          <Button color="inherit" disabled={save.busy} onClick={onClose}>
+            {readOnly ? '关闭' : '取消'}
+          </Button>
+          <Button variant="contained" disabled={disabled} onClick={saveAttendanceRule}>
+            {save.busy ? '保存中…' : '保存规则'}
+          </Button>
         </>
       }
     >
@@ -66,7 +78,11 @@ export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved 
       <AssignmentSection {...section} />
       <WorkingTimeSection {...section} />
       <Box sx={{ my: 0.5 }}>
-        <AttendanceSpecialDaysEditor value={form.specialDays} disabled={disabled} onChange={specialDays => section.change({ specialDays })} />
+        <AttendanceSpecialDaysEditor
+          value={form.specialDays}
+          disabled={disabled}
+          onChange={specialDays => section.change({ specialDays })}
+        />
       </Box>
       <LocationSection {...section} />
     </AttendanceDrawer>

@@ -14,7 +14,10 @@ function scopeText(rule: HrAttendanceRule) {
 }
 
 const columns: Column<HrAttendanceRule>[] = [
-  { title: '规则名称', cell: rule => <NameCell name={rule.name} notes={[`${rule.effectiveFrom} 起生效`, `特殊日 ${rule.specialDays.length} 天`]} /> },
+  {
+    title: '规则名称',
+    cell: rule => <NameCell name={rule.name} notes={[`${rule.effectiveFrom} 起生效`, `特殊日 ${rule.specialDays.length} 天`]} />,
+  },
   { title: '类型', cell: rule => (rule.ruleType === 'fixed' ? '固定班' : '弹性班') },
   { title: '工作时间', cell: rule => workingTimeText(rule.config) },
   { title: '适用范围', cell: scopeText },
@@ -23,18 +26,38 @@ const columns: Column<HrAttendanceRule>[] = [
 ];
 
 const actions = {
-  enable: { verb: '启用', effect: '启用后将按优先级参与员工规则匹配。', send: (id: string) => enterpriseApi.setHrAttendanceRuleStatus(id, 'active') },
-  disable: { verb: '停用', effect: '停用后该规则不再参与员工规则匹配。', send: (id: string) => enterpriseApi.setHrAttendanceRuleStatus(id, 'inactive') },
-  delete: { verb: '删除', effect: '删除后将不再出现在规则列表，也不会参与员工规则匹配。', send: (id: string) => enterpriseApi.deleteHrAttendanceRule(id) },
+  enable: {
+    verb: '启用',
+    effect: '启用后将按优先级参与员工规则匹配。',
+    send: (id: string) => enterpriseApi.setHrAttendanceRuleStatus(id, 'active'),
+  },
+  disable: {
+    verb: '停用',
+    effect: '停用后该规则不再参与员工规则匹配。',
+    send: (id: string) => enterpriseApi.setHrAttendanceRuleStatus(id, 'inactive'),
+  },
+  delete: {
+    verb: '删除',
+    effect: '删除后将不再出现在规则列表，也不会参与员工规则匹配。',
+    send: (id: string) => enterpriseApi.deleteHrAttendanceRule(id),
+  },
 };
 type Action = keyof typeof actions;
 
 export function AttendanceRuleList({ canManage, ref }: { canManage: boolean; ref?: Ref<{ openCreate(): void }> }) {
-  const ledger = useLedger(attendanceRules, async () => readPage(await enterpriseApi.listHrAttendanceRules(), 'rules'), {}, { failureText: '打卡规则加载失败', pageSize: Infinity });
+  const ledger = useLedger(
+    attendanceRules,
+    async () => readPage(await enterpriseApi.listHrAttendanceRules(), 'rules'),
+    {},
+    { failureText: '打卡规则加载失败', pageSize: Infinity },
+  );
   const [editing, edit] = useState<{ rule?: HrAttendanceRule }>();
   const openCreate = () => edit({});
   useImperativeHandle(ref, () => ({ openCreate }));
-  const copy = useSave(attendanceRules, (id: string, call) => enterpriseApi.copyHrAttendanceRule(id, call.requestKey), { success: '规则已复制为草稿', failure: '复制规则失败' });
+  const copy = useSave(attendanceRules, (id: string, call) => enterpriseApi.copyHrAttendanceRule(id, call.requestKey), {
+    success: '规则已复制为草稿',
+    failure: '复制规则失败',
+  });
   const act = useSave(attendanceRules, ({ action, id }: { action: Action; id: string }) => actions[action].send(id), {
     success: (_, { action }) => `规则已${actions[action].verb}`,
     failure: '规则操作失败',

@@ -24,7 +24,8 @@ export function AttendanceSpecialDaysEditor({ value, disabled, onChange }: Speci
 
   async function remove(day: HrAttendanceSpecialDay) {
     const message = `确认删除“${day.name || day.date || '该特殊日'}”吗？保存规则后生效。`;
-    if (!day.id || (await confirm({ title: '删除特殊日', message, confirmText: '确认删除', danger: true }))) onChange(value.filter(other => other !== day));
+    if (!day.id || (await confirm({ title: '删除特殊日', message, confirmText: '确认删除', danger: true })))
+      onChange(value.filter(other => other !== day));
   }
 
   function drawDay(day: HrAttendanceSpecialDay, index: number) {
@@ -32,12 +33,42 @@ export function AttendanceSpecialDaysEditor({ value, disabled, onChange }: Speci
     const isRepeated = day.date === repeated;
     return (
       <Box key={index} sx={{ display: 'grid', gap: 2, alignItems: 'start', gridTemplateColumns: { xs: '1fr', sm: '1fr 1fr 1.5fr auto' } }}>
-        <BeijingDateTimePicker mode="date" label="日期" required alwaysShrinkLabel disabled={disabled} error={isRepeated} helperText={isRepeated ? repeatedDateText : undefined} value={day.date} onChange={date => set({ date })} />
-        <TextField select required label="来源" disabled={disabled} value={day.sourceType} onChange={event => set({ sourceType: event.target.value })}>
-          {Object.entries(sources).map(([code, label]) => <MenuItem key={code} value={code}>{label}</MenuItem>)}
+        <BeijingDateTimePicker
+          mode="date"
+          label="日期"
+          required
+          alwaysShrinkLabel
+          disabled={disabled}
+          error={isRepeated}
+          helperText={isRepeated ? repeatedDateText : undefined}
+          value={day.date}
+          onChange={date => set({ date })}
+        />
+        <TextField
+          select
+          required
+          label="来源"
+          disabled={disabled}
+          value={day.sourceType}
+          onChange={event => set({ sourceType: event.target.value })}
+        >
+          {Object.entries(sources).map(([code, label]) => (
+            <MenuItem key={code} value={code}>
+              {label}
+            </MenuItem>
+          ))}
         </TextField>
-        <TextField required label="名称" disabled={disabled} value={day.name} onChange={event => set({ name: event.target.value })} slotProps={{ inputLabel: { shrink: true } }} />
-        <Button color="error" disabled={disabled} onClick={() => remove(day)}>{day.id ? '删除' : '移除'}</Button>
+        <TextField
+          required
+          label="名称"
+          disabled={disabled}
+          value={day.name}
+          onChange={event => set({ name: event.target.value })}
+          slotProps={{ inputLabel: { shrink: true } }}
+        />
+        <Button color="error" disabled={disabled} onClick={() => remove(day)}>
+          {day.id ? '删除' : '移除'}
+        </Button>
       </Box>
     );
   }
@@ -49,7 +80,16 @@ export function AttendanceSpecialDaysEditor({ value, disabled, onChange }: Speci
         <AttendanceDrawerSection
           key={dayType}
           {...head}
-          actions={<Button variant="outlined" startIcon={<AddIcon />} disabled={disabled} onClick={() => onChange([...value, { date: '', dayType, sourceType: 'company', name: '' }])}>{addLabel}</Button>}
+          actions={
+            <Button
+              variant="outlined"
+              startIcon={<AddIcon />}
+              disabled={disabled}
+              onClick={() => onChange([...value, { date: '', dayType, sourceType: 'company', name: '' }])}
+            >
+              {addLabel}
+            </Button>
+          }
         >
           {value.map((day, index) => day.dayType === dayType && drawDay(day, index))}
         </AttendanceDrawerSection>

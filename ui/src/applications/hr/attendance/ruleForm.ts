@@ -1,4 +1,12 @@
-import { createFixedAttendanceRuleConfig, defaultWorkdays, type HrAttendanceAssignment, type HrAttendanceLocation, type HrAttendanceRule, type HrAttendanceRulePayload, type HrAttendanceSpecialDay } from '../../../../../common/api/hr';
+import {
+  createFixedAttendanceRuleConfig,
+  defaultWorkdays,
+  type HrAttendanceAssignment,
+  type HrAttendanceLocation,
+  type HrAttendanceRule,
+  type HrAttendanceRulePayload,
+  type HrAttendanceSpecialDay,
+} from '../../../../../common/api/hr';
 import { currentBeijingValue } from '../../../kit';
 
 /** The name under which the list of rules is read. */
@@ -25,7 +33,14 @@ export function toAttendanceRuleForm(rule?: HrAttendanceRule): HrAttendanceRuleP
   };
 }
 
-export const newLocation = (): HrAttendanceLocation => ({ name: '', address: '', longitude: 0, latitude: 0, radiusMeters: 300, maxAccuracyMeters: 200 });
+export const newLocation = (): HrAttendanceLocation => ({
+  name: '',
+  address: '',
+  longitude: 0,
+  latitude: 0,
+  radiusMeters: 300,
+  maxAccuracyMeters: 200,
+});
 
 export const assignedIds = ({ assignments }: HrAttendanceRulePayload, type: SubjectType) =>
   assignments.filter(entry => entry.subjectType === type).map(entry => entry.subjectId);

@@ -1,7 +1,24 @@
 import { useMemo, useState } from 'react';
 import type { HrPayrollCostCard, HrPayrollCostRow } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
-import { BeijingDateTimePicker, Box, Button, type Column, currentBeijingValue, DataTable, DownloadIcon, EmptyState, fontSizes, ModulePage, PersonnelPanel, PersonnelTabs, RecordBody, Tab, Typography, useSave } from '../../../kit';
+import {
+  BeijingDateTimePicker,
+  Box,
+  Button,
+  type Column,
+  currentBeijingValue,
+  DataTable,
+  DownloadIcon,
+  EmptyState,
+  fontSizes,
+  ModulePage,
+  PersonnelPanel,
+  PersonnelTabs,
+  RecordBody,
+  Tab,
+  Typography,
+  useSave,
+} from '../../../kit';
 import { useToastedRecord } from '../useToastedRecord';
 import { costCellText, costColumnTone, exportLabourCostCard, identityColumns, labourCostTotalsLine } from './labourCosts';
 
@@ -11,14 +28,21 @@ export function LabourCostReportPage() {
   const [month, setMonth] = useState(() => currentBeijingValue('month'));
   const [category, setCategory] = useState(allCategories.id);
   const tagId = category === allCategories.id ? undefined : category;
-  const report = useToastedRecord('hr-costs', `${month} ${category}`, () => enterpriseApi.getHrPayrollCostReport({ month, tagId }), '成本报表加载失败');
+  const report = useToastedRecord(
+    'hr-costs',
+    `${month} ${category}`,
+    () => enterpriseApi.getHrPayrollCostReport({ month, tagId }),
+    '成本报表加载失败',
+  );
   // The tabs stay while the next report loads, so that the chosen one keeps the focus.
   const [categories, setCategories] = useState(report.value?.categories);
   if (report.value && report.value.categories !== categories) setCategories(report.value.categories);
 
   const tabs = (
     <PersonnelTabs aria-label="员工分类" value={category} onChange={(_, id) => setCategory(id)}>
-      {[allCategories, ...(categories ?? [])].map(({ id, name }) => <Tab key={id} value={id} label={name} />)}
+      {[allCategories, ...(categories ?? [])].map(({ id, name }) => (
+        <Tab key={id} value={id} label={name} />
+      ))}
     </PersonnelTabs>
   );
   function changeMonth(next: string) {
@@ -27,7 +51,14 @@ export function LabourCostReportPage() {
   }
   return (
     <ModulePage data-personnel-module="成本管理" title="成本管理" description="人力成本归集与部门分摊" actions={tabs}>
-      <BeijingDateTimePicker mode="month" label="薪资月份" alwaysShrinkLabel value={month} onChange={changeMonth} style={{ width: { xs: '100%', sm: 190 } }} />
+      <BeijingDateTimePicker
+        mode="month"
+        label="薪资月份"
+        alwaysShrinkLabel
+        value={month}
+        onChange={changeMonth}
+        style={{ width: { xs: '100%', sm: 190 } }}
+      />
       <RecordBody record={report} minHeight={320}>
         {({ cards }) =>
           cards.length > 0 ? (
@@ -45,13 +76,15 @@ function LabourCostCard({ card, month }: { card: HrPayrollCostCard; month: strin
   const rows = useMemo(() => card.list.filter(row => !row.isSummary), [card]);
   const columns = useMemo(
     () =>
-      [...identityColumns, ...card.columns].map((column, index): Column<HrPayrollCostRow> => ({
-        key: column.key,
-        title: column.name,
-        align: index < identityColumns.length ? 'left' : 'right',
-        fixed: index === 0 ? 'left' : undefined,
-        cell: row => <span style={index === 0 ? { fontWeight: 600 } : costColumnTone(column)}>{costCellText(row, column)}</span>,
-      })),
+      [...identityColumns, ...card.columns].map(
+        (column, index): Column<HrPayrollCostRow> => ({
+          key: column.key,
+          title: column.name,
+          align: index < identityColumns.length ? 'left' : 'right',
+          fixed: index === 0 ? 'left' : undefined,
+          cell: row => <span style={index === 0 ? { fontWeight: 600 } : costColumnTone(column)}>{costCellText(row, column)}</span>,
+        }),
+      ),
     [card],
   );
   const download = useSave([], () => exportLabourCostCard(card, month), { failure: '导出失败' });
@@ -59,14 +92,33 @@ function LabourCostCard({ card, month }: { card: HrPayrollCostCard; month: strin
     <PersonnelPanel data-formula-cost-card="" style={{ mt: 2 }}>
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 2, mb: 1.5 }}>
         <Box sx={{ flex: 1, minWidth: 0 }}>
-          <Typography variant="subtitle1" component="h3">{card.cardName}</Typography>
-          <Box sx={{ display: 'flex', flexWrap: 'wrap', columnGap: 0.5, fontSize: fontSizes.caption, color: 'text.secondary', whiteSpace: 'pre' }}>
+          <Typography variant="subtitle1" component="h3">
+            {card.cardName}
+          </Typography>
+          <Box
+            sx={{
+              display: 'flex',
+              flexWrap: 'wrap',
+              columnGap: 0.5,
+              fontSize: fontSizes.caption,
+              color: 'text.secondary',
+              whiteSpace: 'pre',
+            }}
+          >
             {labourCostTotalsLine(card).map(({ plain, amount, tone }, index) => (
-              <span key={index}>{index > 0 && '· '}{plain}<span style={tone}>{amount}</span></span>
+              <span key={index}>
+                {index > 0 && '· '}
+                {plain}
+                <span style={tone}>{amount}</span>
+              </span>
             ))}
           </Box>
         </Box>
-        {rows.length > 0 && <Button variant="outlined" startIcon={<DownloadIcon />} disabled={download.busy} onClick={() => download.run(undefined)}>导出</Button>}
+        {rows.length > 0 && (
+          <Button variant="outlined" startIcon={<DownloadIcon />} disabled={download.busy} onClick={() => download.run(undefined)}>
+            导出
+          </Button>
+        )}
       </Box>
       {rows.length > 0 ? (
         <DataTable

@@ -1,5 +1,10 @@
 import { useState } from 'react';
-import type { HrPayrollFormula, HrPayrollFormulaDetail, PayrollAssignmentOption, PayrollFormulaDraftSnapshot } from '../../../../../common/api/hr';
+import type {
+  HrPayrollFormula,
+  HrPayrollFormulaDetail,
+  PayrollAssignmentOption,
+  PayrollFormulaDraftSnapshot,
+} from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
 import { Box, Button, Chip, NoticeAlert, OverlayFrame, RecordBody, SparkIcon, TextField, Typography, toast, useSave } from '../../../kit';
 import { useToastedRecord } from '../useToastedRecord';
@@ -7,9 +12,10 @@ import { type FormulaForm, keptDraft, payrollFormulas, questionsOf, toFormulaBod
 import { PayrollFormulaCreatingDialog } from './PayrollFormulaCreatingDialog';
 import { PayrollFormulaEmployeePicker } from './PayrollFormulaEmployeePicker';
 
-const ruleExample = '例如：\n应发工资 = 基本工资 + 绩效工资 × 绩效系数 + 加班小时 × 30\n社保 = 基本工资 × 10.5%\n实发工资 = 应发工资 - 社保';
+const ruleExample =
+  '例如：\n应发工资 = 基本工资 + 绩效工资 × 绩效系数 + 加班小时 × 30\n社保 = 基本工资 × 10.5%\n实发工资 = 应发工资 - 社保';
 
-const bringIntoView = (element: HTMLElement | null) => void element?.scrollIntoView({ block: "nearest" });
+const bringIntoView = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' });
 
 /** A stored formula is edited only once its detail is there: without it, saving would release all its employees. */
 export function PayrollFormulaEditor({ formula, onClose }: { formula?: HrPayrollFormula; onClose(): void }) {
@@ -17,7 +23,9 @@ export function PayrollFormulaEditor({ formula, onClose }: { formula?: HrPayroll
   if (!formula || detail.value) return <FormulaDialog stored={detail.value?.formula} onClose={onClose} />;
   return (
     <OverlayFrame title="编辑薪资公式" icon={<SparkIcon />} onClose={onClose}>
-      <RecordBody record={detail} minHeight={420}>{() => null}</RecordBody>
+      <RecordBody record={detail} minHeight={420}>
+        {() => null}
+      </RecordBody>
     </OverlayFrame>
   );
 }
@@ -54,7 +62,12 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
   const [form, setForm] = useState(() => toFormulaForm(stored));
   const [{ saved, questions }, setEnd] = useState<{ saved?: HrPayrollFormulaDetail; questions?: string[] }>({});
   const [picking, setPicking] = useState(false);
-  const options = useToastedRecord('hr-pay-options', stored?.id ?? '', id => enterpriseApi.listHrPayrollFormulaAssignmentOptions(id), '员工列表加载失败');
+  const options = useToastedRecord(
+    'hr-pay-options',
+    stored?.id ?? '',
+    id => enterpriseApi.listHrPayrollFormulaAssignmentOptions(id),
+    '员工列表加载失败',
+  );
   const employees = options.value?.employees ?? [];
   const save = useFormulaSave(stored);
   const change = (patch: Partial<FormulaForm>) => setForm({ ...form, ...patch });
@@ -76,8 +89,12 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
           onClose={onClose}
           footer={
             <>
-              <Button color="inherit" disabled={save.busy} onClick={onClose}>取消</Button>
-              <Button variant="contained" disabled={save.busy || !form.name.trim() || !form.rule.trim()} onClick={submit}>确定</Button>
+              <Button color="inherit" disabled={save.busy} onClick={onClose}>
+                取消
+              </Button>
+              <Button variant="contained" disabled={save.busy || !form.name.trim() || !form.rule.trim()} onClick={submit}>
+                确定
+              </Button>
             </>
           }
         >
@@ -85,7 +102,11 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
           {questions && (
             <NoticeAlert ref={bringIntoView} severity="warning" colorMode="semantic" sx={{ mt: 2 }}>
               公式中缺失部分字段，请补充后重试：
-              <Box component="ul" sx={{ m: 0, pl: 2.5 }}>{questions.map((question, index) => <li key={index}>{question}</li>)}</Box>
+              <Box component="ul" sx={{ m: 0, pl: 2.5 }}>
+                {questions.map((question, index) => (
+                  <li key={index}>{question}</li>
+                ))}
+              </Box>
             </NoticeAlert>
           )}
         </OverlayFrame>
@@ -115,8 +136,16 @@ interface FormulaFieldsProps {
 }
 
 function FormulaFields({ form, employees, disabled, onChange, onPick }: FormulaFieldsProps) {
-  const text = (key: 'name' | 'note' | 'rule') => ({ disabled, value: form[key], onChange: (event: { target: { value: string } }) => onChange({ [key]: event.target.value }) });
-  const heading = (title: string) => <Typography variant="subtitle2" component="h3">{title}</Typography>;
+  const text = (key: 'name' | 'note' | 'rule') => ({
+    disabled,
+    value: form[key],
+    onChange: (event: { target: { value: string } }) => onChange({ [key]: event.target.value }),
+  });
+  const heading = (title: string) => (
+    <Typography variant="subtitle2" component="h3">
+      {title}
+    </Typography>
+  );
   const names = new Map(employees.map(({ id, realName }) => [id, realName]));
   const row = { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 };
   return (
@@ -125,15 +154,30 @@ function FormulaFields({ form, employees, disabled, onChange, onPick }: FormulaF
       <TextField label="公式名称" required {...text('name')} />
       <TextField label="公式描述" multiline minRows={2} {...text('note')} />
       {heading('计算规则描述')}
-      <TextField multiline minRows={8} autoFocus placeholder={ruleExample} slotProps={{ htmlInput: { 'aria-label': '计算规则描述' } }} {...text('rule')} />
+      <TextField
+        multiline
+        minRows={8}
+        autoFocus
+        placeholder={ruleExample}
+        slotProps={{ htmlInput: { 'aria-label': '计算规则描述' } }}
+        {...text('rule')}
+      />
       {heading('适用员工')}
       <Box sx={row}>
-        <Button variant="outlined" disabled={disabled} onClick={onPick}>选择员工</Button>
-        <Typography variant="caption" color="textSecondary">已选择 {form.archiveIds.length} 人；可稍后在公式中调整</Typography>
+        <Button variant="outlined" disabled={disabled} onClick={onPick}>
+          选择员工
+        </Button>
+        <Typography variant="caption" color="textSecondary">
+          已选择 {form.archiveIds.length} 人；可稍后在公式中调整
+        </Typography>
       </Box>
       <Box sx={row}>
         {form.archiveIds.map(id => (
-          <Chip key={id} label={names.get(id) ?? id} onDelete={disabled ? undefined : () => onChange({ archiveIds: form.archiveIds.filter(other => other !== id) })} />
+          <Chip
+            key={id}
+            label={names.get(id) ?? id}
+            onDelete={disabled ? undefined : () => onChange({ archiveIds: form.archiveIds.filter(other => other !== id) })}
+          />
         ))}
       </Box>
     </Box>

@@ -1,6 +1,19 @@
 import { useState } from 'react';
 import type { PayrollAssignmentOption } from '../../../../../common/api/hr';
-import { Box, Button, Checkbox, cleanTokens, EmptyState, isHrFeatureEnabled, MemberAvatar, OverlayFrame, SearchField, ToneChip, Typography, VirtualRows } from '../../../kit';
+import {
+  Box,
+  Button,
+  Checkbox,
+  cleanTokens,
+  EmptyState,
+  isHrFeatureEnabled,
+  MemberAvatar,
+  OverlayFrame,
+  SearchField,
+  ToneChip,
+  Typography,
+  VirtualRows,
+} from '../../../kit';
 
 interface PickerProps {
   employees: PayrollAssignmentOption[];
@@ -15,7 +28,9 @@ export function PayrollFormulaEmployeePicker({ employees, selectedIds, onClose, 
   const [chosen, setChosen] = useState(selectedIds);
   const [query, setQuery] = useState('');
   const found = employees.filter(one =>
-    [one.realName, one.employeeNo, departmentOf(one), one.positionName, one.assignedFormulaName].some(text => (text ?? '').toLowerCase().includes(query.toLowerCase())),
+    [one.realName, one.employeeNo, departmentOf(one), one.positionName, one.assignedFormulaName].some(text =>
+      (text ?? '').toLowerCase().includes(query.toLowerCase()),
+    ),
   );
   const toggle = (id: string) => setChosen(chosen.includes(id) ? chosen.filter(other => other !== id) : [...chosen, id]);
   const placeholder = isHrFeatureEnabled('department') ? '搜索姓名、工号、部门或职位' : '搜索姓名、工号或职位';
@@ -29,8 +44,12 @@ export function PayrollFormulaEmployeePicker({ employees, selectedIds, onClose, 
       footer={
         <>
           <Box sx={{ flex: 1 }}>已选择 {chosen.length} 人</Box>
-          <Button color="inherit" onClick={onClose}>取消</Button>
-          <Button variant="contained" onClick={() => onConfirm(chosen)}>确认选择</Button>
+          <Button color="inherit" onClick={onClose}>
+            取消
+          </Button>
+          <Button variant="contained" onClick={() => onConfirm(chosen)}>
+            确认选择
+          </Button>
         </>
       }
     >
@@ -52,12 +71,29 @@ function EmployeeRow({ employee, chosen, onToggle }: { employee: PayrollAssignme
   const { realName, employeeNo, positionName, selectable, assignedFormulaName } = employee;
   const look = selectable ? { cursor: 'pointer' } : { cursor: 'not-allowed', opacity: 0.66 };
   return (
-    <Box component="label" sx={{ display: 'flex', alignItems: 'center', gap: 1, height: 56, pr: 1.5, borderRadius: 1, backgroundColor: chosen ? cleanTokens.color.brandSoft : undefined, ...look }}>
+    <Box
+      component="label"
+      sx={{
+        display: 'flex',
+        alignItems: 'center',
+        gap: 1,
+        height: 56,
+        pr: 1.5,
+        borderRadius: 1,
+        backgroundColor: chosen ? cleanTokens.color.brandSoft : undefined,
+        ...look,
+      }}
+    >
       <Checkbox checked={chosen} disabled={!selectable} onChange={onToggle} />
       <MemberAvatar name={realName} />
       <Box sx={{ flex: 1, minWidth: 0 }}>
-        <b>{realName}</b> <Typography variant="caption" color="textSecondary">工号 {employeeNo || '—'}</Typography>
-        <Typography component="div" variant="caption" color="textSecondary" noWrap>{[departmentOf(employee), positionName || '未填写职位'].filter(Boolean).join(' · ')}</Typography>
+        <b>{realName}</b>{' '}
+        <Typography variant="caption" color="textSecondary">
+          工号 {employeeNo || '—'}
+        </Typography>
+        <Typography component="div" variant="caption" color="textSecondary" noWrap>
+          {[departmentOf(employee), positionName || '未填写职位'].filter(Boolean).join(' · ')}
+        </Typography>
       </Box>
       {!selectable && <ToneChip tone="warning" label={`已关联：${assignedFormulaName || '其他公式'}`} />}
     </Box>

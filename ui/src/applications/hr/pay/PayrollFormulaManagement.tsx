@@ -1,7 +1,20 @@
 import { type ReactNode, useState } from 'react';
 import type { HrPayrollFormula } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
-import { AddIcon, Box, Button, type Column, type Command, DataTable, ModulePage, readPage, SparkIcon, ToneChip, useLedger, useSave } from '../../../kit';
+import {
+  AddIcon,
+  Box,
+  Button,
+  type Column,
+  type Command,
+  DataTable,
+  ModulePage,
+  readPage,
+  SparkIcon,
+  ToneChip,
+  useLedger,
+  useSave,
+} from '../../../kit';
 import { payrollFormulas } from './formulaForm';
 import { PayrollDataUploadDialog } from './PayrollDataUploadDialog';
 import { PayrollFormulaEditor } from './PayrollFormulaEditor';
@@ -15,7 +28,11 @@ const columns: Column<HrPayrollFormula>[] = [
     title: '核算规则',
     cell: formula => {
       const rule = formula.naturalLanguageDescription || formula.note || '尚未填写规则说明';
-      return <Box title={rule} sx={threeLines}>{rule}</Box>;
+      return (
+        <Box title={rule} sx={threeLines}>
+          {rule}
+        </Box>
+      );
     },
   },
   {
@@ -30,11 +47,19 @@ const columns: Column<HrPayrollFormula>[] = [
 ];
 
 export function PayrollFormulaManagement({ canManage, tabs }: { canManage: boolean; tabs: ReactNode }) {
-  const ledger = useLedger(payrollFormulas, async () => readPage(await enterpriseApi.listHrPayrollFormulas(), 'formulas'), {}, { failureText: '薪资公式加载失败', pageSize: Infinity });
+  const ledger = useLedger(
+    payrollFormulas,
+    async () => readPage(await enterpriseApi.listHrPayrollFormulas(), 'formulas'),
+    {},
+    { failureText: '薪资公式加载失败', pageSize: Infinity },
+  );
   const [editing, edit] = useState<{ formula?: HrPayrollFormula }>();
   const [uploading, upload] = useState<HrPayrollFormula>();
   const download = useTemplateDownload('Excel 模板已下载');
-  const remove = useSave(payrollFormulas, (id: string) => enterpriseApi.deleteHrPayrollFormula(id), { success: '薪资公式已删除', failure: '薪资公式删除失败' });
+  const remove = useSave(payrollFormulas, (id: string) => enterpriseApi.deleteHrPayrollFormula(id), {
+    success: '薪资公式已删除',
+    failure: '薪资公式删除失败',
+  });
   const disabled = !canManage;
   const commands = (formula: HrPayrollFormula): Command[] => [
     { label: '下载模板', onClick: () => download.run(formula) },
@@ -44,14 +69,20 @@ export function PayrollFormulaManagement({ canManage, tabs }: { canManage: boole
       label: '删除',
       disabled,
       danger: true,
-      ask: { title: '删除薪资公式', message: `确定删除“${formula.name}”吗？历史核算结果会保留，员工将解除该公式关联。`, confirmText: '确认删除' },
+      ask: {
+        title: '删除薪资公式',
+        message: `确定删除“${formula.name}”吗？历史核算结果会保留，员工将解除该公式关联。`,
+        confirmText: '确认删除',
+      },
       onClick: () => remove.run(formula.id),
     },
   ];
   const actions = (
     <>
       {tabs}
-      <Button variant="contained" startIcon={<AddIcon />} disabled={disabled} onClick={() => edit({})}>新建公式</Button>
+      <Button variant="contained" startIcon={<AddIcon />} disabled={disabled} onClick={() => edit({})}>
+        新建公式
+      </Button>
     </>
   );
   return (

@@ -7,11 +7,21 @@ const payrollTabs = [
   { id: 'salary-data', label: '薪资数据' },
 ];
 
-export function PayrollPage({ activeTab, onTabChange, canManage = false }: { activeTab: string; onTabChange(tab: string): void; canManage?: boolean }) {
+export function PayrollPage({
+  activeTab,
+  onTabChange,
+  canManage = false,
+}: {
+  activeTab: string;
+  onTabChange(tab: string): void;
+  canManage?: boolean;
+}) {
   const { id } = payrollTabs.find(tab => tab.id === activeTab) ?? payrollTabs[0];
   const tabs = (
     <PersonnelTabs data-personnel-page-header-tabs="payroll" aria-label="薪资管理功能" value={id} onChange={(_, tab) => onTabChange(tab)}>
-      {payrollTabs.map(tab => <Tab key={tab.id} value={tab.id} label={tab.label} />)}
+      {payrollTabs.map(tab => (
+        <Tab key={tab.id} value={tab.id} label={tab.label} />
+      ))}
     </PersonnelTabs>
   );
   return id === 'salary-data' ? <PayrollSalaryDataPage tabs={tabs} /> : <PayrollFormulaManagement canManage={canManage} tabs={tabs} />;

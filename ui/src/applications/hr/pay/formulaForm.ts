@@ -1,4 +1,10 @@
-import { type HrPayrollField, type HrPayrollFormulaBody, type HrPayrollFormulaDetail, netPayField, type PayrollFormulaDraftSnapshot } from '../../../../../common/api/hr';
+import {
+  type HrPayrollField,
+  type HrPayrollFormulaBody,
+  type HrPayrollFormulaDetail,
+  netPayField,
+  type PayrollFormulaDraftSnapshot,
+} from '../../../../../common/api/hr';
 
 /** The name under which the formulas are read. */
 export const payrollFormulas = 'hr-pay-formulas';
@@ -25,7 +31,8 @@ export function keptDraft(form: FormulaForm, stored: HrPayrollFormulaDetail | un
 }
 
 export function toFormulaBody(form: FormulaForm, draft: Draft): HrPayrollFormulaBody {
-  const numbered = (kind: HrPayrollField['kind'], fields: Pick<HrPayrollField, 'key' | 'name'>[]) => fields.map((field, sortOrder) => ({ ...field, kind, sortOrder }));
+  const numbered = (kind: HrPayrollField['kind'], fields: Pick<HrPayrollField, 'key' | 'name'>[]) =>
+    fields.map((field, sortOrder) => ({ ...field, kind, sortOrder }));
   const hasNetPay = draft.resultFields.some(field => field.key === netPayField.key);
   return {
     name: form.name.trim(),

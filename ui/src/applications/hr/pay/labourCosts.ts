@@ -28,5 +28,8 @@ export const costCellText = (row: HrPayrollCostRow, { key }: CostColumn) => Stri
 export function exportLabourCostCard(card: HrPayrollCostCard, month: string): Promise<void> {
   const columns = [...identityColumns, ...card.columns];
   const rows = card.list.map(row => columns.map(column => costCellText(row, column)));
-  return exportSheet(`成本管理-${card.cardName}-${month}.xlsx`, toSheetName(card.cardName, '成本明细'), [columns.map(({ name }) => name), ...rows]);
+  return exportSheet(`成本管理-${card.cardName}-${month}.xlsx`, toSheetName(card.cardName, '成本明细'), [
+    columns.map(({ name }) => name),
+    ...rows,
+  ]);
 }

@@ -11,7 +11,8 @@ function scopeText({ departmentIds, archiveIds }: HrPerformanceCycle) {
   return [departments, archiveIds.length > 0 && `${archiveIds.length} 名指定员工`].filter(Boolean).join(' + ') || '—';
 }
 
-const statusOf = ({ status }: HrPerformanceCycle) => (status === 'completed' ? <ToneChip label="已完成" tone="success" /> : <ToneChip label="进行中" tone="warning" />);
+const statusOf = ({ status }: HrPerformanceCycle) =>
+  status === 'completed' ? <ToneChip label="已完成" tone="success" /> : <ToneChip label="进行中" tone="warning" />;
 
 const columns: Column<HrPerformanceCycle>[] = [
   { title: '考核月份', cell: cycle => <NameCell name={cycle.cycleMonth} notes={[statusOf(cycle)]} /> },
@@ -27,7 +28,12 @@ const columns: Column<HrPerformanceCycle>[] = [
     cell: ({ approvedCount, participantCount }) => (
       <>
         {approvedCount} / {participantCount}
-        <LinearProgress aria-label="完成进度" variant="determinate" value={participantCount && (approvedCount / participantCount) * 100} sx={{ height: 6, borderRadius: 3 }} />
+        <LinearProgress
+          aria-label="完成进度"
+          variant="determinate"
+          value={participantCount && (approvedCount / participantCount) * 100}
+          sx={{ height: 6, borderRadius: 3 }}
+        />
       </>
     ),
   },
@@ -35,7 +41,12 @@ const columns: Column<HrPerformanceCycle>[] = [
 ];
 
 export function PerformanceCyclesPanel({ ref }: { ref?: Ref<{ beginCreate(): void }> }) {
-  const ledger = useLedger(performanceCycles, async () => readPage(await enterpriseApi.listHrPerformanceCycles(), 'cycles'), {}, { failureText: '考核周期加载失败', pageSize: Infinity });
+  const ledger = useLedger(
+    performanceCycles,
+    async () => readPage(await enterpriseApi.listHrPerformanceCycles(), 'cycles'),
+    {},
+    { failureText: '考核周期加载失败', pageSize: Infinity },
+  );
   const [adding, setAdding] = useState(false);
   useImperativeHandle(ref, () => ({ beginCreate: () => setAdding(true) }));
   const description = `配置考核等级后，按月份选择${isHrFeatureEnabled('department') ? '部门或人员' : '人员'}创建周期。`;

@@ -1,7 +1,23 @@
 import { useRef, useState } from 'react';
 import { type HrPerformanceGradeRule, isPerformanceRatio, performanceGrades } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
-import { Box, Button, CheckIcon, fontSizes, NumberField, PersonnelPanel, RecordBody, Spinner, stopAtUnsettled, TextField, type Theme, Typography, toast, useMediaQuery, useSave } from '../../../kit';
+import {
+  Box,
+  Button,
+  CheckIcon,
+  fontSizes,
+  NumberField,
+  PersonnelPanel,
+  RecordBody,
+  Spinner,
+  stopAtUnsettled,
+  TextField,
+  type Theme,
+  Typography,
+  toast,
+  useMediaQuery,
+  useSave,
+} from '../../../kit';
 import { useToastedRecord } from '../useToastedRecord';
 
 /** A line for each grade of the fixed list; rules of other grades are dropped. */
@@ -16,7 +32,9 @@ export function PerformanceGradeRulesPanel() {
   const record = useToastedRecord('hr-grades', 'all', () => enterpriseApi.listHrPerformanceGradeRules(), '绩效等级规则加载失败');
   return (
     <div data-performance-grade-rules="">
-      <RecordBody record={record} minHeight={260}>{({ rules }) => <PerformanceGradeRulesEditor stored={rules} />}</RecordBody>
+      <RecordBody record={record} minHeight={260}>
+        {({ rules }) => <PerformanceGradeRulesEditor stored={rules} />}
+      </RecordBody>
     </div>
   );
 }
@@ -45,23 +63,48 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
       <Box ref={lines} inert={save.busy} {...{ [marker]: '' }} sx={{ display: 'grid', gap: 1, overflowX: 'auto' }}>
         {!mobile && (
           <Box aria-hidden sx={{ ...wideLine, px: '13px', fontSize: fontSizes.caption, color: 'text.secondary' }}>
-            {['等级', '最低分', '最高分', '绩效比例', '说明', '状态'].map(title => <span key={title}>{title}</span>)}
+            {['等级', '最低分', '最高分', '绩效比例', '说明', '状态'].map(title => (
+              <span key={title}>{title}</span>
+            ))}
           </Box>
         )}
         {rules.map((rule, index) => (
-          <PersonnelPanel key={rule.grade} compact role="group" aria-label={`等级 ${rule.grade}`} style={mobile ? { display: 'grid', gap: 2 } : wideLine}>
+          <PersonnelPanel
+            key={rule.grade}
+            compact
+            role="group"
+            aria-label={`等级 ${rule.grade}`}
+            style={mobile ? { display: 'grid', gap: 2 } : wideLine}
+          >
             <Box sx={{ fontWeight: 600, color: rule.grade.startsWith('A') ? 'primary.main' : undefined }}>
-              {rule.grade} {mobile && <Typography variant="caption" color="textSecondary">绩效等级</Typography>}
+              {rule.grade}{' '}
+              {mobile && (
+                <Typography variant="caption" color="textSecondary">
+                  绩效等级
+                </Typography>
+              )}
             </Box>
-            <PerformanceGradeRuleFields rule={rule} mobile={mobile} onChange={patch => setRules(now => now.with(index, { ...now[index], ...patch }))} />
+            <PerformanceGradeRuleFields
+              rule={rule}
+              mobile={mobile}
+              onChange={patch => setRules(now => now.with(index, { ...now[index], ...patch }))}
+            />
           </PersonnelPanel>
         ))}
       </Box>
       <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: 2, mt: 2 }}>
         <Typography variant="caption" color="textSecondary">
-          当前启用 {rules.filter(rule => rule.status !== 'inactive').length} 个等级；启用等级必须填写明确最高分，最高分将作为员工单项考核分数上限。
+          当前启用 {rules.filter(rule => rule.status !== 'inactive').length}{' '}
+          个等级；启用等级必须填写明确最高分，最高分将作为员工单项考核分数上限。
         </Typography>
-        <Button variant="contained" disabled={save.busy} startIcon={save.busy ? <Spinner placement="inline" /> : <CheckIcon />} onClick={submit}>保存规则</Button>
+        <Button
+          variant="contained"
+          disabled={save.busy}
+          startIcon={save.busy ? <Spinner placement="inline" /> : <CheckIcon />}
+          onClick={submit}
+        >
+          保存规则
+        </Button>
       </Box>
     </>
   );
@@ -73,15 +116,41 @@ const numberFields = [
   ['performanceRatio', '绩效比例', '例如：1.0'],
 ] as const;
 
-function PerformanceGradeRuleFields({ rule, mobile, onChange }: { rule: HrPerformanceGradeRule; mobile: boolean; onChange(patch: Partial<HrPerformanceGradeRule>): void }) {
+function PerformanceGradeRuleFields({
+  rule,
+  mobile,
+  onChange,
+}: {
+  rule: HrPerformanceGradeRule;
+  mobile: boolean;
+  onChange(patch: Partial<HrPerformanceGradeRule>): void;
+}) {
   const inactive = rule.status === 'inactive';
   return (
     <>
       {numberFields.map(([key, label, placeholder]) => (
-        <NumberField key={key} label={mobile ? label : undefined} aria-label={label} placeholder={placeholder} value={rule[key]} onChange={number => onChange({ [key]: number })} />
+        <NumberField
+          key={key}
+          label={mobile ? label : undefined}
+          aria-label={label}
+          placeholder={placeholder}
+          value={rule[key]}
+          onChange={number => onChange({ [key]: number })}
+        />
       ))}
-      <TextField fullWidth label={mobile ? '说明' : undefined} placeholder="例如：超额达成" value={rule.description ?? ''} onChange={event => onChange({ description: event.target.value })} slotProps={{ htmlInput: { 'aria-label': '说明' } }} />
-      <Button variant={mobile ? 'outlined' : 'text'} color={inactive ? 'inherit' : 'primary'} onClick={() => onChange({ status: inactive ? 'active' : 'inactive' })}>
+      <TextField
+        fullWidth
+        label={mobile ? '说明' : undefined}
+        placeholder="例如：超额达成"
+        value={rule.description ?? ''}
+        onChange={event => onChange({ description: event.target.value })}
+        slotProps={{ htmlInput: { 'aria-label': '说明' } }}
+      />
+      <Button
+        variant={mobile ? 'outlined' : 'text'}
+        color={inactive ? 'inherit' : 'primary'}
+        onClick={() => onChange({ status: inactive ? 'active' : 'inactive' })}
+      >
         {inactive ? '已停用' : '启用中'}
       </Button>
     </>

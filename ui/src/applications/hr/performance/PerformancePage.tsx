@@ -15,9 +15,15 @@ const heads: Record<PerformanceTab, { title: string; description: string }> = {
 export function PerformancePage({ canManage = false, activeTab }: { canManage?: boolean; activeTab: PerformanceTab }) {
   const cycles = useRef<{ beginCreate(): void }>(null);
   const add = activeTab === 'cycles' && (
-    <Button variant="contained" startIcon={<AddIcon />} disabled={!canManage} onClick={() => cycles.current?.beginCreate()}>添加考核周期</Button>
+    <Button variant="contained" startIcon={<AddIcon />} disabled={!canManage} onClick={() => cycles.current?.beginCreate()}>
+      添加考核周期
+    </Button>
   );
-  const panels = { cycles: <PerformanceCyclesPanel ref={cycles} />, results: <PerformanceResultsPanel />, grades: <PerformanceGradeRulesPanel /> };
+  const panels = {
+    cycles: <PerformanceCyclesPanel ref={cycles} />,
+    results: <PerformanceResultsPanel />,
+    grades: <PerformanceGradeRulesPanel />,
+  };
   return (
     <ModulePage data-personnel-module="绩效管理" data-performance-management="" {...heads[activeTab]} actions={add}>
       {canManage && panels[activeTab]}
