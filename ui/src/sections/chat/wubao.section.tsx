@@ -18,6 +18,6 @@ export default function ChatSection({ shown }: SectionProps) {
   }, [initialSend, initialSendConsumed]);
 
   return (
-    <AssistantChatWorkspace ref={chat} shown={shown} onBrowserSkillExecute={({ id }) => open({ section: 'automation', skillId: id })} />
+    <AssistantChatWorkspace ref={chat} shown={shown} onBrowserSkillExecute={({ id }) => open({ section: 'browser', skillId: id })} />
   );
 }
