@@ -1,10 +1,13 @@
+import type { SeparateRunAiEdit, ServerPrompt } from '../../../common/bridge/browser';
+
 type Nothing = Record<never, never>;
 
 /** What each section can be asked to show. A new kind of link is a field here, followed in the section by `usePlaceRequest`. */
 export interface Places {
   wubao: { sessionId?: string };
   code: { projectId?: string; createProject?: boolean };
-  browser: { skillId?: string };
+  /** `skillId` offers a run of that skill; `prompt` is the server's wish, `aiEdit` that of a run's own window. */
+  browser: { skillId?: string; skillName?: string; prompt?: ServerPrompt; aiEdit?: SeparateRunAiEdit };
   automation: { skillId?: string };
   /** Without `appKey`: the list of all applications. */
   apps: { appKey?: string; taskId?: string; applicationUrl?: string };

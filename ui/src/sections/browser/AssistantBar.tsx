@@ -1,4 +1,16 @@
-import { Button, CloseIcon, ErrorIcon, IconButton, oneLine, panelRadius, Spinner, Stack, semanticTones, Typography, uiColors } from '../../kit';
+import {
+  Button,
+  CloseIcon,
+  ErrorIcon,
+  IconButton,
+  oneLine,
+  panelRadius,
+  Spinner,
+  Stack,
+  semanticTones,
+  Typography,
+  uiColors,
+} from '../../kit';
 import { assistantPicture } from '../../shared/assistant/AssistantAvatar';
 import { AutomationIcon, CollapseIcon, SuccessIcon, TeachIcon } from './icons';
 import type { RunLine } from './useRunLine';
@@ -23,7 +35,14 @@ export function AssistantBar(props: AssistantBarProps) {
       data-browser-assistant-bar=""
       direction="row"
       spacing={1}
-      sx={{ alignItems: 'center', height: 52, flexShrink: 0, px: 1.5, borderTop: `1px solid ${uiColors.border}`, backgroundColor: uiColors.surface }}
+      sx={{
+        alignItems: 'center',
+        height: 52,
+        flexShrink: 0,
+        px: 1.5,
+        borderTop: `1px solid ${uiColors.border}`,
+        backgroundColor: uiColors.surface,
+      }}
     >
       <Button variant="contained" startIcon={<TeachIcon />} disabled={props.teachingBlocked} onClick={props.onStartTeach}>
         教 AI 操作网页
@@ -51,8 +70,20 @@ function Status({ live, doneNotice, stopping, onStop, onStopAndAnalyze, onDismis
   const spinner = <Spinner placement="inline" color="inherit" aria-hidden />;
   const backgroundColor = doneNotice?.ok === false ? semanticTones.error.light : undefined;
   return (
-    <Stack direction="row" spacing={1} sx={{ alignItems: 'center', flex: 1, minWidth: 0, px: 1, borderRadius: panelRadius, backgroundColor }}>
-      {doneNotice ? doneNotice.ok ? <SuccessIcon color="success" fontSize="small" /> : <ErrorIcon color="error" fontSize="small" /> : live && spinner}
+    <Stack
+      direction="row"
+      spacing={1}
+      sx={{ alignItems: 'center', flex: 1, minWidth: 0, px: 1, borderRadius: panelRadius, backgroundColor }}
+    >
+      {doneNotice ? (
+        doneNotice.ok ? (
+          <SuccessIcon color="success" fontSize="small" />
+        ) : (
+          <ErrorIcon color="error" fontSize="small" />
+        )
+      ) : (
+        live && spinner
+      )}
       <Typography role="status" title={text} sx={{ ...oneLine, flex: 1 }}>
         {text}
       </Typography>
@@ -66,7 +97,13 @@ function Status({ live, doneNotice, stopping, onStop, onStopAndAnalyze, onDismis
           <Button variant="contained" color="error" disabled={!!stopping} startIcon={stopping === 'stop' && spinner} onClick={onStop}>
             {stopping === 'stop' ? '停止中…' : '停止执行'}
           </Button>
-          <Button variant="outlined" color="inherit" disabled={!!stopping} startIcon={stopping === 'analyze' && spinner} onClick={onStopAndAnalyze}>
+          <Button
+            variant="outlined"
+            color="inherit"
+            disabled={!!stopping}
+            startIcon={stopping === 'analyze' && spinner}
+            onClick={onStopAndAnalyze}
+          >
             {stopping === 'analyze' ? '停止中，准备分析…' : '停止并让 AI 分析'}
           </Button>
         </>

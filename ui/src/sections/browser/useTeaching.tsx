@@ -1,25 +1,36 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { Button, errorMessageOf, NoticeAlert, OverlayFrame, Stack, Typography, useFrozenView } from '../../kit';
 import type { BrowserControls } from './controls';
 import { TextInput } from './editor/fields';
 
 type Teaching = { shows: 'prompt'; intent: string; error?: string } | { shows: 'notice' };
 
-/** Starts recordings: after a question about the task, or at once. `page` is the one that the browser shows. */
-export function useTeaching(browser: BrowserControls, page: { url?: string; title?: string }) {
+/** Starts recordings: after a question about the task, or at once. `page` is the one that the browser shows, once it `hasPage`. */
+export function useTeaching(browser: BrowserControls, page: { url?: string; title?: string }, hasPage: boolean) {
   const [teaching, setTeaching] = useState<Teaching>();
   const [starting, setStarting] = useState(false);
-  const isFrozen = useFrozenView('teach', teaching !== undefined);
+  const isFrozen = useFrozenView('teach', hasPage && teaching !== undefined);
   const close = () => setTeaching(undefined);
   useEffect(() => browser.onRecordFinished(() => setTeaching(undefined)), [browser]);
 
   async function record(intent: string, after?: Teaching) {
     setStarting(true);
     const { url, title } = page;
-    const answer = await browser.recordStart({ url, title, intent: intent.trim() }).catch(error => ({ ok: false, error: errorMessageOf(error, '') }));
+    const answer = await browser
+      .recordStart({ url, title, intent: intent.trim() })
+      .catch(error => ({ ok: false, error: errorMessageOf(error, '') }));
     setStarting(false);
     setTeaching(answer?.ok ? after : { shows: 'prompt', intent, error: answer?.error || '录制启动失败，请重试' });
   }
+
+  // Asked for from the library, where the browser may not have opened its first tab yet.
+  const [awaitsPage, setAwaitsPage] = useState(false);
+  const recordAtOnce = useEffectEvent(() => record('', { shows: 'notice' }));
+  useEffect(() => {
+    if (!awaitsPage || !hasPage) return;
+    setAwaitsPage(false);
+    void recordAtOnce();
+  }, [awaitsPage, hasPage]);
 
   const prompt = teaching?.shows === 'prompt' && (
     <OverlayFrame
@@ -44,7 +55,8 @@ export function useTeaching(browser: BrowserControls, page: { url?: string; titl
           当前页面是 <b>{page.title || page.url || '当前网页'}</b>。
         </Typography>
         <Typography color="textSecondary">
-          点击「开始演示」后，你正常操作网页即可——我会记录你点了哪些元素、滚动和页面跳转（<b>不录屏、不截图</b>）。 演示完点右下角浮条的「完成录制」。
+          点击「开始演示」后，你正常操作网页即可——我会记录你点了哪些元素、滚动和页面跳转（<b>不录屏、不截图</b>）。
+          演示完点右下角浮条的「完成录制」。
         </Typography>
         <TextInput
           autoFocus
@@ -76,6 +88,6 @@ export function useTeaching(browser: BrowserControls, page: { url?: string; titl
     dialog: isFrozen && (prompt || notice),
     close,
     startTeach: (intentHint = '') => setTeaching({ shows: 'prompt', intent: intentHint }),
-    startQuickRecording: () => record('', { shows: 'notice' }),
+    startQuickRecording: () => setAwaitsPage(true),
   };
 }

@@ -3,7 +3,25 @@ import type { BrowserSkillSchedule } from '../../../../../common/bridge/browser'
 import { automationApi, type BrowserSkill, type ReportedRunResult } from '../../../api/browser';
 import { qiwu } from '../../../host/desktop';
 import { onDemand } from '../../../host/onDemand';
-import { Box, Button, EmptyState, Link, LoadMoreSentinel, NoticeAlert, OverlayFrame, RegionalLoading, SearchField, Stack, Tab, Tabs, Typography, uiColors, useFrozenView, useInfiniteList, useRecord } from '../../../kit';
+import {
+  Box,
+  Button,
+  EmptyState,
+  Link,
+  LoadMoreSentinel,
+  NoticeAlert,
+  OverlayFrame,
+  RegionalLoading,
+  SearchField,
+  Stack,
+  Tab,
+  Tabs,
+  Typography,
+  uiColors,
+  useFrozenView,
+  useInfiniteList,
+  useRecord,
+} from '../../../kit';
 import { PanelEmptyLine } from '../editor/panels';
 import { RunSkillDialog } from '../run/RunSkillDialog';
 import { type PendingRun, prepareRun } from '../run/runController';
@@ -17,10 +35,15 @@ import { ShareDialog } from './ShareDialog';
 import { type SkillAction, SkillCard } from './SkillCard';
 import { useSkillActions } from './useSkillActions';
 
-const EmbeddedEditor = onDemand(async () => ({ default: (await import('../editor/BrowserWorkflowEditorDialog')).BrowserWorkflowEditorDialog }));
+const EmbeddedEditor = onDemand(async () => ({
+  default: (await import('../editor/BrowserWorkflowEditorDialog')).BrowserWorkflowEditorDialog,
+}));
 
 type LibraryTab = 'enterprise' | 'platform' | 'history';
-type OpenDialog = { kind: 'import' | 'manual' | 'quick' } | { kind: 'share' | 'schedule' | 'editor'; skill: BrowserSkill } | { kind: 'run'; run: PendingRun };
+type OpenDialog =
+  | { kind: 'import' | 'manual' | 'quick' }
+  | { kind: 'share' | 'schedule' | 'editor'; skill: BrowserSkill }
+  | { kind: 'run'; run: PendingRun };
 
 interface AutomationLibraryProps {
   presentation: 'dialog' | 'page';
@@ -37,7 +60,12 @@ function useSkillList(tab: LibraryTab, search: string) {
     errorMessage: '获取技能列表失败',
     enabled: tab !== 'history',
     async fetchPage(page) {
-      const { skills, hasMore, canManageAll, hasMarketplace } = await automationApi.listBrowserSkills({ search, page, pageSize: 20, source: tab });
+      const { skills, hasMore, canManageAll, hasMarketplace } = await automationApi.listBrowserSkills({
+        search,
+        page,
+        pageSize: 20,
+        source: tab,
+      });
       return { items: skills, hasMore, extra: { canManageAll, hasMarketplace } };
     },
   });
@@ -79,7 +107,11 @@ export function AutomationLibrary(props: AutomationLibraryProps) {
     delete: actions.remove,
   };
   const opener = (kind: 'import' | 'manual' | 'quick', label: string) => (
-    <Button variant={kind === 'quick' ? 'contained' : 'outlined'} color={kind === 'quick' ? 'primary' : 'inherit'} onClick={() => setDialog({ kind })}>
+    <Button
+      variant={kind === 'quick' ? 'contained' : 'outlined'}
+      color={kind === 'quick' ? 'primary' : 'inherit'}
+      onClick={() => setDialog({ kind })}
+    >
       {label}
     </Button>
   );
@@ -87,7 +119,12 @@ export function AutomationLibrary(props: AutomationLibraryProps) {
   return (
     <Frame presentation={presentation} onClose={onClose}>
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center', flexWrap: 'wrap', px: 3, py: 1.5 }}>
-        <Tabs aria-label="自动化技能与执行历史" value={tab} onChange={(_, next) => setTab(next)} sx={{ mr: 'auto', '& .MuiTab-root': { fontSize: 14 } }}>
+        <Tabs
+          aria-label="自动化技能与执行历史"
+          value={tab}
+          onChange={(_, next) => setTab(next)}
+          sx={{ mr: 'auto', '& .MuiTab-root': { fontSize: 14 } }}
+        >
           <Tab value="enterprise" label="团队自建" />
           {list.hasMarketplace && <Tab value="platform" label="技能广场" />}
           <Tab value="history" label="执行历史" />
@@ -95,20 +132,39 @@ export function AutomationLibrary(props: AutomationLibraryProps) {
         {tab === 'history' ? (
           <RunHistoryFilter value={filter} summary={counts} onChange={setFilter} />
         ) : (
-          <SearchField value={search} onSearch={text => setSearch(text.trim())} apply="typing" waitMs={350} placeholder="搜索技能名 / 网站 / 创建人" />
+          <SearchField
+            value={search}
+            onSearch={text => setSearch(text.trim())}
+            apply="typing"
+            waitMs={350}
+            placeholder="搜索技能名 / 网站 / 创建人"
+          />
         )}
         {tab === 'enterprise' && opener('import', '导入技能')}
         {tab === 'enterprise' && opener('manual', '手动创建')}
         {tab === 'enterprise' && onCreateAutomation && opener('quick', '快速创建')}
       </Stack>
-      <Box key={`${tab}:${search}`} ref={region} data-browser-skills-scroll-region="" sx={{ flex: 1, minHeight: 0, overflowY: 'auto', px: 3, pb: 2 }}>
+      <Box
+        key={`${tab}:${search}`}
+        ref={region}
+        data-browser-skills-scroll-region=""
+        sx={{ flex: 1, minHeight: 0, overflowY: 'auto', px: 3, pb: 2 }}
+      >
         {actions.error && (
           <NoticeAlert severity="error" sx={{ mb: 1.5 }}>
             {actions.error}
           </NoticeAlert>
         )}
         {tab === 'history' ? (
-          <RunHistoryList active filter={filter} scrollRegion={region} onFilterChange={setFilter} onSummaryChange={setCounts} onManualEdit={edit} onAiEdit={onAiEditSkill} />
+          <RunHistoryList
+            active
+            filter={filter}
+            scrollRegion={region}
+            onFilterChange={setFilter}
+            onSummaryChange={setCounts}
+            onManualEdit={edit}
+            onAiEdit={onAiEditSkill}
+          />
         ) : (
           <SkillList
             {...{ list, actions, region }}
@@ -196,7 +252,14 @@ function SkillList({ list, actions, schedules, region, empty, onAction }: SkillL
           />
         ))}
       </Box>
-      <LoadMoreSentinel hasMore={list.hasMore} loading={list.loading} failed={list.failed} root={region} margin={120} onLoad={list.loadMore} />
+      <LoadMoreSentinel
+        hasMore={list.hasMore}
+        loading={list.loading}
+        failed={list.failed}
+        root={region}
+        margin={120}
+        onLoad={list.loadMore}
+      />
       {!list.hasMore && !list.loading && <PanelEmptyLine>没有更多了</PanelEmptyLine>}
     </>
   );
@@ -210,7 +273,16 @@ interface LibraryDialogProps extends AutomationLibraryProps {
   onStarted(): void;
 }
 
-function LibraryDialog({ dialog, onDone, onEdit, onSaved, onStarted, onClose, onCreateAutomation = onClose, onRunPreparedSkill }: LibraryDialogProps) {
+function LibraryDialog({
+  dialog,
+  onDone,
+  onEdit,
+  onSaved,
+  onStarted,
+  onClose,
+  onCreateAutomation = onClose,
+  onRunPreparedSkill,
+}: LibraryDialogProps) {
   switch (dialog.kind) {
     case 'import':
       return <ImportDialog onClose={onDone} />;
@@ -223,7 +295,14 @@ function LibraryDialog({ dialog, onDone, onEdit, onSaved, onStarted, onClose, on
     case 'schedule':
       return <ScheduleDialog skill={dialog.skill} onClose={onDone} />;
     case 'editor':
-      return <EmbeddedEditor skill={dialog.skill} onClose={onDone} onSaved={onSaved} onDebugStep={async () => ({ ok: false, error: '桌面浏览器执行器不可用' })} />;
+      return (
+        <EmbeddedEditor
+          skill={dialog.skill}
+          onClose={onDone}
+          onSaved={onSaved}
+          onDebugStep={async () => ({ ok: false, error: '桌面浏览器执行器不可用' })}
+        />
+      );
     case 'run': {
       const { skill, spec, fields } = dialog.run;
       const start = (request: RunRequest) => {
@@ -231,7 +310,16 @@ function LibraryDialog({ dialog, onDone, onEdit, onSaved, onStarted, onClose, on
         onStarted();
         onRunPreparedSkill(dialog.run, request);
       };
-      return <RunSkillDialog skillId={skill.id} skillName={skill.name} fields={fields} defaults={spec.params ?? {}} onCancel={onDone} onStart={start} />;
+      return (
+        <RunSkillDialog
+          skillId={skill.id}
+          skillName={skill.name}
+          fields={fields}
+          defaults={spec.params ?? {}}
+          onCancel={onDone}
+          onStart={start}
+        />
+      );
     }
   }
 }

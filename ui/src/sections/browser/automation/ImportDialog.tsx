@@ -2,7 +2,20 @@ import { useState } from 'react';
 import { type PackagedSkill, parseSkillPackage, scriptStepsOf } from '../../../../../common/skill/skillPackage';
 import { textOf } from '../../../../../common/skill/values';
 import { automationApi } from '../../../api/browser';
-import { Box, Button, Checkbox, errorMessageOf, FormControlLabel, FormDialog, NoticeAlert, OverlayFrame, Stack, Typography, uiColors, useSave } from '../../../kit';
+import {
+  Box,
+  Button,
+  Checkbox,
+  errorMessageOf,
+  FormControlLabel,
+  FormDialog,
+  NoticeAlert,
+  OverlayFrame,
+  Stack,
+  Typography,
+  uiColors,
+  useSave,
+} from '../../../kit';
 import { TextInput } from '../editor/fields';
 import { Caution, Note, panelFrame } from '../editor/panels';
 
@@ -75,7 +88,12 @@ function Review({ skill, onBack, onClose }: { skill: PackagedSkill; onBack(): vo
       {({ values, set }) => (
         <Stack spacing={2}>
           <NoticeAlert role="status">技能包解析成功</NoticeAlert>
-          <TextInput label="导入后的技能名称" value={values.name} onValueChange={name => set({ name })} slotProps={{ htmlInput: { maxLength: 120 } }} />
+          <TextInput
+            label="导入后的技能名称"
+            value={values.name}
+            onValueChange={name => set({ name })}
+            slotProps={{ htmlInput: { maxLength: 120 } }}
+          />
           <Box>
             <Typography>{`网站：${textOf(skill.siteOrigin) || '未指定'}`}</Typography>
             <Typography>{`流程节点：${skill.spec.steps.length} 个`}</Typography>
@@ -85,8 +103,20 @@ function Review({ skill, onBack, onClose }: { skill: PackagedSkill; onBack(): vo
             <>
               <Caution>{`这个技能包含 ${scripts.length} 段 Python 脚本。执行时，脚本可以用你的权限读写这台电脑上的文件，请先核对内容。`}</Caution>
               {scripts.map((step, index) => (
-                <Box key={index} component="pre" sx={{ ...panelFrame, m: 0, p: 1.5, fontSize: 12, whiteSpace: 'pre-wrap', overflowWrap: 'anywhere', backgroundColor: uiColors.canvas }}>
-                  {textOf(step.script?.code ?? step.code ?? step.script)}
+                <Box
+                  key={index}
+                  component="pre"
+                  sx={{
+                    ...panelFrame,
+                    m: 0,
+                    p: 1.5,
+                    fontSize: 12,
+                    whiteSpace: 'pre-wrap',
+                    overflowWrap: 'anywhere',
+                    backgroundColor: uiColors.canvas,
+                  }}
+                >
+                  {textOf(step.script?.code || step.code)}
                 </Box>
               ))}
               <FormControlLabel

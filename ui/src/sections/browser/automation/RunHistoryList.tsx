@@ -1,7 +1,23 @@
 import { type RefObject, useEffect, useState } from 'react';
 import { automationApi, type BrowserSkill } from '../../../api/browser';
 import { qiwu } from '../../../host/desktop';
-import { Box, Button, cleanTokens, EmptyState, errorMessageOf, LoadMoreSentinel, NoticeAlert, oneLine, RegionalLoading, Stack, statusTones, ToggleButton, ToggleButtonGroup, Typography, uiColors } from '../../../kit';
+import {
+  Box,
+  Button,
+  cleanTokens,
+  EmptyState,
+  errorMessageOf,
+  LoadMoreSentinel,
+  NoticeAlert,
+  oneLine,
+  RegionalLoading,
+  Stack,
+  statusTones,
+  ToggleButton,
+  ToggleButtonGroup,
+  Typography,
+  uiColors,
+} from '../../../kit';
 import { panelFrame } from '../editor/panels';
 import { RunStatusChip } from '../run/RunCard';
 import { RunResultPanel } from '../run/RunResultPanel';
@@ -12,7 +28,15 @@ import { useRunHistory } from './useRunHistory';
 
 const filters = Object.keys(runFilters) as RunFilter[];
 
-export function RunHistoryFilter({ value, summary, onChange }: { value: RunFilter; summary?: RunCounts; onChange(value: RunFilter): void }) {
+export function RunHistoryFilter({
+  value,
+  summary,
+  onChange,
+}: {
+  value: RunFilter;
+  summary?: RunCounts;
+  onChange(value: RunFilter): void;
+}) {
   return (
     <ToggleButtonGroup exclusive size="small" aria-label="筛选执行记录" value={value} onChange={(_, next) => next && onChange(next)}>
       {filters.map(filter => (
@@ -34,7 +58,15 @@ interface RunHistoryListProps {
   onAiEdit(skill: BrowserSkill, result: RunHistoryItem['result']): void;
 }
 
-export function RunHistoryList({ active, filter, scrollRegion, onFilterChange, onSummaryChange, onManualEdit, onAiEdit }: RunHistoryListProps) {
+export function RunHistoryList({
+  active,
+  filter,
+  scrollRegion,
+  onFilterChange,
+  onSummaryChange,
+  onManualEdit,
+  onAiEdit,
+}: RunHistoryListProps) {
   const { items, error, paging, reload, loadMore } = useRunHistory(active);
   const [viewed, setViewed] = useState<RunHistoryItem & { actionError?: string }>();
   const [all, running, success, attention] = filters.map(each => items?.filter(item => matchesRunFilter(item, each)).length ?? 0);
@@ -101,9 +133,24 @@ function HistoryRow({ item, onView }: { item: RunHistoryItem; onView(): void }) 
       component="li"
       direction="row"
       spacing={1.5}
-      sx={{ alignItems: 'center', px: 2, py: 1.25, backgroundColor: running ? cleanTokens.color.brandSoft : undefined, '&:not(:first-of-type)': { borderTop: `1px solid ${uiColors.border}` } }}
+      sx={{
+        alignItems: 'center',
+        px: 2,
+        py: 1.25,
+        backgroundColor: running ? cleanTokens.color.brandSoft : undefined,
+        '&:not(:first-of-type)': { borderTop: `1px solid ${uiColors.border}` },
+      }}
     >
-      <Box sx={{ width: 8, height: 8, flexShrink: 0, borderRadius: '50%', backgroundColor: dot, boxShadow: running ? `0 0 0 4px ${background}` : undefined }} />
+      <Box
+        sx={{
+          width: 8,
+          height: 8,
+          flexShrink: 0,
+          borderRadius: '50%',
+          backgroundColor: dot,
+          boxShadow: running ? `0 0 0 4px ${background}` : undefined,
+        }}
+      />
       <Box sx={{ width: 68, flexShrink: 0 }}>
         <RunStatusChip status={status} />
       </Box>
@@ -117,7 +164,10 @@ function HistoryRow({ item, onView }: { item: RunHistoryItem; onView(): void }) 
           </Typography>
         )}
       </Box>
-      <Typography variant="caption" color="textSecondary">{`${formatRunTime(startedAt)}${finishedAt ? ` – ${formatRunTime(finishedAt)}` : ''}`}</Typography>
+      <Typography
+        variant="caption"
+        color="textSecondary"
+      >{`${formatRunTime(startedAt)}${finishedAt ? ` – ${formatRunTime(finishedAt)}` : ''}`}</Typography>
       <Typography
         variant="caption"
         title={currentDevice ? '任务在当前设备执行' : `产出物保存在设备“${deviceName}”`}

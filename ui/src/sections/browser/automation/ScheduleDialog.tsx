@@ -1,7 +1,22 @@
 import type { BrowserSkillSchedule } from '../../../../../common/bridge/browser';
 import type { BrowserSkill } from '../../../api/browser';
 import { qiwu } from '../../../host/desktop';
-import { Box, FormDialog, type FormStore, NoticeAlert, OverlayFrame, type Problems, RegionalLoading, Stack, TimePicker, ToggleButton, ToggleButtonGroup, Typography, useRecord, useSave } from '../../../kit';
+import {
+  Box,
+  FormDialog,
+  type FormStore,
+  NoticeAlert,
+  OverlayFrame,
+  type Problems,
+  RegionalLoading,
+  Stack,
+  TimePicker,
+  ToggleButton,
+  ToggleButtonGroup,
+  Typography,
+  useRecord,
+  useSave,
+} from '../../../kit';
 import { ChoiceInput, NumberInput, Toggle } from '../editor/fields';
 import { Caution, Note } from '../editor/panels';
 import { prepareRun } from '../run/runController';
@@ -54,13 +69,30 @@ export function ScheduleDialog({ skill, onClose }: { skill: BrowserSkill; onClos
       </OverlayFrame>
     );
   return (
-    <FormDialog title={title} width={520} start={toSettings(stored)} problemsOf={form => problemsOf(form, skill)} problemsAs="line" submitText="保存设置" onSubmit={save.run} onClose={onClose}>
+    <FormDialog
+      title={title}
+      width={520}
+      start={toSettings(stored)}
+      problemsOf={form => problemsOf(form, skill)}
+      problemsAs="line"
+      submitText="保存设置"
+      onSubmit={save.run}
+      onClose={onClose}
+    >
       {form => <ScheduleFields skill={skill} stored={stored} form={form} />}
     </FormDialog>
   );
 }
 
-function ScheduleFields({ skill, stored, form }: { skill: BrowserSkill; stored: BrowserSkillSchedule | null; form: FormStore<BrowserScheduleSettings> }) {
+function ScheduleFields({
+  skill,
+  stored,
+  form,
+}: {
+  skill: BrowserSkill;
+  stored: BrowserSkillSchedule | null;
+  form: FormStore<BrowserScheduleSettings>;
+}) {
   const { values, set } = form;
   const { cadence, enabled } = values;
   const plan = getLocalRunPlan(skill.id);
@@ -69,7 +101,15 @@ function ScheduleFields({ skill, stored, form }: { skill: BrowserSkill; stored: 
     <TimePicker fullWidth label={label} value={values[field]} onChange={value => set({ [field]: value })} />
   );
   const number = (field: 'dayOfMonth' | 'intervalHours', label: string, max: number, hint?: string) => (
-    <NumberInput label={label} whole min={1} max={max} helperText={hint} value={values[field]} onValueChange={value => set({ [field]: Number(value) })} />
+    <NumberInput
+      label={label}
+      whole
+      min={1}
+      max={max}
+      helperText={hint}
+      value={values[field]}
+      onValueChange={value => set({ [field]: Number(value) })}
+    />
   );
   return (
     <Stack spacing={2}>
@@ -90,7 +130,14 @@ function ScheduleFields({ skill, stored, form }: { skill: BrowserSkill; stored: 
       {cadence === 'weekly' && (
         <Box>
           <Note>执行日期</Note>
-          <ToggleButtonGroup fullWidth size="small" color="primary" aria-label="执行日期" value={values.daysOfWeek} onChange={(_, daysOfWeek) => set({ daysOfWeek })}>
+          <ToggleButtonGroup
+            fullWidth
+            size="small"
+            color="primary"
+            aria-label="执行日期"
+            value={values.daysOfWeek}
+            onChange={(_, daysOfWeek) => set({ daysOfWeek })}
+          >
             {scheduleWeekdays.map(([day, name]) => (
               <ToggleButton key={day} value={day}>
                 {name}
@@ -101,7 +148,9 @@ function ScheduleFields({ skill, stored, form }: { skill: BrowserSkill; stored: 
       )}
       {cadence === 'monthly' && number('dayOfMonth', '每月日期', 31, '短月份没有该日期时，按当月最后一天执行')}
       {cadence === 'interval' && number('intervalHours', '间隔小时数', 720)}
-      {cadence === 'interval' && <Toggle label="限制执行时间范围" checked={values.limitToTimeRange} onValueChange={limitToTimeRange => set({ limitToTimeRange })} />}
+      {cadence === 'interval' && (
+        <Toggle label="限制执行时间范围" checked={values.limitToTimeRange} onValueChange={limitToTimeRange => set({ limitToTimeRange })} />
+      )}
       {cadence === 'interval' && values.limitToTimeRange && (
         <Stack direction="row" spacing={2}>
           {time('windowStart', '开始时间')}

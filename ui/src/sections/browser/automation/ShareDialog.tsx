@@ -1,6 +1,26 @@
 import { useState } from 'react';
-import { automationApi, type BrowserShareMode, type BrowserSkill, type BrowserSkillGrant, type BrowserSkillShares } from '../../../api/browser';
-import { FormControlLabel, FormDialog, type FormStore, MemberDepartmentPicker, NoticeAlert, OverlayFrame, PickerFieldButton, Radio, RadioGroup, RegionalLoading, Stack, useRecord, useSave } from '../../../kit';
+import {
+  automationApi,
+  type BrowserShareMode,
+  type BrowserSkill,
+  type BrowserSkillGrant,
+  type BrowserSkillShares,
+} from '../../../api/browser';
+import {
+  FormControlLabel,
+  FormDialog,
+  type FormStore,
+  MemberDepartmentPicker,
+  NoticeAlert,
+  OverlayFrame,
+  PickerFieldButton,
+  Radio,
+  RadioGroup,
+  RegionalLoading,
+  Stack,
+  useRecord,
+  useSave,
+} from '../../../kit';
 import { Note, panelFrame } from '../editor/panels';
 
 const choices: [mode: BrowserShareMode, title: string, note: string][] = [
@@ -28,14 +48,23 @@ const pickers = {
   },
 } as const;
 
-const isComplete = (grant: BrowserSkillGrant) => (grant.mode === 'department' || grant.mode === 'member' ? grant[pickers[grant.mode].field].length > 0 : true);
+const isComplete = (grant: BrowserSkillGrant) =>
+  grant.mode === 'department' || grant.mode === 'member' ? grant[pickers[grant.mode].field].length > 0 : true;
 
 /** Who else in the team may use a skill. */
 export function ShareDialog({ skill, onClose }: { skill: BrowserSkill; onClose(): void }) {
   const { value, error } = useRecord('browser-skill-shares', skill.id, id => automationApi.getBrowserSkillShares(id));
-  const save = useSave('browser-skills', (grant: BrowserSkillGrant) => automationApi.saveBrowserSkillShares(skill.id, grant), { report: 'caller' });
-  const frame = { title: `设置《${skill.name}》的共享范围`, subtitle: '所有人共同使用同一条技能记录，修改后无需重复同步。', width: 520, onClose };
-  if (!value) return <OverlayFrame {...frame}>{error ? <NoticeAlert severity="error">{error}</NoticeAlert> : <RegionalLoading />}</OverlayFrame>;
+  const save = useSave('browser-skills', (grant: BrowserSkillGrant) => automationApi.saveBrowserSkillShares(skill.id, grant), {
+    report: 'caller',
+  });
+  const frame = {
+    title: `设置《${skill.name}》的共享范围`,
+    subtitle: '所有人共同使用同一条技能记录，修改后无需重复同步。',
+    width: 520,
+    onClose,
+  };
+  if (!value)
+    return <OverlayFrame {...frame}>{error ? <NoticeAlert severity="error">{error}</NoticeAlert> : <RegionalLoading />}</OverlayFrame>;
 
   const shares = { ...value, members: value.members.filter(({ userId }) => userId !== skill.memberId) };
   const start: BrowserSkillGrant = {
@@ -90,7 +119,10 @@ function ShareFields({ form: { values, set }, shares }: { form: FormStore<Browse
             mode={kind}
             title={picker.title}
             selectedIds={chosen}
-            departments={shares.departments.map(({ source, ...department }) => ({ ...department, ...((source === 'local' || source === 'wecom') && { source }) }))}
+            departments={shares.departments.map(({ source, ...department }) => ({
+              ...department,
+              ...((source === 'local' || source === 'wecom') && { source }),
+            }))}
             members={shares.members.map(({ userId, displayName, avatarUrl, departmentNames }) => ({
               id: userId,
               name: displayName,

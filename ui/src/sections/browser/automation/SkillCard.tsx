@@ -1,7 +1,21 @@
 import { useState } from 'react';
 import type { BrowserSkillSchedule } from '../../../../../common/bridge/browser';
 import type { BrowserSkill } from '../../../api/browser';
-import { Box, Button, Chip, IconButton, Menu, MenuItem, MoreIcon, oneLine, Spinner, Stack, StatusChip, Switch, Typography } from '../../../kit';
+import {
+  Box,
+  Button,
+  Chip,
+  IconButton,
+  Menu,
+  MenuItem,
+  MoreIcon,
+  oneLine,
+  Spinner,
+  Stack,
+  StatusChip,
+  Switch,
+  Typography,
+} from '../../../kit';
 import { Note, panelFrame } from '../editor/panels';
 import { PlayIcon } from '../icons';
 import { formatSkillTime, isRunnableSkill, scheduleSummaryText, siteText, skillSharedLabel, skillSourceLabel } from './skillTexts';
@@ -93,7 +107,12 @@ function ManageMenu({ skill, canManageAll, busy, packaging, onAction }: SkillCar
   );
   return (
     <>
-      <IconButton size="small" aria-label={`管理技能「${skill.name}」`} aria-haspopup="menu" onClick={event => setMenuAt(event.currentTarget)}>
+      <IconButton
+        size="small"
+        aria-label={`管理技能「${skill.name}」`}
+        aria-haspopup="menu"
+        onClick={event => setMenuAt(event.currentTarget)}
+      >
         <MoreIcon fontSize="small" />
       </IconButton>
       {menuAt && (

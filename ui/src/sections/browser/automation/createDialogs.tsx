@@ -1,6 +1,18 @@
 import { useState } from 'react';
 import { automationApi, type BrowserSkill, normalizeSiteUrl } from '../../../api/browser';
-import { Box, Button, cleanTokens, errorMessageOf, FormDialog, OverlayFrame, RecordIcon, Stack, stayOpen, Typography, useSave } from '../../../kit';
+import {
+  Box,
+  Button,
+  cleanTokens,
+  errorMessageOf,
+  FormDialog,
+  OverlayFrame,
+  RecordIcon,
+  Stack,
+  stayOpen,
+  Typography,
+  useSave,
+} from '../../../kit';
 import { AssistantAvatar } from '../../../shared/assistant/AssistantAvatar';
 import { TextInput } from '../editor/fields';
 import { Note, panelFrame } from '../editor/panels';
@@ -18,7 +30,9 @@ export function QuickCreateDialog({ onRecord, onClose }: { onRecord(): void; onC
   );
   return (
     <OverlayFrame title="录制网页操作，自动生成技能" icon={<RecordIcon color="error" />} width={520} onClose={onClose} footer={footer}>
-      <Typography color="textSecondary">接下来会打开 AI 浏览器并开始记录。你只需要像平时一样完成一次网页操作，录制结束后系统会自动创建技能。</Typography>
+      <Typography color="textSecondary">
+        接下来会打开 AI 浏览器并开始记录。你只需要像平时一样完成一次网页操作，录制结束后系统会自动创建技能。
+      </Typography>
       <Box component="ol" sx={{ mb: 0, pl: 3, lineHeight: 2 }}>
         <li>输入网址，打开需要操作的业务页面</li>
         <li>完整演示一遍需要自动完成的流程</li>

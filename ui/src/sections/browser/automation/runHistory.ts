@@ -52,7 +52,20 @@ function fromServer({ id, skillId, skillName, status, startedAt, createdAt, fini
 }
 
 function fromLocal(run: LocalRunRecord): RunHistoryItem {
-  const { localRunId, skillId, name, status, startedAt = '', finishedAt, error, summary, artifacts, outputDirectory, batch, runTrace } = run;
+  const {
+    localRunId,
+    skillId,
+    name,
+    status,
+    startedAt = '',
+    finishedAt,
+    error,
+    summary,
+    artifacts,
+    outputDirectory,
+    batch,
+    runTrace,
+  } = run;
   return {
     ...{ key: `local:${localRunId}`, skillId, skillName: name || unnamed, status, startedAt, finishedAt, running: false, ...here },
     result: { ...verdict(status), error, summary: summary ?? {}, artifacts, outputDirectory, batch: batch ?? undefined, runTrace },

@@ -17,7 +17,12 @@ async function readPage(page: number) {
   ]);
   const localRuns = (local ?? []) as LocalRunRecord[];
   return {
-    sources: { localTasks: localTasks ?? [], localRuns: localRuns.slice(0, pageSize), serverRuns: server?.runs ?? [], serverTasks: server?.running ?? [] },
+    sources: {
+      localTasks: localTasks ?? [],
+      localRuns: localRuns.slice(0, pageSize),
+      serverRuns: server?.runs ?? [],
+      serverTasks: server?.running ?? [],
+    },
     hasMore: localRuns.length > pageSize || server?.hasMore === true,
     serverFailed: !server,
     allFailed: !server && !local,
@@ -58,7 +63,9 @@ export function useRunHistory(active: boolean) {
     const { hasMore, serverFailed } = await read(paging.page + 1);
     // Going on without the server's page would leave a gap that is never filled.
     const isIncomplete = serverFailed && !!sources?.serverRuns.length;
-    setPaging(isIncomplete ? { ...paging, loading: false, failed: true } : { page: paging.page + 1, hasMore, loading: false, failed: false });
+    setPaging(
+      isIncomplete ? { ...paging, loading: false, failed: true } : { page: paging.page + 1, hasMore, loading: false, failed: false },
+    );
   }
 
   return { items: useMemo(() => sources && mergeRunHistory(sources), [sources]), error, paging, reload, loadMore };

@@ -55,7 +55,13 @@ export function useSkillActions(onChanged: () => void) {
     openEditor: (skill: BrowserSkill) => told(opening.run(skill)),
     remove: (skill: BrowserSkill) =>
       confirm(
-        { title: '确认删除技能？', message: `将删除《${skill.name}》。删除后无法恢复。`, danger: true, confirmText: '确认删除', busyText: '删除中…' },
+        {
+          title: '确认删除技能？',
+          message: `将删除《${skill.name}》。删除后无法恢复。`,
+          danger: true,
+          confirmText: '确认删除',
+          busyText: '删除中…',
+        },
         () => deleting.run(skill),
       ),
   };

@@ -34,7 +34,9 @@ export function ArtifactList({ artifacts, onThisDevice }: { artifacts: RunArtifa
     <Box>
       <Stack direction="row" sx={{ alignItems: 'center', justifyContent: 'space-between', mb: 0.5 }}>
         <Typography variant="subtitle2" component="h3">{`产出物 · ${artifacts.length}`}</Typography>
-        {artifacts.length > firstShown && <Button onClick={() => setExpanded(!expanded)}>{expanded ? '收起' : `展开全部（${artifacts.length}）`}</Button>}
+        {artifacts.length > firstShown && (
+          <Button onClick={() => setExpanded(!expanded)}>{expanded ? '收起' : `展开全部（${artifacts.length}）`}</Button>
+        )}
       </Stack>
       <Box sx={{ ...panelFrame, maxHeight: 298, overflowY: 'auto' }}>
         {(expanded ? artifacts : artifacts.slice(0, firstShown)).map(({ kind, name, path, count, format }) => {
@@ -42,7 +44,11 @@ export function ArtifactList({ artifacts, onThisDevice }: { artifacts: RunArtifa
           const type = format && format !== 'file' ? format.toUpperCase() : '文件';
           const detail = kind === 'downloaded-file' ? `下载文件 · ${type}` : `数据采集 · ${count} 条 · ${type}`;
           return (
-            <Stack key={path} direction="row" sx={{ alignItems: 'center', px: 1.5, py: 0.75, '& + &': { borderTop: `1px solid ${uiColors.border}` } }}>
+            <Stack
+              key={path}
+              direction="row"
+              sx={{ alignItems: 'center', px: 1.5, py: 0.75, '& + &': { borderTop: `1px solid ${uiColors.border}` } }}
+            >
               <Box sx={{ flex: 1, minWidth: 0 }}>
                 <Typography title={name} sx={{ ...oneLine, color: isMissing ? uiColors.subtle : undefined }}>
                   {name}
@@ -54,7 +60,12 @@ export function ArtifactList({ artifacts, onThisDevice }: { artifacts: RunArtifa
               {onThisDevice && !isMissing && (
                 <>
                   <Button onClick={() => show(path, qiwu?.openLocalFile(path))}>打开</Button>
-                  <IconButton size="small" title="在文件夹中显示" aria-label={`在文件夹中显示「${name}」`} onClick={() => show(path, qiwu?.revealLocalFile(path))}>
+                  <IconButton
+                    size="small"
+                    title="在文件夹中显示"
+                    aria-label={`在文件夹中显示「${name}」`}
+                    onClick={() => show(path, qiwu?.revealLocalFile(path))}
+                  >
                     <FolderIcon fontSize="small" />
                   </IconButton>
                 </>

@@ -23,7 +23,11 @@ interface BatchProps {
 }
 
 /** Many runs at once: the table of their values, and the ways to fill it. */
-export function BatchTasks({ readyCount, onLibrary, ...props }: BatchProps & { readyCount: number; onLibrary(field: RunParamField): void }) {
+export function BatchTasks({
+  readyCount,
+  onLibrary,
+  ...props
+}: BatchProps & { readyCount: number; onLibrary(field: RunParamField): void }) {
   const { fields, store, filling } = props;
   const { form, update } = store;
   const [pasting, setPasting] = useState<{ over?: object }>();
@@ -43,7 +47,11 @@ export function BatchTasks({ readyCount, onLibrary, ...props }: BatchProps & { r
         {tool('粘贴表格', () => setPasting(isPasting ? undefined : { over: form.sheet }))}
         {tool('导入 Excel', filling.importFile)}
         {fileFields.map(field => tool(`添加${field.description || '图片'}文件夹`, () => filling.linkImages(field, form), field.name))}
-        <Chip sx={{ ml: 'auto' }} color={readyCount === form.tasks.length ? 'success' : 'warning'} label={`${form.tasks.length} 条 · ${readyCount} 条可以执行`} />
+        <Chip
+          sx={{ ml: 'auto' }}
+          color={readyCount === form.tasks.length ? 'success' : 'warning'}
+          label={`${form.tasks.length} 条 · ${readyCount} 条可以执行`}
+        />
       </Stack>
       {isPasting && <PasteBox onImport={filling.importText} onClose={() => setPasting(undefined)} />}
       <ColumnMapping {...props} />
@@ -61,7 +69,11 @@ export function BatchTasks({ readyCount, onLibrary, ...props }: BatchProps & { r
         </Stack>
       )}
       {unified && <UniformValue {...props} field={unified} onClose={() => setUnified(undefined)} />}
-      <TaskTable {...props} onLibrary={onLibrary} onUnify={field => (isPathField(field) ? filling.pickPaths('column', field) : setUnified(field))} />
+      <TaskTable
+        {...props}
+        onLibrary={onLibrary}
+        onUnify={field => (isPathField(field) ? filling.pickPaths('column', field) : setUnified(field))}
+      />
     </>
   );
 }
@@ -88,7 +100,11 @@ function ColumnMapping({ fields, store: { form }, filling }: BatchProps) {
   if (!sheet) return null;
   const options = sheet.headers.map(header => ({ value: header, label: header }));
   return (
-    <PanelSectionCard title="确认表格字段对应关系" note="系统已自动匹配；不正确时在这里调整，任务表会立即更新。" action={<Chip label={`${sheet.body.length} 行数据`} />}>
+    <PanelSectionCard
+      title="确认表格字段对应关系"
+      note="系统已自动匹配；不正确时在这里调整，任务表会立即更新。"
+      action={<Chip label={`${sheet.body.length} 行数据`} />}
+    >
       <FieldRow>
         {textFieldsOf(fields).map(field => (
           <ChoiceInput
@@ -112,7 +128,13 @@ function UniformValue({ field, store: { form, update }, filling, onClose }: Batc
   return (
     <PanelSectionCard title={`全部任务的“${fieldLabel(field)}”使用相同内容`}>
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
-        <ValueInput inCell field={field} label="统一内容" value={form.fixedValues[field.name]} onChange={value => filling.setValue('column', field, value)} />
+        <ValueInput
+          inCell
+          field={field}
+          label="统一内容"
+          value={form.fixedValues[field.name]}
+          onChange={value => filling.setValue('column', field, value)}
+        />
         <Button color="inherit" onClick={release}>
           取消统一
         </Button>
@@ -133,7 +155,13 @@ const tableLook = {
   '& td': { height: rowHeight, px: 1, py: 0, borderTop: `1px solid ${uiColors.border}` },
 } as const;
 
-function TaskTable({ fields, store, filling, onLibrary, onUnify }: BatchProps & Record<'onLibrary' | 'onUnify', (field: RunParamField) => void>) {
+function TaskTable({
+  fields,
+  store,
+  filling,
+  onLibrary,
+  onUnify,
+}: BatchProps & Record<'onLibrary' | 'onUnify', (field: RunParamField) => void>) {
   const { form, update, previews, messagesOf } = store;
   const { tasks, fixedValues } = form;
   const { scroller, start, end } = useRowWindow(tasks.length, rowHeight);
@@ -240,7 +268,13 @@ const TaskRow = memo(({ task, number, messages, isOnly, fields, fixedValues, pre
     <tr style={{ backgroundColor: messages.length > 0 ? semanticTones.warning.light : undefined }}>
       <td>{number}</td>
       {fields.map(cell)}
-      <td>{messages.length > 0 ? <Chip color="warning" title={messages.join('；')} label={`${messages.length} 项待补充`} /> : <Chip color="success" label="可以执行" />}</td>
+      <td>
+        {messages.length > 0 ? (
+          <Chip color="warning" title={messages.join('；')} label={`${messages.length} 项待补充`} />
+        ) : (
+          <Chip color="success" label="可以执行" />
+        )}
+      </td>
       <td>
         <IconButton size="small" aria-label={`删除第 ${number} 行`} disabled={isOnly} onClick={() => onRemove(task.key)}>
           <DeleteIcon fontSize="small" />
@@ -256,7 +290,11 @@ function Files({ paths, previews }: { paths: string[]; previews: Record<string, 
       {paths.slice(0, shownFiles).map(path => {
         const name = fileNameOf(path);
         const look = { width: 36, height: 36, objectFit: 'cover', borderRadius: 4 } as const;
-        return previews[path] ? <img key={path} src={previews[path]} alt={name} title={name} style={look} /> : <Chip key={path} title={name} label={name} sx={{ minWidth: 0 }} />;
+        return previews[path] ? (
+          <img key={path} src={previews[path]} alt={name} title={name} style={look} />
+        ) : (
+          <Chip key={path} title={name} label={name} sx={{ minWidth: 0 }} />
+        );
       })}
       {paths.length > shownFiles && <span>{`+${paths.length - shownFiles}`}</span>}
     </>

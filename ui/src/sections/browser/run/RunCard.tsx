@@ -38,7 +38,12 @@ export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(act
     }
   }
   const button = (label: string, action: RunCardAction, values?: RunRow, isMain = false) => (
-    <Button variant={isMain ? 'contained' : 'outlined'} color={isMain ? 'primary' : 'inherit'} disabled={busy} onClick={() => act(action, values)}>
+    <Button
+      variant={isMain ? 'contained' : 'outlined'}
+      color={isMain ? 'primary' : 'inherit'}
+      disabled={busy}
+      onClick={() => act(action, values)}
+    >
       {label}
     </Button>
   );
@@ -50,7 +55,11 @@ export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(act
         <Typography variant="subtitle2" component="p" title={card.skillName} sx={{ ...oneLine, flex: 1 }}>
           {card.skillName || '自动化技能'}
         </Typography>
-        {isWaiting ? <RunStatusChip status="preparing" label={waitingLabels[status]} /> : <RunStatusChip status={isRunning && paused ? 'paused' : status} />}
+        {isWaiting ? (
+          <RunStatusChip status="preparing" label={waitingLabels[status]} />
+        ) : (
+          <RunStatusChip status={isRunning && paused ? 'paused' : status} />
+        )}
       </Stack>
       {startsHere &&
         parameters.map(({ name, label }) => (
@@ -58,7 +67,12 @@ export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(act
         ))}
       {isRunning && (
         <Box>
-          <LinearProgress aria-label="执行进度" variant={totalSteps ? 'determinate' : 'indeterminate'} value={(100 * (currentStep ?? 0)) / (totalSteps || 1)} sx={{ mb: 1 }} />
+          <LinearProgress
+            aria-label="执行进度"
+            variant={totalSteps ? 'determinate' : 'indeterminate'}
+            value={(100 * (currentStep ?? 0)) / (totalSteps || 1)}
+            sx={{ mb: 1 }}
+          />
           <Note>{card.currentIntent}</Note>
           {card.tendrilActive && <Note>{`AI 正在接管：${card.tendrilReason ?? ''}`}</Note>}
         </Box>

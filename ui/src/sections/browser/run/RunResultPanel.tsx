@@ -73,7 +73,13 @@ export function RunResultPanel({ value, actionError, onClose, onManualEdit, onAi
   ));
 
   return (
-    <OverlayFrame title={trial ? '试跑结果' : '自动化执行结果'} width={batch ? 600 : 520} closeLabel="关闭执行结果" onClose={onClose} footer={footer.length > 0 && footer}>
+    <OverlayFrame
+      title={trial ? '试跑结果' : '自动化执行结果'}
+      width={batch ? 600 : 520}
+      closeLabel="关闭执行结果"
+      onClose={onClose}
+      footer={footer.length > 0 && footer}
+    >
       <Stack spacing={2}>
         <Stack direction="row" spacing={1.5} sx={{ alignItems: 'center' }}>
           {verdicts[verdict].mark}
@@ -83,7 +89,10 @@ export function RunResultPanel({ value, actionError, onClose, onManualEdit, onAi
           </Box>
         </Stack>
         {message && (
-          <Typography color={trial || verdict === 'success' || verdict === 'stopped' ? 'textSecondary' : 'error'} sx={{ overflowWrap: 'anywhere' }}>
+          <Typography
+            color={trial || verdict === 'success' || verdict === 'stopped' ? 'textSecondary' : 'error'}
+            sx={{ overflowWrap: 'anywhere' }}
+          >
             {message}
           </Typography>
         )}
@@ -105,7 +114,11 @@ function BatchRounds({ batch }: { batch: SkillBatchOutcome }) {
   return (
     <Box sx={panelFrame}>
       <Stack direction="row" spacing={0.5} sx={{ alignItems: 'baseline', px: 1.5, py: 1 }}>
-        <Typography variant="subtitle2" component="h3" sx={{ flex: 1 }}>{`批量执行 · ${Math.max(count(batch.total), items.length)} 轮`}</Typography>
+        <Typography
+          variant="subtitle2"
+          component="h3"
+          sx={{ flex: 1 }}
+        >{`批量执行 · ${Math.max(count(batch.total), items.length)} 轮`}</Typography>
         <Typography color="success">{`${count(batch.succeeded)} 轮成功`}</Typography>
         {failed > 0 && <Typography color="error">{`· ${failed} 轮失败`}</Typography>}
       </Stack>
@@ -113,7 +126,10 @@ function BatchRounds({ batch }: { batch: SkillBatchOutcome }) {
         {items.map(({ index, ok, error, completedSteps, artifactCount }, place) => (
           <Box key={place} sx={{ py: 0.5 }}>
             <Typography color={ok ? undefined : 'error'}>{`第 ${index ?? place + 1} 轮 · ${ok ? '执行成功' : '执行失败'}`}</Typography>
-            <Note>{textOf(error).trim() || `已完成 ${count(completedSteps)} 个步骤${count(artifactCount) > 0 ? `，产生 ${artifactCount} 个文件` : ''}`}</Note>
+            <Note>
+              {textOf(error).trim() ||
+                `已完成 ${count(completedSteps)} 个步骤${count(artifactCount) > 0 ? `，产生 ${artifactCount} 个文件` : ''}`}
+            </Note>
           </Box>
         ))}
       </Box>

@@ -2,7 +2,21 @@ import { useMemo, useState } from 'react';
 import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
 import type { RunRow } from '../../../api/browser';
 import { qiwu } from '../../../host/desktop';
-import { Box, Button, Checkbox, errorMessageOf, FormControlLabel, NoticeAlert, OverlayFrame, RegionalLoading, Stack, Tab, Tabs, Typography, toast } from '../../../kit';
+import {
+  Box,
+  Button,
+  Checkbox,
+  errorMessageOf,
+  FormControlLabel,
+  NoticeAlert,
+  OverlayFrame,
+  RegionalLoading,
+  Stack,
+  Tab,
+  Tabs,
+  Typography,
+  toast,
+} from '../../../kit';
 import { KnowledgeMediaPicker } from '../../../shared/libraryPicker';
 import { ChoiceInput, TextInput } from '../editor/fields';
 import { FieldRow, Note } from '../editor/panels';
@@ -10,7 +24,7 @@ import { BatchTasks } from './BatchTasks';
 import { createRowFilling, type RowFilling, type Target } from './fillRows';
 import { storePlan, uploadPlan } from './planStorage';
 import { applyFixedValues, filePathsOf, isPathField, type RunRequest } from './runRows';
-import { type RunFormStore, usualPlanName, useRunForm } from './useRunForm';
+import { type RunFormStore, useRunForm, usualPlanName } from './useRunForm';
 import { ValueInput } from './ValueInput';
 
 const mostRepeats = 100;
@@ -47,7 +61,14 @@ function RepeatsDialog({ skillName, onCancel, onStart }: RunSkillDialogProps) {
     </>
   );
   return (
-    <OverlayFrame title={`执行《${skillName}》`} subtitle="设置完整流程要连续执行的次数。" width="small" closeLabel="关闭" onClose={onCancel} footer={footer}>
+    <OverlayFrame
+      title={`执行《${skillName}》`}
+      subtitle="设置完整流程要连续执行的次数。"
+      width="small"
+      closeLabel="关闭"
+      onClose={onCancel}
+      footer={footer}
+    >
       <Stack spacing={2}>
         {error && <NoticeAlert severity="error">{error}</NoticeAlert>}
         <TextInput
@@ -92,7 +113,9 @@ function ValuesDialog({ skillId, skillName, fields, defaults, onCancel, onStart 
   }
   const start = filling.attempt(async () => {
     if (ready.length === 0)
-      throw new Error(isBatch ? '当前没有可以执行的数据，请先补充至少一条完整任务' : (messagesOf(candidates[0])[0] ?? '请填写本次执行内容'));
+      throw new Error(
+        isBatch ? '当前没有可以执行的数据，请先补充至少一条完整任务' : (messagesOf(candidates[0])[0] ?? '请填写本次执行内容'),
+      );
     const rows = ready.map(({ values }) => applyFixedValues(values, form.fixedValues));
     setStarting(true);
     try {

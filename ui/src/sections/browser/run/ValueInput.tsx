@@ -19,11 +19,17 @@ interface ValueInputProps {
 export function ValueInput({ field, value, onChange, label, inCell, ...rest }: ValueInputProps) {
   const shared = { ...rest, ...(!inCell && { label, required: field.required }), onValueChange: onChange };
   if (field.type === 'boolean') return <ChoiceInput {...shared} aria-label={label} value={value} options={{ true: '是', false: '否' }} />;
-  const htmlInput = { readOnly: isPathField(field), ...(inCell && { 'aria-label': label }), ...(field.type === 'number' && { inputMode: 'decimal' as const }) };
+  const htmlInput = {
+    readOnly: isPathField(field),
+    ...(inCell && { 'aria-label': label }),
+    ...(field.type === 'number' && { inputMode: 'decimal' as const }),
+  };
   return (
     <TextInput
       {...shared}
-      {...(field.secret ? { type: 'password', autoComplete: 'new-password' } : field.type === 'json' && !inCell && { multiline: true, minRows: 3 })}
+      {...(field.secret
+        ? { type: 'password', autoComplete: 'new-password' }
+        : field.type === 'json' && !inCell && { multiline: true, minRows: 3 })}
       value={shownValue(value)}
       slotProps={{ htmlInput }}
     />

@@ -1,9 +1,18 @@
+import type { KnowledgeSource } from '../../../../../common/api/library';
 import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
 import { fileNameOf } from '../../../../../common/skill/values';
-import type { KnowledgeSource } from '../../../api';
 import { qiwu } from '../../../host/desktop';
 import { errorMessageOf, readSheet, sentenceOf } from '../../../kit';
-import { applyFixedValues, emptyRunRow, isPathField, matchImagesToRows, readSheetColumns, readSheetRows, remapSheetRows, textFieldsOf } from './runRows';
+import {
+  applyFixedValues,
+  emptyRunRow,
+  isPathField,
+  matchImagesToRows,
+  readSheetColumns,
+  readSheetRows,
+  remapSheetRows,
+  textFieldsOf,
+} from './runRows';
 import { type RunForm, type RunFormStore, toTask } from './useRunForm';
 
 const imageExtensions = ['.jpg', '.jpeg', '.png', '.webp', '.gif', '.bmp'];

@@ -22,7 +22,9 @@ export function formatRunProgress(event?: SkillProgressEvent | null): string {
   if (event.stage !== 'done') return (event.index && event.total ? `第 ${event.index}/${event.total} 步 · ` : '') + activityOf(event);
   const word = { success: '成功', partial: '部分完成', needs_confirmation: '待确认成果' }[doneStatusOf(event)] ?? '失败';
   const { fastSteps = 0, escalatedSteps = 0, failedSteps = 0 } = summaryOf(event);
-  return event.summary ? `${word}（快路径 ${fastSteps} 步，AI 接管 ${escalatedSteps} 步${failedSteps > 0 ? `，失败 ${failedSteps} 步` : ''}）` : word;
+  return event.summary
+    ? `${word}（快路径 ${fastSteps} 步，AI 接管 ${escalatedSteps} 步${failedSteps > 0 ? `，失败 ${failedSteps} 步` : ''}）`
+    : word;
 }
 
 function activityOf(event: SkillProgressEvent): string {
@@ -48,12 +50,16 @@ function activityOf(event: SkillProgressEvent): string {
 
 /** What the assistant bar says once a run has ended. */
 export function endNoticeOf(event: SkillProgressEvent): { ok: boolean; text: string } {
-  if (event.stage !== 'done') return { ok: false, text: event.stage === 'error' ? `执行出错：${textOf(event.message) || '失败'}` : '已停止' };
+  if (event.stage !== 'done')
+    return { ok: false, text: event.stage === 'error' ? `执行出错：${textOf(event.message) || '失败'}` : '已停止' };
   const status = doneStatusOf(event);
   const word = { success: '执行成功', needs_confirmation: '执行结束，成果待确认', partial: '执行部分完成' }[status] ?? '执行失败';
   const { fastSteps = 0, escalatedSteps, failedSteps } = summaryOf(event);
   const counts = [`快路径 ${fastSteps} 步`, escalatedSteps && `AI 接管 ${escalatedSteps} 步`, failedSteps && `失败 ${failedSteps} 步`];
-  return { ok: status === 'success', text: `${word}${event.summary ? `（${counts.filter(Boolean).join('，')}）` : ''} · 技能可在「自动化」查看` };
+  return {
+    ok: status === 'success',
+    text: `${word}${event.summary ? `（${counts.filter(Boolean).join('，')}）` : ''} · 技能可在「自动化」查看`,
+  };
 }
 
 /** `takenOver` counts the steps that the web agent has been given so far. */
@@ -87,7 +93,9 @@ function compact(value: unknown, depth = 0): unknown {
   if (typeof value !== 'object' || value === null) return value;
   if (depth > 6) return undefined;
   if (Array.isArray(value)) return value.slice(0, 40).map(item => compact(item, depth + 1));
-  return Object.fromEntries(Object.entries(value).flatMap(([key, field]) => (bulkyFields.has(key) ? [] : [[key, compact(field, depth + 1)]])));
+  return Object.fromEntries(
+    Object.entries(value).flatMap(([key, field]) => (bulkyFields.has(key) ? [] : [[key, compact(field, depth + 1)]])),
+  );
 }
 
 export function runCardResultFields(result: ReportedRunResult): Partial<BrowserRunCard> {

@@ -1,4 +1,11 @@
-import type { BrowserRunCard, BrowserSkill, ReportedRunResult, RunCardAction, RunCardStatus, RunRow } from '../../../../../common/api/browser';
+import type {
+  BrowserRunCard,
+  BrowserSkill,
+  ReportedRunResult,
+  RunCardAction,
+  RunCardStatus,
+  RunRow,
+} from '../../../../../common/api/browser';
 import type { Qiwu, SkillProgressEvent } from '../../../../../common/bridge';
 import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
@@ -79,7 +86,7 @@ export function readRunReply(reply: { error?: string; result?: string }, stopped
   }
 }
 
-function finalStatusOf({ aborted, status, ok }: ReportedRunResult): RunCardStatus {
+export function finalStatusOf({ aborted, status, ok }: ReportedRunResult): RunCardStatus {
   if (aborted === true) return 'stopped';
   const known = (['success', 'partial', 'failed', 'needs_confirmation', 'stopped'] as const).find(name => name === status);
   return known ?? (ok === true ? 'success' : 'failed');
@@ -131,7 +138,13 @@ function createRuns(deps: RunControllerDeps) {
     const reported = skill.id ? await api.reportBrowserSkillRun(skill.id, read).catch(() => ({})) : {}; // this computer's history has it
     const result = { ...read, ...reported };
     const finishedAt = card?.card.finishedAt ?? new Date().toISOString();
-    await writeCard(card, { ...runCardResultFields(result), status: finalStatusOf(result), finishedAt, currentIntent: undefined, tendrilActive: false });
+    await writeCard(card, {
+      ...runCardResultFields(result),
+      status: finalStatusOf(result),
+      finishedAt,
+      currentIntent: undefined,
+      tendrilActive: false,
+    });
     if (separateWindow || run.suppressCompletion) return;
     (run.stopForAnalysis ? deps.onStoppedForAnalysis : deps.onRunCompleted)({ id: skill.id, name: skill.name }, result);
   }
@@ -205,7 +218,7 @@ export function createRunController(deps: RunControllerDeps) {
       if (lastBatch?.pending.skill.id !== skillId) return false;
       const { pending, rows } = lastBatch;
       const items = listOf(result.batch?.items).map(item => recordOf(item));
-      const failed = items.flatMap(({ ok, index }) => (ok === false && rows[Number(index) - 1]) || []);
+      const failed = items.flatMap(({ ok, index }) => (ok === false ? [rows[Number(index) - 1]] : [])).filter(Boolean);
       if (failed.length > 0) await runPreparedSkill(pending, { mode: 'batch', rows: failed });
       return failed.length > 0;
     },
@@ -219,7 +232,8 @@ export function createRunController(deps: RunControllerDeps) {
       const isOwn = run?.card?.messageId === messageId;
       // After a reload a card can say "running" of a run that this page doesn't know. It must not steer another one.
       const steers = isOwn || !run;
-      if (action === 'pause' || action === 'resume') return void (steers && (await (action === 'pause' ? browser.skillPause() : browser.skillResume())));
+      if (action === 'pause' || action === 'resume')
+        return void (steers && (await (action === 'pause' ? browser.skillPause() : browser.skillResume())));
       if (steers) await stopRun(action === 'stop_and_analyze');
       if (!isOwn) await writeCard(context, { status: 'stopped', currentIntent: undefined, finishedAt: new Date().toISOString() });
     },

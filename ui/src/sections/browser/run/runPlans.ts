@@ -2,7 +2,7 @@ import type { BrowserRunPlan, RunRow, ServerRunPlanEntry } from '../../../../../
 import { type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { textOf } from '../../../../../common/skill/values';
-import { applyFixedValues, isPathField, type RunRequest, validateRunRow } from './runRows';
+import { applyFixedValues, isPathField, toRunSpec, validateRunRow } from './runRows';
 
 const storageKey = 'qiwu-browser-run-plans';
 
@@ -64,10 +64,14 @@ export function usableServerPlans(skillId: string, entries: ServerRunPlanEntry[]
   const { deleted = [] } = listLocalRunPlans(skillId);
   return entries
     .filter(({ plan, planId }) => plan?.version === 2 && !deleted.includes(planId))
-    .map(({ plan, planId, name, updatedAt, isActive }) => ({ isActive, plan: { ...plan, version: 2, id: planId, name, updatedAt } as BrowserRunPlan }));
+    .map(({ plan, planId, name, updatedAt, isActive }) => ({
+      isActive,
+      plan: { ...plan, version: 2, id: planId, name, updatedAt } as BrowserRunPlan,
+    }));
 }
 
-export const stepIdsOf = (fields: RunParamField[]) => Object.fromEntries(fields.flatMap(({ name, stepId }) => (stepId ? [[name, stepId]] : [])));
+export const stepIdsOf = (fields: RunParamField[]) =>
+  Object.fromEntries(fields.flatMap(({ name, stepId }) => (stepId ? [[name, stepId]] : [])));
 
 /** The plan under the names that its values have in the flow as it is now; those of steps that are gone are dropped. */
 export function fitPlanToFields(plan: BrowserRunPlan, fields: RunParamField[]): BrowserRunPlan {
@@ -100,7 +104,11 @@ const only = (values: RunRow, test: (name: string) => boolean) => Object.fromEnt
 
 function without(plan: BrowserRunPlan, names: string[]): BrowserRunPlan {
   const blanks = Object.fromEntries(names.map(name => [name, '']));
-  return { ...plan, fixedValues: only(plan.fixedValues, name => !names.includes(name)), rows: plan.rows.map(row => ({ ...row, ...blanks })) };
+  return {
+    ...plan,
+    fixedValues: only(plan.fixedValues, name => !names.includes(name)),
+    rows: plan.rows.map(row => ({ ...row, ...blanks })),
+  };
 }
 
 /** What page storage may hold. */
@@ -112,7 +120,8 @@ export const stripLocalPlanFiles = (plan: BrowserRunPlan, fields: RunParamField[
 function withValuesFrom(plan: BrowserRunPlan, source: BrowserRunPlan, names: string[], fields: RunParamField[]): BrowserRunPlan {
   const compared = namesWhere(fields, field => !staysOnDevice(field));
   const keyOf = (row: RunRow) => JSON.stringify(compared.map(name => textOf(row[name])));
-  const twins = Map.groupBy(source.rows, keyOf);
+  const twins = new Map(source.rows.map(row => [keyOf(row), [] as RunRow[]]));
+  for (const row of source.rows) twins.get(keyOf(row))?.push(row);
   const taken = (values: RunRow = {}) => only(values, name => names.includes(name));
   return {
     ...plan,
@@ -129,17 +138,23 @@ export function keepLocalPlanFiles(serverPlan: BrowserRunPlan, localPlan: Browse
 /** The plan for the flow as it is now, with the secrets of `sealedCopy`: the JSON text that the device has kept of it. */
 export function withPlanSecrets(plan: BrowserRunPlan, sealedCopy: string, fields: RunParamField[]): BrowserRunPlan {
   const fitted = fitPlanToFields(plan, fields);
-  return sealedCopy ? withValuesFrom(fitted, fitPlanToFields(JSON.parse(sealedCopy), fields), namesWhere(fields, isSecret), fields) : fitted;
+  return sealedCopy
+    ? withValuesFrom(fitted, fitPlanToFields(JSON.parse(sealedCopy), fields), namesWhere(fields, isSecret), fields)
+    : fitted;
 }
 
-/** The rows that an unattended run takes from a plan. Incomplete ones are left out; without any other it throws. */
-export function requestFromPlan(spec: BrowserSkillSpec, plan?: BrowserRunPlan): RunRequest {
-  if (!plan) return { mode: 'single', rows: [] };
+/** The flow of an unattended run. Incomplete rows of the plan are left out; without any other it throws. */
+export function buildRunSpecFromPlan(
+  spec: BrowserSkillSpec,
+  plan?: BrowserRunPlan,
+  skill?: { id: string; name: string },
+): BrowserSkillSpec {
+  if (!plan) return toRunSpec(spec, { mode: 'single', rows: [] }, skill);
   const fields = skillParamFields(spec);
   const given = plan.rows.length > 0 ? plan.rows : [{}];
   const rows = (plan.mode === 'batch' ? given : given.slice(0, 1))
     .map(row => applyFixedValues({ ...spec.params, ...row }, plan.fixedValues))
     .filter(row => validateRunRow(row, fields).length === 0);
   if (rows.length === 0) throw new Error('执行方案里没有可以执行的数据');
-  return { mode: plan.mode, rows };
+  return toRunSpec(spec, { mode: plan.mode, rows }, skill);
 }

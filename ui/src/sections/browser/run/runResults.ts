@@ -15,7 +15,10 @@ export function resultMessageOf(result: ReportedRunResult): string {
   const verdict = verdictOf(result);
   if (verdict === 'stopped') return error || '执行已停止，已完成的步骤和执行记录均已保留。';
   if (verdict !== 'success')
-    return error || (failedSteps > 0 ? `执行过程中有 ${failedSteps} 个步骤失败，失败位置和执行记录均已保留。` : '自动化未能完成，请修改技能后重新执行。');
+    return (
+      error ||
+      (failedSteps > 0 ? `执行过程中有 ${failedSteps} 个步骤失败，失败位置和执行记录均已保留。` : '自动化未能完成，请修改技能后重新执行。')
+    );
   const note = textOf(outcome?.note).trim();
   if (note.includes('未设置成果验收依据')) return '';
   return note || (outcome?.processedItems ? `已完成执行，共处理 ${outcome.processedItems} 项。` : '所有自动化步骤均已执行完成。');

@@ -70,7 +70,8 @@ const plain = (name: string) =>
     .normalize('NFKC')
     .toLowerCase()
     .replace(/[\s\p{P}]/gu, '');
-const namesOf = (field: RunParamField, hints: HeaderByField) => [hints[field.name] ?? '', field.description, field.name].map(plain).filter(Boolean);
+const namesOf = (field: RunParamField, hints: HeaderByField) =>
+  [hints[field.name] ?? '', field.description, field.name].map(plain).filter(Boolean);
 
 export function readSheetColumns(cells: unknown[][], fields: RunParamField[], hints: HeaderByField): ParsedSheet {
   const lines = cells.map(line => Array.from(line, cell => textOf(cell).trim())).filter(line => line.some(Boolean));

@@ -94,7 +94,14 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
   function toPlan(newId: string, unnamed: string): BrowserRunPlan {
     const { mode, headerByField, fixedValues, imageMatchField, tasks, planId, planName } = form;
     const rows = tasks.map(({ values }) => values);
-    const settings = { mode, headerByField, fixedValues, ...(imageMatchField && { imageMatchField }), rows, stepIdByField: stepIdsOf(fields) };
+    const settings = {
+      mode,
+      headerByField,
+      fixedValues,
+      ...(imageMatchField && { imageMatchField }),
+      rows,
+      stepIdByField: stepIdsOf(fields),
+    };
     return { version: 2, id: planId || newId, name: planName.trim() || unnamed, ...settings, updatedAt: new Date().toISOString() };
   }
 
