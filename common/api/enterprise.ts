@@ -1,10 +1,11 @@
 import { approvalTable } from './approval';
-import { applicationsTable } from './apps';
+import { apiApplicationsTable, applicationsTable, desktopMenuTable, marketplaceTable } from './apps';
 import { archiveTable } from './archive';
 import { assistantAdminTable } from './chat';
 import { codeTable } from './code';
 import { joinTables } from './contract';
 import { creationTable } from './creation';
+import { developerTable } from './developer';
 import { attendanceTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
 import { legalTable } from './legal';
 import { knowledgeTable } from './library';
@@ -16,7 +17,11 @@ export const enterpriseTable = joinTables(
   uploadsTable,
   teamTable,
   employeesTable,
+  desktopMenuTable,
   applicationsTable,
+  marketplaceTable,
+  apiApplicationsTable,
+  developerTable,
   codeTable,
   knowledgeTable,
   assistantAdminTable,

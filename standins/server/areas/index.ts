@@ -1,5 +1,6 @@
 // Every area of the development server, one folder and one line each.
 
+export { apps } from './apps';
 export { archive } from './archive';
 export { assets } from './assets';
 export { accounts } from './auth';
@@ -8,6 +9,7 @@ export { code } from './code';
 export { preview } from './code/preview';
 export { codePublishing } from './code/publishing';
 export { desktop } from './desktop';
+export { developer } from './developer';
 export { device } from './device';
 export { diagnostics } from './diagnostics';
 export { finance } from './finance';
