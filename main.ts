@@ -284,7 +284,6 @@ async function start() {
     telemetry,
     device,
     engine,
-    skills,
     mainWindow,
     tray: () => tray,
     notifyUser,

@@ -14,7 +14,7 @@ const { build } = await import('./build.mjs');
 const { load } = await import('./typescript.mjs');
 const { startBrowser } = await import('./browser.mjs');
 await build({ ui: false });
-const { runLiveTasks } = await load('tendril/live.ts');
+const { runLiveTasks } = await load('tendril/testing/live.ts');
 
 const browser = await startBrowser();
 try {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { describe, expect, vi } from 'vitest';
 import { newPage, test } from '../tests/support/page';
-import { evaluate } from './support/agentOnPage';
+import { evaluate } from './testing/agentOnPage';
 import type { PageOptions } from './types';
 
 const script = readFileSync(join(import.meta.dirname, '../build/scripts/tendril.js'), 'utf8');

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { PageController } from './PageController';
-import { calling } from './support/agentOnPage';
 import { TendrilCore } from './TendrilCore';
+import { calling } from './testing/agentOnPage';
 import type { AgentTool, TendrilConfig } from './types';
 
 beforeAll(() => {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { describe, expect, vi } from 'vitest';
 import { test } from '../tests/support/page';
-import { evaluate, execute, type Model, putAgent, serve } from './support/agentOnPage';
+import { evaluate, execute, type Model, putAgent, serve } from './testing/agentOnPage';
 
 const root = join(import.meta.dirname, '..');
 const script = readFileSync(join(root, 'build/scripts/tendril.js'), 'utf8');

@@ -4,6 +4,7 @@ export * as apps from './apps';
 export * as archive from './archive';
 export * as assets from './assets';
 export * as auth from './auth';
+export * as brands from './brands';
 export * as browser from './browser';
 export * as chat from './chat';
 export * as code from './code';

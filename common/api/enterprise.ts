@@ -1,12 +1,14 @@
 import { approvalTable } from './approval';
 import { apiApplicationsTable, applicationsTable, desktopMenuTable, marketplaceTable } from './apps';
 import { archiveTable } from './archive';
+import { brandsTable } from './brands';
 import { assistantAdminTable } from './chat';
 import { codeTable } from './code';
 import { joinTables } from './contract';
 import { creationTable } from './creation';
 import { developerTable } from './developer';
 import { attendanceTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
+import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
 import { legalTable } from './legal';
 import { knowledgeTable } from './library';
 import { teamTable } from './team';
@@ -18,12 +20,14 @@ export const enterpriseTable = joinTables(
   teamTable,
   employeesTable,
   desktopMenuTable,
+  employeeArchivesTable,
   applicationsTable,
   marketplaceTable,
   apiApplicationsTable,
   developerTable,
   codeTable,
   knowledgeTable,
+  brandsTable,
   assistantAdminTable,
   creationTable,
   hrTable,

@@ -4,7 +4,7 @@ import { load } from '../typescript.mjs';
 export const title = 'What a replayed step takes beyond its prescribed waits, beside the same step with Playwright';
 
 export async function measure() {
-  const { measureSteps } = await load('src/skills/bench.ts');
+  const { measureSteps } = await load('src/skills/testing/bench.ts');
   const browser = await startBrowser();
   try {
     const steps = await measureSteps(await browser.newPage());

@@ -7,7 +7,7 @@ import { load } from '../typescript.mjs';
 export const title = "What the web agent reads of a large page, beside Playwright's accessibility snapshot";
 
 export async function measure() {
-  const { measureSnapshot } = await load('tendril/bench.ts');
+  const { measureSnapshot } = await load('tendril/testing/bench.ts');
   const browser = await startBrowser();
   try {
     const script = readFileSync(join(root, 'build/scripts/tendril.js'), 'utf8');

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../common/bridge/index';
 import type { AgentProgressEvent } from '../../common/webAgent';
 import { startSite } from '../../tests/support/site';
-import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
+import { startTestBrowser, type TestBrowser } from '../browser/testing/browser';
 import { createBrowserAgent } from './browserAgent';
 import { createAgentRoom } from './index';
 import { createAgentRoutes } from './routes';

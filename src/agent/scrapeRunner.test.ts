@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { app } from 'electron';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startSite } from '../../tests/support/site';
-import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
+import { startTestBrowser, type TestBrowser } from '../browser/testing/browser';
 import { appRoot } from '../paths';
 import { createScrapeRunner, type ScrapeDiagnostic, type ScrapePayload } from './scrapeRunner';
 

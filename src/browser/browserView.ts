@@ -1,9 +1,9 @@
 import type { BrowserWindow, WebContents } from 'electron';
 import { type BrowserTabsState, browserBridge, type Rectangle } from '../../common/bridge/browser';
 import { qiwuBridge } from '../../common/bridge/index';
-import type { BridgeContext } from '../device';
 import type { Ipc } from '../ipc';
 import type { Log, Store } from '../shell';
+import type { AiDownloadHandler } from './aiDownloads';
 import { handleBookmarks } from './bookmarks';
 import { type AutomationTab, type BrowserViewFacade, toAutomationTab, urlOf } from './facade';
 import { createFileChooserGuard } from './fileChoosers';
@@ -18,8 +18,6 @@ import type { BrowserSession } from './session';
 import { createTabs, emptyPopups } from './tabs';
 import { loadWithin, toldSoon } from './waiting';
 import { createZoom, toZoomFactor } from './zoom';
-
-type AiDownloadHandler = Parameters<BridgeContext['browserView']['setAiDownloadHandler']>[0];
 
 interface BrowserViewDeps {
   ipc: Ipc;

@@ -4,7 +4,7 @@ import { browserBridge } from '../../common/bridge/browser';
 import { type Site, startSite } from '../../tests/support/site';
 import { browserExecutionErrorOutcome, browserExecutionOutcome } from './executionOutcome';
 import { endChange, progressChange, type TaskState } from './executionState';
-import { startTestBrowser, type TestBrowser } from './testBrowser';
+import { startTestBrowser, type TestBrowser } from './testing/browser';
 
 test.each([
   ['a sentence', '已完成', { success: true, status: 'success', message: '执行完成，结果页面已保留' }],

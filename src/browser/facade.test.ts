@@ -3,7 +3,7 @@ import { browserBridge } from '../../common/bridge/browser';
 import { type Site, startSite } from '../../tests/support/site';
 import type { BrowserViewFacade } from './facade';
 import { BROWSER_HOME_URL } from './home';
-import { startTestBrowser, type TestBrowser } from './testBrowser';
+import { startTestBrowser, type TestBrowser } from './testing/browser';
 
 let site: Site;
 let browser: TestBrowser;

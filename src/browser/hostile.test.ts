@@ -4,7 +4,7 @@ import { dialog } from 'electron';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import { type Site, startSite } from '../../tests/support/site';
-import { startTestBrowser, type TestBrowser } from './testBrowser';
+import { startTestBrowser, type TestBrowser } from './testing/browser';
 
 const hostilePage = (endless: string) => `<title>恶意网页</title><input type="file"><script>
   // fakes of its own, before and after the real ones

@@ -11,6 +11,7 @@ import type { RecorderHooks } from './recorderHooks';
 import { handleRuntimeContext } from './runtimeContext';
 import { createBrowserSession } from './session';
 
+export type { AiDownloadHandler, AiDownloadRequest, DownloadItem } from './aiDownloads';
 export type { ExecutionContext, TaskControls } from './browserExecutionWindow';
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { BROWSER_HOME_URL, isBrowserHomeUrl, normalizeAddress, windowPage } from './home';

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import { pageBridge } from '../../common/browser/pageBridge';
 import { type Site, startSite } from '../../tests/support/site';
-import { startTestBrowser, type TestBrowser } from './testBrowser';
+import { startTestBrowser, type TestBrowser } from './testing/browser';
 
 const folder = mkdtempSync(join(tmpdir(), 'browser-'));
 let site: Site;

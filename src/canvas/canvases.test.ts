@@ -6,9 +6,9 @@ import { codeBridge } from '../../common/bridge/code';
 import type { CanvasPublicState } from '../../common/canvas';
 import type { ActiveCodeTask } from '../code';
 import { ownPages } from '../ownWindow';
-import { createTestIpc } from '../testIpc';
+import { createTestIpc } from '../testing/ipc';
 import { createCanvases } from './canvases';
-import { createProject, manifest } from './testProject';
+import { createProject, manifest } from './testing/project';
 
 type Answer = Record<string, unknown> & { diagnostics: Record<string, unknown> };
 

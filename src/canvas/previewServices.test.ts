@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { expect, test } from 'vitest';
 import { previewLaunchSpec, previewUrlFromOutput, resolvePreviewNavigation } from './previewAddresses';
 import { discoverPreviewServices } from './previewServices';
-import { createProject, manifest } from './testProject';
+import { createProject, manifest } from './testing/project';
 
 test.each([
   [

@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { isGroupRunning } from '../../tests/support/processes';
 import { createProcessEnder } from './processTree';
-import { createProject } from './testProject';
+import { createProject } from './testing/project';
 
 test('on Windows, which finds a tree only by its running root, nothing of it stays', async () => {
   const folder = createProject({ taskkill: '#!/bin/sh\nkill -0 "$2" && kill -s KILL -- "-$2"' });

@@ -8,7 +8,7 @@ import { createCanvasContext } from './canvasContext';
 import { discoverPreviewServices } from './previewServices';
 import { createProcessEnder } from './processTree';
 import { createServiceRuns } from './serviceRuns';
-import { createProject, manifest } from './testProject';
+import { createProject, manifest } from './testing/project';
 
 const token = 'development-token-0123456789';
 const beats: string[] = [];

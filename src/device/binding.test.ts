@@ -7,7 +7,7 @@ import { type Call, Refusal } from '../../standins/server/kit';
 import { createEnv } from '../env';
 import { createBinding } from './binding';
 import { buildDeviceName } from './deviceInfo';
-import { testStore } from './testContext';
+import { testStore } from './testing/context';
 
 const ends: (() => unknown)[] = [];
 afterEach(async () => {

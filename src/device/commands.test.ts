@@ -5,14 +5,14 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { readServerMessage, type ServerMessage } from '../../common/device/messages';
+import type { AiDownloadRequest } from '../browser';
 import { createAccountTime } from './accountTime';
 import { createAiDownloads, isPublicAddress } from './aiDownloads';
 import { createCommands } from './commands';
-import type { AiDownloadRequest } from './context';
 import { isDenied, safeBaseName } from './filePaths';
 import { publishRunSnapshots } from './snapshots';
 import { createTaskSlot } from './taskSlot';
-import { testContext } from './testContext';
+import { testContext } from './testing/context';
 import { createUpload } from './upload';
 
 /** A server with a file for everybody, one behind a login, and a place for uploads. */

@@ -1,5 +1,5 @@
 import type { CodeProjectEvent, DeviceStatus, ServerPrompt } from '../../common/bridge/index';
-import type { BrowserViewFacade } from '../browser';
+import type { AiDownloadHandler, BrowserViewFacade } from '../browser';
 import type { Env } from '../env';
 import type { Store } from '../shell';
 import type { DeviceSocket } from './connection';
@@ -30,21 +30,6 @@ export interface ZaruRunner {
   outputRoot(userDataDir: string): string;
 }
 
-/** A download in progress. */
-export interface DownloadItem {
-  setSavePath(path: string): void;
-  once(event: 'done', listener: (event: unknown, state: string) => void): unknown;
-  cancel(): void;
-}
-
-export interface AiDownloadRequest {
-  url: string;
-  fileName?: string;
-  mimeType?: string;
-  totalBytes?: number;
-  item?: DownloadItem;
-}
-
 /** A file that the AI downloaded during a task, as it goes out with the task's result. */
 export interface DownloadAttachment {
   type: 'file';
@@ -60,8 +45,7 @@ export interface BrowserView {
   getActiveWebContents(): unknown;
   navigateActiveOrNew(url: string, newTab: boolean): Promise<string>;
   lockFitWidth(width: number): unknown;
-  /** The handler must set the save path and answer before it returns. */
-  setAiDownloadHandler(handler: (request: AiDownloadRequest) => boolean): void;
+  setAiDownloadHandler(handler: AiDownloadHandler): void;
   setAiFileChooserBlocked(blocked: boolean): unknown;
   resetAiFileChooserBlockedResult(): void;
   consumeAiFileChooserBlockedResult(): boolean;

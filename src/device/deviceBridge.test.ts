@@ -7,7 +7,7 @@ import { deviceHub } from '../../standins/server/areas/device/hub';
 import { company } from '../../standins/server/company';
 import { startServer } from '../../standins/server/index';
 import { createDeviceBridge } from './deviceBridge';
-import { testContext } from './testContext';
+import { testContext } from './testing/context';
 
 /** Long enough for a machine with much else to do. */
 const patience = { timeout: 10_000 };

@@ -10,7 +10,7 @@ import { createEngine } from '../engine';
 import { createEnv } from '../env';
 import { appRoot } from '../paths';
 import { createDeviceBridge } from './deviceBridge';
-import { testContext } from './testContext';
+import { testContext } from './testing/context';
 
 /** Long enough for a machine with much else to do. */
 const patience = { timeout: 10_000 };

@@ -1,3 +1,2 @@
-export type { BridgeContext } from './context';
 export { createDeviceBridge, type DeviceBridge } from './deviceBridge';
 export { buildDeviceName, osLabel } from './deviceInfo';

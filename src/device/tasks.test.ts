@@ -3,7 +3,7 @@ import type { DeviceMessage } from '../../common/device/messages';
 import { createAccountTime } from './accountTime';
 import { createTaskSlot } from './taskSlot';
 import { createTasks } from './tasks';
-import { testContext } from './testContext';
+import { testContext } from './testing/context';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

@@ -2,7 +2,7 @@ import { BrowserWindow, type WebContents } from 'electron';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { browserBridge, type PickerResult } from '../../common/bridge/browser';
 import { type Site, startSite } from '../../tests/support/site';
-import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
+import { startTestBrowser, type TestBrowser } from '../browser/testing/browser';
 import { ownPages } from '../ownWindow';
 import {
   type BrowserElementPicker,
@@ -12,7 +12,7 @@ import {
   toPickerContext,
   validPageUrl,
 } from './browserElementPicker';
-import { createHand } from './testHand';
+import { createHand } from './testing/hand';
 
 let site: Site;
 let browser: TestBrowser;

@@ -3,9 +3,9 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import type { Recording } from '../../common/recording';
 import { type Site, startSite } from '../../tests/support/site';
-import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
+import { startTestBrowser, type TestBrowser } from '../browser/testing/browser';
 import { createBrowserRecorder } from './browserRecorder';
-import { createHand } from './testHand';
+import { createHand } from './testing/hand';
 
 let site: Site;
 let browser: TestBrowser;

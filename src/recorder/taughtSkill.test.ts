@@ -7,12 +7,12 @@ import { compileRecording } from '../../standins/server/areas/browser/compileRec
 import { newPage } from '../../tests/support/page';
 import { record } from '../../tests/support/recordingPage';
 import { type Site, startSite } from '../../tests/support/site';
-import { startTestBrowser, type TestBrowser } from '../browser/testBrowser';
-import { setUpRunner } from '../skills/testRun';
+import { startTestBrowser, type TestBrowser } from '../browser/testing/browser';
+import { setUpRunner } from '../skills/testing/run';
 import { buildRecording } from './assemble';
 import { createBrowserRecorder } from './browserRecorder';
 import { addEvent } from './steps';
-import { createHand } from './testHand';
+import { createHand } from './testing/hand';
 
 const login = `<title>登录</title><form action="/shop"><input name="user" placeholder="账号"><input type="password" name="pin" placeholder="密码">
   <label><input type="checkbox" id="keep"> 记住我</label><button>登录</button></form>`;

@@ -30,7 +30,6 @@ function setUp() {
     store,
     device: { publishReadyContext } as never,
     engine: { getSecuritySettings: () => ({ allowShell: true }) as SecuritySettings, saveSecuritySettings },
-    skills: {} as never,
     telemetry: { syncAuth: () => {} },
     mainWindow: { get: () => undefined } as never,
     tray: () => undefined,

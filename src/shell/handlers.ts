@@ -1,10 +1,15 @@
 import { app, shell } from 'electron';
-import { qiwuBridge, type SecurityRecord } from '../../common/bridge/index';
-import type { DeviceBridge } from '../device';
+import {
+  type BindingRecord,
+  type DeviceStatus,
+  qiwuBridge,
+  type SecurityRecord,
+  type StartedBinding,
+  type SyncAuthResult,
+} from '../../common/bridge/index';
 import type { Engine } from '../engine';
 import { ENV, httpBase } from '../env';
 import type { Ipc } from '../ipc';
-import type { Skills } from '../skills';
 import type { IssueTelemetry } from './issueTelemetry';
 import type { Log } from './log';
 import type { MainWindow } from './mainWindow';
@@ -13,18 +18,26 @@ import { getPermissions, openPermission } from './permissions';
 import type { Store } from './store';
 import type { AppTray } from './tray';
 
+/** The computer's binding to an account and its connection to the server. */
+interface Device {
+  getStatus(): DeviceStatus;
+  fetchMe(): Promise<void>;
+  syncAuth(userToken: unknown): Promise<SyncAuthResult>;
+  startBinding(): Promise<StartedBinding>;
+  pollBinding(bindId: string): Promise<BindingRecord>;
+  unbind(): void;
+  connect(): void;
+  publishReadyContext(): boolean;
+}
+
 interface Options {
   ipc: Ipc;
   log: Log;
   openLogs(): void;
   store: Store;
   telemetry: Pick<IssueTelemetry, 'syncAuth'>;
-  device: Pick<
-    DeviceBridge,
-    'getStatus' | 'fetchMe' | 'syncAuth' | 'startBinding' | 'pollBinding' | 'unbind' | 'connect' | 'publishReadyContext'
-  >;
+  device: Device;
   engine: Pick<Engine, 'getSecuritySettings' | 'saveSecuritySettings'>;
-  skills: Pick<Skills, 'browserSkillScheduler'>;
   mainWindow: MainWindow;
   /** Absent until the tray is there. */
   tray(): AppTray | undefined;
@@ -37,7 +50,6 @@ interface Options {
 export function registerShellHandlers(options: Options) {
   answerBinding(options);
   answerDiagnostics(options);
-  answerSchedules(options);
   answerWindow(options);
   answerSecurity(options);
 }
@@ -85,18 +97,6 @@ function answerDiagnostics({ ipc, log, openLogs, mainWindow, notifyUser }: Optio
 export function resolveServerUrl(url: unknown): string {
   const address = typeof url === 'string' ? url.trim() : '';
   return address.startsWith('/') ? httpBase() + address : address;
-}
-
-function answerSchedules({ ipc, skills: { browserSkillScheduler: scheduler } }: Options) {
-  const { browser } = qiwuBridge;
-  ipc.handle(browser.scheduleSetContext, context => scheduler.setContext(context ?? {}));
-  ipc.handle(browser.scheduleList, () => scheduler.list());
-  ipc.handle(browser.scheduleGet, skillId => scheduler.get(skillId));
-  ipc.handle(browser.scheduleSave, input => scheduler.upsert(input ?? {}));
-  ipc.handle(browser.scheduleSetEnabled, change => scheduler.setEnabled(change?.skillId, change?.enabled));
-  ipc.handle(browser.scheduleRemove, skillId => scheduler.remove(skillId));
-  ipc.handle(browser.scheduleReconcile, skillIds => scheduler.reconcile(skillIds));
-  ipc.handle(browser.scheduleComplete, end => scheduler.complete(end?.skillId, end?.status, end?.runId));
 }
 
 function answerWindow({ ipc, mainWindow, tray }: Options) {

@@ -4,7 +4,7 @@ import { createTestIpc } from '../../tests/support/ipc';
 import { type Site, startSite } from '../../tests/support/site';
 import type { RunWindows } from './bridge';
 import { createSkills } from './index';
-import { openTestBrowser, setUpRunner, testDeps } from './testRun';
+import { openTestBrowser, setUpRunner, testDeps } from './testing/run';
 
 let site: Site;
 beforeAll(async () => {

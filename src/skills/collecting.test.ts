@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
-import { openTestBrowser, setUpRunner } from './testRun';
+import { openTestBrowser, setUpRunner } from './testing/run';
 
 /** 300 contracts on 12 pages, each page fetched with a delay. */
 const contracts = `<ul id="list"></ul><button id="next">下一页</button><script>

@@ -3,7 +3,7 @@ import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { createDebugSessions, type DebugStart } from './debugSession';
-import { openTestBrowser, setUpRunner } from './testRun';
+import { openTestBrowser, setUpRunner } from './testing/run';
 
 let site: Site;
 beforeAll(async () => {

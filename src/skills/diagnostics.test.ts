@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { diagnosticUrl, type ObserveRequests } from './diagnostics';
-import { setUpRunner } from './testRun';
+import { setUpRunner } from './testing/run';
 
 let site: Site;
 beforeAll(async () => {

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
-import { setUpRunner } from './testRun';
+import { setUpRunner } from './testing/run';
 import type { AgentEvent, WebAgent } from './webAgent';
 
 let site: Site;

@@ -2,7 +2,6 @@ import { BrowserWindow } from 'electron';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Site, startSite } from '../../tests/support/site';
 import { captureActiveBrowserMedia, uploadFileToActiveBrowserPage } from './browserFileTransfer';
-import { copyFilesToClipboard, MAC_COPY_FILES_SCRIPT } from './fileClipboard';
 
 const picture = (size: number) => `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`;
 const svg = { 'content-type': 'image/svg+xml' };
@@ -66,26 +65,4 @@ test('the main picture of a page is taken with the sign-in of the page', async (
   expect(await take('/pictures', '头像')).toEqual(['small.svg', 'image/svg+xml', picture(20).length]);
   expect(await take('/links')).toEqual(['报表.csv', 'application/pdf', 6]);
   await expect(take('/form')).rejects.toThrow('页面上没有找到匹配的图片或可下载文件');
-});
-
-test('files are copied as files on every system', async () => {
-  const calls: [string, string[]][] = [];
-  const execFile = (program: string, args: string[], _options: object, done: (error: Error | null) => void) => {
-    calls.push([program, args]);
-    done(args.includes('/gone') ? new Error('找不到文件') : null);
-  };
-  const paths = ['/files/report.json', "/files/它's 1.png", '/files/report.json'];
-  await copyFilesToClipboard(paths, { platform: 'darwin', execFile });
-  await copyFilesToClipboard(paths, { platform: 'win32', execFile });
-  expect(calls[0]).toEqual(['/usr/bin/osascript', ['-e', MAC_COPY_FILES_SCRIPT, ...paths.slice(0, 2)]]);
-  const command = calls[1][1].at(-1)!;
-  expect(JSON.parse(Buffer.from(command.match(/'([^']*)'/)![1], 'base64').toString())).toEqual(paths.slice(0, 2));
-  await expect(copyFilesToClipboard(['/gone'], { platform: 'darwin', execFile })).rejects.toThrow('找不到文件');
-
-  const written: string[] = [];
-  const clipboard = { writeBuffer: (format: string, data: Buffer) => void written.push(format, data.toString()) };
-  await copyFilesToClipboard(['/files/a b.json'], { platform: 'linux', clipboard });
-  expect(written).toEqual(['text/uri-list', 'file:///files/a%20b.json\r\n']);
-  await expect(copyFilesToClipboard([''], { platform: 'linux', clipboard })).rejects.toThrow('没有可复制的文件');
-  await expect(copyFilesToClipboard(['/a'], { platform: 'linux' })).rejects.toThrow('当前系统不支持复制文件');
 });

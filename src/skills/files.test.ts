@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
-import { setUpRunner } from './testRun';
+import { setUpRunner } from './testing/run';
 
 const told = `onchange="top.document.title = Array.from(this.files, file => file.name + file.size).join()"`;
 let site: Site;

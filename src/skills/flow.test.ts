@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
-import { setUpRunner } from './testRun';
+import { setUpRunner } from './testing/run';
 
 /** Orders in pages. A press on a row's button is noted; `next` says which page comes after `at`. */
 const orders = (

@@ -5,9 +5,9 @@ import { createBrowserSkillScheduler, type DueSchedule } from './browserSkillSch
 import { createDebugSessions } from './debugSession';
 import { createInspection } from './inspection';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
+import { handleScheduleBridge } from './scheduleBridge';
 
 export type { RunWindows } from './bridge';
-export { copyFilesToClipboard } from './fileClipboard';
 export { createRunRecords, type RunRecords } from './runRecords';
 export type { SkillRun, SkillRunOptions } from './skillRun';
 export { createStepServices, type Scrape } from './steps/services';
@@ -28,10 +28,12 @@ export function createSkills({ ipc, windows, userDataDir, onScheduleDue, ...deps
   const log = (message: string) => deps.log('info', `[skill-runner] ${message}`);
   const inspection = createInspection({ main: runner.main, browser: deps.browser, records: deps.records, log });
   handleSkillBridge({ ipc, runner, debug, inspection, windows });
+  const browserSkillScheduler = createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, log });
+  handleScheduleBridge(ipc, browserSkillScheduler);
   const { untilEnd: _, ...debugging } = debug;
   return {
     browserSkillRunner: { ...runner, ...debugging, ...inspection },
-    browserSkillScheduler: createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, log }),
+    browserSkillScheduler,
     browserFileTransfer: { uploadFileToActiveBrowserPage, captureActiveBrowserMedia },
   };
 }

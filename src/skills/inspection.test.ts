@@ -6,7 +6,7 @@ import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec
 import { type Site, startSite } from '../../tests/support/site';
 import { createInspection } from './inspection';
 import { createPlainRecords } from './runRecords';
-import { setUpRunner } from './testRun';
+import { setUpRunner } from './testing/run';
 
 let site: Site;
 beforeAll(async () => {

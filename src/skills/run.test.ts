@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { pageCall } from '../pageScript';
-import { setUpRunner } from './testRun';
+import { setUpRunner } from './testing/run';
 
 const form = `<title>登录</title><input id="name" placeholder="账号"><input id="pin" type="password" placeholder="密码">
   <select id="city"><option>北京<option>上海</select><label><input type="checkbox" id="agree">同意</label>

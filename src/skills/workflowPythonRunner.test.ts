@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { appRoot } from '../paths';
-import { setUpRunner } from './testRun';
+import { setUpRunner } from './testing/run';
 import { createWorkflowPythonRunner, resolveRunner } from './workflowPythonRunner';
 
 const override = join(appRoot, 'standins/sidecars/workflow-python/workflow-python-runner');

@@ -18,7 +18,7 @@ import { registerSkillLibrary } from './library/skillLibraryIpc';
 import { type CaptureTarget, createMediaCaptureBridge } from './media/mediaCaptureBridge';
 import { createMediaServer } from './media/server';
 import { createSkillsServer } from './skillsServer/server';
-import { connectClient } from './testClient';
+import { connectClient } from './testing/client';
 
 let folder: string;
 let project: string;

@@ -1,3 +1,5 @@
+export * from './archiveRecords';
+export * from './archives';
 export * from './attendance';
 export * from './employees';
 export * from './pay';

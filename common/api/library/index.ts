@@ -114,8 +114,5 @@ export const knowledgeTable = {
   analyzeKnowledgeImport: operation('POST /api/enterprise/knowledge-imports/analyze'),
   approveKnowledgeImport: operation('POST /api/enterprise/knowledge-imports/*id/approve'),
 
-  listBrands: operation('GET /api/enterprise/brands'),
-  createBrand: operation('POST /api/enterprise/brands'),
-  updateBrand: operation('PATCH /api/enterprise/brands/:id'),
   listProducts: operation('GET /api/enterprise/products'),
 };

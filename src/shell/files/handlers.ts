@@ -1,13 +1,13 @@
 import { app, ClipboardItem, clipboard, nativeImage, net, type OpenDialogOptions, protocol, shell } from 'electron';
 import { qiwuBridge } from '../../../common/bridge/index';
 import type { Ipc } from '../../ipc';
-import { copyFilesToClipboard } from '../../skills';
 import { createConversationCache } from '../caches/conversationCache';
 import { cacheScheme, createImageCache } from '../caches/imageCache';
 import type { Log } from '../log';
 import type { Store } from '../store';
 import { createArtifacts } from './artifacts';
 import { resolveConversationLocalResource } from './conversationLocalResource';
+import { copyFilesToClipboard } from './fileClipboard';
 import { createPickers } from './pickers';
 import { SCHEME as projectScheme, serveProjectFile } from './projectFileProtocol';
 import { createRemoteMaterials } from './remoteMaterials';

@@ -5,7 +5,7 @@ import type { DomSnapshotFile, StepSnapshot } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { type Site, startSite } from '../../../tests/support/site';
 import type { SkillRunOptions } from '../skillRun';
-import { setUpRunner } from '../testRun';
+import { setUpRunner } from '../testing/run';
 
 let site: Site;
 beforeAll(async () => {

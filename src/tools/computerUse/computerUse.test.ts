@@ -4,7 +4,7 @@ import { Key } from '@nut-tree-fork/nut-js';
 import { ClipboardItem, clipboard, desktopCapturer, screen } from 'electron';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { askBridge } from '../askBridge';
-import { connectClient } from '../testClient';
+import { connectClient } from '../testing/client';
 import { createComputerUseBridge } from './computerUseBridge';
 import { confirmAction } from './confirmation';
 import { createDesktop, type Desktop } from './desktop';

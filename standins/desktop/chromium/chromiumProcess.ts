@@ -22,6 +22,8 @@ const switches = [
   '--no-first-run',
   '--no-default-browser-check',
   '--no-service-autorun',
+  // Chromium would load a failed page again after a second, which aborts a slow first attempt. Electron never does.
+  '--disable-auto-reload',
   '--disable-background-networking',
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',

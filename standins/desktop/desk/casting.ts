@@ -39,6 +39,7 @@ export class Casting {
       if (!isSecondLook)
         lookAgain = setTimeout(() => {
           isSecondLook = true;
+          session!.tell('Page.stopScreencast'); // starting a stream that already runs brings no picture
           session!.tell('Page.startScreencast', stream);
         }, settledMs);
       isSecondLook = false;

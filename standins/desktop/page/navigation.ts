@@ -22,7 +22,15 @@ export class Navigation {
   /** Of one failure several events tell. */
   #failedLoader?: string;
 
-  constructor(private readonly page: WebContents) {}
+  /** False while the page has only the blank document that Chromium gives a new target; Electron reports nothing of that one. */
+  #hasBegun: boolean;
+
+  constructor(
+    private readonly page: WebContents,
+    isPopup: boolean,
+  ) {
+    this.#hasBegun = isPopup;
+  }
 
   get loading() {
     return this.#asked > 0 || this.#loading.size > 0;
@@ -57,9 +65,11 @@ export class Navigation {
       if (isMain(frameId)) this.url = url;
       this.#emit('did-navigate-in-page', { url, isMainFrame: isMain(frameId) }, url, isMain(frameId));
     });
-    session.on('Page.domContentEventFired', () => this.page.emit('dom-ready', createEvent()));
+    session.on('Page.domContentEventFired', () => {
+      if (this.#hasBegun) this.page.emit('dom-ready', createEvent());
+    });
     session.on('Page.loadEventFired', () => {
-      if (!this.#failed) this.page.emit('did-finish-load', createEvent());
+      if (this.#hasBegun && !this.#failed) this.page.emit('did-finish-load', createEvent());
     });
   }
 
@@ -150,7 +160,8 @@ export class Navigation {
       this.#emit('did-frame-navigate', { url: address, isMainFrame: false }, address, 200, 'OK', false);
       return;
     }
-    if (!this.#next && address === 'about:blank' && !this.url) return; // the target's first document
+    if (!this.#hasBegun && !this.#next && address === 'about:blank') return;
+    this.#hasBegun = true;
     this.url = this.#shownUrl = address;
     this.title = '';
     this.#failed = unreachableUrl !== undefined;

@@ -59,7 +59,7 @@ export class WebContents extends EventEmitter {
     this.#ready.catch(error => {
       if (!this.#destroyed) console.error(error);
     });
-    this.navigation = new Navigation(this);
+    this.navigation = new Navigation(this, popup !== undefined);
   }
 
   async #open(popup?: PageTarget): Promise<DevtoolsSession> {

@@ -4,6 +4,8 @@ const rules: [pattern: RegExp, replacement: string][] = [
   [/(https?:\/\/[^\s<>"'?#]*)(?:[?#][^\s<>"']*)?/gi, '$1'],
   [/(https?:\/\/)[^\s<>"'/]*@/gi, '$1[redacted]@'],
   [/[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g, '[email]'],
+  // Identity and bank card numbers, also in groups of four.
+  [/(?<!\d)(?:\d{15,19}[Xx]?|\d{4}(?: \d{4}){3}(?: \d{1,3})?)(?!\d)/g, '[number]'],
   [/\b1[3-9]\d{9}\b/g, '[phone]'],
   [/(?:\/Users\/|\/home\/|[a-z]:\\Users\\)[^/\\\s]+/gi, '/users/[redacted]'],
 ];

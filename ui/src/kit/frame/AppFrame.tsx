@@ -57,7 +57,8 @@ export interface AppFrameProps {
   loadingText?: string;
   /** What a member without any module sees. */
   refusal?: ReactNode;
-  headerActions?: ReactNode;
+  /** A function gives the actions of the module that is shown. */
+  headerActions?: ReactNode | ((shown: AppModule, access: AppAccess) => ReactNode);
   underNavigation?: ReactNode;
   /** A view that is no module; it takes the place of the page. */
   children?: ReactNode;
@@ -104,9 +105,10 @@ export function AppFrame(props: AppFrameProps) {
     if (rememberAs) jsonStorage.set(rememberAs, key);
   };
   const markers = Object.fromEntries(Object.entries(props).filter(([name]) => name.startsWith('data-')));
+  const actions = typeof props.headerActions === 'function' ? props.headerActions(shown, access) : props.headerActions;
   return (
     <Access value={access}>
-      <WorkspaceShell {...props} markers={markers} modules={open} shown={shown} onSelect={select} />
+      <WorkspaceShell {...props} headerActions={actions} markers={markers} modules={open} shown={shown} onSelect={select} />
     </Access>
   );
 }
@@ -123,10 +125,8 @@ function WorkspaceShell({
   underNavigation,
   children,
   markers,
-}: Pick<
-  AppFrameProps,
-  'name' | 'subtitle' | 'navigationLabel' | 'hideNavigationBelow' | 'modules' | 'headerActions' | 'underNavigation' | 'children'
-> & {
+}: Pick<AppFrameProps, 'name' | 'subtitle' | 'navigationLabel' | 'hideNavigationBelow' | 'modules' | 'underNavigation' | 'children'> & {
+  headerActions: ReactNode;
   shown: AppModule;
   onSelect(key: string): void;
   markers: object;

@@ -1,12 +1,12 @@
 import { BrowserWindow, type WebContents } from 'electron';
 import { vi } from 'vitest';
-import type { Ipc } from '../ipc';
-import { ownPages } from '../ownWindow';
-import type { Log, Store } from '../shell';
-import { createTestIpc } from '../testIpc';
-import type { BrowserView } from './browserView';
-import { createBrowser } from './index';
-import type { RecorderHooks } from './recorderHooks';
+import type { Ipc } from '../../ipc';
+import { ownPages } from '../../ownWindow';
+import type { Log, Store } from '../../shell';
+import { createTestIpc } from '../../testing/ipc';
+import type { BrowserView } from '../browserView';
+import { createBrowser } from '../index';
+import type { RecorderHooks } from '../recorderHooks';
 
 interface TestBrowserOptions {
   serverBase?: string;

@@ -1,12 +1,13 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { DeviceStatus } from '../../common/bridge/index';
-import { createEnv } from '../env';
-import type { Store } from '../shell';
+import type { DeviceStatus } from '../../../common/bridge';
+import type { AiDownloadRequest } from '../../browser';
+import { createEnv } from '../../env';
+import type { Store } from '../../shell';
 // biome-ignore lint/style/noRestrictedImports: the room's door would start a desktop for each test file
-import { createStore } from '../shell/store';
-import type { AiDownloadRequest, BridgeContext } from './context';
+import { createStore } from '../../shell/store';
+import type { BridgeContext } from '../context';
 
 type Overrides = { [Name in keyof BridgeContext]?: Partial<BridgeContext[Name]> };
 

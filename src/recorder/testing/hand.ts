@@ -1,6 +1,6 @@
 import type { WebContents } from 'electron';
 import { expect } from 'vitest';
-import type { BrowserViewFacade } from '../browser';
+import type { BrowserViewFacade } from '../../browser';
 
 const centreOf = `(element => { const { x, y, width, height } = element.getBoundingClientRect(); return { x: x + width / 2, y: y + height / 2 }; })`;
 

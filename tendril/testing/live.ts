@@ -1,5 +1,5 @@
 import type { Page } from 'playwright';
-import { execute, putAgent, type Run, serve } from './support/agentOnPage';
+import { execute, putAgent, type Run, serve } from './agentOnPage';
 
 export interface LiveModel {
   baseURL: string;

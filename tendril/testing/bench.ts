@@ -1,5 +1,5 @@
 import type { Page } from 'playwright';
-import { evaluate } from './support/agentOnPage';
+import { evaluate } from './agentOnPage';
 
 export interface SnapshotMeasure {
   elements: number;

@@ -1,6 +1,6 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js';
-import type { ToolServer } from './toolServer';
+import type { ToolServer } from '../toolServer';
 
 /** Speaks to a tool server as the engine does. A tool's answer is its JSON value; its failure is thrown with its sentence. */
 export async function connectClient({ server }: ToolServer) {

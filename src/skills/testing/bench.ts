@@ -1,12 +1,12 @@
 import { tmpdir } from 'node:os';
 import type { WebContents } from 'electron';
 import type { Page } from 'playwright';
-import type { SkillRunResult } from '../../common/skill/run';
-import type { BrowserSkillStep } from '../../common/skill/spec';
-import type { BrowserViewFacade } from '../browser';
-import { createSkillRunner } from './runner';
-import { createPlainRecords } from './runRecords';
-import type { StepServices } from './steps/services';
+import type { SkillRunResult } from '../../../common/skill/run';
+import type { BrowserSkillStep } from '../../../common/skill/spec';
+import type { BrowserViewFacade } from '../../browser';
+import { createSkillRunner } from '../runner';
+import { createPlainRecords } from '../runRecords';
+import type { StepServices } from '../steps/services';
 
 /** A target must keep its place for so long before it is used. */
 const prescribedMs = 500;

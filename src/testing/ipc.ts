@@ -1,5 +1,5 @@
 import { ipcMain } from 'electron';
-import { createIpc } from './ipc';
+import { createIpc } from '../ipc';
 
 /** The application's channels, whose handlers a test can also call itself. */
 export function createTestIpc(log: (level: string, message: string) => void = () => {}) {

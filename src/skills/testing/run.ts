@@ -3,15 +3,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { BrowserWindow, type DownloadItem, session, type WebContents } from 'electron';
 import { afterAll } from 'vitest';
-import type { SkillProgressEvent } from '../../common/bridge/browser';
-import type { SkillRunResult } from '../../common/skill/run';
-import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
-import type { BrowserViewFacade, DownloadTaker } from '../browser';
-import { createSkillRunner, type SkillRunnerDeps } from './runner';
-import { createRunRecords } from './runRecords';
-import type { SkillRunOptions } from './skillRun';
-import { createStepServices, type StepServices } from './steps/services';
-import type { WebAgent } from './webAgent';
+import type { SkillProgressEvent } from '../../../common/bridge/browser';
+import type { SkillRunResult } from '../../../common/skill/run';
+import type { BrowserSkillSpec, BrowserSkillStep } from '../../../common/skill/spec';
+import type { BrowserViewFacade, DownloadTaker } from '../../browser';
+import { createSkillRunner, type SkillRunnerDeps } from '../runner';
+import { createRunRecords } from '../runRecords';
+import type { SkillRunOptions } from '../skillRun';
+import { createStepServices, type StepServices } from '../steps/services';
+import type { WebAgent } from '../webAgent';
 
 /** A browser of hidden windows: one for each tab. */
 export async function openTestBrowser(url = 'about:blank') {

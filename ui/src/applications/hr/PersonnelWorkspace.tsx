@@ -1,0 +1,162 @@
+import { Fragment, useState } from 'react';
+import { type HrMenuKey, hrMenuKeys } from '../../../../common/api/hr';
+import { type EnterpriseSession, enterpriseApi } from '../../api';
+import { type AppAccess, AppFrame, EmptyState, isTeamAdmin, LockIcon, PersonnelTabs, sentenceOf, Tab, useAppAccess } from '../../kit';
+import {
+  type AttendanceTab,
+  attendanceTabs,
+  effectivePerformanceTab,
+  moduleOfRoute,
+  type PerformanceTab,
+  type PersonnelModule,
+  personnelModules,
+  recordsTabs,
+  recruitmentTabs,
+  visiblePerformanceTabs,
+} from './personnelModules';
+import { type PersonnelPageContext, personnelPages } from './personnelPages';
+
+export interface PersonnelWorkspaceProps {
+  session: EnterpriseSession;
+  route: string;
+  onNavigate(route: string): void;
+}
+
+type TabChoices = Pick<PersonnelPageContext, 'attendance' | 'performance' | 'payroll'>;
+type ModuleProps = PersonnelWorkspaceProps & { module: PersonnelModule; tabs: TabChoices };
+
+const adminAccess: AppAccess = { allowed: true, manageable: true, menuKeys: [...hrMenuKeys] };
+
+const readAccess = () =>
+  enterpriseApi.getHrMemberAccess().then(
+    ({ access }) => ({ allowed: access.allowed, manageable: !!access.manageable, menuKeys: access.allowed ? access.menuKeys : [] }),
+    error => Promise.reject(new Error(sentenceOf(error, '人事管理权限加载失败'))),
+  );
+
+const moduleById = (id: string) => personnelModules.find(module => module.id === id)!;
+
+/** The HR application: the modules that are open to the member, around the page of the current route. */
+export function PersonnelWorkspace(props: PersonnelWorkspaceProps) {
+  const admin = isTeamAdmin(props.session);
+  const tabs: TabChoices = {
+    attendance: useTabChoice<AttendanceTab>('overview'),
+    performance: useTabChoice<PerformanceTab>('cycles'),
+    payroll: useTabChoice('formula-management'),
+  };
+  return (
+    <AppFrame
+      // The rights are read again when the member's role changes.
+      key={String(admin)}
+      data-personnel-workspace-shell=""
+      name="人事管理"
+      navigationLabel="人事功能"
+      access={readAccess}
+      startAccess={admin ? adminAccess : undefined}
+      selected={moduleOfRoute(props.route)?.id ?? ''}
+      onSelect={id => props.onNavigate(moduleById(id).route)}
+      modules={personnelModules.map(module => ({
+        key: module.id,
+        label: module.label,
+        hint: module.description,
+        icon: module.Icon,
+        page: () => <RoutedPage {...props} module={module} tabs={tabs} />,
+      }))}
+      headerActions={({ key }, access) => headerTabs({ ...props, module: moduleById(key), tabs }, access)}
+      refusal={
+        <EmptyState
+          icon={<LockIcon />}
+          title="当前暂无人事管理权限"
+          description="请联系团队管理员开通录档案、员工档案、薪资管理或成本管理权限。"
+          sx={{ minHeight: 420 }}
+        />
+      }
+    />
+  );
+}
+
+function useTabChoice<Tab>(start: Tab) {
+  const [activeTab, onTabChange] = useState(start);
+  return { activeTab, onTabChange };
+}
+
+/** The host's route when it belongs to the shown module; otherwise the module stands in for a route that is not open. */
+const shownRoute = ({ route, module }: ModuleProps) => (moduleOfRoute(route) === module ? route : module.route);
+
+function RoutedPage(props: ModuleProps) {
+  const { session, onNavigate, module, tabs } = props;
+  const { manageable, menuKeys } = useAppAccess();
+  const route = shownRoute(props);
+  const page = personnelPages[route];
+  if (!page)
+    return <EmptyState icon={<module.Icon />} title={module.label} description="正在迁移现有业务数据与操作" sx={{ minHeight: 360 }} />;
+
+  const manages = (menu: HrMenuKey) => manageable || menuKeys.includes(menu);
+  const firstOpen = personnelModules.find(({ id }) => menuKeys.includes(id));
+  const context: PersonnelPageContext = {
+    ...tabs,
+    enterpriseId: session.enterpriseId,
+    manageable,
+    manages,
+    performance: { ...tabs.performance, activeTab: effectivePerformanceTab(tabs.performance.activeTab, manageable) },
+    recordsNavigation: (
+      <TabStrip name="records" label="档案管理功能" tabs={byRoute(recordsTabs)} activeTab={route} onTabChange={onNavigate} />
+    ),
+    onExitEntry: () => onNavigate(manages('records') || !firstOpen ? 'personnel/records' : firstOpen.route),
+  };
+  // Each route and each team starts with a fresh page, so that no open form is carried over.
+  return <Fragment key={`${session.enterpriseId} ${route}`}>{page(context)}</Fragment>;
+}
+
+function headerTabs(props: ModuleProps, { manageable }: AppAccess) {
+  const { module, tabs, onNavigate } = props;
+  switch (module.id) {
+    case 'recruitment':
+      return (
+        <TabStrip
+          name="recruitment"
+          label="招聘管理功能"
+          tabs={byRoute(recruitmentTabs)}
+          activeTab={shownRoute(props)}
+          onTabChange={onNavigate}
+        />
+      );
+    case 'attendance':
+      return <TabStrip name="attendance" label="考勤管理功能" tabs={attendanceTabs} {...tabs.attendance} />;
+    case 'performance':
+      return (
+        <TabStrip
+          name="performance"
+          label="绩效管理功能"
+          tabs={visiblePerformanceTabs(manageable)}
+          activeTab={effectivePerformanceTab(tabs.performance.activeTab, manageable)}
+          onTabChange={tabs.performance.onTabChange}
+        />
+      );
+    default:
+      return undefined;
+  }
+}
+
+const byRoute = (tabs: readonly { route: string; label: string }[]) => tabs.map(({ route, label }) => ({ id: route, label }));
+
+function TabStrip<Id extends string>({
+  name,
+  label,
+  tabs,
+  activeTab,
+  onTabChange,
+}: {
+  name: string;
+  label: string;
+  tabs: readonly { id: Id; label: string }[];
+  activeTab: Id;
+  onTabChange(tab: Id): void;
+}) {
+  return (
+    <PersonnelTabs data-personnel-workspace-header-tabs={name} aria-label={label} value={activeTab} onChange={(_, tab) => onTabChange(tab)}>
+      {tabs.map(tab => (
+        <Tab key={tab.id} value={tab.id} label={tab.label} />
+      ))}
+    </PersonnelTabs>
+  );
+}

@@ -1,0 +1,13 @@
+export { default as BankIcon } from '@mui/icons-material/AccountBalanceOutlined';
+export { default as AttachmentIcon } from '@mui/icons-material/AttachFileOutlined';
+export { default as BadgeIcon } from '@mui/icons-material/BadgeOutlined';
+export { default as ContactIcon } from '@mui/icons-material/ContactPhoneOutlined';
+export { default as DraftIcon } from '@mui/icons-material/EditNoteOutlined';
+export { default as AttendanceIcon } from '@mui/icons-material/EventAvailableOutlined';
+export { default as HomeIcon } from '@mui/icons-material/HomeOutlined';
+export { default as PerformanceIcon } from '@mui/icons-material/InsightsOutlined';
+export { default as PayIcon } from '@mui/icons-material/PaymentsOutlined';
+export { default as RecruitmentIcon } from '@mui/icons-material/PersonSearchOutlined';
+export { default as CostIcon } from '@mui/icons-material/PieChartOutlineOutlined';
+export { default as SchoolIcon } from '@mui/icons-material/SchoolOutlined';
+export { default as WorkIcon } from '@mui/icons-material/WorkOutlineOutlined';
