@@ -210,6 +210,7 @@ async function start() {
     windows: browser.browserExecutionWindow,
     createAgent: agent.createAgent,
     userDataDir,
+    protection: safeStorage,
     records: runRecords,
     onScheduleDue: due => ipc.push('main', qiwuBridge.browser.onScheduleDue, due),
     llmProxyBaseUrl,

@@ -27,7 +27,7 @@ export default defineConfig({
           name: 'node',
           maxWorkers: Math.max(2, Math.ceil(cores / 2)),
           sequence: { groupOrder: 0 },
-          include: ['{common,src,pages,tendril,standins,scripts}/**/*.test.ts'],
+          include: ['{common,src,pages,tendril,standins,scripts,ui}/**/*.test.ts'],
           expect: { poll: { timeout: 30_000 } },
           testTimeout: patience,
           hookTimeout: patience,
@@ -39,13 +39,14 @@ export default defineConfig({
         server: { fs: { strict: false } },
         // Every package the UI uses is prepared before the first test, each time anew: one that is found later, such as a new
         // icon, would reload the page under the tests.
-        optimizeDeps: { entries: ['ui/src/**/*.{ts,tsx}'], force: true },
+        optimizeDeps: { entries: ['ui/src/**/*.{ts,tsx}', '!ui/src/**/*.test.ts'], force: true },
         test: {
           name: 'ui',
           maxWorkers: Math.max(2, Math.ceil(cores / 2)),
           sequence: { groupOrder: 1 },
-          include: ['ui/**/*.test.{ts,tsx}'],
-          setupFiles: [join(root, 'ui/src/testing/freshStorage.ts')],
+          include: ['ui/**/*.test.tsx'],
+          expect: { poll: { timeout: 30_000 } },
+          setupFiles: [join(root, 'ui/src/testing/setUp.ts')],
           testTimeout: patience,
           browser: {
             enabled: true,

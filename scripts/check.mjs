@@ -1,11 +1,9 @@
 // Types of every folder and the linter, side by side.
 import { spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { root } from './setup.mjs';
 
-const folders = ['common', 'src', 'pages', 'tendril', 'ui', 'standins', 'scripts/packaging', 'tests'];
+const folders = ['common', 'src', 'pages', 'tendril', 'ui', 'standins', 'scripts', 'scripts/packaging', 'tests'];
 
 function run(name, args) {
   return new Promise(done => {
@@ -20,7 +18,7 @@ function run(name, args) {
   });
 }
 
-/** True when everything is clean. */
+/** True when everything is clean. `only` narrows the linter to these paths and the types to the folders that hold them. */
 export async function check(only = folders) {
   const results = await Promise.all([
     run('lint', [
@@ -30,8 +28,9 @@ export async function check(only = folders) {
       '--max-diagnostics=40',
       ...(only === folders ? [] : only),
     ]),
-    ...only
-      .filter(folder => existsSync(join(root, folder, 'tsconfig.json')))
+    run('layers', ['scripts/layers.mjs']),
+    ...folders
+      .filter(folder => only.some(path => `${path}/`.startsWith(`${folder}/`) || folder.startsWith(`${path}/`)))
       .map(folder => run(`types of ${folder}`, ['node_modules/typescript/bin/tsc', '-p', folder])),
   ]);
   return results.every(Boolean);

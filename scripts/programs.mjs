@@ -32,7 +32,7 @@ export function startProgram(command, args, { env = process.env, cwd = root } = 
 
   const signal = name => {
     try {
-      if (ownGroup) process.kill(-child.pid, name);
+      if (ownGroup && child.pid) process.kill(-child.pid, name);
       else child.kill(name);
     } catch {
       // nothing of it is left
@@ -97,7 +97,7 @@ export async function startDevelopmentServer({ data, env }) {
  * The application; `usable` resolves when its window is, with the address of the drawn desktop where there is one.
  * `main` runs another main script in its place.
  */
-export function startApplication({ data, env, main }) {
+export function startApplication({ data, env, main = undefined }) {
   mkdirSync(join(data, 'home'), { recursive: true });
   const { command, args, env: own, viewer } = desktopCommand({ data, env, main });
   const program = startProgram(command, args, { env: { ...own, QIWU_DESKTOP_LIFELINE: '1' } });

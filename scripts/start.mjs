@@ -78,6 +78,7 @@ try {
   const text = [
     desktop && `Desktop   ${desktop.replace(/\/(\w+)\/$/, '/?token=$1')}`,
     `Server    ${env.QIWU_API_DEV}`,
+    server && `Operator  ${server.origin}/operator`,
     server && `Sign in   ${server.signIn}`,
     `Data      ${data}`,
   ]

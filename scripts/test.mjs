@@ -1,7 +1,7 @@
-// `npm test`: set-up, types, lint, build, every test. With arguments only the tests below those folders;
+// `npm test`: set-up, types, lint, build, every test. With arguments only those folders are checked and tested;
 // with --watch they run again on every change.
 import { spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -17,6 +17,8 @@ const { check } = await import('./check.mjs');
 
 const started = Date.now();
 if (only.length === 0 && !(await check())) process.exit(1);
+// A narrowed run still runs its tests when the check fails, and fails at its end.
+const checked = only.length === 0 || watch || check(only.filter(path => existsSync(join(root, path))));
 await buildChanged({ ui: only.length === 0 || only.some(path => path.startsWith('tests')) });
 
 const home = join(root, '.cache/home');
@@ -43,7 +45,7 @@ const child = spawn(
     },
   },
 );
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
+for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM'])) process.on(signal, () => child.kill(signal));
 child.on('close', async code => {
   for (let tries = 50; tries > 0; tries--) {
     try {
@@ -54,5 +56,5 @@ child.on('close', async code => {
     }
   }
   console.log(`Finished in ${Math.round((Date.now() - started) / 1000)} s`);
-  process.exitCode = code ?? 1;
+  process.exitCode = (await checked) ? (code ?? 1) : 1;
 });

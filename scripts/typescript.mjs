@@ -7,6 +7,7 @@ import { root } from './setup.mjs';
 export async function load(path) {
   const { build } = await import('esbuild');
   const outfile = join(root, '.cache/scripts', path.replace(/\W+/g, '-') + '.mjs');
+  /** @type {import('esbuild').BuildOptions} */
   const settings = { bundle: true, platform: 'node', format: 'esm', target: 'node20', packages: 'external', charset: 'utf8' };
   // The application finds its root from src/paths.ts.
   const define = { __dirname: JSON.stringify(join(root, 'src')) };

@@ -28,7 +28,7 @@ export const sourceFingerprint = () => [...entries, ...folders].map(fingerprint)
 async function choosePlace() {
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const { port } = server.address();
+  const { port } = /** @type {import('node:net').AddressInfo} */ (server.address());
   server.close();
   return { QIWU_DESK_PORT: String(port), QIWU_DESK_TOKEN: randomBytes(16).toString('hex') };
 }

@@ -1,13 +1,12 @@
 import { approvalTable } from './approval';
 import { apiApplicationsTable, applicationsTable, desktopMenuTable, marketplaceTable } from './apps';
+import { developerTable } from './developer';
 import { archiveTable } from './archive';
 import { brandsTable } from './brands';
 import { assistantAdminTable } from './chat';
 import { codeTable } from './code';
 import { joinTables } from './contract';
-import { creationTable } from './creation';
-import { developerTable } from './developer';
-import { attendanceTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
+import { imageTable, videoTable } from './creation';
 import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
 import { legalTable } from './legal';
 import { knowledgeTable } from './library';
@@ -19,8 +18,8 @@ export const enterpriseTable = joinTables(
   uploadsTable,
   teamTable,
   employeesTable,
-  desktopMenuTable,
   employeeArchivesTable,
+  desktopMenuTable,
   applicationsTable,
   marketplaceTable,
   apiApplicationsTable,
@@ -29,7 +28,8 @@ export const enterpriseTable = joinTables(
   knowledgeTable,
   brandsTable,
   assistantAdminTable,
-  creationTable,
+  imageTable,
+  videoTable,
   hrTable,
   attendanceTable,
   payTable,

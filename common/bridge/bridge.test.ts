@@ -22,7 +22,7 @@ test('the bridge has all its methods, each on a channel of its own', () => {
     skills: count(name => name.startsWith('skills.')),
     code: count(name => name.startsWith('code.')),
     browser: count(name => name.startsWith('browser.')),
-  }).toEqual({ all: 204, invoke: 170, send: 3, listen: 31, topLevel: 66, skills: 11, code: 44, browser: 83 });
+  }).toEqual({ all: 206, invoke: 172, send: 3, listen: 31, topLevel: 66, skills: 11, code: 44, browser: 85 });
   const channels = methods.map(([, method]) => `${method.kind} ${method.channel}`);
   expect(new Set(channels).size).toBe(channels.length);
 });

@@ -219,6 +219,14 @@ export const browserBridge = {
     status,
     runId,
   })).returns<BrowserSkillSchedule | null>(),
+  /** The passwords of a run plan, as JSON text; empty when the signed-in account has none there. */
+  readPlanSecrets: invoke('browser:readPlanSecrets', (skillId: string, planId: string) => ({ skillId, planId }), {
+    from: ['main'],
+  }).returns<string>(),
+  /** An empty text removes them. */
+  writePlanSecrets: invoke('browser:writePlanSecrets', (skillId: string, planId: string, text: string) => ({ skillId, planId, text }), {
+    from: ['main'],
+  }).returns<Done>(),
   probeLocator: invoke('browser:probeLocator', pass<Payload>()).returns<unknown>(),
   probeWorkflow: invoke('browser:probeWorkflow', pass<string>()).returns<unknown>(),
   debugStart: invoke('browser:debugStart', pass<Payload>()).returns<unknown>(),

@@ -70,6 +70,12 @@ export interface ParamDefinition {
   required?: boolean;
   secret?: boolean;
   label?: string;
+  /** What the run dialog calls the value. */
+  description?: string;
+  multiple?: boolean;
+  /** `recorded-input` for what was typed during a demonstration, in the step `stepId`. */
+  source?: string;
+  stepId?: string;
 }
 
 export interface BrowserSkillSpec {

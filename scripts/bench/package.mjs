@@ -23,6 +23,7 @@ export async function measure() {
     writeFileSync(join(project, 'package.json'), JSON.stringify({ scripts: { build: 'vite build' } }));
     writeFileSync(join(project, 'package-lock.json'), '{}');
 
+    /** @type {Record<string, number[]>} */
     const times = { own: [], zip: [] };
     for (let round = 0; round < 5; round++) {
       let start = performance.now();

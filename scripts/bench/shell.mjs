@@ -5,6 +5,7 @@ const rounds = 7;
 
 /** Beside an empty page of the same server in the same browser. */
 export async function measure() {
+  /** @type {Record<string, number[]>} */
   const times = { empty: [], shell: [] };
   let bytes = 0;
   await besideServer(async (browser, origin) => {
@@ -38,5 +39,6 @@ export async function measure() {
 const scriptBytes = () =>
   performance
     .getEntriesByType('resource')
+    .filter(entry => entry instanceof PerformanceResourceTiming)
     .filter(entry => entry.initiatorType === 'script' || entry.name.endsWith('.js'))
     .reduce((sum, entry) => sum + entry.decodedBodySize, 0);

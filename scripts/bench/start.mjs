@@ -14,6 +14,7 @@ export async function measure() {
   const server = await startDevelopmentServer({ data: join(folder, 'server'), env: process.env });
   // The product UI comes from files, as users have it; with a development address the developer tools would open too.
   const env = { ...process.env, QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: '' };
+  /** @type {Record<string, { ms: number, mb: number }[]>} */
   const results = { empty: [], application: [] };
   try {
     for (let round = 0; round < rounds; round++) {
@@ -47,7 +48,7 @@ async function start(options) {
 function residentMb(pid) {
   const kilobytes =
     process.platform === 'linux'
-      ? /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))[1]
+      ? /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]
       : execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' });
   return Math.round(Number(kilobytes) / 1024);
 }

@@ -25,7 +25,7 @@ export type RunSkill = (
 ) => Promise<unknown>;
 
 interface Spec {
-  meta?: { name?: string; skillId?: string; recordedViewportWidth?: unknown; recordedZoomFactor?: unknown };
+  meta?: { name?: string; startUrl?: string; skillId?: string; recordedViewportWidth?: unknown; recordedZoomFactor?: unknown };
   steps?: { action?: unknown; url?: unknown; enabled?: unknown }[];
 }
 
@@ -90,7 +90,7 @@ export function handleWorkflowEditorWindows({ ipc, iconPath, executionWindow, ru
       const { browserViewFacade } = await executionWindow.openForTask({
         taskId,
         skillName: meta.name || '浏览器技能',
-        initialUrl: String(start?.url ?? ''),
+        initialUrl: String(start?.url ?? meta.startUrl ?? ''),
         total: steps.length,
         recordedViewportWidth: Number(meta.recordedViewportWidth) || 0,
         recordedZoomFactor: Number(meta.recordedZoomFactor) || 0,

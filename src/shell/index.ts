@@ -9,6 +9,7 @@ export { createLog, type Log } from './log';
 export { createMainWindow } from './mainWindow';
 export { createNotifier } from './notifications';
 export { createStopAnyBrowserTask } from './stopAnyBrowserTask';
+export type { Protection } from './store';
 export { createStore, type LocalState, type Store } from './store';
 export { type AppTray, createTray } from './tray';
 export { createUpdates, guardLaunch } from './updates/index';

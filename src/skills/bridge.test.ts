@@ -1,3 +1,4 @@
+import { safeStorage } from 'electron';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import { createTestIpc } from '../../tests/support/ipc';
@@ -32,6 +33,7 @@ async function connect() {
   const { browserSkillScheduler } = createSkills({
     ...testDeps(setup.folder),
     userDataDir: setup.folder,
+    protection: safeStorage,
     onScheduleDue() {},
     browser: browser.facade,
     ipc,

@@ -133,6 +133,7 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
       rescheduleMissed();
       return copyOf(own());
     },
+    account: () => (isSignedIn() ? account : undefined),
     list: () => copyOf(own()),
     get: (skillId: string) => copyOf(find(skillId) ?? null),
     /** Throws the sentence for the user when nobody has signed in or no skill is named. */

@@ -1,7 +1,8 @@
 import type { StepLocator } from '../../common/skill/pageOperations';
+import type { Variables } from '../../common/skill/spec';
 import type { SkillRun } from './skillRun';
 import { addressOf } from './transport';
-import { subst } from './variables';
+import { readPath, subst } from './variables';
 
 /** A question about the run or its page. The keys that are present tell what is asked. */
 interface StepCondition {
@@ -51,19 +52,23 @@ export function compareConditionValue(actual: unknown, expected: unknown, operat
   return (Object.hasOwn(comparisons, operator) ? comparisons[operator] : comparisons.equals)(actual, expected);
 }
 
+/** A variable by its name, or a field of a collected record, as `currentRecord.金额`. */
+const valueNamed = (name: string, vars: Variables) => (Object.hasOwn(vars, name) ? vars[name] : readPath(name, vars));
+
 /** Whether the condition of a step holds now. A step can carry the keys of its condition itself. */
 export async function matchesCondition(step: { condition?: unknown } & StepCondition, run: SkillRun): Promise<boolean> {
   const condition: StepCondition = step.condition && typeof step.condition === 'object' ? step.condition : step;
   const { type, variable, operator } = condition;
   const compare = (actual: unknown, expected: unknown, usual: string) =>
     compareConditionValue(actual, subst(expected, run.vars), operator || usual);
-  if (variable) return compare(Object.hasOwn(run.vars, variable) ? run.vars[variable] : undefined, condition.value, 'equals');
+  if (variable) return compare(valueNamed(variable, run.vars), condition.value, 'equals');
 
   const page = run.browser.getActiveWebContents();
   if (!page) return false;
   const locator = condition.locator ?? step.locator;
   if (locator) {
-    const answer = await run.operate(page, { kind: 'exists', locator });
+    const item = locator.scope === 'loopItem' ? run.listItem?.item : undefined;
+    const answer = await run.operate(page, item ? { kind: 'itemTargetState', ...item, locator } : { kind: 'exists', locator });
     return (answer.status === 'ok' && answer.count > 0) !== (operator === 'notExists');
   }
   if (condition.text) {

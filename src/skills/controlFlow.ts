@@ -3,7 +3,7 @@ import { controlChildrenSucceeded, failurePolicyOf, isBlockingFailure, type Trac
 import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
 import { matchesCondition } from './conditions';
 import { maybeEscalateFailedStep } from './escalation';
-import { runOneFilter } from './listLoop';
+import { execInItem, runOneFilter } from './listLoop';
 import { type SkillRun, toFlow } from './skillRun';
 import { executeStepWithDiagnostics } from './stepFrame';
 import { execStep, skippedEntry } from './steps';
@@ -18,8 +18,13 @@ export async function runAnyStep(step: BrowserSkillStep, run: SkillRun): Promise
   if (step.enabled === false) return skippedEntry(step);
   if (step.action === 'forEach') return execForEach(step, run);
   if (isControlStep(step)) return execControlStep(step, run);
-  return execStep(step, run);
+  return run.listItem && aimsAtListItem(step) ? execInItem(step, run, run.listItem) : execStep(step, run);
 }
+
+/** In a branch within a list loop, only the steps that ask for it work on the current item; the others see the whole page. */
+const aimsAtListItem = ({ locator, fields }: BrowserSkillStep) =>
+  [locator, ...(Array.isArray(fields) ? fields.map(field => field?.locator) : [])].some(target => target?.scope === 'loopItem');
+
 export const isControlStep = ({ action }: BrowserSkillStep) => action === 'if' || action === 'while' || action === 'subflow';
 
 /** Runs the steps with these ids until one fails for good or leaves its loop. */

@@ -178,3 +178,17 @@ test.concurrent('a batch runs the flow for each row, and a failed row leaves the
   );
   expect(browser.facade.listAutomationTabs()).toHaveLength(2);
 });
+
+test.concurrent('a branch within a list loop asks about the record just read, and acts on the item it came from', async () => {
+  const { run } = await setup.open(`${site.origin}/orders`);
+  const inItem = { scope: 'loopItem' } as const;
+  const result = await run([
+    { id: 'rows', action: 'forEach', over: { css: 'li.order' }, until: { next: { text: '下一页' } }, body: ['read', 'second'] },
+    { id: 'read', action: 'extractRecord', outputMode: 'variable', fields: [{ name: '单号', locator: { css: 'b', ...inItem } }] },
+    { id: 'second', action: 'if', condition: { variable: 'currentRecord.单号', operator: 'endsWith', value: '-2' }, body: ['late'] },
+    { id: 'late', action: 'if', condition: { locator: { tag: 'b', text: '1-2', ...inItem }, operator: 'notExists' }, body: ['press'] },
+    { id: 'press', action: 'click', locator: { text: '处理', ...inItem } },
+    { id: 'seen', action: 'extract', outputMode: 'variable', locator: { css: '#seen' }, into: 'seen' },
+  ]);
+  expect(result.runTrace.at(-1)?.value).toBe('2-2 3-2');
+});

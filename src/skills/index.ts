@@ -1,9 +1,11 @@
 import type { Ipc } from '../ipc';
+import type { Protection } from '../shell';
 import { handleSkillBridge, type RunWindows } from './bridge';
 import { captureActiveBrowserMedia, uploadFileToActiveBrowserPage } from './browserFileTransfer';
 import { createBrowserSkillScheduler, type DueSchedule } from './browserSkillScheduler';
 import { createDebugSessions } from './debugSession';
 import { createInspection } from './inspection';
+import { handlePlanSecrets } from './planSecrets';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
 import { handleScheduleBridge } from './scheduleBridge';
 
@@ -17,12 +19,13 @@ export interface SkillsDeps extends SkillRunnerDeps {
   ipc: Pick<Ipc, 'handle'>;
   windows: RunWindows;
   userDataDir: string;
+  protection: Protection;
   /** Has a skill run whose time has come. */
   onScheduleDue(due: DueSchedule): void;
 }
 
 /** Running what was taught: the web skill runner with its debugger, its inspection and its schedules. */
-export function createSkills({ ipc, windows, userDataDir, onScheduleDue, ...deps }: SkillsDeps) {
+export function createSkills({ ipc, windows, userDataDir, protection, onScheduleDue, ...deps }: SkillsDeps) {
   const runner = createSkillRunner(deps);
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const log = (message: string) => deps.log('info', `[skill-runner] ${message}`);
@@ -30,6 +33,7 @@ export function createSkills({ ipc, windows, userDataDir, onScheduleDue, ...deps
   handleSkillBridge({ ipc, runner, debug, inspection, windows });
   const browserSkillScheduler = createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, log });
   handleScheduleBridge(ipc, browserSkillScheduler);
+  handlePlanSecrets({ ipc, userDataDir, protection, account: browserSkillScheduler.account, log });
   const { untilEnd: _, ...debugging } = debug;
   return {
     browserSkillRunner: { ...runner, ...debugging, ...inspection },

@@ -209,6 +209,11 @@ interface Place {
   [field: string]: number;
 }
 
+export interface ItemInWork {
+  item: ListItem;
+  at: Place;
+}
+
 async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: ListItem, at: Place, isLast: boolean): Promise<TraceEntry> {
   const step = resolveStepInputs(stored, run.vars);
   await run.taskBoundaryGate();
@@ -223,11 +228,22 @@ async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: ListIt
   await pauseAfterDebugStep(step, run, entry);
   return entry;
 
-  function execute() {
-    if (step.enabled !== false && isControlStep(step)) return execControlStep(stored, run);
-    if (step.enabled !== false && ['click', 'input', 'select'].includes(step.action)) return interactInItem(step, run, item, at, isLast);
-    return execStep(stored, run, item);
+  async function execute() {
+    if (step.enabled === false || !isControlStep(step)) return execInItem(stored, run, { item, at }, isLast);
+    const outer = run.listItem;
+    run.listItem = { item, at };
+    try {
+      return await execControlStep(stored, run);
+    } finally {
+      run.listItem = outer;
+    }
   }
+}
+
+/** Carries out a step that is no container on one item. */
+export function execInItem(stored: BrowserSkillStep, run: SkillRun, { item, at }: ItemInWork, isLast = false): Promise<TraceEntry> {
+  const isInteraction = stored.enabled !== false && ['click', 'input', 'select'].includes(stored.action);
+  return isInteraction ? interactInItem(resolveStepInputs(stored, run.vars), run, item, at, isLast) : execStep(stored, run, item);
 }
 
 /** Clicks, types or selects within one item, or in the dialog that an item has opened. */

@@ -6,6 +6,7 @@ import { type DebugSessionState, indexSteps, type TraceEntry } from '../../commo
 import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
+import type { ItemInWork } from './listLoop';
 import { createProgress } from './progress';
 import type { CollectionState } from './records/collections';
 import { createRunControl, type RunControl } from './runControl';
@@ -107,6 +108,8 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
 
   /** How many containers the current step lies in. */
   depth: number;
+  /** The list item on which the loop around the current step is working. */
+  listItem?: ItemInWork;
   /** Number of the current top-level step, and of all that will run. */
   index: number;
   total: number;

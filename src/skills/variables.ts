@@ -59,7 +59,7 @@ export function secretParameterNames(spec: BrowserSkillSpec): Set<string> {
   return new Set(definitionsOf(spec).flatMap(([name, { secret }]) => (secret === true ? [name] : [])));
 }
 
-function readPath(path: string, vars: Variables): unknown {
+export function readPath(path: string, vars: Variables): unknown {
   let value: unknown = vars;
   for (const part of path.split('.')) {
     if (value === null || typeof value !== 'object' || !Object.hasOwn(value, part)) return undefined;

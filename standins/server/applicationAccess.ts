@@ -3,13 +3,23 @@ import { type Caller, company } from './company';
 import { type Call, Refusal, type ServerKit } from './kit';
 import { teamRecords } from './teamRecords';
 
-/** Who may use one application of a team: managers everything, others the menus that were granted to them. */
-export function applicationAccess(kit: ServerKit, name: string, title: string, menuKeys: readonly string[]) {
+/**
+ * Who may use one application of a team: managers everything, others the menus that were granted to them. With
+ * `openUntilFirstMember` everybody has every menu while nobody is listed.
+ */
+export function applicationAccess(
+  kit: ServerKit,
+  name: string,
+  title: string,
+  menuKeys: readonly string[],
+  { openUntilFirstMember = false } = {},
+) {
   const people = company(kit);
   const members = teamRecords<ApplicationMember>(kit, `${name}-members`, '使用成员');
 
   function accessOf({ team, user, isManager }: Caller): ApplicationAccess {
     if (isManager) return { allowed: true, manageable: true, menuKeys: [...menuKeys] };
+    if (openUntilFirstMember && members.all(team).length === 0) return { allowed: true, manageable: false, menuKeys: [...menuKeys] };
     const granted = members.all(team).find(member => member.userId === user.id)?.menuKeys ?? [];
     return { allowed: granted.length > 0, manageable: false, menuKeys: granted };
   }

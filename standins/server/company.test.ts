@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { ChoiceAnswer, EnterpriseSession } from '../../common/api/auth';
@@ -61,7 +61,10 @@ describe('sign-in', () => {
     const server = await openServer();
     const session = await server.as().auth.register({ account: '13911112222', password: 'my-own-secret' });
     server.kit.records.flush();
-    const stored = readFileSync(join(server.kit.records.folder('files'), '../server.json'), 'utf8');
+    const folder = server.kit.records.folder('records');
+    const stored = readdirSync(folder)
+      .map(name => readFileSync(join(folder, name), 'utf8'))
+      .join();
     expect(stored).toContain('13911112222');
     expect(stored).not.toContain('my-own-secret');
     expect(stored).not.toContain(session.token);

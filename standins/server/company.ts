@@ -4,6 +4,7 @@ import type { EmployeePickerItem, EmploymentStatus } from '../../common/api/hr/e
 import type { Department, TeamMember } from '../../common/api/team';
 import { departmentSeeds, staffSeeds, teamSeeds } from './companySeed';
 import { type Call, Refusal, type ServerKit } from './kit';
+import { memberProfileConfig } from './memberProfileConfig';
 
 /** A person who can sign in, in whatever teams. */
 export interface Account {
@@ -128,7 +129,7 @@ function createCompany({ records }: ServerKit) {
       member: { role: member.role },
       isPlatformAdmin: false,
       scenarioKey: 'enterprise',
-      scenario: { subjectType: 'enterprise', memberProfile: { title: '企业档案', fields: [] } },
+      scenario: { subjectType: 'enterprise', memberProfile: memberProfileConfig },
     };
   }
 

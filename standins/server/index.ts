@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
 import { WebSocketServer } from 'ws';
 import { allOperations } from '../../common/api/operations';
 import * as areas from './areas';
 import { findUiFile } from './builtUi';
-import { type Area, type Call, type Handler, Records, Refusal, Reply, type ServerKit } from './kit';
+import { type Area, type Call, type Handler, Refusal, Reply, type ServerKit } from './kit';
 import { createOperatorPage } from './operatorPage';
+import { Records } from './records';
 import { createRepeats } from './repeats';
 
 interface Route {
@@ -35,7 +35,7 @@ export async function startServer({ data, port = 5555, areas: chosen = Object.va
   const routes: Route[] = [];
   const sockets = new Map<string, Parameters<ServerKit['socket']>[1]>();
   const disposers: (() => void)[] = [];
-  const records = new Records(join(data, 'server.json'));
+  const records = new Records(data);
   const once = createRepeats(records);
   let origin = '';
   let closed = false;

@@ -1,8 +1,7 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
-import { dirname, join } from 'node:path';
 import type { WebSocket } from 'ws';
 import type { ApiTable, Operation } from '../../common/api/contract';
+import type { Records } from './records';
 
 /** One request, as an area's handler sees it. */
 export interface Call {
@@ -112,48 +111,3 @@ export function html(pieces: TemplateStringsArray, ...values: unknown[]): Html {
 
 /** An area registers its routes once, when the server starts. */
 export type Area = (kit: ServerKit) => void;
-
-/** Named collections of plain records in one file, there again after a restart. */
-export class Records {
-  private readonly data: Record<string, unknown[]>;
-  private timer?: NodeJS.Timeout;
-
-  constructor(private readonly file: string) {
-    this.data = readJson(file) ?? {};
-  }
-
-  /** The live list of a collection, filled with `start` the first time. Call `save` after changing it. */
-  list<Item>(name: string, start: () => Item[] = () => []): Item[] {
-    this.data[name] ??= start();
-    return this.data[name] as Item[];
-  }
-
-  save(): void {
-    this.timer ??= setTimeout(() => this.flush(), 50);
-  }
-
-  flush(): void {
-    clearTimeout(this.timer);
-    this.timer = undefined;
-    mkdirSync(dirname(this.file), { recursive: true });
-    writeFileSync(`${this.file}.new`, JSON.stringify(this.data));
-    renameSync(`${this.file}.new`, this.file);
-  }
-
-  /** A folder beside the records, for stored files. */
-  folder(name: string): string {
-    const path = join(dirname(this.file), name);
-    mkdirSync(path, { recursive: true });
-    return path;
-  }
-}
-
-function readJson(file: string) {
-  if (!existsSync(file)) return undefined; // a first start
-  try {
-    return JSON.parse(readFileSync(file, 'utf8'));
-  } catch {
-    renameSync(file, `${file}.unreadable`); // kept for whoever wants to mend it; the company starts anew
-    return undefined;
-  }
-}

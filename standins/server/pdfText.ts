@@ -16,7 +16,8 @@ export function pdfText(content: Buffer): string {
     .replace(/[\u2e80-\u2fdf]/g, plainCharacter);
 }
 
-function readObjects(file: string): Map<string, PdfObject> {
+/** The objects of a document by their numbers; `file` is its bytes as Latin-1 text. */
+export function readObjects(file: string): Map<string, PdfObject> {
   const objects = new Map<string, PdfObject>();
   for (const [, id, body] of file.matchAll(/(\d+) \d+ obj\b([\s\S]*?)\bendobj/g)) {
     const start = /\bstream\r?\n/.exec(body);

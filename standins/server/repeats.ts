@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { type Call, type Records, Reply } from './kit';
+import { type Call, Reply } from './kit';
+import type { Records } from './records';
 
 interface FirstAnswer {
   key: string;
@@ -21,7 +22,7 @@ export function createRepeats(records: Records) {
     if (answer instanceof Reply) return answer;
     answers.push({ key, answer: structuredClone(answer) });
     if (answers.length > keptAnswers) answers.shift();
-    records.save();
+    records.save('firstAnswers');
     return answer;
   }
 

@@ -29,7 +29,7 @@ export function storeFile(
   const file = { id, name: name || 'file', type: type || typeOf(name), size: content.length };
   writeFileSync(join(records.folder('files'), file.id), content);
   records.list<StoredFile>('files').push(file);
-  records.save();
+  records.save('files');
   return { ...file, url: `${origin()}/files/${file.id}/${encodeURIComponent(file.name)}` };
 }
 

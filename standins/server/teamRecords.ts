@@ -22,8 +22,9 @@ export interface RecordOptions<Row> {
 
 /** A collection that each team has for itself. `title` is what refusals call one row. */
 export function teamRecords<Row extends Stored>({ records }: ServerKit, name: string, title: string, options: RecordOptions<Row> = {}) {
+  const nameFor = (team: Owner) => `${name}/${team.id}`;
   const all = (team: Owner) =>
-    records.list<Row>(`${name}/${team.id}`, () => [
+    records.borrow<Row>(nameFor(team), () => [
       ...(options.start?.(team) ?? []),
       ...((team.id === teamSeeds[0].id && options.seed?.(team)) || []),
     ]);
@@ -44,7 +45,7 @@ export function teamRecords<Row extends Stored>({ records }: ServerKit, name: st
       const id = options.numbered ? Math.max(0, ...rows.map(row => Number(row.id))) + 1 : randomUUID();
       const row = { ...fields, id, ...(options.versioned && { version: 1 }) } as unknown as Row;
       rows.unshift(row);
-      records.save();
+      records.save(nameFor(team));
       return row;
     },
 
@@ -56,7 +57,7 @@ export function teamRecords<Row extends Stored>({ records }: ServerKit, name: st
         row.version = (row.version ?? 0) + 1;
       }
       Object.assign(row, Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)));
-      records.save();
+      records.save(nameFor(team));
       return row;
     },
 
@@ -64,7 +65,7 @@ export function teamRecords<Row extends Stored>({ records }: ServerKit, name: st
       const rows = all(team);
       const row = find(team, id);
       rows.splice(rows.indexOf(row), 1);
-      records.save();
+      records.save(nameFor(team));
       return row;
     },
   };

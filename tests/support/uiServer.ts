@@ -19,28 +19,38 @@ export interface ScriptedAnswer {
 }
 
 /**
- * Lets tests that run in the page ask the development server at the page's own origin, as the built UI does. A request
+ * Lets each test file that runs in a page ask a development server of its own at the page's origin, as the built UI does. A request
  * whose query holds `answer` gets that answer instead, so that failures can be tried.
  */
 export function uiServer(): Plugin {
-  let running: ReturnType<typeof startProgram> | undefined;
+  const servers = new Map<string, ReturnType<typeof startProgram> | 'ended'>();
+  const end = (owner: string) => {
+    const server = servers.get(owner);
+    if (server !== 'ended') server?.end();
+    servers.set(owner, 'ended');
+  };
   return {
     name: 'ui-server',
-    closeBundle: () => running?.end(),
+    closeBundle: () => [...servers.keys()].forEach(end),
     configureServer({ middlewares }) {
       middlewares.use(async (incoming, outgoing, next) => {
         const url = new URL(incoming.url ?? '/', 'http://page');
         const script = url.searchParams.get('answer');
         if (script) return answerAsTold(JSON.parse(script), outgoing);
         if (!/^\/(api|files|uploads|operator)\b/.test(url.pathname)) return next();
-        running ??= startProgram();
+        const [, owner = ''] = /test-server=([\w-]+)/.exec(incoming.headers.cookie ?? '') ?? [];
+        if (url.pathname === '/api/test-server') end(owner);
+        const running = servers.get(owner) ?? startProgram();
+        if (running === 'ended') return void outgoing.writeHead(410).end();
+        servers.set(owner, running);
         const origin = await running.origin;
         const headers = { ...incoming.headers, host: new URL(origin).host };
         const forwarded = request(origin + incoming.url, { method: incoming.method, headers }, answer => {
           outgoing.writeHead(answer.statusCode ?? 502, answer.headers);
-          answer.pipe(outgoing);
+          answer.on('error', () => outgoing.destroy()).pipe(outgoing);
         });
-        forwarded.on('error', () => outgoing.writeHead(502).end());
+        forwarded.on('error', () => (outgoing.headersSent ? outgoing.destroy() : outgoing.writeHead(502).end()));
+        outgoing.on('close', () => forwarded.destroy()); // a stream that the page has left
         incoming.pipe(forwarded);
       });
     },
@@ -54,8 +64,7 @@ function startProgram() {
   return {
     origin: once(server.stdout, 'data').then(([text]) => String(text).split('\n')[0]),
     end() {
-      server.kill('SIGKILL');
-      rmSync(data, { recursive: true, force: true });
+      server.once('exit', () => rmSync(data, { recursive: true, force: true })).kill('SIGKILL');
     },
   };
 }

@@ -1,4 +1,5 @@
 import { operation } from '../contract';
+import type { MemberProfileConfig } from '../library';
 
 export type TeamRole = 'owner' | 'admin' | 'member';
 
@@ -10,7 +11,7 @@ export interface EnterpriseSession {
   member: { role: TeamRole };
   isPlatformAdmin: boolean;
   scenarioKey: string;
-  scenario: { subjectType: string; memberProfile: Record<string, unknown> };
+  scenario: { subjectType: string; memberProfile?: MemberProfileConfig };
 }
 
 export interface EnterpriseChoice {

@@ -1,1 +1,3 @@
 export * from './admin';
+export * from './assistant';
+export type * from './records';

@@ -77,6 +77,9 @@ export const financeMenuKeys = [
 ] as const;
 export type FinanceMenuKey = (typeof financeMenuKeys)[number];
 
+/** The pages that the menu `settings` opens besides itself. */
+export const financeSettingsKeys = ['company', 'account', 'accountsubject', 'partner', 'permission'] as const;
+
 export type BookkeepingEntryType = 'income' | 'expense' | 'receivable' | 'payable' | 'advance_receipt' | 'advance_payment';
 
 export interface BookkeepingOptions {
@@ -217,14 +220,14 @@ export const bookkeepingTable = {
     .returns<FinanceEnvelope<{ list: LedgerEntryRow[]; total: number }>>(),
 };
 
-interface ArchiveQuery extends PageQuery {
+export interface ArchiveQuery extends PageQuery {
   search?: string;
   type?: string;
   /** "true": nested, with the roots paged. */
   tree?: string;
 }
 
-interface DocumentQuery extends PageQuery {
+export interface DocumentQuery extends PageQuery {
   search?: string;
   direction?: string;
   settleStatus?: string;
@@ -232,7 +235,7 @@ interface DocumentQuery extends PageQuery {
 
 type Changes = Record<string, unknown>;
 
-interface FinanceDocument {
+export interface FinanceDocument {
   id: number;
   /** The month that it belongs to. */
   period: string;
@@ -281,30 +284,36 @@ export interface SettlementRow {
   remark: string;
 }
 
-/** The archives and documents that the finance pages reach by path through `financeClient`. */
+/** The archives, the documents and their settlements. */
 export const financeTable = {
   listCompanies: operation('GET /api/enterprise/finance/companies').takes<ArchiveQuery>().returns<FinanceEnvelope<FinanceCompany[]>>(),
-  createCompany: operation('POST /api/enterprise/finance/companies').takes<Changes>().returns<FinanceEnvelope<FinanceCompany>>(),
+  createCompany: operation('POST /api/enterprise/finance/companies').takes<Changes>().keyed().returns<FinanceEnvelope<FinanceCompany>>(),
   updateCompany: operation('PUT /api/enterprise/finance/companies/:id').takes<Changes>().returns<FinanceEnvelope<FinanceCompany>>(),
   deleteCompany: operation('DELETE /api/enterprise/finance/companies/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
   listAccounts: operation('GET /api/enterprise/finance/accounts').takes<ArchiveQuery>().returns<FinanceEnvelope<FinanceAccount[]>>(),
-  createAccount: operation('POST /api/enterprise/finance/accounts').takes<Changes>().returns<FinanceEnvelope<FinanceAccount>>(),
+  createAccount: operation('POST /api/enterprise/finance/accounts').takes<Changes>().keyed().returns<FinanceEnvelope<FinanceAccount>>(),
   updateAccount: operation('PUT /api/enterprise/finance/accounts/:id').takes<Changes>().returns<FinanceEnvelope<FinanceAccount>>(),
   deleteAccount: operation('DELETE /api/enterprise/finance/accounts/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
   listSubjects: operation('GET /api/enterprise/finance/account-subjects')
     .takes<ArchiveQuery>()
     .returns<FinanceEnvelope<AccountSubject[]>>(),
-  createSubject: operation('POST /api/enterprise/finance/account-subjects').takes<Changes>().returns<FinanceEnvelope<AccountSubject>>(),
+  createSubject: operation('POST /api/enterprise/finance/account-subjects')
+    .takes<Changes>()
+    .keyed()
+    .returns<FinanceEnvelope<AccountSubject>>(),
   updateSubject: operation('PUT /api/enterprise/finance/account-subjects/:id').takes<Changes>().returns<FinanceEnvelope<AccountSubject>>(),
   deleteSubject: operation('DELETE /api/enterprise/finance/account-subjects/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
   listPartners: operation('GET /api/enterprise/finance/partners').takes<ArchiveQuery>().returns<FinanceEnvelope<FinancePartner[]>>(),
-  createPartner: operation('POST /api/enterprise/finance/partners').takes<Changes>().returns<FinanceEnvelope<FinancePartner>>(),
+  createPartner: operation('POST /api/enterprise/finance/partners').takes<Changes>().keyed().returns<FinanceEnvelope<FinancePartner>>(),
   updatePartner: operation('PUT /api/enterprise/finance/partners/:id').takes<Changes>().returns<FinanceEnvelope<FinancePartner>>(),
   deletePartner: operation('DELETE /api/enterprise/finance/partners/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
 
   deleteJournalEntry: operation('DELETE /api/enterprise/finance/fund/fund-journal/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
   listAccruals: operation('GET /api/enterprise/finance/accrual-records').takes<DocumentQuery>().returns<FinanceEnvelope<AccrualRecord[]>>(),
-  createAccrual: operation('POST /api/enterprise/finance/accrual-records').takes<Changes>().returns<FinanceEnvelope<AccrualRecord>>(),
+  createAccrual: operation('POST /api/enterprise/finance/accrual-records')
+    .takes<Changes>()
+    .keyed()
+    .returns<FinanceEnvelope<AccrualRecord>>(),
   deleteAccrual: operation('DELETE /api/enterprise/finance/accrual-records/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
   listAccrualSettlements: operation('GET /api/enterprise/finance/accrual-records/:id/settlements')
     .takes<undefined>()
@@ -312,7 +321,10 @@ export const financeTable = {
   listAdvances: operation('GET /api/enterprise/finance/advance-payments')
     .takes<DocumentQuery>()
     .returns<FinanceEnvelope<AdvancePayment[]>>(),
-  createAdvance: operation('POST /api/enterprise/finance/advance-payments').takes<Changes>().returns<FinanceEnvelope<AdvancePayment>>(),
+  createAdvance: operation('POST /api/enterprise/finance/advance-payments')
+    .takes<Changes>()
+    .keyed()
+    .returns<FinanceEnvelope<AdvancePayment>>(),
   deleteAdvance: operation('DELETE /api/enterprise/finance/advance-payments/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
   listAdvanceSettlements: operation('GET /api/enterprise/finance/advance-payments/:id/settlements')
     .takes<undefined>()

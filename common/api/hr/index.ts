@@ -4,4 +4,5 @@ export * from './attendance';
 export * from './employees';
 export * from './pay';
 export * from './recruitment';
+export * from './recruitmentRecords';
 export * from './workspace';

@@ -24,6 +24,23 @@ export interface MemberQuota {
   videoGenerationEnabled: boolean;
 }
 
+/** One change of the team's computing credits. */
+export interface UserLedgerEntry {
+  id: string;
+  type: string;
+  /** Signed: 0 and above were added. */
+  amount: number | string;
+  createdAt: string;
+  applicationName?: string;
+  displayTitle?: string;
+  usageItem?: string;
+  displayReason?: string;
+  note?: string;
+  operatorDisplayName?: string;
+  operator?: { displayName?: string };
+  operatorUserId?: string;
+}
+
 /** What a member uses of the team's computing credits. */
 export const usageTable = {
   getMyQuota: operation('GET /api/me/quota').takes<undefined>().returns<MemberQuota>(),

@@ -1,3 +1,4 @@
+import type { ContainerAction } from '../../../common/skill/actions';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep, StepAction } from '../../../common/skill/spec';
 import type { SkillRun } from '../skillRun';
@@ -25,7 +26,7 @@ import { wait } from './wait';
 import { waitFor } from './waitFor';
 
 /** These see to their page themselves, where they need one. */
-const actions: Partial<Record<StepAction, StepHandler>> = {
+const actions = {
   assign,
   wait,
   waitFor,
@@ -34,9 +35,10 @@ const actions: Partial<Record<StepAction, StepHandler>> = {
   extract,
   extractRecord,
   script,
-};
+} satisfies Partial<Record<StepAction, StepHandler>>;
 
-const pageActions: Partial<Record<StepAction, PageStepHandler>> = {
+/** Every other action but those that run steps themselves: one without a handler doesn't compile. */
+const pageActions: Record<Exclude<StepAction, keyof typeof actions | ContainerAction | 'subflow'>, PageStepHandler> = {
   verify,
   upload,
   download,
@@ -65,7 +67,7 @@ export async function execStep(stored: BrowserSkillStep, run: SkillRun, item?: L
   await run.gate();
   const step = resolveStepInputs(stored, run.vars);
   if (step.enabled === false) return skippedEntry(step);
-  const handler = handlerOf(actions, step.action);
+  const handler = handlerOf<StepHandler>(actions, step.action);
   if (handler) return handler(step, run, item);
   const page = run.page();
   const pageHandler = handlerOf(pageActions, step.action);

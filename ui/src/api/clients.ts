@@ -5,7 +5,6 @@ import { collaborationTable } from '../../../common/api/collaboration';
 import { enterpriseTable } from '../../../common/api/enterprise';
 import { feedbackTable } from '../../../common/api/feedback';
 import { onboardingTable } from '../../../common/api/onboarding';
-import { scheduledTasksTable } from '../../../common/api/tasks';
 import { usageTable, walletTable } from '../../../common/api/wallet';
 import type { Recording } from '../../../common/recording';
 import { type Client, createClient, type Transport, toQuery } from './client';
@@ -50,7 +49,6 @@ export const light: Transport = {
     collaborationRequest(path, { ...options, ...(body !== undefined && { body: JSON.stringify(body) }) }),
 };
 export const collaborationApi = createClient(collaborationTable, light);
-export const scheduledTaskApi = createClient(scheduledTasksTable, light);
 
 const auth = createClient(authTable, standard);
 

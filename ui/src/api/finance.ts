@@ -1,4 +1,11 @@
-import { bookkeepingTable, type FinanceEnvelope, financeAccessTable, financeBase, type LedgerEntryRow } from '../../../common/api/finance';
+import {
+  bookkeepingTable,
+  type FinanceEnvelope,
+  financeAccessTable,
+  financeBase,
+  financeTable,
+  type LedgerEntryRow,
+} from '../../../common/api/finance';
 import { type Client, createClient, type Transport, toQuery } from './client';
 import { fetchBlob, getAuthToken, postFormData, serverOrigin, withOwn } from './request';
 
@@ -55,6 +62,21 @@ function unwrapping<Table extends typeof financeAccessTable | typeof bookkeeping
   const json: Transport['json'] = async (path, { method, body, headers }) =>
     (await send(method)(path.slice(financeBase.length), body, headers)).data;
   return createClient(table, { json, file: fetchBlob, form: postFormData }) as unknown as Unwrapped<Client<Table>>;
+}
+
+/** Archives, documents and settlements. Each method answers the envelope; `readFinanceList` reads those of lists. */
+export const financeApi = createClient(financeTable, {
+  json: (path, { method, body, headers }) => send(method)(path.slice(financeBase.length), body, headers),
+  file: fetchBlob,
+  form: postFormData,
+});
+
+/** Lists come in `data`, in `list`, or in a `list` inside `data`; without a total, their length stands for it. */
+export function readFinanceList<Row>(answer: FinanceEnvelope<Row[]>): { items: Row[]; total: number } {
+  type Listing = { list?: Row[]; total?: number };
+  const inner = (Array.isArray(answer.data) ? undefined : answer.data) as Listing | undefined;
+  const items = [answer, answer.data, (answer as Listing).list, inner?.list].find(Array.isArray) ?? [];
+  return { items, total: answer.total ?? inner?.total ?? items.length };
 }
 
 export const financeAccessApi = unwrapping(financeAccessTable);

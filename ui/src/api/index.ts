@@ -10,7 +10,6 @@ export {
   getMyQuota,
   listUserLedger,
   onboardingApi,
-  scheduledTaskApi,
   walletApi,
 } from './clients';
 export * from './diagnostics';
@@ -33,4 +32,5 @@ export {
   setAuthToken,
 } from './request';
 export * from './streams';
+export { scheduledTaskApi } from './tasks';
 export * from './uploads';

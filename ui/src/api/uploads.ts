@@ -94,17 +94,20 @@ export async function uploadFileByCredential(file: File, category = 'files'): Pr
 }
 
 /** A voucher of the books, an image or any other file; answers its address. */
-export async function uploadVoucherFile(file: File): Promise<string> {
-  const category = 'finance-vouchers';
+export const uploadVoucherFile = (file: File): Promise<string> => uploadPaper(file, 'finance-vouchers', 'voucher', '凭证');
+
+/** A delivery note or another paper of a stock movement; answers its address. */
+export const uploadSupplyDocument = (file: File): Promise<string> => uploadPaper(file, 'supply-chain-documents', 'movement', '单据');
+
+async function uploadPaper(file: File, category: string, defaultName: string, noun: string): Promise<string> {
   if (isImage(file)) return uploadImageByCredential(file, category);
-  const { credential } = await enterpriseApi.createFileUploadCredential({
-    fileName: file.name || 'voucher',
-    contentType: file.type || anyType,
-    category,
+  const credential = await fileCredential(file, category, defaultName);
+  if (file.size > credential.maxSize) throw new Error(`${noun}不能超过 ${wholeMb(credential.maxSize)}MB`);
+  const response = await fetch(credential.uploadUrl, {
+    method: credential.method,
+    body: toForm(credential, file, file.name || defaultName),
   });
-  if (file.size > credential.maxSize) throw new Error(`凭证不能超过 ${wholeMb(credential.maxSize)}MB`);
-  const response = await fetch(credential.uploadUrl, { method: credential.method, body: toForm(credential, file, 'voucher') });
-  if (!response.ok) throw new Error(`凭证上传失败（${response.status}）`);
+  if (!response.ok) throw new Error(`${noun}上传失败（${response.status}）`);
   return credential.accessUrl;
 }
 
@@ -134,6 +137,11 @@ export async function uploadCodeArchive(file: File): Promise<string> {
   });
   if (file.size > credential.maxSize) throw new Error(`应用压缩包超过上传限制（${wholeMb(credential.maxSize)}MB）`);
   return post(credential, file, '应用上传失败');
+}
+
+export async function uploadAssistantFile(file: File): Promise<{ url: string; objectKey: string }> {
+  const credential = await fileCredential(file, 'assistant-files', 'file');
+  return { url: await post(credential, file, '附件上传失败'), objectKey: credential.objectKey };
 }
 
 /** Saves a watermarked copy of a licence as a download. */

@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react';
-import { collaborationApi, type EnterpriseSession } from '../api';
+import { collaborationApi, type EnterpriseSession, type NoticeTarget } from '../api';
 import { qiwu } from '../host/desktop';
 import { type DesktopNotice, noticeStore, serverNoticeId } from '../host/notices/store';
+import type { Place } from '../host/places';
 import { AppRootContext, type AppRootValue } from '../host/root';
+import { findSection, isSectionOpen, type Section } from '../host/sections';
 import {
   Box,
   Button,
@@ -15,18 +17,17 @@ import {
   PageErrorBoundary,
   RegionalLoading,
   uiColors,
-  useLatest,
 } from '../kit';
 import { ForcedUpdateDialog, useForcedUpdate } from './ForcedUpdateDialog';
 import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls';
 import { useOnboarding } from './onboarding';
 import { SectionArea } from './SectionArea';
 import { useScheduledSkills } from './scheduledSkills';
-import { findSection, type Section } from './sections';
+import { pageOf } from './sectionPages';
 import { AppShell } from './shell/AppShell';
 import { WindowFrame } from './shell/WindowFrame';
 import { LoginPage } from './signIn/LoginPage';
-import { forgetPlace, pendingTargetKey, useNavigation } from './useNavigation';
+import { forgetPlace, pendingTargetKey, placeOfNotice, useNavigation } from './useNavigation';
 import { useSignIn } from './useSignIn';
 import { useCodeAccess, useCodeProjects, useDesktopMenu, useMarketplaceEnabled } from './useTeam';
 
@@ -75,8 +76,7 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
   const admin = manager || session.isPlatformAdmin === true;
   const personal = isPersonalSession(session);
 
-  const navigation = useNavigation();
-  const { active, setActive, openNoticeTarget } = navigation;
+  const { active, setActive, requests, open } = useNavigation();
   const menu = useDesktopMenu();
   const [codeAccess, setCodeAccess] = useCodeAccess();
   const projects = useCodeProjects(active, codeAccess?.effectiveMode);
@@ -85,19 +85,18 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
   const [accessDenied, setAccessDenied] = useState(false);
   const ambassadorActive = ambassador === 'active';
   const rights = { admin, manager, personal, codeAccess, ambassadorActive };
-  const isOpen = (section: Section) => section.opens?.(rights) ?? true;
+  const isOpen = (section: Section) => isSectionOpen(section, rights);
   const onboarding = useOnboarding({
     session,
     active,
-    setActive,
-    createCodeProject: navigation.createCodeProject,
+    open,
     codeMode: codeAccess?.effectiveMode,
     projects,
-    has: { chat: findSection('wubao')?.page !== undefined, code: findSection('code')?.page !== undefined },
+    has: { chat: pageOf(findSection('wubao')!) !== undefined, code: pageOf(findSection('code')!) !== undefined },
   });
 
   useNoticeFollowing(session);
-  useRequestsFromOutside(session.enterpriseId, openNoticeTarget, setActive);
+  useRequestsFromOutside(session.enterpriseId, open);
 
   const customItem = menu.items?.find(({ id }) => active === `custom:${id}`);
   const section = findSection(active);
@@ -107,18 +106,19 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
 
   const navigate = (id: string) => {
     const item = menu.items?.find(entry => id === `custom:${entry.id}`);
-    if (item?.targetType === 'application' && item.applicationKey) navigation.requestApplication(item.applicationKey, '', '', id);
-    else if (id === 'apps') navigation.openApplicationsHome();
-    else if (id === 'settings') navigation.openSettings();
-    else setActive(id);
+    const place =
+      item?.targetType === 'application' && item.applicationKey ? { section: 'apps' as const, appKey: item.applicationKey } : undefined;
+    const entered = findSection(id);
+    if (place) open(place);
+    else if (entered) open({ section: entered.id });
+    setActive(id);
   };
   const closeAccessDenied = () => {
     setAccessDenied(false);
-    navigation.openApplicationsHome();
+    open({ section: 'apps' });
   };
 
   const root: AppRootValue = {
-    ...navigation,
     ...rights,
     session,
     updateSession: onSessionUpdate,
@@ -126,7 +126,9 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
     hasCodeProjects: projects.has,
     applicationMarketplaceEnabled,
     customNavItems: menu.items,
-    navigate,
+    directApplicationKey: directApplicationKey || undefined,
+    open,
+    requests,
     reportTaskAccessDenied: () => setAccessDenied(true),
     initialSend: onboarding.initialSend,
     initialSendConsumed: onboarding.initialSendConsumed,
@@ -142,12 +144,9 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
         desktopNavOrder={menu.order}
         hiddenBuiltinNavKeys={menu.hidden}
         forceUpdateOpen={forceUpdateOpen}
-        codeEnabled={isOpen(findSection('code')!)}
-        membersEnabled={isOpen(findSection('members')!)}
-        developerCenterEnabled={isOpen(findSection('developer')!)}
-        ambassadorActive={ambassadorActive}
+        isOpen={isOpen}
         onNavigate={navigate}
-        onOpenNotificationTarget={openNoticeTarget}
+        onOpenNotificationTarget={target => open(placeOfNotice(target))}
         onMarkNotificationRead={markReadOnServer}
         onMarkNotificationsRead={() => void collaborationApi.markNotificationsRead().catch(ignore)}
         onLogout={onLogout}
@@ -156,7 +155,7 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
       >
         <PageErrorBoundary
           resetKey={`${shown}:${directApplicationKey}`}
-          onRequestUpdate={() => navigation.openSettings('about', { update: true })}
+          onRequestUpdate={() => open({ section: 'settings', page: 'about', checkUpdate: true })}
         >
           <SectionArea shown={directApplicationKey ? 'apps' : shown} customNavItems={menu.items} isOpen={isOpen} />
         </PageErrorBoundary>
@@ -197,24 +196,23 @@ function useNoticeFollowing(session: EnterpriseSession) {
 }
 
 /** A place that was wanted before the team switch, a clicked notification of the system, and the tray's shortcuts. */
-function useRequestsFromOutside(teamId: string, open: AppRootValue['openNoticeTarget'], setActive: (section: string) => void) {
-  const latest = useLatest(open);
+function useRequestsFromOutside(teamId: string, open: (place: Place) => void) {
   useEffect(() => {
-    const pending = jsonStorage.get<Parameters<typeof open>[0] | null>(pendingTargetKey, null);
+    const pending = jsonStorage.get<NoticeTarget | null>(pendingTargetKey, null);
     if (pending?.enterpriseId === teamId) {
       jsonStorage.remove(pendingTargetKey);
-      latest.current(pending);
+      open(placeOfNotice(pending));
     }
     const stops = [
-      qiwu?.onNotificationNavigate(target => latest.current(target as unknown as Parameters<typeof open>[0])),
-      qiwu?.onTrayNavigate(place => {
-        if (['wubao', 'library', 'browser'].includes(place)) setActive(place);
+      qiwu?.onNotificationNavigate(target => target && open(placeOfNotice(target as unknown as NoticeTarget))),
+      qiwu?.onTrayNavigate(section => {
+        if (section === 'wubao' || section === 'library' || section === 'browser') open({ section });
       }),
     ];
     return () => {
       for (const stop of stops) stop?.();
     };
-  }, [teamId, latest, setActive]);
+  }, [teamId, open]);
 }
 
 function FirstSteps({ registration, initialSend, firstProjectOpen, createFirstProject }: ReturnType<typeof useOnboarding>) {

@@ -1,8 +1,9 @@
 import { type ReactNode, useState } from 'react';
 import type { DesktopNavItem } from '../api';
+import { findSection, type Section } from '../host/sections';
 import { NavEntryView } from '../host/webViews/NavEntryView';
 import { Box, EmptyState, RegionalLoading } from '../kit';
-import { findSection, type Section } from './sections';
+import { pageOf } from './sectionPages';
 
 interface SectionAreaProps {
   /** The section that the user sees. */
@@ -47,11 +48,12 @@ function Fill({ hidden = false, children, ...markers }: { hidden?: boolean; chil
 }
 
 function SectionPage({ section, shown }: { section: Section; shown: boolean }) {
-  const { page: Page, icon: Icon, label, coming, id } = section;
+  const { icon: Icon, label, id } = section;
+  const Page = pageOf(section);
   if (Page) return <Page section={id} shown={shown} />;
   return (
     <Box sx={{ display: 'grid', placeItems: 'center', height: '100%' }}>
-      <EmptyState icon={<Icon />} title={label} description={coming} />
+      <EmptyState icon={<Icon />} title={label} />
     </Box>
   );
 }

@@ -3,10 +3,9 @@ import { flushSync } from 'react-dom';
 import type { TrayAction } from '../../../common/bridge';
 import { authApi, type EnterpriseSession, enterpriseApi } from '../api';
 import { qiwu } from '../host/desktop';
+import { findSection } from '../host/sections';
 import { Box, ButtonBase, Divider, MemberAvatar, OpenWindowIcon, oneLine, RegionalLoading, SignOutIcon, uiColors } from '../kit';
-import assistantAvatar from '../shared/assistant/assistant.svg';
-import { findSection } from './sections';
-import { AssistantAvatar } from './shell/AppSidebar';
+import { AssistantAvatar } from '../shared/assistant/AssistantAvatar';
 
 const shortcuts = [
   ['wubao', '梧宝'],
@@ -66,7 +65,7 @@ export function TrayPopover() {
       ) : (
         <>
           <Box sx={{ display: 'grid', justifyItems: 'center', gap: 1, py: 2.5, color: uiColors.muted }}>
-            <AssistantAvatar src={assistantAvatar} size={44} />
+            <AssistantAvatar size={44} />
             尚未登录
           </Box>
           <Divider />
@@ -119,7 +118,7 @@ function Person({ session: { user }, hiddenKeys }: { session: EnterpriseSession;
 }
 
 function iconOf(section: string): ReactNode {
-  if (section === 'wubao') return <AssistantAvatar src={assistantAvatar} size={22} />;
+  if (section === 'wubao') return <AssistantAvatar size={22} />;
   const Icon: ComponentType<{ sx?: object }> = findSection(section)!.icon;
   return <Icon />;
 }

@@ -24,16 +24,16 @@ async function begin(found: (OnboardingTask | undefined)[], projects = { checked
   vi.spyOn(onboardingApi, 'ensure').mockResolvedValue({ task: task() });
   const complete = vi.spyOn(onboardingApi, 'complete').mockResolvedValue({});
   const resume = vi.spyOn(onboardingApi, 'resumeFromDesktop').mockResolvedValue({});
-  const [setActive, createCodeProject, setHas] = [vi.fn(), vi.fn(), vi.fn()];
-  const steps = { session, active, setActive, createCodeProject, codeMode: 'standard', has: { chat: true, code: true } };
+  const [open, setHas] = [vi.fn(), vi.fn()];
+  const steps = { session, active, open, codeMode: 'standard', has: { chat: true, code: true } };
   const hook = await renderHook(() => useOnboarding({ ...steps, projects: { ...projects, setHas } }));
-  return { hook, getTask, complete, resume, setActive, createCodeProject, setHas };
+  return { hook, getTask, complete, resume, open, setHas };
 }
 
 test('somebody who has just registered is invited to ask, until the chat has sent the question', async () => {
-  const { hook, getTask, complete, setActive } = await begin([undefined, undefined, task()]);
+  const { hook, getTask, complete, open } = await begin([undefined, undefined, task()]);
   await eventually(() => expect(hook.current.registration).toBeDefined());
-  expect([getTask.mock.calls.length, setActive.mock.calls]).toEqual([3, [['wubao']]]);
+  expect([getTask.mock.calls.length, open.mock.calls]).toEqual([3, [[{ section: 'wubao' }]]]);
   hook.current.registration?.ask();
   await eventually(() => expect(hook.current.initialSend?.text).toBe('梧宝，你可以为我们企业做什么？'));
   hook.current.initialSendConsumed();
@@ -44,7 +44,7 @@ test('somebody who has just registered is invited to ask, until the chat has sen
 test('a guide that waits for a project opens one; once all was visited, it is over for good', async () => {
   const first = await begin([task('create_code_project')]);
   await eventually(() => expect(first.resume).toHaveBeenCalledExactlyOnceWith('t'));
-  expect([first.createCodeProject.mock.calls.length, first.complete.mock.calls.length]).toEqual([1, 0]);
+  expect([first.open.mock.calls, first.complete.mock.calls.length]).toEqual([[[{ section: 'code', createProject: true }]], 0]);
   first.hook.unmount();
   const [visited] = Object.keys(localStorage).filter(key => key.includes('visited'));
   localStorage.setItem(visited, JSON.stringify(['ask', 'project']));

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { type EnterpriseSession, type OnboardingGuide, type OnboardingTask, onboardingApi } from '../api';
+import type { Place } from '../host/places';
 import { isDesktop, isPersonalSession, jsonStorage } from '../kit';
 
 const registrationKey = 'registration_ai_intro_v1';
@@ -19,8 +20,7 @@ type Guide = Omit<OnboardingGuide, 'items'> & { items: (OnboardingGuide['items']
 interface FirstSteps {
   session: EnterpriseSession;
   active: string;
-  setActive(section: string): void;
-  createCodeProject(): void;
+  open(place: Place): void;
   codeMode: string | undefined;
   projects: { checked: boolean; has: boolean; setHas(): void };
   /** The sections that can take the user in. */
@@ -28,9 +28,10 @@ interface FirstSteps {
 }
 
 /** Guides somebody who is new here: a first question to the assistant, and a first code project. */
-export function useOnboarding({ session, active, setActive, createCodeProject, codeMode, projects, has }: FirstSteps) {
+export function useOnboarding({ session, active, open, codeMode, projects, has }: FirstSteps) {
   const userId = session.user.id;
   const personal = isPersonalSession(session);
+  const createCodeProject = () => open({ section: 'code', createProject: true });
   const [registration, setRegistration] = useState<OnboardingTask>();
   const [guide, setGuide] = useState<Guide>();
   const [initialSend, setInitialSend] = useState<{ text: string; nonce: number }>();
@@ -63,7 +64,7 @@ export function useOnboarding({ session, active, setActive, createCodeProject, c
       }
       if (allVisited()) return complete(task);
       if (!enabled || !task) return;
-      setActive('wubao');
+      open({ section: 'wubao' });
       setGuide({ ...answer.guide, items: items.map(item => ({ ...item, visited: visited.has(item.key) })) });
       setRegistration(task);
     }
@@ -96,7 +97,7 @@ export function useOnboarding({ session, active, setActive, createCodeProject, c
       button: personal ? '问问梧宝能干什么' : '问问梧宝能为企业做什么',
       ask() {
         setInitialSend({ text: personal ? '梧宝，你可以帮我做什么？' : '梧宝，你可以为我们企业做什么？', nonce: Date.now() });
-        setActive('wubao');
+        open({ section: 'wubao' });
       },
     },
     initialSendConsumed() {

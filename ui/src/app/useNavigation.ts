@@ -1,7 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { collaborationApi, type NoticeTarget } from '../api';
 import { markAppNoticesRead } from '../host/notices/store';
-import type { ApplicationRequest } from '../host/root';
+import type { Place, PlaceRequests } from '../host/places';
 import { jsonStorage } from '../kit';
 
 const activeSectionKey = 'qiwu-active-section';
@@ -14,11 +14,12 @@ export function startSection(search: string, stored: unknown): string {
   return stored === 'personnel' ? 'apps' : stored; // the name of older versions
 }
 
-function startRequest(search: string): ApplicationRequest {
+/** The application that the address names. */
+function startRequests(search: string): PlaceRequests {
   const query = new URLSearchParams(search);
   const taskId = query.get('taskId') ?? '';
   const appKey = query.get('app') || (taskId ? 'task-collaboration' : '');
-  return { appKey, taskId, applicationUrl: '', version: taskId ? 1 : 0 };
+  return appKey ? { apps: { section: 'apps', appKey, taskId, version: taskId ? 1 : 0 } } : {};
 }
 
 /** Puts the open application into the page's address without a new history entry. */
@@ -37,61 +38,31 @@ export function forgetPlace() {
   writeAddress({ section: '', app: '', taskId: '' });
 }
 
-/** Which section is open, and what its page was asked to show. */
+/** Where a notice leads. */
+export function placeOfNotice({ section, sessionId, settingsSection, appKey, taskId, applicationUrl }: NoticeTarget): Place {
+  if (section === 'wubao') return { section, sessionId };
+  if (section === 'tasks') return { section };
+  if (section === 'settings') return { section, page: settingsSection || 'about' };
+  return { section: 'apps', appKey, taskId, applicationUrl };
+}
+
+function enterApplication({ appKey = '', taskId = '' }: Place<'apps'>) {
+  if (appKey) markAppNoticesRead(appKey);
+  if (appKey === 'task-collaboration') collaborationApi.markNotificationsRead().catch(() => {}); // read here all the same
+  writeAddress({ section: 'apps', app: appKey, taskId });
+}
+
+/** Which entry of the menu is open, and what each section was last asked to show. */
 export function useNavigation() {
   const [active, setActive] = useState(() => startSection(location.search, jsonStorage.get<unknown>(activeSectionKey, '')));
-  const [settingsRequest, setSettingsRequest] = useState<string>();
-  const [autoCheckUpdateRequest, setAutoCheck] = useState(0);
-  const [openSessionRequest, setOpenSession] = useState<string>();
-  const [applicationRequest, setApplication] = useState(() => startRequest(location.search));
-  const [createProjectRequest, setCreateProject] = useState(0);
+  const [requests, setRequests] = useState(() => startRequests(location.search));
   useEffect(() => jsonStorage.set(activeSectionKey, active), [active]);
 
-  const openSession = (sessionId: string | undefined) => {
-    setOpenSession(sessionId);
-    setActive('wubao');
-  };
-  const openSettings = (part?: string, { update = false } = {}) => {
-    setSettingsRequest(part);
-    if (update) setAutoCheck(count => count + 1);
-    setActive('settings');
-  };
-  const requestApplication = (appKey = '', taskId = '', applicationUrl = '', section = 'apps') => {
-    markAppNoticesRead(appKey);
-    if (appKey === 'task-collaboration') collaborationApi.markNotificationsRead().catch(() => {}); // read here all the same
-    writeAddress({ section: 'apps', app: appKey, taskId });
-    setApplication(({ version }) => ({ appKey, taskId, applicationUrl, version: version + 1 }));
-    setActive(section);
-  };
+  const open = useCallback((place: Place) => {
+    if (place.section === 'apps') enterApplication(place);
+    setRequests(known => ({ ...known, [place.section]: { ...place, version: (known[place.section]?.version ?? 0) + 1 } }));
+    setActive(place.section);
+  }, []);
 
-  return {
-    active,
-    setActive,
-    settingsRequest,
-    autoCheckUpdateRequest,
-    openSessionRequest,
-    clearOpenSessionRequest: () => setOpenSession(undefined),
-    applicationRequest,
-    createProjectRequest,
-    openSession,
-    openSettings,
-    requestApplication,
-    openApplicationsHome() {
-      writeAddress({ section: 'apps', app: '', taskId: '' });
-      setApplication(({ version }) => ({ appKey: '', taskId: '', applicationUrl: '', version: version + 1 }));
-      setActive('apps');
-    },
-    createCodeProject() {
-      setCreateProject(count => count + 1);
-      setActive('code');
-    },
-    openNoticeTarget(target: NoticeTarget | undefined) {
-      if (!target) return;
-      if (target.section === 'wubao') openSession(target.sessionId);
-      else if (target.section === 'tasks') setActive('tasks');
-      else if (target.section === 'settings') openSettings(target.settingsSection || 'about');
-      else requestApplication(target.appKey, target.taskId, target.applicationUrl);
-    },
-  };
+  return { active, setActive, requests, open };
 }
-export type Navigation = ReturnType<typeof useNavigation>;

@@ -1,49 +1,36 @@
-import { createContext, useContext } from 'react';
-import type { CodeAccess, DesktopNavItem, EnterpriseSession, NoticeTarget } from '../api';
+import { createContext, useContext, useEffect } from 'react';
+import type { CodeAccess, DesktopNavItem, EnterpriseSession } from '../api';
+import { useLatest } from '../kit';
+import type { Place, PlaceRequest, PlaceRequests, SectionId } from './places';
 
-/** An application that somebody asked for. Each request has a new `version`. */
-export interface ApplicationRequest {
-  appKey: string;
-  taskId: string;
-  applicationUrl: string;
-  version: number;
-}
-
-/** What the page knows of the signed-in user and does for its sections. */
-export interface AppRootValue {
-  session: EnterpriseSession;
-  updateSession(session: EnterpriseSession): void;
+/** What decides which sections and settings a member may enter. */
+export interface Rights {
   personal: boolean;
   /** Owner, administrator or platform administrator. */
   admin: boolean;
   /** Owner or administrator. */
   manager: boolean;
-
   codeAccess?: CodeAccess;
+  ambassadorActive: boolean;
+}
+
+/** What the window knows of the signed-in user and does for its sections. */
+export interface AppRootValue extends Rights {
+  session: EnterpriseSession;
+  updateSession(session: EnterpriseSession): void;
   setCodeAccess(access: CodeAccess): void;
   hasCodeProjects: boolean;
   applicationMarketplaceEnabled: boolean;
   /** The team's own menu entries; absent while they are not known. */
   customNavItems?: DesktopNavItem[];
-  ambassadorActive: boolean;
+  /** Set while an entry of the team's menu shows one application by itself. */
+  directApplicationKey?: string;
 
-  navigate(section: string): void;
-  openSession(sessionId: string): void;
-  openNoticeTarget(target: NoticeTarget | undefined): void;
-  requestApplication(appKey: string, taskId?: string, applicationUrl?: string, section?: string): void;
-  openApplicationsHome(): void;
-  /** Opens the code section with a new project. */
-  createCodeProject(): void;
-  /** Opens a part of the settings; `update` also looks for a new version there. */
-  openSettings(part: string, options?: { update?: boolean }): void;
+  /** Shows a section and asks it for a place in it. It is the same function for the life of the window. */
+  open(place: Place): void;
+  requests: PlaceRequests;
   reportTaskAccessDenied(): void;
 
-  openSessionRequest?: string;
-  clearOpenSessionRequest(): void;
-  applicationRequest: ApplicationRequest;
-  settingsRequest?: string;
-  autoCheckUpdateRequest: number;
-  createProjectRequest: number;
   /** A first question that the chat sends for the user. */
   initialSend?: { text: string; nonce: number };
   initialSendConsumed(): void;
@@ -57,4 +44,17 @@ export function useAppRoot(): AppRootValue {
   const root = useContext(AppRootContext);
   if (!root) throw new Error('Sections are shown inside the signed-in window');
   return root;
+}
+
+const followed = new WeakSet<object>();
+
+/** Follows each link into a section once, also one that was opened before the page was mounted. `ready` holds it back. */
+export function usePlaceRequest<Id extends SectionId>(section: Id, follow: (request: PlaceRequest<Id>) => void, ready = true): void {
+  const request = useAppRoot().requests[section] as PlaceRequest<Id> | undefined;
+  const latest = useLatest(follow);
+  useEffect(() => {
+    if (!ready || !request || followed.has(request)) return;
+    followed.add(request);
+    latest.current(request);
+  }, [request, ready, latest]);
 }

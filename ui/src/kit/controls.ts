@@ -38,6 +38,7 @@ export {
   MenuItem,
   Paper,
   Popover,
+  Portal,
   Radio,
   RadioGroup,
   Select,

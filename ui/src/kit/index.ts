@@ -12,4 +12,3 @@ export * from './layout';
 export * from './overlay';
 export * from './people';
 export * from './table';
-export * from './thread';

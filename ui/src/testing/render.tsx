@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, vi } from 'vitest';
+import type { EnterpriseSession } from '../api';
 import { KitProviders } from '../kit';
 
 export { page, userEvent } from 'vitest/browser';
@@ -19,13 +20,16 @@ afterEach(() => {
  * Shows a piece in the test's real page, below `KitProviders`; it is taken away after the test.
  * Find things with `page.getByRole(…)` and wait with `expect.element(…)`, both from this file and vitest.
  */
-export function render(node: ReactNode): { box: HTMLElement; rerender(next: ReactNode): void; unmount(): void } {
+export function render(
+  node: ReactNode,
+  session?: EnterpriseSession,
+): { box: HTMLElement; rerender(next: ReactNode): void; unmount(): void } {
   const box = document.body.appendChild(document.createElement('div'));
   box.style.height = '100vh';
   const root = createRoot(box);
   const entry = { root, box };
   shown.add(entry);
-  const draw = (next: ReactNode) => root.render(<KitProviders>{next}</KitProviders>);
+  const draw = (next: ReactNode) => root.render(<KitProviders session={session}>{next}</KitProviders>);
   draw(node);
   return {
     box,

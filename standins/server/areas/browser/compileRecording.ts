@@ -14,7 +14,7 @@ export function compileRecording(recording: Recording): BrowserSkillSpec {
   const { site, intent, viewport, outcome } = recording;
   const steps: BrowserSkillStep[] = [];
   const params: Record<string, unknown> = {};
-  const paramDefinitions: Record<string, ParamDefinition & { description?: string }> = {};
+  const paramDefinitions: Record<string, ParamDefinition> = {};
   let loop: BrowserSkillStep | undefined;
   let isCovered = false;
   const add = (step: Omit<BrowserSkillStep, 'id'>) => {

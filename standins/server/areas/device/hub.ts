@@ -33,6 +33,8 @@ export interface DeviceTask {
   endedAt?: number;
   success?: boolean;
   answer?: string;
+  /** Of a task that runs a browser skill. */
+  skill?: { skillId: string; skillName: string };
 }
 
 export interface DeviceEvent {
@@ -45,6 +47,16 @@ export interface DeviceEvent {
 
 const isOpen = (code: BindingCode) => !code.deviceId && code.expiresAt > Date.now();
 const isSameComputer = (one: BindingCode, other: BindingCode) => one.deviceName === other.deviceName && one.platform === other.platform;
+
+function skillOf({ channel, task }: Record<string, unknown>): DeviceTask['skill'] {
+  if (channel !== 'browser-skill') return undefined;
+  try {
+    const { skillId = '', name = '浏览器技能' } = JSON.parse(String(task)).meta ?? {};
+    return { skillId, skillName: name };
+  } catch {
+    return undefined; // the device says what is wrong with it
+  }
+}
 
 const codeLifeMs = 5 * 60_000;
 const keptTasks = 500;
@@ -153,7 +165,7 @@ function createDeviceHub({ records, onClose }: ServerKit) {
     const taskId = String(message.taskId || (expectsAnswer ? randomUUID() : ''));
     const sent = taskId ? { ...message, taskId } : message;
     if (expectsAnswer && !tasks.some(task => task.taskId === taskId)) {
-      tasks.push({ taskId, deviceId, type: String(message.type), startedAt: Date.now() });
+      tasks.push({ taskId, deviceId, type: String(message.type), startedAt: Date.now(), skill: skillOf(message) });
       if (tasks.length > keptTasks) tasks.shift();
       records.save();
     }

@@ -1,4 +1,4 @@
-import { type AccountSubject, type FinanceAccount, financeTable } from '../../../../common/api/finance';
+import { type AccountSubject, type FinanceAccount, type FinanceMenuKey, financeTable } from '../../../../common/api/finance';
 import { type Call, type OperationCall, Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import type { TeamRecords } from '../../teamRecords';
@@ -6,6 +6,16 @@ import { type Books, type Entry, envelope, idOf, type Owner, textOf } from './bo
 
 /** What entries refer to: companies, bank accounts, accounting subjects and trading partners. */
 export function serveArchives(kit: ServerKit, { access, companies, accounts, subjects, partners, books, sources, isUsed }: Books) {
+  /** Every page reads the archives and adds a record by its name; changing them takes their own menu. */
+  const keeper = (call: Pick<Call, 'token'>, menu: FinanceMenuKey) => access.enter(call, menu, 'settings').team;
+
+  /** A record below itself would take its whole branch out of the tree. */
+  function refuseLoop(all: { code: string; parentCode: string }[], code: string, parentCode: unknown) {
+    const above = new Set<unknown>();
+    for (let at = parentCode; at && !above.has(at); at = all.find(row => row.code === at)?.parentCode) above.add(at);
+    if (above.has(code)) throw new Refusal(400, '不能把自己或自己的下级设为上级', 'PARENT_LOOP');
+  }
+
   function refuseUsed(used: boolean, title: string) {
     if (used) throw new Refusal(409, `${title}已有账目，不能删除`, 'IN_USE');
   }
@@ -17,11 +27,13 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
   /** Deletes a record that no entry refers to and that has none below it. */
   function removal<Row extends { id: number; code?: string; parentCode?: string }>(
     archive: TeamRecords<Row>,
+    menu: FinanceMenuKey,
     title: string,
     refers: (entry: Entry, row: Row) => boolean,
+    check?: (team: Owner, row: Row) => void,
   ) {
     return (call: Pick<Call, 'token' | 'params'>) => {
-      const { team } = access.enter(call);
+      const team = keeper(call, menu);
       const row = archive.find(team, call.params.id);
       refuseUsed(
         isUsed(team, entry => refers(entry, row)),
@@ -29,6 +41,7 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
       );
       if (row.code && archive.all(team).some(other => other.parentCode === row.code && other.id !== row.id))
         throw new Refusal(409, `请先删除下级${title}`, 'HAS_CHILDREN');
+      check?.(team, row);
       archive.remove(team, row.id);
       return envelope(null);
     };
@@ -37,7 +50,9 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
   function named(body: Record<string, unknown> | undefined): Record<string, unknown> & { name: string } {
     const name = textOf(body?.name);
     if (!name) throw new Refusal(400, '请填写名称', 'FIELD_REQUIRED');
-    return { ...body, name };
+    // An edit sends the listed row back, with the rows below it.
+    const { children: _below, ...fields } = body ?? {};
+    return { ...fields, name };
   }
 
   type Listing = OperationCall<{ query: { search?: string; type?: string } }>;
@@ -73,17 +88,28 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
     },
     updateCompany(call) {
       const { code: _kept, ...changes } = named(call.body);
-      return envelope(companies.change(access.enter(call).team, call.params.id, changes));
+      const team = keeper(call, 'company');
+      refuseLoop(companies.all(team), companies.find(team, call.params.id).code, changes.parentCode);
+      return envelope(companies.change(team, call.params.id, changes));
     },
-    deleteCompany: removal(companies, '公司', (entry, { id }) => entry.companyId === id),
+    deleteCompany: removal(
+      companies,
+      'company',
+      '公司',
+      (entry, { id }) => entry.companyId === id,
+      (team, { id }) => {
+        if (accounts.all(team).some(account => account.companyId === id))
+          throw new Refusal(409, '该公司下还有银行账户，不能删除', 'IN_USE');
+      },
+    ),
 
     listAccounts: call => listing(accounts.all(access.enter(call).team), call, row => [row.accountNo, row.bankName]),
     createAccount(call) {
       const start = { type: 'bank', bankType: '', bankName: '', accountNo: '', companyId: null, currency: 'CNY' };
       return envelope(accounts.add(access.enter(call).team, { ...start, ...cleanAccount(named(call.body)) } as Omit<FinanceAccount, 'id'>));
     },
-    updateAccount: call => envelope(accounts.change(access.enter(call).team, call.params.id, cleanAccount(named(call.body)))),
-    deleteAccount: removal(accounts, '账户', (entry, { id }) => entry.accountId === id),
+    updateAccount: call => envelope(accounts.change(keeper(call, 'account'), call.params.id, cleanAccount(named(call.body)))),
+    deleteAccount: removal(accounts, 'account', '账户', (entry, { id }) => entry.accountId === id),
 
     listSubjects(call) {
       const all = subjects.all(access.enter(call).team);
@@ -94,37 +120,37 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
       return envelope(items, total);
     },
     createSubject(call) {
-      const { team } = access.enter(call);
+      const team = keeper(call, 'accountsubject');
       const code = textOf(call.body?.code);
       if (!code) throw new Refusal(400, '请填写科目编码', 'FIELD_REQUIRED');
       refuseKnownCode(team, code);
       return envelope(subjects.add(team, { direction: '', parentCode: '', ...named(call.body), code }));
     },
     updateSubject(call) {
-      const { team } = access.enter(call);
+      const team = keeper(call, 'accountsubject');
       const { code } = subjects.find(team, call.params.id);
       const wanted = textOf(call.body?.code) || code;
+      const changes = { ...named(call.body), code: wanted };
+      refuseLoop(subjects.all(team), code, call.body?.parentCode);
       if (wanted !== code) {
         refuseKnownCode(team, wanted);
-        refuseUsed(
-          isUsed(team, entry => entry.subjectCode === code),
-          '该科目编码',
-        );
+        if (isUsed(team, entry => entry.subjectCode === code)) throw new Refusal(409, '该科目已有账目，不能修改编码', 'IN_USE');
+        for (const child of subjects.all(team)) if (child.parentCode === code) child.parentCode = wanted;
       }
-      return envelope(subjects.change(team, call.params.id, { ...named(call.body), code: wanted }));
+      return envelope(subjects.change(team, call.params.id, changes));
     },
-    deleteSubject: removal(subjects, '科目', (entry, { code }) => entry.subjectCode === code),
+    deleteSubject: removal(subjects, 'accountsubject', '科目', (entry, { code }) => entry.subjectCode === code),
 
-    listPartners: call => listing(partners.all(access.enter(call).team), call, row => [row.taxNo]),
+    listPartners: call => listing(partners.all(access.enter(call).team), call, row => [row.taxNo, row.bankName, row.bankAccount]),
     createPartner: call => envelope(partners.add(access.enter(call).team, { type: 'customer', ...named(call.body) })),
     updatePartner(call) {
-      const { team } = access.enter(call);
+      const team = keeper(call, 'partner');
       const before = partners.find(team, call.params.id).name;
       const partner = partners.change(team, call.params.id, named(call.body));
       for (const source of sources)
         for (const entry of books[source].all(team)) if (entry.counterpartyName === before) entry.counterpartyName = partner.name;
       return envelope(partner);
     },
-    deletePartner: removal(partners, '往来企业', (entry, { name }) => entry.counterpartyName === name),
+    deletePartner: removal(partners, 'partner', '往来企业', (entry, { name }) => entry.counterpartyName === name),
   });
 }

@@ -5,10 +5,13 @@ import {
   financeMenuKeys,
   type LedgerEntryRow,
 } from '../../../../common/api/finance';
+import { multiply, round } from '../../../../common/decimal';
 import { applicationAccess } from '../../applicationAccess';
+import { company } from '../../company';
+import { teamSeeds } from '../../companySeed';
 import { Refusal, type ServerKit } from '../../kit';
 import { teamRecords } from '../../teamRecords';
-import { accountSeeds, companySeeds, entrySeeds, partnerSeeds, subjectSeeds } from './seed';
+import { accountSeeds, companySeeds, entrySeeds, firstAccount, firstCompany, partnerSeeds, subjectSeeds } from './seed';
 
 export type Owner = { id: string };
 export type Source = LedgerEntryRow['source'];
@@ -31,6 +34,8 @@ export interface Entry {
   entrySource: string;
   voucherUrls: string[];
   remark: string;
+  /** The number that the user has given an advance. */
+  businessNo?: string;
   /** The settlement that booked it. */
   settlementId?: number;
 }
@@ -55,7 +60,8 @@ export const idOf = (value: unknown) => (value === undefined || value === null |
 export const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 export function fenOf(amount: unknown): number {
-  const fen = Math.round(Number(amount) * 100);
+  const fen = Number(round(multiply(String(amount), 100), 0));
+  if (!Number.isSafeInteger(fen)) throw new Refusal(400, '金额过大', 'INVALID_AMOUNT');
   if (!(fen > 0)) throw new Refusal(400, '金额必须大于 0', 'INVALID_AMOUNT');
   return fen;
 }
@@ -69,10 +75,16 @@ export function dateOf(value: unknown, title: string): string {
 /** The books of every team with the archives that their entries refer to, and the one way in which an entry is booked. */
 export function openBooks(kit: ServerKit) {
   const access = applicationAccess(kit, 'finance', '财务管理', financeMenuKeys);
-  const archive = <Row extends { id: number }>(name: string, title: string, seeds: Row[]) =>
-    teamRecords<Row>(kit, `finance-${name}`, title, { numbered: true, seed: () => structuredClone(seeds) });
-  const companies = archive('companies', '公司主体', companySeeds);
-  const accounts = archive('accounts', '银行账户', accountSeeds);
+  const archive = <Row extends { id: number }>(name: string, title: string, seeds: Row[], first?: (team: Owner) => Row) =>
+    teamRecords<Row>(kit, `finance-${name}`, title, {
+      numbered: true,
+      seed: () => structuredClone(seeds),
+      start: team => (first && team.id !== teamSeeds[0].id ? [first(team)] : []),
+    });
+  const companies = archive('companies', '公司主体', companySeeds, team =>
+    firstCompany(company(kit).teams.find(({ id }) => id === team.id)?.name),
+  );
+  const accounts = archive('accounts', '银行账户', accountSeeds, firstAccount);
   const subjects = archive('subjects', '会计科目', subjectSeeds);
   const partners = archive('partners', '往来企业', partnerSeeds);
   const seeds = (source: Source) => () =>
@@ -87,7 +99,7 @@ export function openBooks(kit: ServerKit) {
   const sources = Object.keys(books) as Source[];
 
   function toRow(team: Owner, source: Source, entry: Entry): LedgerEntryRow {
-    const { fen, settledFen, settlementId: _settlement, remark: _remark, ...shown } = entry;
+    const { fen, settledFen, settlementId: _settlement, remark: _remark, businessNo, ...shown } = entry;
     return {
       ...shown,
       source,
@@ -99,7 +111,7 @@ export function openBooks(kit: ServerKit) {
       companyName: companies.all(team).find(row => row.id === entry.companyId)?.name ?? '',
       accountName: accounts.all(team).find(row => row.id === entry.accountId)?.name ?? '',
       subjectName: subjects.all(team).find(row => row.code === entry.subjectCode)?.name ?? '',
-      serialNo: `${source.slice(0, 2).toUpperCase()}${entry.entryDate.replace(/-/g, '')}${String(entry.id).padStart(4, '0')}`,
+      serialNo: businessNo || `${source.slice(0, 2).toUpperCase()}${entry.entryDate.replace(/-/g, '')}${String(entry.id).padStart(4, '0')}`,
       voucherCount: entry.voucherUrls.length,
     };
   }
@@ -134,6 +146,8 @@ export function openBooks(kit: ServerKit) {
       paymentTypeName: textOf(body.paymentTypeName),
       voucherUrls: body.voucherUrls ?? [],
     };
+    // Money that has moved through no account would be in no balance.
+    if (sourceOf(entryType) === 'journal' && fields.accountId === null) throw new Refusal(400, '请选择银行账户', 'FIELD_REQUIRED');
     if (fields.subjectCode && !subjects.all(team).some(subject => subject.code === fields.subjectCode))
       throw new Refusal(400, '会计科目不存在', 'SUBJECT_NOT_FOUND');
     const counterpartyName = partnerName(team, body.counterpartyId, body.counterpartyName, entryType);

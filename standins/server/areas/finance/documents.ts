@@ -23,6 +23,12 @@ interface Settlement {
   remark: string;
 }
 
+/** The menus that show each kind of document. */
+const menus = {
+  accrual: ['receivablepayable', 'receivable', 'payable'],
+  advance: ['advancepayment', 'advancereceipt', 'advancepaymentout'],
+};
+
 /** Receivables, payables and advances, and the settlements that turn them into money. */
 export function serveDocuments(kit: ServerKit, { access, accounts, subjects, books, toRow, book }: Books) {
   const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', { numbered: true });
@@ -37,29 +43,31 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
       return envelope(null);
     },
 
-    listAccruals: call => documents(access.enter(call), 'accrual', call, toAccrual),
+    listAccruals: call => documents(access.enter(call, ...menus.accrual), 'accrual', call, toAccrual),
     createAccrual(call) {
       const { direction, sellerName, accrualItem, ...fields } = call.body ?? {};
       const entryType = direction === 'payable' ? 'payable' : 'receivable';
-      return create(access.enter(call), 'accrual', { ...fields, entryType }, sellerName, accrualItem, toAccrual);
+      return create(access.enter(call, ...menus.accrual), 'accrual', { ...fields, entryType }, sellerName, accrualItem, toAccrual);
     },
-    deleteAccrual: call => removeDocument(access.enter(call), 'accrual', call.params.id),
-    listAccrualSettlements: call => history(access.enter(call), 'accrual', call.params.id),
+    deleteAccrual: call => removeDocument(access.enter(call, ...menus.accrual, 'journal', 'quickentry'), 'accrual', call.params.id),
+    listAccrualSettlements: call => history(access.enter(call, ...menus.accrual), 'accrual', call.params.id),
 
-    listAdvances: call => documents(access.enter(call), 'advance', call, toAdvance),
+    listAdvances: call => documents(access.enter(call, ...menus.advance), 'advance', call, toAdvance),
     createAdvance(call) {
       const { direction, counterpartyName, advanceItem, ...fields } = call.body ?? {};
       const entryType = direction === 'payment' ? 'advance_payment' : 'advance_receipt';
-      return create(access.enter(call), 'advance', { ...fields, entryType }, counterpartyName, advanceItem, toAdvance);
+      return create(access.enter(call, ...menus.advance), 'advance', { ...fields, entryType }, counterpartyName, advanceItem, toAdvance);
     },
-    deleteAdvance: call => removeDocument(access.enter(call), 'advance', call.params.id),
-    listAdvanceSettlements: call => history(access.enter(call), 'advance', call.params.id),
+    deleteAdvance: call => removeDocument(access.enter(call, ...menus.advance, 'journal', 'quickentry'), 'advance', call.params.id),
+    listAdvanceSettlements: call => history(access.enter(call, ...menus.advance), 'advance', call.params.id),
 
-    createSettlement: call => envelope(settle(access.enter(call).team, call.body)),
+    createSettlement: call =>
+      envelope(settle(access.enter(call, ...menus[call.body?.sourceType === 'advance' ? 'advance' : 'accrual']).team, call.body)),
     /** Takes the money out of the journal again and opens the document by the same amount. */
     deleteSettlement(call) {
       const { team } = access.enter(call);
       const { id, sourceType, sourceId, journalId, fen } = settlements.find(team, call.params.id);
+      access.enter(call, ...menus[sourceType]);
       const document = books[sourceType].find(team, sourceId);
       books[sourceType].change(team, sourceId, { settledFen: document.settledFen - fen });
       books.journal.remove(team, journalId);
@@ -80,7 +88,7 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     const period = textOf(fields.period);
     const entryDate = /^\d{4}-\d{2}$/.test(period) ? `${period}-01` : period;
     const body = { ...fields, entryDate, counterpartyName: textOf(counterparty), summary: textOf(item) } as Partial<BookkeepingEntryBody>;
-    const { id } = book(team, body, { entrySource: 'manual', remark: textOf(fields.remark) });
+    const { id } = book(team, body, { entrySource: 'manual', remark: textOf(fields.remark), businessNo: textOf(fields.businessNo) });
     return envelope(to(team, books[source].find(team, id)));
   }
 
@@ -126,7 +134,7 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     const found = books[source]
       .all(team)
       .filter(entry => !settleStatus || (open(entry) === 0) === (settleStatus === 'settled'))
-      .filter(entry => matches(search, entry.counterpartyName, entry.summary, entry.remark))
+      .filter(entry => matches(search, entry.counterpartyName, entry.summary, entry.remark, toRow(team, source, entry).serialNo))
       .map(entry => to(team, entry))
       .filter(document => !direction || document.direction === direction);
     const { items, total } = pageOf(found, call);

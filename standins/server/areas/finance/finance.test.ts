@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { financeAccessTable } from '../../../../common/api/finance';
+import { subtract, sumOf } from '../../../../common/decimal';
 import { openServer } from '../../../../tests/support/server';
 import { draftsIn } from './reading';
 import { accountSeeds, companySeeds, partnerSeeds, subjectSeeds } from './seed';
@@ -81,4 +83,68 @@ test.each([
 ])('without a model “%s” is read by rules', (text, expected) => {
   const drafts = draftsIn(text, { companies: companySeeds, accounts: accountSeeds, subjects: subjectSeeds, partners: partnerSeeds });
   expect(drafts.map(draft => [draft.entryType, draft.amount, draft.counterpartyName, draft.accountId])).toEqual(expected);
+});
+
+test('an entry of half past midnight on the first belongs to the new month of Beijing', async () => {
+  const { bookkeeping } = (await openServer()).signedIn('林晓');
+  vi.useFakeTimers({ now: new Date('2020-02-29T16:30:00Z'), toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await bookkeeping.createEntry({ ...entry, summary: '零点半' });
+  const isListed = (rows: { summary: string }[]) => rows.some(row => row.summary === '零点半');
+  expect(isListed((await bookkeeping.getMonthlyLedger('2020-03')).data.rows)).toBe(true);
+  expect(isListed((await bookkeeping.getMonthlyLedger('2020-02')).data.rows)).toBe(false);
+  expect(isListed((await bookkeeping.listLedgerEntries({ startDate: '2020-03-01', endDate: '2020-03-01' })).data.list)).toBe(true);
+});
+
+test('after any sequence of bookings, settlements, reversals and deletions, all reports agree to the fen', async () => {
+  const { bookkeeping, finance } = (await openServer()).signedIn('林晓');
+  let seed = 7;
+  const below = (limit: number) => (seed = (seed * 48271) % 2147483647) % limit;
+  const journal = async () => (await bookkeeping.listLedgerEntries({ pageSize: 500 })).data.list;
+  const types = ['income', 'expense', 'receivable', 'payable', 'advance_receipt', 'advance_payment'] as const;
+  const removals = { journal: finance.deleteJournalEntry, accrual: finance.deleteAccrual, advance: finance.deleteAdvance };
+  const settlements: number[] = [];
+
+  for (let step = 0; step < 120; step++) {
+    const rows = await journal();
+    const { id, source, openAmount, settledAmount, entrySource } = rows[below(rows.length)];
+    const [action, accountId] = [below(5), 1 + below(3)];
+    if (action < 2 && source !== 'journal' && openAmount > 0) {
+      const settleAmount = (1 + below(Math.round(openAmount * 100))) / 100;
+      const body = { sourceType: source, sourceId: id, settleAmount, settleDate: '2026-03-08', accountId, subjectCode: '', remark: '' };
+      settlements.push((await finance.createSettlement(body)).data.id);
+    } else if (action === 2 && settlements.length > 2) await finance.deleteSettlement(settlements.shift()!);
+    else if (action === 3 && settledAmount === 0 && entrySource !== 'settlement') await removals[source](id);
+    else await bookkeeping.createEntry({ ...entry, entryType: types[below(6)], amount: (1 + below(99_999)) / 100, accountId });
+  }
+
+  const rows = await journal();
+  const open = (type: string) => sumOf(rows, row => (row.entryType === type ? row.openAmount : 0));
+  const months = (await bookkeeping.getMonthlyLedger()).data.availableMonths;
+  const reports = await Promise.all(months.map(async month => (await bookkeeping.getMonthlyLedger(month)).data));
+  const { data: balances } = await bookkeeping.getAccountBalanceReport();
+  const cash = subtract(open('income'), open('expense'));
+  expect(settlements.length).toBeGreaterThan(0);
+  expect(sumOf(rows, row => (row.entrySource === 'settlement' ? row.amount : 0))).toBe(sumOf(rows, row => row.settledAmount));
+  expect([String(balances.totalBalance), sumOf(balances.accounts, account => account.balance)]).toEqual([cash, cash]);
+  expect(sumOf(reports, ({ totals }) => subtract(totals.income, totals.expense))).toBe(cash);
+  for (const [index, field] of (['receivable', 'payable', 'advanceReceipt', 'advancePayment'] as const).entries()) {
+    const inJournal = open(types[index + 2]);
+    expect([String(balances[field]), sumOf(reports, ({ totals }) => totals[field])]).toEqual([inJournal, inJournal]);
+  }
+});
+
+test('no record is put below itself, and a member works only behind the granted menus', async () => {
+  const server = await openServer();
+  const owner = server.signedIn('林晓');
+  await expect(owner.finance.updateCompany(1, { name: '总公司', parentCode: 'C002' })).rejects.toEqual(refusal(400, 'PARENT_LOOP'));
+  await expect(owner.finance.updateSubject(1, { name: '收入', parentCode: '600101' })).rejects.toEqual(refusal(400, 'PARENT_LOOP'));
+
+  const userId = server.people.accounts.find(account => account.displayName === '袁梦')!.id;
+  await owner.client(financeAccessTable).save({ userId, displayName: '', menuKeys: ['receivable'] });
+  const { finance } = server.signedIn('袁梦');
+  await finance.listAccruals();
+  await finance.createPartner({ name: '新客户' });
+  await expect(finance.listAdvances()).rejects.toEqual(refusal(403, 'FORBIDDEN'));
+  await expect(finance.updateAccount(1, { name: '改名' })).rejects.toEqual(refusal(403, 'FORBIDDEN'));
 });

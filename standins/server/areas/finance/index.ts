@@ -5,12 +5,16 @@ import {
   bookkeepingTable,
   financeAccessTable,
 } from '../../../../common/api/finance';
+import { beijingDay } from '../../beijingDay';
 import type { Area } from '../../kit';
 import { pageOf } from '../../paging';
 import { serveArchives } from './archives';
 import { type Entry, envelope, type Owner, open, openBooks, type Source, sum, yuan } from './books';
 import { serveDocuments } from './documents';
 import { readVouchers } from './reading';
+
+/** Journal and monthly report go by the day, in Beijing, on which an entry was booked. */
+const bookedOn = (entry: { createdAt: string }) => beijingDay(entry.createdAt);
 
 /** Bookkeeping: the archives, entries of six kinds, their settlements and reports. */
 export const finance: Area = kit => {
@@ -57,12 +61,13 @@ export const finance: Area = kit => {
       const rows = (call.body?.rows ?? []) as Partial<BookkeepingEntryBody>[];
       return envelope({ imported: rows.map(row => book(team, row, { entrySource: 'bank_import' })).length });
     },
-    listRecentEntries: call => envelope(allRows(access.enter(call).team).slice(0, Number(call.filters.limit) || 20)),
+    listRecentEntries: call =>
+      envelope(allRows(access.enter(call, 'quickentry', 'journal').team).slice(0, Number(call.filters.limit) || 20)),
     listLedgerEntries(call) {
       const { team } = access.enter(call, 'journal');
       const { startDate, endDate, companyId, accountId, counterparty, subjectCode, entryType } = call.filters;
       const found = allRows(team)
-        .filter(row => (!startDate || row.entryDate >= startDate) && (!endDate || row.entryDate <= endDate))
+        .filter(row => (!startDate || bookedOn(row) >= startDate) && (!endDate || bookedOn(row) <= endDate))
         .filter(row => (!companyId || String(row.companyId) === companyId) && (!accountId || String(row.accountId) === accountId))
         .filter(row => (!subjectCode || row.subjectCode === subjectCode) && (!entryType || row.entryType === entryType))
         .filter(row => !counterparty || row.counterpartyName === counterparty);
@@ -72,17 +77,17 @@ export const finance: Area = kit => {
     getMonthlyLedger(call) {
       const { team } = access.enter(call, 'report');
       const rows = allRows(team);
-      const availableMonths = [...new Set(rows.map(row => row.entryDate.slice(0, 7)))].sort().reverse();
+      const availableMonths = [...new Set(rows.map(row => bookedOn(row).slice(0, 7)))].sort().reverse();
       const month = call.filters.month ?? availableMonths[0] ?? '';
       const inMonth = (source: Source, type: BookkeepingEntryType, part: (entry: Entry) => number) =>
         yuan(
           sum(
-            books[source].all(team).filter(entry => entry.entryType === type && entry.entryDate.startsWith(month)),
+            books[source].all(team).filter(entry => entry.entryType === type && bookedOn(entry).startsWith(month)),
             part,
           ),
         );
       return envelope({
-        rows: rows.filter(row => row.entryDate.startsWith(month)),
+        rows: rows.filter(row => bookedOn(row).startsWith(month)),
         totals: {
           income: inMonth('journal', 'income', entry => entry.fen),
           expense: inMonth('journal', 'expense', entry => entry.fen),

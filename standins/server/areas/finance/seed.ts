@@ -30,6 +30,19 @@ export const accountSeeds: FinanceAccount[] = [
   { id: 3, name: '门店备用金', type: 'cash', bankType: '', bankName: '', accountNo: '', companyId: 2, currency: 'CNY' },
 ];
 
+/** What every other team starts with. */
+export const firstCompany = (name = '默认公司'): FinanceCompany => ({ id: 1, code: 'C001', parentCode: '', name, type: 'company' });
+export const firstAccount = (): FinanceAccount => ({
+  id: 1,
+  name: '默认账户',
+  type: 'bank',
+  bankType: '',
+  bankName: '',
+  accountNo: '',
+  companyId: 1,
+  currency: 'CNY',
+});
+
 const subject = (code: string, name: string, direction = '', parentCode = '') => ({ code, name, direction, parentCode });
 
 export const subjectSeeds: AccountSubject[] = [

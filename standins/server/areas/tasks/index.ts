@@ -1,34 +1,123 @@
 import { randomUUID } from 'node:crypto';
-import { type ScheduledRun, scheduledTasksTable } from '../../../../common/api/tasks';
+import { type ScheduledRun, type ScheduledTask, type ScheduledTaskFields, scheduledTasksTable } from '../../../../common/api/tasks';
 import { company } from '../../company';
-import { type Area, html } from '../../kit';
+import { teamSeeds } from '../../companySeed';
+import { type Area, type Call, Refusal } from '../../kit';
+import { pageOf } from '../../paging';
+import { type Owned, type StoredRun, type StoredTask, taskRunner } from './runner';
+import { nextRunAt, readSchedule } from './schedule';
 
-type StoredRun = ScheduledRun & { userId: string };
+type Asking = Pick<Call, 'token' | 'params' | 'query'>;
 
-/** Runs of scheduled tasks; the operator ends one at once. */
+const shownRun = ({ userId: _user, teamId: _team, content: _content, ...run }: StoredRun): ScheduledRun => run;
+
+function readFields(fields: ScheduledTaskFields): ScheduledTaskFields {
+  const [title, prompt] = [fields.title?.trim(), fields.prompt?.trim()];
+  if (!title || !prompt) throw new Refusal(400, title ? '请填写任务提示词' : '请填写任务标题', 'INVALID');
+  return { title, prompt, description: fields.description?.trim(), ...readSchedule(fields) };
+}
+
+/** Paused, so that a fresh server does nothing that nobody asked for. */
+const seedTasks = (): StoredTask[] => [
+  {
+    id: 'task-weekly-sales',
+    userId: 'user-1',
+    teamId: teamSeeds[0].id,
+    title: '每周销售回顾',
+    description: '周会之前准备好门店与线上的要点',
+    prompt: '总结上周两家门店和线上旗舰店的销售情况，并给出三条改进建议',
+    scheduleType: 'weekly',
+    weekday: 1,
+    timeOfDay: '08:30',
+    status: 'paused',
+  },
+];
+
+/** Prompts that the assistant is sent by the clock. Each member has their own. */
 export const scheduledTasks: Area = kit => {
   const people = company(kit);
+  const tasks = kit.records.list<StoredTask>('scheduledTasks', seedTasks);
   const runs = kit.records.list<StoredRun>('scheduledRuns');
+  const runner = taskRunner(kit, tasks, runs);
+
+  function mine<Row extends Owned>(call: Asking, rows: Row[]): Row[] {
+    const { user, team } = people.caller(call);
+    return rows.filter(row => row.userId === user.id && row.teamId === team.id);
+  }
+  function asked<Row extends Owned & { id: string }>(call: Asking, rows: Row[]): Row {
+    const row = mine(call, rows).find(({ id }) => id === call.params.id);
+    if (!row) throw new Refusal(404, '定时任务或执行记录不存在', 'NOT_FOUND');
+    return row;
+  }
+  const shownTask = ({ userId: _user, teamId: _team, ...task }: StoredTask): ScheduledTask => ({
+    ...task,
+    lastRunStatus: runs.find(run => run.taskId === task.id)?.status,
+  });
+  function runPage(call: Asking, taskId?: string) {
+    const { items, total } = pageOf(
+      mine(call, runs).filter(run => !taskId || run.taskId === taskId),
+      call,
+    );
+    return { runs: items.map(shownRun), total };
+  }
+  function saved(task: StoredTask) {
+    task.nextRunAt = task.status === 'active' ? nextRunAt(task, Date.now()) : undefined;
+    kit.records.save();
+    return { task: shownTask(task) };
+  }
 
   kit.serve(scheduledTasksTable, {
-    listRunsSince(call) {
-      const { user } = people.caller(call);
-      const since = Date.parse(call.filters.since ?? '') || 0;
-      const mine = runs.filter(run => run.userId === user.id && Date.parse(run.createdAt) > since);
-      return { runs: mine.map(({ userId: _owner, ...run }) => run) };
+    list(call) {
+      const { items, total } = pageOf(mine(call, tasks), call);
+      return { tasks: items.map(shownTask), total };
     },
-  });
-
-  kit.operator.section('定时任务', () => {
-    const options = people.accounts.map(({ id, displayName }) => html`<option value="${id}">${displayName}</option>`);
-    return html`<form method="post" action="/operator/scheduled-runs"><select name="userId">${options}</select>
-<input name="taskTitle" placeholder="任务名称" required><select name="status"><option value="success">成功</option>
-<option value="failed">失败</option><option value="skipped">跳过</option></select><button>结束一次执行</button></form>`;
-  });
-  kit.operator.action('scheduled-runs', ({ userId, taskTitle, status }) => {
-    const now = new Date().toISOString();
-    runs.push({ id: randomUUID(), userId, taskTitle, status: status as ScheduledRun['status'], createdAt: now, finishedAt: now });
-    kit.records.save();
-    return '已记录这次执行，桌面端会在一分钟内提醒';
+    listAllRuns: call => runPage(call),
+    get: call => runPage(call, asked(call, tasks).id),
+    listRunsSince(call) {
+      const since = Date.parse(call.filters.since ?? '') || 0;
+      return {
+        runs: mine(call, runs)
+          .filter(run => Date.parse(run.createdAt) > since)
+          .reverse()
+          .map(shownRun),
+      };
+    },
+    getRunContent(call) {
+      const { content, summary = '' } = asked(call, runs);
+      return { content: content ?? summary };
+    },
+    create(call) {
+      const { user, team } = people.caller(call);
+      const task: StoredTask = {
+        id: randomUUID(),
+        userId: user.id,
+        teamId: team.id,
+        status: 'active',
+        sessionId: call.body.sessionId,
+        ...readFields(call.body),
+      };
+      tasks.unshift(task);
+      return saved(task);
+    },
+    update(call) {
+      const task = asked(call, tasks);
+      if (!('status' in call.body))
+        return saved(Object.assign(task, readFields(call.body), task.status === 'completed' && { status: 'active' }));
+      const status = call.body.status === 'paused' ? 'paused' : 'active';
+      if (status === 'active' && !nextRunAt(task, Date.now())) throw new Refusal(409, '执行时间已过，请先编辑任务', 'PAST');
+      return saved(Object.assign(task, { status }));
+    },
+    runNow(call) {
+      const task = asked(call, tasks);
+      if (runner.isRunning(task)) throw new Refusal(409, '任务正在执行，请稍后再试', 'RUNNING');
+      return { run: shownRun(runner.start(task, 'manual')) };
+    },
+    remove(call) {
+      const task = asked(call, tasks);
+      tasks.splice(tasks.indexOf(task), 1);
+      runs.splice(0, runs.length, ...runs.filter(run => run.taskId !== task.id));
+      kit.records.save();
+      return {};
+    },
   });
 };

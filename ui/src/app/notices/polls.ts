@@ -56,7 +56,10 @@ function toDesktopNotice(notice: ServerNotice, team: Team): NewNotice {
 const endings: Record<string, string> = { success: '执行成功', skipped: '本次已跳过' };
 
 /** Tells of scheduled tasks that have run. A run that still goes on is told once it has ended. */
-export function followScheduledRuns(store = noticeStore, api = scheduledTaskApi): () => void {
+export function followScheduledRuns(
+  store = noticeStore,
+  api: Pick<typeof scheduledTaskApi, 'listRunsSince'> = scheduledTaskApi,
+): () => void {
   if (!jsonStorage.get(seenKey, '')) jsonStorage.set(seenKey, new Date().toISOString());
   return repeat(runsEveryMs, async ended => {
     const since = jsonStorage.get(seenKey, '') || new Date().toISOString();

@@ -5,11 +5,10 @@ import { useOnline, useRecoveries } from '../../host/connection';
 import { orderNavEntries } from '../../host/menu/navigation';
 import { type DesktopNotice, noticeStore } from '../../host/notices/store';
 import { useNotices } from '../../host/notices/useNotices';
+import { builtinSections, type Section, sections } from '../../host/sections';
 import { watchHostOverlays } from '../../host/webViews/hostOverlays';
 import { AppUnreadNoticesContext, Box, fontSizes, isDesktop, OfflineIcon, semanticTones, useLatest } from '../../kit';
-import assistantAvatar from '../../shared/assistant/assistant.svg';
 import { NotificationCenter } from '../notices/NotificationCenter';
-import { builtinSections } from '../sections';
 import { NewAccountDialog } from '../signIn/NewAccountDialog';
 import { useAmbassadorStatus } from '../useTeam';
 import { AppSidebar } from './AppSidebar';
@@ -26,10 +25,7 @@ interface AppShellProps {
   desktopNavOrder: string[];
   hiddenBuiltinNavKeys: string[];
   forceUpdateOpen: boolean;
-  codeEnabled: boolean;
-  membersEnabled: boolean;
-  developerCenterEnabled: boolean;
-  ambassadorActive: boolean;
+  isOpen(section: Section): boolean;
   onNavigate(sectionId: string): void;
   onOpenNotificationTarget(target: NoticeTarget): void;
   onMarkNotificationRead(notice: DesktopNotice): void;
@@ -65,7 +61,7 @@ export function AppShell(props: AppShellProps) {
   const switchTeam = useLatest(switchEnterpriseAndReload);
   const enterNewTeam = useCallback((enterpriseId: string) => switchTeam.current({ enterpriseId }), [switchTeam]);
 
-  const closed = new Set([...(props.codeEnabled ? [] : ['code']), ...(props.membersEnabled ? [] : ['members'])]);
+  const closed = new Set<string>(sections.filter(section => !props.isOpen(section)).map(({ id }) => id));
   const items = orderNavEntries(props.customNavItems ?? [], props.desktopNavOrder)
     .filter(({ key, item }) => !props.hiddenBuiltinNavKeys.includes(key) && !closed.has(item.id))
     .map(entry => entry.item);
@@ -78,11 +74,10 @@ export function AppShell(props: AppShellProps) {
           active={active}
           ready={props.customNavItems !== undefined}
           skeletonCount={builtinSections.length}
-          assistantAvatar={assistantAvatar}
           userAvatar={session.user.avatarUrl}
           displayName={session.user.displayName}
           unread={unread}
-          developerCenterEnabled={props.developerCenterEnabled}
+          footItems={sections.filter(({ id, unlisted }) => unlisted === 'foot' && !closed.has(id))}
           onNavigate={onNavigate}
           onOpenProfile={setAnchor}
         />
@@ -98,7 +93,7 @@ export function AppShell(props: AppShellProps) {
           anchor={anchor}
           session={session}
           unread={unread}
-          ambassadorActive={props.ambassadorActive}
+          ambassadorActive={!closed.has('ambassador')}
           switchingTo={switchingTo}
           onClose={() => setAnchor(undefined)}
           onOpenNotices={() => setOverlay('notices')}

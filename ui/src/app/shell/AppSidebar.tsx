@@ -1,20 +1,9 @@
 import type { ReactNode } from 'react';
 import { NavIcon } from '../../host/menu/NavIcon';
 import type { SidebarItem } from '../../host/menu/navigation';
-import {
-  Badge,
-  Box,
-  ButtonBase,
-  brandColor,
-  cleanTokens,
-  DeveloperIcon,
-  Divider,
-  MemberAvatar,
-  oneLine,
-  radii,
-  Skeleton,
-  uiColors,
-} from '../../kit';
+import type { Section } from '../../host/sections';
+import { Badge, Box, ButtonBase, brandColor, cleanTokens, Divider, MemberAvatar, oneLine, radii, Skeleton, uiColors } from '../../kit';
+import { AssistantAvatar } from '../../shared/assistant/AssistantAvatar';
 import { BrandWordmark } from './BrandWordmark';
 import { NavTooltip } from './NavTooltip';
 import { WindowControls } from './WindowControls';
@@ -41,18 +30,18 @@ interface AppSidebarProps {
   active: string;
   ready: boolean;
   skeletonCount: number;
-  assistantAvatar: string;
   userAvatar?: string;
   displayName: string;
   unread: number;
-  developerCenterEnabled: boolean;
+  /** Sections that stand apart, above the user's picture. */
+  footItems: Section[];
   onNavigate(sectionId: string): void;
   onOpenProfile(anchor: HTMLElement): void;
 }
 
 /** The navigation at the left of the window. */
 export function AppSidebar(props: AppSidebarProps) {
-  const { items, active, ready, skeletonCount, assistantAvatar, userAvatar, displayName, unread, onNavigate } = props;
+  const { items, active, ready, skeletonCount, userAvatar, displayName, unread, onNavigate } = props;
   return (
     <Box
       component="aside"
@@ -100,20 +89,20 @@ export function AppSidebar(props: AppSidebarProps) {
                   label={item.label}
                   selected={active === item.id}
                   onClick={() => onNavigate(item.id)}
-                  icon={<EntryIcon item={item} assistantAvatar={assistantAvatar} />}
+                  icon={<EntryIcon item={item} />}
                 />
               </NavTooltip>
             ))
           : Array.from({ length: skeletonCount }, (_, index) => <Skeleton key={index} variant="rounded" height={38} />)}
       </Box>
-      {props.developerCenterEnabled && (
-        <Box sx={{ px: 1, pt: 1 }}>
-          <NavTooltip label="开发者中心">
+      {props.footItems.map(({ id, label, icon: Icon }) => (
+        <Box key={id} sx={{ px: 1, pt: 1 }}>
+          <NavTooltip label={label}>
             <RailButton
-              data-developer-center-nav=""
-              label="开发者中心"
-              selected={active === 'developer'}
-              onClick={() => onNavigate('developer')}
+              data-developer-center-nav={id === 'developer' ? '' : undefined}
+              label={label}
+              selected={active === id}
+              onClick={() => onNavigate(id)}
               minHeight={62}
               bordered
               icon={
@@ -127,13 +116,13 @@ export function AppSidebar(props: AppSidebarProps) {
                     backgroundColor: uiColors.canvas,
                   }}
                 >
-                  <DeveloperIcon sx={{ fontSize: 20 }} />
+                  <Icon sx={{ fontSize: 20 }} />
                 </Box>
               }
             />
           </NavTooltip>
         </Box>
-      )}
+      ))}
       <Divider sx={{ mx: 1.5, my: 1 }} />
       <Box sx={{ px: 1 }}>
         <ButtonBase
@@ -159,15 +148,10 @@ export function AppSidebar(props: AppSidebarProps) {
 
 const row = { display: 'flex', alignItems: 'center', justifyContent: 'center', flexShrink: 0 } as const;
 
-function EntryIcon({ item, assistantAvatar }: { item: SidebarItem; assistantAvatar: string }) {
-  if (item.id === 'wubao') return <AssistantAvatar src={assistantAvatar} size={size.assistantAvatarSize} ring />;
+function EntryIcon({ item }: { item: SidebarItem }) {
+  if (item.id === 'wubao') return <AssistantAvatar size={size.assistantAvatarSize} ring={size.assistantBorderWidth} />;
   if (item.icon) return <item.icon sx={{ fontSize: size.navigationIconSize }} />;
   return <NavIcon iconKey={item.iconKey} iconUrl={item.iconUrl} name={item.label} size={size.navigationIconSize} />;
-}
-
-export function AssistantAvatar({ src, size: across, ring = false }: { src: string; size: number; ring?: boolean }) {
-  const border = ring ? `${size.assistantBorderWidth}px solid ${brandColor.main}` : undefined;
-  return <Box component="img" src={src} alt="" sx={{ display: 'block', width: across, height: across, borderRadius: '50%', border }} />;
 }
 
 interface RailButtonProps {

@@ -167,7 +167,6 @@ function AssetCard({ asset, toReturn, onView, onEdit, onDelete }: AssetActions &
       }}
     >
       <ButtonBase
-        aria-label={name}
         onClick={() => onView(asset)}
         sx={{ display: 'block', flex: 1, p: 1.5, textAlign: 'left', font: 'inherit', '&:focus-visible': { outlineOffset: -2 } }}
       >

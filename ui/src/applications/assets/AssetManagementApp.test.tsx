@@ -115,7 +115,7 @@ test('units are assigned, handed back and approved', async () => {
   const made = await assetApi.createAsset({ name: '盘点扫码枪', assetType: 'fixed', assetCategory: '电子设备', quantity: 2, images: [] });
   open();
   await go('资产台账');
-  await button('盘点扫码枪').click();
+  await button('盘点扫码枪', false).click();
   await page.getByRole('checkbox', { name: '全选当前页的空闲资产' }).click();
   await button('转让已选资产').click();
   await told('转让 2 件空闲资产');
@@ -143,8 +143,8 @@ test('an asset and a unit are corrected from the detail, and the ledger knows it
   await page.getByRole('searchbox', { name: '搜索资产' }).fill('会议平板');
   await button('搜索').click();
   await eventually(() => expect(button('查看详情').elements()).toHaveLength(1));
-  await button('会议平板').click();
-  await expect.element(page.getByRole('main', { name: '资产台账' })).toBeVisible();
+  await button('会议平板', false).click();
+  await expect.element(page.getByRole('region', { name: '资产台账' })).toBeVisible();
 
   await eventually(() => expect(button('编辑').elements().length).toBeGreaterThan(1));
   await button('编辑').last().click();
@@ -177,7 +177,7 @@ test('an asset and a unit are corrected from the detail, and the ledger knows it
 test('the selection of units ends with the page or filter it was made on', async () => {
   open();
   await go('资产台账');
-  await button('MacBook Pro 14 英寸').click();
+  await button('MacBook Pro 14 英寸', false).click();
   const all = page.getByRole('checkbox', { name: '全选当前页的空闲资产' });
   await all.click();
   await told('已选择 4 件空闲资产');

@@ -43,6 +43,7 @@ export function AssetManagementApp({ appName }: { appName: string }) {
         data-asset-workspace-shell=""
         name={appName}
         subtitle="统一管理固定资产与虚拟资产"
+        failureTitle="资产管理加载失败"
         loadingText="正在加载资产管理…"
         access={readAccess}
         modules={assetMenuEntries.map(entry => ({ ...entry, page: pages[entry.key] }))}

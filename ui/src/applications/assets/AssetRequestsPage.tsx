@@ -67,6 +67,7 @@ function timeOf(instant?: string) {
 const columns: Column<AssetReturnRequest>[] = [
   {
     title: '资产信息',
+    width: 220,
     cell: ({ assetName, assetCode, assetType, assetImages }) => (
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.25 }}>
         <AssetCoverThumb asset={{ name: assetName, assetType, images: assetImages }} size={40} />

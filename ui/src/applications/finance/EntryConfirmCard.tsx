@@ -204,6 +204,7 @@ function AmountField({
   const [typed, setTyped] = useState(() => (draft.amount === undefined ? '' : String(draft.amount)));
   // A draft that comes from elsewhere shows its own amount; what is being typed, such as "12.", stays.
   const text = amountOf(typed) === draft.amount ? typed : draft.amount === undefined ? '' : String(draft.amount);
+  const unreadable = !['', '.'].includes(text) && amountOf(text) === undefined;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the signal itself is the reason
   useEffect(() => {
@@ -217,6 +218,8 @@ function AmountField({
       fullWidth
       placeholder="0.00"
       value={text}
+      error={unreadable}
+      helperText={unreadable && '请输入有效的金额，例如 1200.50'}
       inputRef={input}
       onChange={event => {
         const next = cleanAmount(event.target.value);

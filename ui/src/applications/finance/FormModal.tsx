@@ -8,9 +8,11 @@ import {
   FileTiles,
   FormDialog,
   type FormStore,
+  MenuItem,
   type Outcome,
   SearchSelect,
   sentenceOf,
+  TextField,
   toast,
   UnifiedTextField,
   useFileIntake,
@@ -80,6 +82,7 @@ export function FormModal({ title, open, onCancel, onOk, initialValues = {}, act
       problemsOf={values => [...requiredFields].map(name => isEmpty(values[name]) && [name, '此字段为必填'])}
       problemsAs="field"
       submitText="确定"
+      busyText="确定"
       leftCommands={actions}
       width={maxWidth}
     >
@@ -180,7 +183,22 @@ export function FormSelect({ label, name, required, placeholder = '请选择', o
   const { value, choose, problem } = useField(name, required, onValueChange);
   return (
     <FieldRow label={label} required={required}>
-      <SearchSelect value={textOf(value)} onChange={choose} options={options} placeholder={placeholder} {...problem} />
+      <TextField
+        select
+        fullWidth
+        name={name}
+        value={textOf(value)}
+        onChange={event => choose(event.target.value)}
+        slotProps={{ select: { displayEmpty: true, SelectDisplayProps: { 'aria-label': label, 'aria-labelledby': undefined } } }}
+        {...problem}
+      >
+        <MenuItem value="">{placeholder}</MenuItem>
+        {options.map(option => (
+          <MenuItem key={option.value} value={option.value} disabled={option.disabled}>
+            {option.label}
+          </MenuItem>
+        ))}
+      </TextField>
     </FieldRow>
   );
 }

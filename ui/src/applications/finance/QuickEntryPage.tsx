@@ -6,10 +6,8 @@ import {
   Box,
   Button,
   brandColor,
+  ModulePage,
   NoticeAlert,
-  PageTitle,
-  PersonnelContent,
-  PersonnelPage,
   radii,
   Typography,
   toast,
@@ -116,85 +114,82 @@ export function QuickEntryPage() {
   useWindowPaste(panel, files => takesFiles && takeFiles(files));
 
   return (
-    <PersonnelPage>
-      <PersonnelContent>
-        <Box ref={panel} sx={{ display: 'flex', flexDirection: 'column', gap: 2, maxWidth: 720, mx: 'auto' }}>
-          <PageTitle title="记一笔" description="键盘连续录入，凭证也可以直接拖进来。" />
-          <AiEntryCard
-            area="finance"
-            title="AI 识别财务凭证"
-            text="上传发票、收据、对账单或 Excel，自动识别并回填记账信息。"
-            button={busy ? 'AI 识别中…' : '上传凭证识别'}
-            busy={busy}
-            onOpen={() => booking.busy || setReading(true)}
+    <ModulePage title="记一笔" description="键盘连续录入，凭证也可以直接拖进来。">
+      <Box ref={panel} sx={{ display: 'flex', flexDirection: 'column', gap: 2, maxWidth: 720, mx: 'auto' }}>
+        <AiEntryCard
+          area="finance"
+          title="AI 识别财务凭证"
+          text="上传发票、收据、对账单或 Excel，自动识别并回填记账信息。"
+          button={busy ? 'AI 识别中…' : '上传凭证识别'}
+          busy={busy}
+          onOpen={() => booking.busy || setReading(true)}
+        />
+        {answer.error && (
+          <NoticeAlert
+            severity="error"
+            colorMode="semantic"
+            action={
+              <Button color="inherit" onClick={() => void answer.reload()}>
+                重新加载
+              </Button>
+            }
+          >
+            {answer.error}
+          </NoticeAlert>
+        )}
+        {answer.value && !options.accounts.length && (
+          <NoticeAlert severity="info">还没有任何银行账户。先到「档案 → 银行账户」建一个，记账时才能选账户。</NoticeAlert>
+        )}
+        <EntryConfirmCard
+          draft={draft}
+          options={options}
+          submitting={booking.busy}
+          vouchers={vouchers}
+          index={position + 1}
+          total={drafts.length || 1}
+          focusSignal={focusSignal}
+          onChange={change => setDraft(current => ({ ...current, ...change }))}
+          onSubmit={book}
+          onSkip={() => {
+            next();
+            toast.info('已跳过这笔');
+          }}
+          onCancel={reset}
+        />
+        {reading && (
+          <AiIntakeDialog
+            title="AI 辅助录入"
+            reading={recognition}
+            dropTitle="上传图片或文件"
+            dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}
+            waitingTexts={{ uploading: '正在上传附件…', reading: 'AI 正在读凭证…', hint: '大约十几秒，别关页面' }}
+            noteLabel="补充说明（选填）"
+            noteHint="说明会连同凭证内容一起交给 AI 分析"
+            notePlaceholder="例如：这是给杭州晨光的办公用品尾款，走招行基本户"
+            onClose={() => setReading(false)}
           />
-          {answer.error && (
-            <NoticeAlert
-              severity="error"
-              colorMode="semantic"
-              action={
-                <Button color="inherit" onClick={() => void answer.reload()}>
-                  重新加载
-                </Button>
-              }
-            >
-              {answer.error}
-            </NoticeAlert>
-          )}
-          {answer.value && !options.accounts.length && (
-            <NoticeAlert severity="info">还没有任何银行账户。先到「档案 → 银行账户」建一个，记账时才能选账户。</NoticeAlert>
-          )}
-          <EntryConfirmCard
-            draft={draft}
-            options={options}
-            submitting={booking.busy}
-            vouchers={vouchers}
-            index={position + 1}
-            total={drafts.length || 1}
-            focusSignal={focusSignal}
-            onChange={change => setDraft(current => ({ ...current, ...change }))}
-            onSubmit={book}
-            onSkip={() => {
-              next();
-              toast.info('已跳过这笔');
+        )}
+        {dragged && (
+          <Box
+            aria-hidden
+            sx={{
+              position: 'fixed',
+              inset: 12,
+              zIndex: 'modal',
+              display: 'grid',
+              placeContent: 'center',
+              textAlign: 'center',
+              pointerEvents: 'none',
+              border: `2px dashed ${brandColor.main}`,
+              borderRadius: `${radii.panel}px`,
+              backgroundColor: 'rgba(255, 255, 255, 0.85)',
             }}
-            onCancel={reset}
-          />
-          {reading && (
-            <AiIntakeDialog
-              title="AI 辅助录入"
-              reading={recognition}
-              dropTitle="上传图片或文件"
-              dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}
-              waitingTexts={{ uploading: '正在上传附件…', reading: 'AI 正在读凭证…', hint: '大约十几秒，别关页面' }}
-              noteLabel="补充说明（选填）"
-              noteHint="说明会连同凭证内容一起交给 AI 分析"
-              notePlaceholder="例如：这是给杭州晨光的办公用品尾款，走招行基本户"
-              onClose={() => setReading(false)}
-            />
-          )}
-          {dragged && (
-            <Box
-              aria-hidden
-              sx={{
-                position: 'fixed',
-                inset: 12,
-                zIndex: 'modal',
-                display: 'grid',
-                placeContent: 'center',
-                textAlign: 'center',
-                pointerEvents: 'none',
-                border: `2px dashed ${brandColor.main}`,
-                borderRadius: `${radii.panel}px`,
-                backgroundColor: 'rgba(255, 255, 255, 0.85)',
-              }}
-            >
-              <Typography variant="h6">松手即可上传</Typography>
-              <Typography color="textSecondary">{`图片、PDF、Word、Excel 都行，最多 ${mostFiles} 个`}</Typography>
-            </Box>
-          )}
-        </Box>
-      </PersonnelContent>
-    </PersonnelPage>
+          >
+            <Typography variant="h6">松手即可上传</Typography>
+            <Typography color="textSecondary">{`图片、PDF、Word、Excel 都行，最多 ${mostFiles} 个`}</Typography>
+          </Box>
+        )}
+      </Box>
+    </ModulePage>
   );
 }

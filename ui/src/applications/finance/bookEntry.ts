@@ -1,7 +1,8 @@
 import { type BookkeepingEntryBody, bookkeepingApi, financeRequest, type LedgerEntryRow } from '../../api';
 import { isRefusal, type SaveCall, statusOf } from '../../kit';
 
-const paths: Record<LedgerEntryRow['source'], string> = {
+/** Where an entry is deleted, by the store that it is in. */
+export const LEDGER_SOURCE_PATHS: Record<LedgerEntryRow['source'], string> = {
   journal: '/fund/fund-journal',
   accrual: '/accrual-records',
   advance: '/advance-payments',
@@ -18,7 +19,7 @@ export function newBooking() {
     // The same key again: the server answers what it booked then.
     const booked = await bookkeepingApi.createEntry(entry, key).catch(unless(isRefusal));
     if (booked) {
-      const path = `${paths[booked.source]}/${booked.id}`;
+      const path = `${LEDGER_SOURCE_PATHS[booked.source]}/${booked.id}`;
       await financeRequest(path, { method: 'DELETE', headers: { 'Idempotency-Key': `${key}-back` } }).catch(unless(isGone));
     }
     unsure.delete(key);

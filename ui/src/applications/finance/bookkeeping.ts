@@ -1,5 +1,5 @@
 import type { AccountSubject, BookkeepingEntryBody, BookkeepingEntryDraft, BookkeepingEntryType, BookkeepingOptions } from '../../api';
-import { currentBeijingValue, jsonStorage } from '../../kit';
+import { currentBeijingValue, jsonStorage, readNumber } from '../../kit';
 
 export const BOOKKEEPING_ENTRY_TYPES = [
   { key: 'income', label: '收入', hint: '钱已经到账了', tone: 'income' },
@@ -107,9 +107,16 @@ export function draftToEntryBody({
   return body;
 }
 
-/** An amount as it is typed: digits, one dot, two decimals. */
+/** An amount as it is typed: digits, one dot, two decimals. A text with any other sign stays whole, for `amountOf` to judge. */
 export function cleanAmount(typed: string): string {
-  const [whole, ...decimals] = typed.replace(/[^\d.]/g, '').split('.');
+  const plain = typed.normalize('NFKC').replaceAll('。', '.');
+  if (/[^\d.]/.test(plain)) return typed;
+  const [whole, ...decimals] = plain.split('.');
   return decimals.length ? `${whole}.${decimals.join('').slice(0, 2)}` : whole;
 }
-export const amountOf = (text: string): number | undefined => (text === '' || text === '.' ? undefined : Number(text));
+
+/** Absent unless the whole text is an amount in yuan and fen. */
+export function amountOf(text: string): number | undefined {
+  const amount = readNumber(text);
+  return amount !== undefined && amount >= 0 && Number(amount.toFixed(2)) === amount ? amount : undefined;
+}

@@ -1,7 +1,8 @@
-import { Fragment, useState } from 'react';
+import { useState } from 'react';
 import { type HrMenuKey, hrMenuKeys } from '../../../../common/api/hr';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
 import { type AppAccess, AppFrame, EmptyState, isTeamAdmin, LockIcon, PersonnelTabs, sentenceOf, Tab, useAppAccess } from '../../kit';
+import { EmployeeArchiveDrawerProvider } from './archives/detail/EmployeeArchiveDrawer';
 import {
   type AttendanceTab,
   attendanceTabs,
@@ -104,7 +105,7 @@ function RoutedPage(props: ModuleProps) {
     onExitEntry: () => onNavigate(manages('records') || !firstOpen ? 'personnel/records' : firstOpen.route),
   };
   // Each route and each team starts with a fresh page, so that no open form is carried over.
-  return <Fragment key={`${session.enterpriseId} ${route}`}>{page(context)}</Fragment>;
+  return <EmployeeArchiveDrawerProvider key={`${session.enterpriseId} ${route}`}>{page(context)}</EmployeeArchiveDrawerProvider>;
 }
 
 function headerTabs(props: ModuleProps, { manageable }: AppAccess) {

@@ -25,7 +25,7 @@ export const personnelModules: PersonnelModule[] = [
   {
     id: 'recruitment',
     label: '招聘管理',
-    description: '职位、简历、面试与录用',
+    description: '岗位、简历、面试与录用',
     Icon: RecruitmentIcon,
     route: 'personnel/recruitment/jobs',
   },
@@ -42,10 +42,10 @@ export const recordsTabs = [
 ] as const;
 
 export const recruitmentTabs = [
-  { route: 'personnel/recruitment/jobs', label: '职位管理' },
-  { route: 'personnel/recruitment/resumes', label: '简历管理' },
+  { route: 'personnel/recruitment/jobs', label: '岗位管理' },
+  { route: 'personnel/recruitment/resumes', label: '简历列表' },
   { route: 'personnel/recruitment/email-resumes', label: '邮箱简历' },
-  { route: 'personnel/recruitment/progress', label: '招聘进度' },
+  { route: 'personnel/recruitment/progress', label: '招聘进展' },
   { route: 'personnel/recruitment/settings', label: '招聘设置' },
 ] as const;
 

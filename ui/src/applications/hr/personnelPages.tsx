@@ -1,7 +1,14 @@
 import type { ReactNode } from 'react';
 import type { HrMenuKey } from '../../../../common/api/hr';
+import { EmployeeTagPage } from './archives/EmployeeTagPage';
+import { ArchiveEntryPage, PersonnelRecordsPage } from './archives/PersonnelRecordsPage';
 import { PersonnelSettingsPage } from './PersonnelSettingsPage';
 import type { AttendanceTab, PerformanceTab } from './personnelModules';
+import { RecruitmentJobsPage } from './recruitment/jobs/RecruitmentJobsPage';
+import { RecruitmentProgressPage } from './recruitment/progress/RecruitmentProgressPage';
+import { RecruitmentEmailResumesPage } from './recruitment/resumes/RecruitmentEmailResumesPage';
+import { RecruitmentResumesPage } from './recruitment/resumes/RecruitmentResumesPage';
+import { RecruitmentSettingsPage } from './recruitment/settings/RecruitmentSettingsPage';
 
 export interface TabChoice<Tab> {
   activeTab: Tab;
@@ -25,5 +32,13 @@ export interface PersonnelPageContext {
 
 /** The page of each route, one line each. */
 export const personnelPages: Record<string, ((frame: PersonnelPageContext) => ReactNode) | undefined> = {
+  'personnel/archive-entry': frame => <ArchiveEntryPage canManage={frame.manages('archive-entry')} onExitEntry={frame.onExitEntry} />,
+  'personnel/records': frame => <PersonnelRecordsPage canManage={frame.manages('records')} navigation={frame.recordsNavigation} />,
+  'personnel/tags': frame => <EmployeeTagPage canManage={frame.manages('records')} navigation={frame.recordsNavigation} />,
+  'personnel/recruitment/jobs': frame => <RecruitmentJobsPage canManage={frame.manageable} />,
+  'personnel/recruitment/resumes': frame => <RecruitmentResumesPage canManage={frame.manageable} />,
+  'personnel/recruitment/email-resumes': frame => <RecruitmentEmailResumesPage canManage={frame.manageable} />,
+  'personnel/recruitment/progress': frame => <RecruitmentProgressPage canManage={frame.manageable} />,
+  'personnel/recruitment/settings': frame => <RecruitmentSettingsPage canManage={frame.manageable} />,
   'personnel/settings': () => <PersonnelSettingsPage />,
 };

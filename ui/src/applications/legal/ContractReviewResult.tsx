@@ -1,19 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react';
 import type { LegalAttachment } from '../../../../common/api/legal';
-import {
-  Box,
-  Button,
-  FileIcon,
-  fontSizes,
-  Link,
-  MarkdownMessage,
-  oneLine,
-  outsideLink,
-  semanticTones,
-  Typography,
-  uiColors,
-  useCopyMark,
-} from '../../kit';
+import { Box, Button, FileIcon, fontSizes, Link, oneLine, outsideLink, semanticTones, Typography, uiColors, useCopyMark } from '../../kit';
+import { MarkdownMessage } from '../../shared/thread';
 import { ReviewMark } from './ContractReviewIntake';
 import { type ContractReviewSection, splitReviewSections } from './contractReview';
 import { LegalErrorAlert } from './LegalPage';

@@ -96,7 +96,7 @@ export function LegalIntellectualPropertiesPage({ session, subjects }: LegalPage
         { title: '申请号/登记号', cell: property => property.applicationNo || property.registrationNo },
         { title: '到期日期', cell: property => dateOf(property.expiresAt) },
         { title: '企业主体', dataIndex: 'entityName' },
-        { title: '附件', cell: property => <LegalAttachmentPreview files={property.attachments ?? []} /> },
+        { title: '附件', keepsClicks: true, cell: property => <LegalAttachmentPreview files={property.attachments ?? []} /> },
       ]}
       question={property => `确认删除“${property.name}”吗？`}
       form={(property, onClose) => (

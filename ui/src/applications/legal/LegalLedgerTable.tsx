@@ -9,13 +9,8 @@ export function LegalLedgerTable<Row extends object>(table: {
   empty: EmptyTexts;
 }) {
   return (
-    <Box className="lc-next-table" sx={widths}>
-      <DataTable {...table} align="left" dense pager="always" whileLoading="replace" loadingText="正在加载…" />
+    <Box className="lc-next-table">
+      <DataTable {...table} dense pager="always" whileLoading="replace" loadingText="正在加载…" />
     </Box>
   );
 }
-
-/** Narrower in usual windows, so that the status of a row is in sight without scrolling. */
-const widths = {
-  '&& [data-content]': { maxWidth: { xs: 144, xl: 260 }, '@media (max-width: 1350px)': { maxWidth: 108 } },
-} as const;

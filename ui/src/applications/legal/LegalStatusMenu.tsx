@@ -16,6 +16,7 @@ export function LegalStatusMenu({
 }) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [busy, setBusy] = useState(false);
+  const text = busy ? '更新中…' : '变更状态';
   const others = options.filter(option => option.value !== value);
 
   async function choose(next: string) {
@@ -32,7 +33,7 @@ export function LegalStatusMenu({
     <>
       <Button
         variant="text"
-        aria-label={label}
+        aria-label={`${text}，${label}`}
         aria-haspopup="menu"
         aria-expanded={anchor !== null}
         disabled={busy || others.length === 0}
@@ -47,7 +48,7 @@ export function LegalStatusMenu({
           '&.Mui-disabled': { backgroundColor: 'transparent' },
         }}
       >
-        {busy ? '更新中…' : '变更状态'}
+        {text}
       </Button>
       <Menu open={anchor !== null} anchorEl={anchor} onClose={() => setAnchor(null)} slotProps={{ list: { 'aria-label': label } }}>
         {others.map(option => (

@@ -96,6 +96,7 @@ export const propertyFields = (
     key: 'legalStatus',
     label: '法律状态',
     type: 'select',
+    clearable: false,
     options: textChoices([...legalPropertyStatuses, stored?.legalStatus]),
     ...registration,
   },

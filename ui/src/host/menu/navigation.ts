@@ -1,5 +1,5 @@
 import type { DesktopNavItem } from '../../api';
-import { builtinSections } from '../../app/sections';
+import { builtinSections } from '../sections';
 import type { NavIconType } from './navIcons';
 
 /** One entry of the rail. `id` is the section that it opens. */

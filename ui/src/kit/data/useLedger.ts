@@ -20,6 +20,7 @@ export interface Ledger<Row, Filters = object, Extra = unknown> extends Loaded {
   narrowed: boolean;
   /** Where a failed load is told: once in the corner, or above the rows. */
   failure: 'notice' | 'toast';
+  retryText?: string;
   /** Something has been read under the present account. */
   read: boolean;
   filter(change: Partial<Filters>): void;
@@ -37,6 +38,8 @@ export interface LedgerOptions<Row, Filters> {
   failure?: 'notice' | 'toast';
   /** What a failed load says when the server gives no sentence. */
   failureText?: string;
+  /** The button beside a failed load, where it is not 重新加载. */
+  retryText?: string;
   /** Milliseconds until the rows are read again, silently; `false` leaves them. */
   reloadEvery?(rows: Row[]): number | false;
 }
@@ -151,6 +154,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
     filters: current,
     narrowed: isNarrowed(place),
     failure,
+    retryText: options.retryText,
     read: answer !== undefined,
     loading: pastEnd || (query.isFetching && (!data || asked)),
     error: query.error ? sentenceOf(query.error, failureText) : undefined,

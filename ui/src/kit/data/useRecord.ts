@@ -5,6 +5,13 @@ import { keyOf, type Loaded, loadFailure, useOwner } from './names';
 import { sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
 
+interface RecordOptions {
+  /** So long an answer also serves whoever asks for the same record next. */
+  freshMs?: number;
+  /** With it every failed load is a toast: the server's sentence, or else this text. */
+  failureText?: string;
+}
+
 /**
  * One record. Another `id` starts empty, so nothing is ever drawn under the wrong one; it is read again after every
  * `useSave` on its name. A failure without a value is in `error`; one that leaves the old value on screen is a toast.
@@ -13,9 +20,10 @@ export function useRecord<Value>(
   name: string,
   id: string | undefined,
   load: (id: string, signal: AbortSignal) => Promise<Value>,
-  /** So long an answer also serves whoever asks for the same record next. */
-  freshMs = 0,
+  /** A number is `freshMs`. */
+  options: number | RecordOptions = {},
 ): Loaded & { value?: Value; set(value: Value): void } {
+  const { freshMs = 0, failureText }: RecordOptions = typeof options === 'number' ? { freshMs: options } : options;
   const client = useQueryClient();
   const latest = useLatest(load);
   const instance = useId();
@@ -29,7 +37,7 @@ export function useRecord<Value>(
       try {
         return { value: await latest.current(id!, signal) };
       } catch (error) {
-        if (!signal.aborted && client.getQueryData(queryKey)) toast.error(sentenceOf(error, loadFailure));
+        if (!signal.aborted && (failureText || client.getQueryData(queryKey))) toast.error(sentenceOf(error, failureText ?? loadFailure));
         throw error;
       }
     },
@@ -38,7 +46,7 @@ export function useRecord<Value>(
   return {
     value: query.data?.value,
     loading: query.isFetching && !query.data,
-    error: query.error ? sentenceOf(query.error, loadFailure) : undefined,
+    error: query.error ? sentenceOf(query.error, failureText ?? loadFailure) : undefined,
     reload: useCallback(async () => void (await refetch()), [refetch]),
     set(value) {
       // An answer that is on its way holds the older state.

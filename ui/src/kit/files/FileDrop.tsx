@@ -23,7 +23,7 @@ export function FileDrop<Stored>({
   children,
   ...markers
 }: {
-  intake: FileIntake<Stored>;
+  intake: Pick<FileIntake<Stored>, 'busy' | 'error' | 'add' | 'choose'>;
   title: string;
   hint?: string;
   over?: 'box' | 'page';

@@ -6,4 +6,4 @@ export { ImagePreviewProvider, type ImagePreviewRequest, useImagePreview } from 
 export { ImageUploadField } from './ImageUploadField';
 export { type PreviewImage, PreviewResourceSession } from './previewSession';
 export { RemoveButton } from './RemoveButton';
-export { type FileIntake, type FileIntakeOptions, type IntakeFile, useFileIntake } from './useFileIntake';
+export { type FileIntake, type FileIntakeOptions, type IntakeFile, isAccepted, useFileIntake } from './useFileIntake';

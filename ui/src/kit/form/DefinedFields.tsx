@@ -95,7 +95,7 @@ function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormSt
         />
       );
     case 'select':
-      return <SearchSelect {...as<string>()} value={text} options={field.options ?? []} />;
+      return <SearchSelect {...as<string>()} value={text} options={field.options ?? []} clearable={field.clearable} />;
     case 'file':
     case 'folder':
       return <PathField {...as<string>()} kind={field.type} />;

@@ -2,6 +2,7 @@ import Box from '@mui/material/Box';
 import type { ReactNode } from 'react';
 import { uiColors } from '../layout';
 import { FormCompletionHint } from './FormCompletionHint';
+import { guardMainButton } from './unsettled';
 
 /**
  * The last row of a panel that holds a form: what is still missing, and the buttons. It stays in sight while the form is
@@ -11,6 +12,7 @@ export function FormFooter({ issues, children }: { issues: string[]; children: R
   return (
     <Box
       data-form-footer=""
+      onClickCapture={guardMainButton}
       sx={{
         position: 'sticky',
         // The panel and the page around it leave this much free.

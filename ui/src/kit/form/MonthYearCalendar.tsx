@@ -61,12 +61,24 @@ export function MonthYearCalendar(props: Props) {
           <ChevronLeftIcon fontSize="small" />
         </IconButton>
         {view === 'day' && (
-          <Button variant="text" color="inherit" aria-label="选择月份" onClick={() => onViewChange('month')} sx={focusRing}>
+          <Button
+            variant="text"
+            color="inherit"
+            aria-label={`${cursor.year} 年 ${cursor.month} 月，选择月份`}
+            onClick={() => onViewChange('month')}
+            sx={focusRing}
+          >
             {cursor.year} 年 {cursor.month} 月
           </Button>
         )}
         {view === 'month' && (
-          <Button variant="text" color="inherit" aria-label="选择年份" onClick={() => onViewChange('year')} sx={focusRing}>
+          <Button
+            variant="text"
+            color="inherit"
+            aria-label={`${cursor.year} 年，选择年份`}
+            onClick={() => onViewChange('year')}
+            sx={focusRing}
+          >
             {cursor.year} 年
           </Button>
         )}

@@ -2,6 +2,7 @@ import TextField from '@mui/material/TextField';
 import { type ReactNode, useState } from 'react';
 import { fieldAttributes } from './fieldAttributes';
 import type { FieldProps } from './fields';
+import { unsettledMark } from './unsettled';
 
 interface Limits {
   min?: number;
@@ -9,10 +10,17 @@ interface Limits {
   decimals?: number;
 }
 
-/** Digits as people type them, also full-width and with thousands commas. */
-function readNumber(typed: string): number | undefined {
-  const text = typed.normalize('NFKC').replaceAll('。', '.').replaceAll(',', '').trim();
-  return text && Number.isFinite(Number(text)) ? Number(text) : undefined;
+const wholeNumberText = /^[+-]?(\d{1,3}(,\d{3})+|\d*)(\.\d*)?$/;
+const notANumber = '请输入有效的数字';
+
+/** The whole text as a number, as people type and paste it: with blanks, a leading ¥, thousands commas, full-width digits and "。". */
+export function readNumber(typed: string): number | undefined {
+  const text = typed
+    .normalize('NFKC')
+    .replace(/\s/g, '')
+    .replaceAll('。', '.')
+    .replace(/^([+-]?)¥/, '$1');
+  return wholeNumberText.test(text) && /\d/.test(text) ? Number(text.replaceAll(',', '')) : undefined;
 }
 
 function within(value: number, { min = -Infinity, max = Infinity, decimals }: Limits): number {
@@ -24,6 +32,7 @@ function within(value: number, { min = -Infinity, max = Infinity, decimals }: Li
 
 /**
  * A number. What is typed stays as it is typed; on leaving and on Enter it is converted and brought within the limits.
+ * A text that is no number stays in the field, is marked and blocks saving; the value is empty meanwhile.
  * `keepText` lets other texts through, such as a placeholder in place of the number.
  */
 export function NumberField(props: FieldProps<number | null> & Limits): ReactNode;
@@ -47,6 +56,14 @@ export function NumberField({
   ...rest
 }: Omit<FieldProps<never>, 'value'> & Limits & { value: number | string | null; keepText?(typed: string): string | undefined }) {
   const [typed, setTyped] = useState<string>();
+  /** The value at the moment when an unreadable text was left in the field. */
+  const [left, setLeft] = useState<{ value: typeof value }>();
+  if (left && left.value !== value) {
+    setLeft(undefined);
+    setTyped(undefined);
+  }
+  const unreadable = !!typed?.trim() && readNumber(typed) === undefined && keepText?.(typed.trim()) === undefined;
+  const marked = unreadable && left !== undefined;
   const limits = { min, max, decimals };
   const report = (next: number | string | null) => {
     if (next !== value) onChange(next as never);
@@ -54,13 +71,15 @@ export function NumberField({
 
   function type(text: string) {
     setTyped(text);
+    setLeft(undefined);
     const number = readNumber(text);
     // Sums beside the field follow while typing, but only with numbers that will stand.
-    if (!text.trim()) report(null);
-    else if (number !== undefined && within(number, limits) === number) report(number);
+    if (number === undefined) report(keepText?.(text.trim()) ?? null);
+    else if (within(number, limits) === number) report(number);
   }
   function settle() {
     if (typed === undefined) return;
+    if (unreadable) return setLeft({ value });
     const number = readNumber(typed);
     const kept = keepText?.(typed.trim());
     setTyped(undefined);
@@ -78,14 +97,22 @@ export function NumberField({
       label={label}
       required={required}
       disabled={disabled}
-      error={error}
-      helperText={helperText}
+      error={error || marked}
+      helperText={marked ? notANumber : helperText}
       placeholder={placeholder}
       value={typed ?? value ?? ''}
       onChange={event => type(event.target.value)}
       onBlur={settle}
       onKeyDown={event => event.key === 'Enter' && !event.nativeEvent.isComposing && settle()}
-      slotProps={{ inputLabel: { shrink: true }, htmlInput: { inputMode: 'decimal', autoComplete: 'off', 'aria-label': ariaLabel } }}
+      slotProps={{
+        inputLabel: { shrink: true },
+        htmlInput: {
+          inputMode: 'decimal',
+          autoComplete: 'off',
+          'aria-label': ariaLabel,
+          ...unsettledMark(unreadable && `${label ?? ariaLabel ?? '这里'}不是有效的数字`),
+        },
+      }}
     />
   );
 }

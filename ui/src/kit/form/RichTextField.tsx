@@ -198,6 +198,7 @@ export function RichTextField({
                   <IconButton
                     size="small"
                     aria-label={text}
+                    disabled={disabled}
                     onMouseDown={event => event.preventDefault()}
                     onClick={() => (command === 'createLink' ? void link() : run(command))}
                   >

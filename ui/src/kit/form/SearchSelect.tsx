@@ -3,10 +3,11 @@ import Box from '@mui/material/Box';
 import TextField from '@mui/material/TextField';
 import { type Key, type ReactNode, useRef, useState } from 'react';
 import { ChevronRightIcon, ExpandMoreIcon } from '../icons';
-import { sendsForm } from '../input/keys';
+import { isComposing, sendsForm } from '../input/keys';
 import { oneLine, Spinner, toast } from '../layout';
 import { fieldAttributes } from './fieldAttributes';
 import type { Choice, FieldProps } from './fields';
+import { unsettledMark } from './unsettled';
 import { useFetchedChoices } from './useFetchedChoices';
 
 export type SearchSelectProps = FieldProps<string> & {
@@ -29,8 +30,6 @@ export type SearchSelectProps = FieldProps<string> & {
 
 type Entry = Choice & { creates?: string };
 
-/** More rows than anyone reads; typing finds the others. */
-const mostShown = 200;
 const plain = (text: string) => text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase().trim();
 const textOf = (option: Choice) => option.searchText ?? option.label;
 
@@ -64,6 +63,8 @@ export function SearchSelect({
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const [creating, setCreating] = useState(false);
   const [typed, setTyped] = useState('');
+  /** The text of a search that has not ended in a choice yet. */
+  const [searched, setSearched] = useState<string>();
   const running = useRef(false);
 
   const given = typeof source === 'function' ? fetched.options : source;
@@ -74,7 +75,11 @@ export function SearchSelect({
   // Whoever keeps the text may trim it; the blank between two words still has to stay while the second one is typed.
   const freeInput = typed.trim() === value ? typed : value;
 
+  const unsettled = !freeText && searched !== undefined && searched.trim() !== (chosen ? textOf(chosen).trim() : '');
+  const named = (text: string) => listed.find(option => textOf(option).trim() === text || option.label.trim() === text);
+
   function pick(option: Entry | null) {
+    setSearched(undefined);
     setPicked(option ?? undefined);
     onChange(option ? (freeText ? textOf(option) : option.value) : '');
     onPick?.(option ?? undefined);
@@ -104,14 +109,15 @@ export function SearchSelect({
           option => typeof source === 'function' || plain(textOf(option)).includes(wanted) || plain(option.label).includes(wanted),
         )
       : withoutCollapsed(listed, collapsed);
-    const shown: Entry[] = fits.slice(0, mostShown);
-    if (fits.length > shown.length)
-      shown.push({ value: '\0more', label: `还有 ${fits.length - shown.length} 项，输入文字继续查找`, disabled: true });
     const fresh = typed.trim();
-    if (onCreate && fresh && !fetched.loading && !listed.some(option => plain(textOf(option)) === plain(fresh))) {
-      shown.push({ value: '\0create', label: fresh, creates: fresh });
-    }
-    return shown;
+    const isNew = onCreate && fresh && !fetched.loading && !named(fresh);
+    return isNew ? [...fits, { value: '\0create', label: fresh, creates: fresh }] : fits;
+  }
+
+  /** What is saved is what the field shows: a name that was typed whole counts as chosen. */
+  function takeTypedName() {
+    const option = unsettled && named(searched.trim());
+    if (option && !option.disabled) pick(option);
   }
 
   const { outer, ariaLabel } = fieldAttributes(rest);
@@ -132,11 +138,14 @@ export function SearchSelect({
       getOptionDisabled={option => !!option.disabled}
       isOptionEqualToValue={(option, other) => (typeof other === 'string' ? textOf(option) === other : option.value === other.value)}
       onKeyDown={event => {
-        if (sendsForm(event)) Object.assign(event, { defaultMuiPrevented: true });
+        if (!sendsForm(event)) return;
+        Object.assign(event, { defaultMuiPrevented: true });
+        if (!isComposing(event)) takeTypedName();
       }}
       onOpen={fetched.open}
       onInputChange={(_, typed, reason) => {
         fetched.type(reason === 'input' ? typed : '');
+        setSearched(reason === 'input' ? typed : undefined);
         if (!freeText || reason !== 'input') return;
         setTyped(typed);
         onChange(typed);
@@ -161,17 +170,17 @@ export function SearchSelect({
       clearOnBlur={!freeText}
       forcePopupIcon
       renderOption={({ key, ...props }, option) => (
-        <Box
-          component="li"
+        // Plain elements: a list can have thousands of them.
+        <li
           key={key as Key}
           {...props}
-          sx={isTree ? { '&&&&': { justifyContent: 'flex-start', pl: 1 + (option.depth ?? 0) * 2 } } : undefined}
+          style={isTree ? { justifyContent: 'flex-start', paddingLeft: 8 + (option.depth ?? 0) * 16 } : undefined}
         >
           {isTree && !option.creates && <BranchToggle option={option} collapsed={collapsed} onToggle={setCollapsed} />}
-          <Box component="span" title={option.creates ? undefined : option.label} sx={oneLine}>
+          <span title={option.creates ? undefined : option.label} style={oneLine}>
             {option.creates ? createOptionLabel(option.creates) : contentOf(option)}
-          </Box>
-        </Box>
+          </span>
+        </li>
       )}
       renderInput={params => (
         <TextField
@@ -188,7 +197,11 @@ export function SearchSelect({
           slotProps={{
             ...params.slotProps,
             inputLabel: { ...params.slotProps.inputLabel, shrink: true },
-            htmlInput: { ...params.slotProps.htmlInput, ...(ariaLabel && { 'aria-label': ariaLabel }) },
+            htmlInput: {
+              ...params.slotProps.htmlInput,
+              ...(ariaLabel && { 'aria-label': ariaLabel }),
+              ...unsettledMark(unsettled && `请从列表中选择${label ?? ariaLabel ?? '一项'}`),
+            },
             input: {
               ...params.slotProps.input,
               endAdornment: (

@@ -33,7 +33,7 @@ test('a new name can be created, once at a time; a known one can not', async () 
   const onCreate = vi.fn(() => made.promise);
   const onChange = vi.fn();
   render(<Select onCreate={onCreate} onChange={onChange} />);
-  await brand.fill('abc');
+  await brand.fill('ABC');
   expect(entries()).toEqual(['ABC']);
   await brand.fill(' abd ');
   expect(entries()).toEqual(['新建「abd」']);
@@ -149,7 +149,8 @@ test('a number is left alone while it is typed and brought within its limits on 
     ['１２．005', '12.01'],
     ['9,999', '500'],
     ['{{count}}', '{{count}}'],
-    ['abc', '{{count}}'],
+    ['¥ 1,2', '¥ 1,2'],
+    ['¥ 12。5', '12.5'],
     ['', ''],
   ]) {
     await field.fill(typed);
@@ -157,7 +158,7 @@ test('a number is left alone while it is typed and brought within its limits on 
     await userEvent.tab();
     await expect.element(field).toHaveValue(shown);
   }
-  expect(onChange.mock.calls.flat()).toEqual([10, 12.01, 500, '{{count}}', null]);
+  expect(onChange.mock.calls.flat()).toEqual([10, 12.01, 500, '{{count}}', null, 12.5, null]);
 });
 
 test('the date picker works from the keyboard and changes nothing until it is confirmed', async () => {

@@ -52,6 +52,8 @@ export type FieldDefinition<Form> = {
     disabled?: boolean;
     type?: FieldType;
     options?: Choice[];
+    /** A select that is not required can be emptied, unless this is false. */
+    clearable?: boolean;
     /** For images: where they are stored, and how many there may be. */
     category?: string;
     most?: number;

@@ -64,8 +64,8 @@ export function useFormStore<Form extends object>(
   rules: FormRules<Form>,
 ): FormStore<Form> {
   // Fields that were found wrong keep telling it until they are right.
-  const [marked, setMarked] = useState<{ keys: string[]; quiet?: boolean }>({ keys: [] });
-  const problems = marked.keys.length ? problemsIn(rules, state.values) : [];
+  const [marked, setMarked] = useState<string[]>([]);
+  const problems = marked.length ? problemsIn(rules, state.values) : [];
   const set: FormStore<Form>['set'] = change => {
     const { start, values } = read();
     write({ start, values: { ...values, ...(typeof change === 'function' ? change(values) : change) } });
@@ -81,17 +81,17 @@ export function useFormStore<Form extends object>(
       if (news.length) set(Object.fromEntries(news) as Partial<Form>);
     },
     reset(next = read().start) {
-      setMarked({ keys: [] });
+      setMarked([]);
       write({ start: next, values: next });
     },
     check(only) {
       const keys = problemsIn(rules, read().values).map(([key]) => key);
-      setMarked(only ? { keys: keys.slice(0, 1), quiet: true } : { keys });
+      setMarked(only ? keys.slice(0, 1) : keys);
       return !keys.length;
     },
     field(key) {
       const field = rules.fields?.find(definition => definition.key === key);
-      const problem = marked.keys.includes(key) ? problems.find(([place]) => place === key) : undefined;
+      const problem = marked.includes(key) ? problems.find(([place]) => place === key) : undefined;
       return {
         name: key,
         value: state.values[key],
@@ -99,7 +99,7 @@ export function useFormStore<Form extends object>(
         placeholder: field?.placeholder,
         required: !!field?.required,
         error: !!problem,
-        helperText: (!marked.quiet && problem?.[1]) || field?.hint,
+        helperText: problem?.[1] || field?.hint,
         onChange(next) {
           const value = (isChangeRecord(next) ? next.target.value : next) as Form[typeof key];
           const also = field?.also as ((value: Form[typeof key], form: Form) => Partial<Form>) | undefined;

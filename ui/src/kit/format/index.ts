@@ -12,6 +12,7 @@ export { copyText, copyViaTextarea } from './copyText';
 export { formatChineseDateTime, formatLocalDateTime, formatShanghaiDateTime } from './dateTexts';
 export { formatDecimal, formatExact, formatMoney, formatYuanFromCents, normalizeDecimal } from './decimals';
 export { downloadFile, downloadFileName } from './downloadFile';
+export { formatFileSize } from './formatFileSize';
 export { outsideLink, resolveTodoAssetUrl } from './links';
 export { joinLines, splitListInput } from './listTexts';
 export { parseCalendarDate } from './parseCalendarDate';

@@ -1,7 +1,7 @@
 import Box from '@mui/material/Box';
 import { type ComponentType, createContext, type ReactNode, Suspense, useContext, useState } from 'react';
 import { useRecord } from '../data';
-import { ErrorIcon, LockIcon } from '../icons';
+import { LockIcon } from '../icons';
 import {
   AppContextActions,
   EmptyState,
@@ -30,6 +30,8 @@ export interface AppModule {
   page(): ReactNode;
   hint?: string;
   group?: string;
+  /** Not in the navigation: only `selected` leads to it. */
+  unlisted?: boolean;
 }
 
 export interface AppFrameProps {
@@ -55,6 +57,8 @@ export interface AppFrameProps {
   rememberAs?: string;
   /** Names what is waited for until the access is known. */
   loadingText?: string;
+  /** When the access could not be read; without it the application's name is used. */
+  failureTitle?: string;
   /** What a member without any module sees. */
   refusal?: ReactNode;
   /** A function gives the actions of the module that is shown. */
@@ -85,12 +89,18 @@ export function AppFrame(props: AppFrameProps) {
 
   if (read.error !== undefined && !read.value)
     return (
-      <LoadFailure icon={<ErrorIcon />} title={`${name}加载失败`} description={read.error} onReload={read.reload} sx={{ minHeight: 420 }} />
+      <LoadFailure
+        title={props.failureTitle ?? `${name}加载失败`}
+        description={read.error}
+        onReload={read.reload}
+        sx={{ minHeight: 420 }}
+      />
     );
   if (!access) return <RegionalLoading minHeight={420} label={props.loadingText} />;
 
   const open = modules.filter(module => opens(module, access));
-  if (open.length === 0)
+  const listed = open.filter(module => !module.unlisted);
+  if (listed.length === 0)
     return (
       refusal ?? (
         <EmptyState icon={<LockIcon />} title={`当前暂无${name}权限`} description="请联系团队管理员开通。" sx={{ minHeight: 420 }} />
@@ -98,7 +108,7 @@ export function AppFrame(props: AppFrameProps) {
     );
 
   const wanted = props.selected ?? kept;
-  const shown = open.find(module => module.key === wanted) ?? open[0];
+  const shown = open.find(module => module.key === wanted) ?? listed[0];
   const select = (key: string) => {
     props.onSelect?.(key);
     setKept(key);
@@ -108,7 +118,7 @@ export function AppFrame(props: AppFrameProps) {
   const actions = typeof props.headerActions === 'function' ? props.headerActions(shown, access) : props.headerActions;
   return (
     <Access value={access}>
-      <WorkspaceShell {...props} headerActions={actions} markers={markers} modules={open} shown={shown} onSelect={select} />
+      <WorkspaceShell {...props} headerActions={actions} markers={markers} modules={listed} shown={shown} onSelect={select} />
     </Access>
   );
 }
@@ -186,6 +196,13 @@ function WorkspaceShell({
               data-under=""
               sx={{
                 flexShrink: 0,
+                // In sight also below a list that is longer than the window.
+                position: { md: 'sticky' },
+                bottom: -8,
+                zIndex: 10,
+                mb: { md: -1 },
+                pb: { md: 1 },
+                backgroundColor: workspaceTokens.navBg,
                 mt: { md: 'auto' },
                 ml: { xs: 'auto', md: 0 },
                 pt: { md: 1 },
@@ -197,7 +214,7 @@ function WorkspaceShell({
           )}
         </Box>
         <Box
-          component="main"
+          component="section"
           aria-label={shown.label}
           sx={{
             flex: 1,

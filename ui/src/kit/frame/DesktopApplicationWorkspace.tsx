@@ -74,7 +74,8 @@ export function DesktopApplicationWorkspace(props: DesktopApplicationWorkspacePr
           </Box>
         </Box>
         <Box
-          component="main"
+          component="section"
+          aria-label={items.find(item => item.id === selectedId)?.label}
           data-application-business-canvas=""
           sx={{ ...panel, display: 'flex', flexDirection: 'column', minWidth: 0, minHeight: 0, overflow: 'hidden', '& > *': { flex: 1 } }}
         >

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { stopAtUnsettled } from '../form/unsettled';
 import { filesFromTransfer } from '../layout/chooseFiles';
-import { isComposing } from './keys';
+import { isComposing, sendsForm } from './keys';
 import { isOnScreen } from './onScreen';
 
 /** Runs for a key anywhere in the window while the panel is on screen: `ctrl+enter` (also Cmd), `alt+n`, `escape`. */
@@ -14,7 +15,7 @@ export function useWindowShortcut(panel: RefObject<HTMLElement | null>, keys: st
       event.shiftKey === wanted.includes('shift');
     if (!pressed || event.defaultPrevented || isComposing(event) || !isOnScreen(panel.current)) return;
     event.preventDefault();
-    if (!event.repeat) run();
+    if (!event.repeat && !(sendsForm(event) && stopAtUnsettled(panel.current))) run();
   });
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKey(event);

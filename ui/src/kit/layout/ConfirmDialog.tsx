@@ -95,6 +95,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
             {!hideCancel && (
               <Button
                 onClick={() => cancel?.()}
+                autoFocus={danger}
                 disabled={loading}
                 variant={notice ? 'outlined' : 'text'}
                 color="inherit"
@@ -108,7 +109,8 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
               color={danger ? 'error' : 'primary'}
               onClick={onConfirm}
               disabled={loading || confirmDisabled}
-              autoFocus
+              // A held Enter must not do what is dangerous.
+              autoFocus={!danger || hideCancel}
             >
               {loading && !loadingText && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
               {loading && loadingText ? loadingText : confirmText}

@@ -2,7 +2,7 @@ import Box, { type BoxProps } from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import type { SxProps, Theme } from '@mui/material/styles';
 import type { ReactNode } from 'react';
-import { InboxIcon } from '../icons';
+import { ErrorIcon, InboxIcon } from '../icons';
 import { fontSizes, uiColors } from './tokens';
 
 export type EmptyStateProps = Omit<BoxProps, 'title'> & {
@@ -88,15 +88,21 @@ export function EmptyState({
 }
 
 /** What stands where something could not be loaded, with the way to try again. */
-export function LoadFailure({ title = '加载失败', onReload, ...rest }: Partial<EmptyStateProps> & { onReload(): unknown }) {
+export function LoadFailure({
+  title = '加载失败',
+  onReload,
+  retryText = '重新加载',
+  ...rest
+}: Partial<EmptyStateProps> & { onReload(): unknown; retryText?: string }) {
   return (
     <EmptyState
       role="alert"
+      icon={<ErrorIcon color="error" />}
       {...rest}
       title={title}
       action={
         <Button variant="outlined" onClick={() => void onReload()}>
-          重新加载
+          {retryText}
         </Button>
       }
     />

@@ -110,12 +110,14 @@ export type PagerBarProps = PagerLook & {
   pageSize: number;
   total: number;
   onChange(page: number): void;
+  /** A line at the left, such as the number of records. */
+  caption?: string;
   /** Both together offer a choice of the page size. */
   pageSizeOptions?: readonly number[];
   onPageSizeChange?(size: number): void;
 };
 
-export function PagerBar({ page, pageSize, total, onChange, pageSizeOptions, onPageSizeChange, ...look }: PagerBarProps) {
+export function PagerBar({ page, pageSize, total, onChange, caption, pageSizeOptions, onPageSizeChange, ...look }: PagerBarProps) {
   const changeSize = (size: number) => {
     onPageSizeChange?.(size);
     onChange(1);
@@ -128,6 +130,7 @@ export function PagerBar({ page, pageSize, total, onChange, pageSizeOptions, onP
       rowsPerPage={pageSize}
       onPageChange={(_event, next) => onChange(next + 1)}
     >
+      {caption && <Box sx={{ mr: 'auto', fontSize: fontSizes.caption, color: uiColors.muted }}>{caption}</Box>}
       {pageSizeOptions && onPageSizeChange && (
         <Select
           size="small"

@@ -34,6 +34,8 @@ const baseline = {
   '*, *::before, *::after': { boxSizing: 'border-box' },
   body: { backgroundColor: color.canvas, color: color.text },
   ':focus-visible': { outline: `2px solid ${color.focus}`, outlineOffset: 2 },
+  // A field that gets the focus scrolls clear of the sticky footer of its form.
+  ':has(> [data-form-footer]) :is(input, textarea, button):not([data-form-footer] *)': { scrollMarginBottom: 128 },
   [`${clean} [data-app-title]`]: { fontSize: 20, fontWeight: 600, letterSpacing: '-0.012em' },
   [`${clean} .MuiCard-root`]: { borderColor: color.border, boxShadow: 'none', backgroundImage: 'none' },
   [`${clean} .MuiPaper-outlined`]: { borderColor: color.border, boxShadow: 'none' },
@@ -54,6 +56,9 @@ const filledChip = (tone: { main: string; light: string; border: string }) => ({
   border: `1px solid ${tone.border}`,
 });
 const noIcons = { '& .MuiListItemIcon-root, & > .MuiSvgIcon-root': { display: 'none' } };
+
+/** A label above its field is as large as a caption. */
+const raisedLabelScale = fontSizes.caption / fontSizes.body;
 
 const weight600 = { fontWeight: 600 } as const;
 const raised = ['none', ...Array<string>(24).fill(shadow.floating)].map((value, level) =>
@@ -144,14 +149,26 @@ export const cleanPreviewTheme = createTheme({
     MuiIconButton: { styleOverrides: { root: { borderRadius: radius.control, '&:hover': { backgroundColor: color.surfaceSubtle } } } },
     MuiTextField: { defaultProps: { size: 'small' } },
     MuiFormControl: { defaultProps: { size: 'small' } },
-    MuiInputLabel: { styleOverrides: { root: { fontSize: fontSizes.body } } },
+    MuiInputLabel: {
+      styleOverrides: {
+        root: {
+          fontSize: fontSizes.body,
+          '&.MuiInputLabel-outlined.MuiInputLabel-shrink': {
+            transform: `translate(14px, -9px) scale(${raisedLabelScale})`,
+            maxWidth: `calc((100% - 24px) / ${raisedLabelScale})`,
+          },
+          '&.MuiInputLabel-standard.MuiInputLabel-shrink': { transform: `translate(0, -2px) scale(${raisedLabelScale})` },
+        },
+      },
+    },
+    MuiFormHelperText: { styleOverrides: { root: { fontSize: fontSizes.caption } } },
     MuiOutlinedInput: {
       styleOverrides: {
         root: {
           borderRadius: radius.control,
           backgroundColor: color.surface,
           fontSize: fontSizes.body,
-          '& .MuiOutlinedInput-notchedOutline': { borderColor: color.border },
+          '& .MuiOutlinedInput-notchedOutline': { borderColor: color.border, '& legend': { fontSize: fontSizes.caption } },
           '&:hover:not(.Mui-disabled):not(.Mui-error) .MuiOutlinedInput-notchedOutline': { borderColor: color.borderStrong },
           '&.Mui-focused:not(.Mui-error) .MuiOutlinedInput-notchedOutline': { borderColor: color.focus, borderWidth: 1 },
         },

@@ -16,11 +16,5 @@ export function setToastSink(next: ToastSink): void {
   sink = next;
 }
 
-/** The same four calls, for pages that import them under this name. */
-export const toastFacade = {
-  success: (message: string): void => toast.success(message),
-  error: (message: string): void => toast.error(message),
-  info: (message: string): void => toast.info(message),
-  warning: (message: string): void => toast.warning(message),
-};
-export const useToast = () => toastFacade;
+/** The same four calls, for pages that take them from a hook. */
+export const useToast = () => toast;

@@ -4,6 +4,7 @@ import { type FormEvent, type ReactNode, useCallback, useEffect, useId, useRef, 
 import type { Outcome } from '../data/outcome';
 import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore, Problems } from '../form/fields';
+import { stopAtUnsettled } from '../form/unsettled';
 import { problemsIn, useForm } from '../form/useForm';
 import { isComposing, sendsForm } from '../input/keys';
 import { Spinner, toast } from '../layout';
@@ -22,8 +23,8 @@ export type FormDialogProps<Form extends object> = OverlayProps & {
   columns?: 1 | 2;
   children?(form: FormStore<Form>): ReactNode;
   problemsOf?(form: Form): Problems<Form>;
-  /** Where the first problem is told: in a toast, in a line above the buttons, or every problem at its field. */
-  problemsAs?: 'toast' | 'line' | 'field';
+  /** Where the first problem is told: in an error toast, in a warning toast, in a line above the buttons, or every problem at its field. */
+  problemsAs?: 'toast' | 'warning' | 'line' | 'field';
   /** Saving can be pressed only while this holds. */
   ready?(form: Form): boolean;
   /** Saving has to wait, for example for a choice. */
@@ -89,6 +90,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     if (!problem) return false;
     form.check(problemsAs === 'field' ? undefined : 'first');
     if (problemsAs === 'toast' || (problemsAs === 'field' && !problem[0])) toast.error(problem[1]);
+    if (problemsAs === 'warning') toast.warning(problem[1]);
     if (problemsAs === 'line') setToldProblem(problem[1]);
     element.current?.querySelector<HTMLElement>(`[name="${CSS.escape(problem[0])}"]`)?.focus();
     return true;
@@ -103,7 +105,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     setToldProblem('');
     // A file that is still on its way would be missing from what is saved.
     if (element.current.querySelector('[aria-busy="true"]')) return toast.warning('文件正在上传，请稍候');
-    if (findProblem()) return;
+    if (stopAtUnsettled(element.current) || findProblem()) return;
     focused.current = document.activeElement;
     sending.current = true;
     setBusy(true);

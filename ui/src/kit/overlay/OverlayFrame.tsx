@@ -3,6 +3,7 @@ import Dialog from '@mui/material/Dialog';
 import Drawer from '@mui/material/Drawer';
 import useMediaQuery from '@mui/material/useMediaQuery';
 import { type ReactNode, useId, useRef } from 'react';
+import { guardMainButton } from '../form/unsettled';
 import { cleanTokens, drawerWidths } from '../layout';
 import { OverlayHeader } from './OverlayHeader';
 import { confirm, type Question } from './questions';
@@ -124,6 +125,7 @@ export function OverlayFrame({
       {footer && (
         <Box
           data-overlay-footer
+          onClickCapture={guardMainButton}
           sx={{
             display: 'flex',
             flexWrap: 'wrap',

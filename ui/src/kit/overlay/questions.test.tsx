@@ -44,3 +44,20 @@ test('a blank text does nothing, a cancelled one neither; Enter answers', async 
   await page.getByRole('button', { name: '取消' }).click();
   expect(await cancelled).toBeUndefined();
 });
+
+test('a held Enter does not delete, and the focus returns to what asked', async () => {
+  let answer: boolean | undefined;
+  const ask = async () => {
+    answer = await confirm({ message: '删除这份合同？', danger: true });
+  };
+  render(
+    <button type="button" onClick={ask}>
+      删除
+    </button>,
+  );
+  await page.getByRole('button', { name: '删除' }).click();
+  await expect.element(page.getByRole('button', { name: '取消' })).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('button', { name: '删除' })).toHaveFocus();
+  expect(answer).toBe(false);
+});

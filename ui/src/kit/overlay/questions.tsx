@@ -13,6 +13,7 @@ export interface Question {
   title?: string;
   danger?: boolean;
   confirmText?: string;
+  cancelText?: string;
   busyText?: string;
   /** The calmer, wider look of notices. */
   notice?: boolean;
@@ -106,6 +107,7 @@ function QuestionDialog({ question, run, end }: OpenQuestion) {
       title={question.title}
       danger={question.danger}
       confirmText={question.confirmText}
+      cancelText={question.cancelText}
       loadingText={question.busyText}
       appearance={question.notice ? 'notice' : undefined}
       loading={busy}

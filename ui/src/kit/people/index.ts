@@ -21,4 +21,5 @@ export {
 export { type Picked, PickerField, pickedSummary } from './PickerField';
 export { PickerFieldButton } from './PickerFieldButton';
 export type { EmployeePickerItem, EmployeeScope, EmployeeSource } from './useEmployeeList';
+export { VirtualRows } from './VirtualRows';
 export { WechatBindingBadge } from './WechatBindingBadge';

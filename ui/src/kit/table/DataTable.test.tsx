@@ -38,7 +38,7 @@ test('a click on a command stays with the command, the row also opens by keyboar
   document.querySelector<HTMLElement>('tr[data-row="1"]')?.focus();
   await userEvent.keyboard('{Enter}');
   expect(open.mock.calls).toEqual([['2'], ['1']]);
-  expect(texts()[0]).toBe('沪A1|-||编辑');
+  expect(texts()[0]).toBe('沪A1|-|编辑');
 });
 
 test('a failure offers to load again and is never an empty text; a page size leads to page 1', async () => {

@@ -1,12 +1,12 @@
 import Box from '@mui/material/Box';
 import type { Theme } from '@mui/material/styles';
 import useMediaQuery from '@mui/material/useMediaQuery';
-import { type ReactNode, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { ownId } from '../data';
 import { FilterBar } from '../layout';
 import { useScrolling } from '../layout/useScrolling';
 import type { Command } from '../overlay/commands';
-import { type Column, type PlacedColumn, placeColumns } from './columns';
+import { type Column, type PlacedColumn, pinOf, placeColumns } from './columns';
 import {
   type BodyProps,
   Empty,
@@ -22,9 +22,10 @@ import { OverflowMenuButton } from './OverflowMenuButton';
 import { RowCommands } from './RowCommands';
 import { TableBody, VirtualTableBody } from './TableBody';
 import type { LineLook } from './TableLine';
-import { tableLook } from './tableLook';
+import { edgeShadows, tableLook } from './tableLook';
 import { flatLines, type Line, treeLines } from './treeRows';
 import { useActionWidth } from './useActionWidth';
+import { useTableRoom } from './useTableRoom';
 
 interface PlainRows<Row> {
   rows: Row[];
@@ -38,6 +39,8 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   label?: string;
   /** Where columns stand that don't say it themselves. */
   align?: Column<Row>['align'];
+  /** The width that is left goes to an empty cell before the actions instead of being shared by the columns. */
+  spareCell?: boolean;
   /** Closer together in usual windows, so that many columns are in sight without scrolling. */
   dense?: boolean;
   /** What can be done with a row, in a column of its own at the right edge. */
@@ -92,7 +95,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
       {toolbar && <FilterBar>{toolbar}</FilterBar>}
       {ledger && <ListTop ledger={ledger} />}
       {ledger && <FailureNotice ledger={ledger} />}
-      <Box sx={{ position: 'relative' }}>
+      <Box sx={edgeShadows}>
         {card && narrow && !isEmpty ? (
           <Box component="ul" sx={{ display: 'grid', gap: 1.5, m: 0, p: 0, listStyle: 'none' }}>
             {lines.map(({ row, key }) => (
@@ -138,8 +141,12 @@ function Grid<Row>({
   const virtual = table.virtual ?? lines.length > longTable;
   const fixedLayout = equalWidth || virtual;
   const [actionWidth, measureActions] = useActionWidth(box, fixedLayout);
+  useTableRoom(box, `${lines.length} ${lines[0]?.key} ${columns.length}`, scroll?.y !== undefined);
+  const page = 'ledger' in table ? table.ledger.page : undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page begins with its first row
+  useEffect(() => void box.current?.scrollTo({ top: 0 }), [page]);
 
-  const { align, commandsMarker, onRowClick, underRow, dimmed } = table;
+  const { align, spareCell = false, commandsMarker, onRowClick, underRow, dimmed } = table;
   // While a screen gives the same columns and functions, the rows that stay need not be drawn again.
   const look = useMemo((): LineLook<Row> => {
     // Columns of equal width keep no width of their own, apart from pinned ones.
@@ -149,9 +156,22 @@ function Grid<Row>({
       tree !== undefined,
       align,
     );
-    const spare = !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
-    return { columns: placed, spare, equalWidth, tree, onRowClick, underRow, dimmed };
-  }, [columns, commands, commandsAs, commandsMarker, align, equalWidth, fixedLayout, tree?.collapsed, onRowClick, underRow, dimmed]);
+    const spare = spareCell && !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
+    return { columns: placed, spare, equalWidth, sizedByContent: !fixedLayout, tree, onRowClick, underRow, dimmed };
+  }, [
+    columns,
+    commands,
+    commandsAs,
+    commandsMarker,
+    align,
+    spareCell,
+    equalWidth,
+    fixedLayout,
+    tree?.collapsed,
+    onRowClick,
+    underRow,
+    dimmed,
+  ]);
   const { columns: placed, spare } = look;
   const leastWidth = scroll?.x ?? (fixedLayout ? widthOf(placed, actionWidth) : undefined);
   const greatestHeight = scroll?.y ?? (virtual ? 'max(320px, calc(100vh - 220px))' : undefined);
@@ -193,7 +213,7 @@ function TableHead<Row>({ columns, spare, actionWidth }: { columns: PlacedColumn
           <th
             key={column.id}
             scope="col"
-            data-fixed={column.fixed}
+            data-fixed={pinOf(column)}
             style={{
               textAlign: column.align,
               width: column.width ?? (column.isAction ? actionWidth : undefined),

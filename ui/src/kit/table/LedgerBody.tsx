@@ -19,8 +19,8 @@ export interface BodyProps<Row> {
   empty: EmptyTexts | ((narrowed: boolean) => EmptyTexts);
   /** Always, as soon as there is a row, or only with more than one page. */
   pager?: 'always' | 'rows' | 'pages';
-  /** Name, markers and extra buttons of the pager. */
-  pagerLook?: PagerLook;
+  /** Name, markers and extra buttons of the pager; with `fixedSize` it offers no other page size. */
+  pagerLook?: PagerLook & { fixedSize?: boolean; caption?: string };
   /** While another page loads, the old rows stay under a veil or give way to the indicator. */
   whileLoading?: 'overlay' | 'replace';
   /** Words under the indicator that stands in the place of the rows. */
@@ -60,7 +60,13 @@ export function ListTop<Row>({ ledger: { page, loading } }: { ledger: Ledger<Row
 export function NoRows<Row>({ ledger, empty, loadingText }: Pick<BodyProps<Row>, 'ledger' | 'empty' | 'loadingText'>) {
   if (ledger.loading) return <LoadingArea text={loadingText} />;
   if (ledger.error !== undefined)
-    return <LoadFailure description={ledger.failure === 'notice' ? ledger.error : '请稍后重新加载'} onReload={ledger.reload} />;
+    return (
+      <LoadFailure
+        description={ledger.failure === 'notice' ? ledger.error : '请稍后重新加载'}
+        onReload={ledger.reload}
+        retryText={ledger.retryText}
+      />
+    );
   return <Empty texts={typeof empty === 'function' ? empty(ledger.narrowed) : empty} />;
 }
 
@@ -100,7 +106,7 @@ export function FailureNotice<Row>({ ledger }: { ledger: Ledger<Row> }) {
       sx={{ mb: 1.5, alignItems: 'center' }}
       action={
         <Button color="inherit" disabled={ledger.loading} onClick={() => void ledger.reload()}>
-          重新加载
+          {ledger.retryText ?? '重新加载'}
         </Button>
       }
     >
@@ -138,14 +144,15 @@ export function LedgerPager<Row>({ ledger, pager = 'rows', pagerLook }: Pick<Bod
   const { page, pageSize, total, goTo } = ledger;
   const shown = pager === 'always' || (pager === 'rows' ? total !== 0 : total > pageSize || total < 0 || page > 1);
   if (!shown) return null;
+  const { fixedSize, ...look } = pagerLook ?? {};
   return (
     <PagerBar
-      {...pagerLook}
+      {...look}
       page={page}
       pageSize={pageSize}
       total={total}
       onChange={next => goTo(next)}
-      pageSizeOptions={pageSizes}
+      pageSizeOptions={fixedSize ? undefined : pageSizes}
       onPageSizeChange={size => goTo(1, size)}
     />
   );

@@ -3,7 +3,7 @@ import Button from '@mui/material/Button';
 import IconButton from '@mui/material/IconButton';
 import InputAdornment from '@mui/material/InputAdornment';
 import TextField from '@mui/material/TextField';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
 import { useLatest } from '../data';
 import { ClearIcon, SearchIcon } from '../icons';
 import { toolbarButtonStyle, workspaceTokens } from '../layout';
@@ -24,6 +24,8 @@ export interface SearchFieldProps {
   /** Adds a button after the field. */
   buttonText?: string;
   width?: number;
+  /** For a search button that stands elsewhere. */
+  ref?: Ref<{ search(): void }>;
 }
 
 /** A search text. What is being typed stays here until it is searched for, so nothing else on the page sends it. */
@@ -37,6 +39,7 @@ export function SearchField({
   label = placeholder,
   buttonText,
   width = workspaceTokens.filterFieldWidth.search,
+  ref,
 }: SearchFieldProps) {
   const [typed, setTyped] = useState(value);
   const [known, setKnown] = useState(value);
@@ -59,6 +62,7 @@ export function SearchField({
     if (trims) setTyped(text.trim());
     latest.current(text.trim());
   };
+  useImperativeHandle(ref, () => ({ search: () => search(typed) }));
   const type = (text: string) => {
     setTyped(text);
     if (apply !== 'typing' || composing.current) return;

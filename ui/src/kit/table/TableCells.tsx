@@ -2,17 +2,17 @@ import Box from '@mui/material/Box';
 import IconButton from '@mui/material/IconButton';
 import type { ReactNode } from 'react';
 import { ChevronRightIcon } from '../icons';
-import { cellOf } from './columns';
+import { cellOf, pinOf } from './columns';
 import type { LineLook } from './TableLine';
 import type { Line } from './treeRows';
 
 /** The cells of one row; `lead` stands in the first one. */
 export function TableCells<Row>({
-  look: { columns, spare, equalWidth },
+  look: { columns, spare, equalWidth, sizedByContent },
   line: { row, index, level },
   lead,
 }: {
-  look: Pick<LineLook<Row>, 'columns' | 'spare' | 'equalWidth'>;
+  look: Pick<LineLook<Row>, 'columns' | 'spare' | 'equalWidth' | 'sizedByContent'>;
   line: Line<Row>;
   lead?: ReactNode;
 }) {
@@ -25,7 +25,8 @@ export function TableCells<Row>({
       <td
         key={column.id}
         {...(column.marker && { [column.marker]: '' })}
-        data-fixed={column.fixed}
+        data-fixed={pinOf(column)}
+        data-keeps-clicks={column.keepsClicks ? '' : undefined}
         data-cut={cut ? '' : undefined}
         data-action={column.isAction ? '' : undefined}
         title={cut && typeof content === 'string' ? content : undefined}
@@ -39,9 +40,9 @@ export function TableCells<Row>({
         {lead && position === 0 ? (
           <div data-tree="" style={{ paddingLeft: level * 16 }}>
             {lead}
-            <div data-content={spare ? '' : undefined}>{content}</div>
+            <div data-content={sizedByContent ? '' : undefined}>{content}</div>
           </div>
-        ) : spare && !cut && !column.isAction ? (
+        ) : sizedByContent && !cut && !column.isAction ? (
           <div data-content="">{content}</div>
         ) : (
           content

@@ -10,6 +10,8 @@ export interface LineLook<Row> {
   /** An empty cell before the last column takes the width that is left. */
   spare: boolean;
   equalWidth: boolean;
+  /** The columns share the width by what they hold. */
+  sizedByContent: boolean;
   tree?: { collapsed: ReadonlySet<string>; toggle(key: string): void };
   onRowClick?(row: Row): void;
   underRow?(row: Row): ReactNode;
@@ -65,6 +67,8 @@ export const TableLine = memo(
 /** A click on a control inside the row, or in a dialog that a cell has opened, is not one on the row. */
 function isOwnClick({ target, currentTarget }: MouseEvent<HTMLElement>): boolean {
   if (!(target instanceof Element) || !currentTarget.contains(target)) return false;
-  const control = target.closest('button, a, input, select, textarea, label, [role=button], [role=switch], [role=menuitem]');
+  const control = target.closest(
+    'button, a, input, select, textarea, label, [role=button], [role=switch], [role=menuitem], [data-keeps-clicks]',
+  );
   return control === null || !currentTarget.contains(control);
 }

@@ -7,11 +7,14 @@ export interface Column<Row> {
   cell?(row: Row, index: number): ReactNode;
   key?: string;
   width?: number;
+  /** Amounts stand to the right, where their digits are of equal width. */
   align?: 'left' | 'center' | 'right';
   /** Stays in place while the table scrolls sideways. */
   fixed?: 'left' | 'right';
   /** One line, cut with an ellipsis. */
   ellipsis?: boolean;
+  /** A click in its cells is not one on the row. */
+  keepsClicks?: boolean;
   /** An attribute on its cells. */
   marker?: `data-${string}`;
 }
@@ -21,6 +24,8 @@ export interface PlacedColumn<Row> extends Column<Row> {
   id: string;
   isAction: boolean;
   align: 'left' | 'center' | 'right';
+  /** The row's status: it waits beside the pinned right edge rather than vanish under it. */
+  isStatus: boolean;
   /** Distance from the edge it is pinned to. */
   offset?: number;
 }
@@ -31,8 +36,11 @@ const actionKeys = new Set(['action', 'actions', 'operation']);
 export function placeColumns<Row>(
   columns: readonly Column<Row>[],
   tree: boolean,
-  align: Column<Row>['align'] = 'center',
+  align: Column<Row>['align'] = 'left',
 ): PlacedColumn<Row>[] {
+  const status = columns.findLast(
+    ({ key, title, fixed }) => !fixed && (key === 'status' || (typeof title === 'string' && title.endsWith('状态'))),
+  );
   const placed = columns.map((column, index): PlacedColumn<Row> => {
     const isLast = index === columns.length - 1;
     const isAction = column.fixed === 'right' || actionKeys.has(column.key ?? '') || (isLast && column.title === '操作');
@@ -40,6 +48,7 @@ export function placeColumns<Row>(
       ...column,
       id: column.key ?? column.dataIndex ?? String(index),
       isAction,
+      isStatus: column === status,
       align: tree && index === 0 ? 'left' : (column.align ?? (isAction ? 'right' : align)),
     };
   });
@@ -57,6 +66,9 @@ function pin<Row>(fromEdge: PlacedColumn<Row>[], edge: 'left' | 'right'): void {
     offset += column.width ?? 0;
   }
 }
+
+/** The value of `data-fixed` on the cells of a column. */
+export const pinOf = <Row>(column: PlacedColumn<Row>) => column.fixed ?? (column.isStatus ? 'status' : undefined);
 
 export function cellOf<Row>(column: Column<Row>, row: Row, index: number): ReactNode {
   const content = column.cell ? column.cell(row, index) : column.dataIndex && row[column.dataIndex];

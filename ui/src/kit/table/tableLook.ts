@@ -46,10 +46,13 @@ export const tableLook = {
   '& > table > tbody > tr[data-under] > td': { height: 'auto', pt: 0, backgroundColor: cleanTokens.color.surfaceSubtle },
   '& td[data-fixed], & th[data-fixed]': { position: 'sticky', zIndex: 1 },
   '& > table > thead > tr > th[data-fixed]': { zIndex: 3 },
-  // Chinese text may break after any character: without a width of its own a cell beside the spare one would shrink to that.
-  '& [data-content]': { width: 'max-content', maxWidth: 320 },
+  '& [data-fixed=status]': { right: 'var(--pinned-right)' },
+  // Chinese text may break after any character: short texts stay on one line, long ones wrap when the room runs out.
+  '& [data-content]': { minWidth: 'calc-size(max-content, min(size, 124px))', maxWidth: 360 },
+  '& td[style*="text-align: right"]': { fontVariantNumeric: 'tabular-nums' },
+  '& td:has(~ [data-spare]) [data-content]': { width: 'max-content' },
   '& td[style*="center"] > [data-content]': { mx: 'auto' },
-  '& td[style*="right"] > [data-content]': { ml: 'auto' },
+  '& td[style*="text-align: right"] > [data-content]': { ml: 'auto' },
   '& > table[data-nested] > thead > tr > th:first-of-type': { pl: '44px' },
   '& [data-tree]': { display: 'flex', alignItems: 'center', textAlign: 'left' },
   '& td[data-action] > :first-of-type': { width: 'max-content', ml: 'auto' },
@@ -77,4 +80,23 @@ export const tableLook = {
   '&[data-sideways] [data-fixed=right]': { boxShadow: `inset 1px 0 0 ${workspaceTokens.rowBorder}` },
   '& [data-cut]': oneLine,
   '& [data-spare]': { width: '100%', p: '0 !important' },
+} as const;
+
+const edgeShadow = (edge: 'left' | 'right') => ({
+  content: '""',
+  position: 'absolute',
+  top: '1px',
+  bottom: '1px',
+  [edge]: `calc(var(--edge-${edge}) + 1px)`,
+  zIndex: 3,
+  width: 12,
+  pointerEvents: 'none',
+  boxShadow: `inset ${edge === 'left' ? 10 : -10}px 0 8px -8px ${workspaceTokens.stickyShadow}`,
+});
+
+/** For the parent of a table's box: a shadow at each edge that hides columns. */
+export const edgeShadows = {
+  position: 'relative',
+  '&[data-hides-left]::before': edgeShadow('left'),
+  '&[data-hides-right]::after': edgeShadow('right'),
 } as const;

@@ -1,13 +1,13 @@
 import { useState } from 'react';
-import { useAppRoot } from '../../host/root';
-import { ApplicationsIcon, BackIcon, Box, Button, ClickableCard, PageContainer, PageHeader, useOncePerRequest } from '../../kit';
+import { useAppRoot, usePlaceRequest } from '../../host/root';
+import { ApplicationsIcon, BackIcon, Box, Button, ClickableCard, PageContainer, PageHeader } from '../../kit';
 import { BuiltInApp, builtInAppMounts } from './builtInAppMounts';
 
 /** The built-in applications as a list, and the one that was opened. */
 export default function ApplicationsPage() {
-  const { session, applicationRequest } = useAppRoot();
+  const { session } = useAppRoot();
   const [opened, open] = useState<string>();
-  useOncePerRequest(applicationRequest.appKey ? String(applicationRequest.version) : undefined, () => open(applicationRequest.appKey));
+  usePlaceRequest('apps', ({ appKey }) => open(appKey || undefined));
 
   if (opened !== undefined)
     return (

@@ -22,7 +22,7 @@ const three = { activeId: 1, zoomFactor: 1, tabs: [tab(1), tab(2), tab(3, { titl
 const ok = () => ({ ok: true });
 
 const root = { session: { user: { id: 'u1' }, enterpriseId: 'e1' } } as never;
-const browserPage = (section: string, shown: boolean) => (
+const browserPage = (section: 'browser' | 'automation', shown: boolean) => (
   <AppRootContext.Provider value={root}>
     <BrowserPage section={section} shown={shown} />
   </AppRootContext.Provider>
@@ -154,6 +154,6 @@ test('the native page is there only while the section is, and a browser that fai
   setVisible.mockImplementation(async () => ({ ok: true, error: '' }));
   await page.getByRole('button', { name: '重试' }).click();
   await expect.element(tabButton('网页1')).toBeVisible();
-  rerender(browserPage('library', false));
+  rerender(browserPage('browser', false));
   await eventually(() => expect(setVisible.mock.lastCall).toEqual([false]));
 });

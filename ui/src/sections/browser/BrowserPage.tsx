@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { Recording } from '../../../../common/recording';
-import type { SectionProps } from '../../app/sections';
 import { qiwu } from '../../host/desktop';
 import { useAppRoot } from '../../host/root';
+import type { SectionProps } from '../../host/sections';
 import { NativeArea } from '../../host/webViews/NativeArea';
 import { Box, Button, confirm, EmptyState, GlobeIcon, NoticeAlert, uiColors } from '../../kit';
 import { BookmarksPanel } from './BookmarksPanel';

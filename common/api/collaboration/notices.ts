@@ -1,0 +1,48 @@
+import { operation } from '../contract';
+
+/** The kind decides where a notice leads. */
+export interface ServerNotice {
+  id: string;
+  type: string;
+  title: string;
+  body: string;
+  createdAt: string;
+  isRead: boolean;
+  desktopNotification: boolean;
+  enterpriseId: string;
+  targetId: string;
+  targetAppKey: string;
+  targetUrl: string;
+}
+
+export interface NoticeTarget {
+  section: 'apps' | 'wubao' | 'tasks' | 'settings';
+  enterpriseId?: string;
+  enterpriseName?: string;
+  appKey?: string;
+  applicationUrl?: string;
+  taskId?: string;
+  sessionId?: string;
+  settingsSection?: string;
+}
+
+/** What a notice without a team knows about its target. */
+export interface NoticeContext {
+  notificationId?: string;
+  section: NoticeTarget['section'];
+  appKey?: string;
+  targetId?: string;
+}
+
+export const noticesTable = {
+  notifications: operation('GET /api/enterprise/collaboration/notifications', (limit: number = 50, knownIds: string[] = []) => ({
+    query: { limit, knownIds: knownIds.join(',') },
+  })).returns<{ notifications: ServerNotice[]; deletedIds: string[] }>(),
+  markNotificationRead: operation('POST /api/enterprise/collaboration/notifications/:id/read').takes<undefined>().returns<object>(),
+  markNotificationsRead: operation('POST /api/enterprise/collaboration/notifications/read-all', (scope?: string) => ({
+    body: scope ? { scope } : undefined,
+  })).returns<object>(),
+  resolveNotificationTarget: operation('POST /api/enterprise/notifications/target-context')
+    .takes<NoticeContext>()
+    .returns<{ target: NoticeTarget }>(),
+};

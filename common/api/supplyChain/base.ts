@@ -1,0 +1,16 @@
+import type { PageQuery } from '../contract';
+
+export const base = '/api/enterprise/supply-chain';
+
+export interface ListQuery extends PageQuery {
+  keyword?: string;
+  status?: string;
+}
+
+export interface OneItem<Item> {
+  item: Item;
+}
+
+/** The packing of an action without content: it sends the empty object, never an empty body. */
+export const withoutContent = (id: string) => ({ path: { id }, body: {} });
+export const withReason = (id: string, reason: string) => ({ path: { id }, body: { reason } });

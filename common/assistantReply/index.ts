@@ -1,0 +1,3 @@
+export * from './processSteps';
+export * from './replyState';
+export * from './toolLabels';

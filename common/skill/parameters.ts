@@ -1,0 +1,71 @@
+import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition } from './spec';
+import { hasPlaceholder, isRecord, listOf, recordOf, textOf } from './values';
+
+export const paramTypes = ['string', 'number', 'boolean', 'json', 'file', 'directory'] as const;
+export type ParamType = (typeof paramTypes)[number];
+
+/** One value that a run asks for. */
+export interface RunParamField {
+  name: string;
+  description: string;
+  type: ParamType;
+  required: boolean;
+  multiple: boolean;
+  /** A password or the like: masked on screen, and never stored in plans, cards or packages. */
+  secret?: true;
+  /** The step that a recorded input comes from. The name follows the step's place in the flow; this id stays. */
+  stepId?: string;
+}
+
+export const fieldLabel = ({ description, name }: RunParamField) => description || name;
+
+/** The values that a run of this flow asks for: first those with a default, then the rest. */
+export function skillParamFields(spec: Partial<BrowserSkillSpec>): RunParamField[] {
+  const definitions = recordOf(spec.meta?.paramDefinitions);
+  const names = new Set([...Object.keys(recordOf(spec.params)), ...Object.keys(definitions)]);
+  return [...names].map(name => {
+    const { description, type, required, multiple, secret, stepId } = recordOf<ParamDefinition>(definitions[name]);
+    return {
+      name,
+      description: textOf(description).trim(),
+      type: paramTypes.find(known => known === type) ?? 'string',
+      required: required === true,
+      multiple: multiple === true,
+      ...(secret === true && { secret }),
+      ...(stepId && { stepId }),
+    };
+  });
+}
+
+/** Whether a step types a password. */
+export const isSecretInput = (step: BrowserSkillStep) =>
+  step.action === 'input' && (step.valueSource?.kind === 'secret' || step.locator?.type === 'password');
+
+/** What was typed while a skill was recorded becomes a parameter, so that each run can give its own. */
+export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkillSpec {
+  const params = { ...recordOf(spec.params) };
+  const paramDefinitions = { ...recordOf(spec.meta?.paramDefinitions) } as Record<string, ParamDefinition>;
+  const steps = listOf<BrowserSkillStep>(spec.steps).map((step, index) => {
+    if (!isRecord(step) || step.action !== 'input' || typeof step.value !== 'string' || hasPlaceholder(step.value)) return step;
+    const name = `inputStep${index + 1}`;
+    params[name] = step.value;
+    paramDefinitions[name] = {
+      type: 'string',
+      description: describeInput(step, index + 1),
+      required: true,
+      source: 'recorded-input',
+      ...(step.id !== undefined && { stepId: String(step.id) }),
+      ...(isSecretInput(step) && { secret: true }),
+    };
+    return { ...step, value: `{{${name}}}` };
+  });
+  return { ...spec, params, meta: { ...recordOf(spec.meta), paramDefinitions }, steps };
+}
+
+function describeInput({ locator, intent }: BrowserSkillStep, place: number): string {
+  const { placeholder, ariaLabel, text } = recordOf(locator);
+  return textOf([placeholder, ariaLabel, text, intent].find(Boolean) || `输入内容 ${place}`)
+    .replace(/^在[「“]/, '')
+    .replace(/[」”]填入内容$/, '')
+    .trim();
+}

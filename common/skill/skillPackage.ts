@@ -1,0 +1,120 @@
+import { isSecretInput } from './parameters';
+import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition } from './spec';
+import { hasPlaceholder, isRecord, listOf, recordOf, textOf } from './values';
+
+const format = 'qiwu-browser-skill';
+const longestPackage = 500_000;
+const fence = '```';
+const localPath = /^([A-Za-z]:[\\/]|\/(Users|home|Volumes|private|var|tmp)\/)/;
+const runKeys = new Set(['recordingKey', 'runTrace', 'runSummary']);
+
+export interface PackagedSkill {
+  name: string;
+  description: string;
+  triggers: string;
+  siteOrigin: string;
+  notes: string;
+  spec: BrowserSkillSpec;
+}
+
+/** A skill as a text that anybody can paste. */
+export interface BrowserSkillPackage {
+  format: typeof format;
+  formatVersion: 1;
+  skill: PackagedSkill;
+}
+
+export function buildSkillPackageText(skill: Partial<Record<keyof PackagedSkill, string>>): string {
+  if (!skill.spec) throw new Error('该技能没有可分享的流程内容');
+  const { name = '', description, triggers, siteOrigin, notes } = skill;
+  const content: BrowserSkillPackage = {
+    format,
+    formatVersion: 1,
+    skill: {
+      name,
+      description: description ?? '',
+      triggers: triggers ?? '',
+      siteOrigin: siteOrigin ?? '',
+      notes: notes ?? '',
+      spec: prepareSpecForSharing(skill.spec),
+    },
+  };
+  return [
+    '这是一个 QIWU 网页技能包。请保持流程结构和定位信息不变，调用 import_browser_skill 导入到我的个人自动化；只导入，不要立即执行。',
+    '若存在同名技能，请先告诉我并让我指定新名称，不要覆盖现有技能。',
+    `${fence}json`,
+    // Three backticks in a script or a note would end the block early.
+    JSON.stringify(content).replaceAll(fence, '\\u0060'.repeat(3)),
+    fence,
+  ].join('\n');
+}
+
+/** The flow without what belongs to its sender: paths, run data, passwords and fixed files. */
+export function prepareSpecForSharing(specText: string): BrowserSkillSpec {
+  const spec = stripLocalPaths(JSON.parse(specText)) as BrowserSkillSpec;
+  for (const flow of flowsOf(spec)) {
+    const params = recordOf(flow.params);
+    for (const [name, definition] of Object.entries(recordOf(flow.meta?.paramDefinitions)))
+      if (recordOf<ParamDefinition>(definition).secret === true && name in params) params[name] = '';
+    for (const step of stepsOf(flow)) makePortable(step);
+  }
+  return spec;
+}
+
+function makePortable(step: BrowserSkillStep) {
+  const { action, source, destination } = step;
+  if (action === 'upload' && (source?.mode === 'fixed' || source?.mode === 'folder')) {
+    step.source = { mode: 'prompt', multiple: source.multiple !== false, title: '选择本次要上传的文件' };
+    delete step.value;
+  }
+  if (['download', 'extract', 'extractRecord'].includes(action) && destination?.mode === 'fixed')
+    step.destination = { mode: 'downloads', collision: destination.collision || 'rename', fileName: destination.fileName || '' };
+  if (isSecretInput(step) && !hasPlaceholder(textOf(step.value))) step.value = '';
+}
+
+export function stripLocalPaths(value: unknown): unknown {
+  if (typeof value === 'string') return localPath.test(value.trim()) ? '' : value;
+  if (Array.isArray(value)) return value.map(stripLocalPaths);
+  if (!isRecord(value)) return value;
+  const kept = Object.entries(value).filter(([key]) => !runKeys.has(key));
+  return Object.fromEntries(kept.map(([key, field]) => [key, stripLocalPaths(field)]));
+}
+
+/** Throws the sentence for the user when the text holds no package. */
+export function parseSkillPackage(pasted: string): BrowserSkillPackage {
+  const text = pasted.trim();
+  if (!text) throw new Error('请粘贴技能包内容');
+  if (text.length > longestPackage) throw new Error('技能包过大，无法导入');
+  let parsed: unknown;
+  try {
+    parsed = JSON.parse(jsonPartOf(text));
+  } catch {
+    throw new Error('无法识别技能包，请确认已复制完整内容');
+  }
+  const content = recordOf(parsed);
+  if (content.format !== format || Number(content.formatVersion) !== 1) throw new Error('这不是受支持的 QIWU 网页技能包');
+  const { name, spec } = recordOf(content.skill);
+  if (!textOf(name).trim()) throw new Error('技能包缺少技能名称');
+  if (!isRecord(spec)) throw new Error('技能包缺少有效流程');
+  if (!Array.isArray(spec.steps)) throw new Error('技能包缺少流程步骤');
+  return parsed as BrowserSkillPackage;
+}
+
+function jsonPartOf(text: string): string {
+  const fenced = /```(?:json)?([\s\S]*?)```/i.exec(text);
+  if (fenced) return fenced[1].trim();
+  const [start, end] = [text.indexOf('{'), text.lastIndexOf('}')];
+  return start >= 0 && end > start ? text.slice(start, end + 1) : text;
+}
+
+/** The steps that run a program with the user's rights, also those in embedded flows. */
+export const scriptStepsOf = (spec: BrowserSkillSpec) =>
+  flowsOf(spec).flatMap(flow => stepsOf(flow).filter(({ action }) => action === 'script'));
+
+const stepsOf = (flow: BrowserSkillSpec) => listOf(flow.steps).filter(isRecord) as BrowserSkillStep[];
+
+/** A flow and all that are embedded in it. */
+function flowsOf(flow: BrowserSkillSpec): BrowserSkillSpec[] {
+  const embedded = [...Object.values(recordOf(flow.subflows)), ...stepsOf(flow).map(step => step.spec)];
+  return [flow, ...(embedded.filter(isRecord) as BrowserSkillSpec[]).flatMap(flowsOf)];
+}

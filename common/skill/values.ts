@@ -1,0 +1,22 @@
+// A skill is stored as JSON that other versions and other people have written: these read its loose values.
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The value when it is a record, else an empty one. */
+export const recordOf = <Fields = Record<string, unknown>>(value: unknown) => (isRecord(value) ? value : {}) as Partial<Fields>;
+
+/** The value when it is a list, else an empty one. */
+export const listOf = <Item = unknown>(value: unknown) => (Array.isArray(value) ? value : []) as Item[];
+
+/** A text as it is, nothing as the empty text, and anything else as JSON. */
+export function textOf(value: unknown): string {
+  if (value === undefined || value === null) return '';
+  return typeof value === 'string' ? value : JSON.stringify(value);
+}
+
+/** Whether a text names a variable between double braces. */
+export const hasPlaceholder = (text: string) => /\{\{\s*[\w.]+\s*\}\}/.test(text);
+
+/** The last part of a path of any system. */
+export const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? '';

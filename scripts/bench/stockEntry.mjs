@@ -1,0 +1,64 @@
+import { besideServer } from '../browser.mjs';
+
+export const title = 'A key in a stock document of 200 lines beside one of 5, with 5,000 items';
+const itemCount = 5000;
+const keys = 60;
+
+export function measure() {
+  return besideServer(async (browser, origin) => {
+    await createItems(origin);
+    const page = await browser.newPage({ viewport: { width: 1500, height: 900 } });
+    await page.addInitScript(() => {
+      localStorage.setItem('qiwu:supply-chain:onboarding:v1:seen', '1');
+      localStorage.setItem('qiwu:supply-chain:view', 'movements');
+    });
+    await page.goto(`${origin}/sample.html?app=supply-chain`);
+    const finding = await findOldestItem(page);
+    await keyCost(page, 5); // warms the code up
+    const [short, long] = [await keyCost(page, 5), await keyCost(page, 200)];
+    return [`${short.toFixed(1)} ms for a key with 5 lines, ${long.toFixed(1)} ms with 200 (${(long / short).toFixed(2)} times)`, finding];
+  });
+}
+
+/** An inbound document creates the items that it names. */
+async function createItems(origin) {
+  const lines = Array.from({ length: itemCount }, (_, index) => ({ itemName: `样品茶${index + 1}号`, qty: 1 }));
+  const response = await fetch(`${origin}/api/enterprise/supply-chain/movements`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', authorization: `Bearer ${process.env.QIWU_DEV_TOKEN || 'development-sign-in'}` },
+    body: JSON.stringify({ direction: 'IN', lines }),
+  });
+  if (!response.ok) throw new Error(await response.text());
+}
+
+async function findOldestItem(page) {
+  await page.getByRole('combobox', { name: '商品', exact: true }).fill('样品茶1号');
+  const start = performance.now();
+  await page.getByRole('option', { name: /^样品茶1号/ }).click();
+  return `the last of ${itemCount} items is found and picked in ${Math.round(performance.now() - start)} ms, with the pause after typing`;
+}
+
+/** What the page's main thread does for a digit typed into the first line's quantity. */
+async function keyCost(page, lineCount) {
+  const quantities = page.locator('input[aria-label="数量"]');
+  const add = await page.getByRole('button', { name: '添加明细' }).elementHandle();
+  for (let count = await quantities.count(); count < lineCount; count++) await add.evaluate(button => button.click());
+  await quantities.nth(lineCount - 1).waitFor({ state: 'attached' });
+  await quantities.first().fill('1');
+
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const busyMs = async () => {
+    const { metrics } = await devtools.send('Performance.getMetrics');
+    return metrics.find(metric => metric.name === 'TaskDuration').value * 1000;
+  };
+  await page.evaluate(() => new Promise(resolve => setTimeout(resolve, 1000)));
+  const idle = await busyMs();
+  for (let key = 0; key < keys; key++) {
+    await page.keyboard.press(key % 2 ? 'Backspace' : '7');
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+  }
+  const cost = ((await busyMs()) - idle) / keys;
+  await devtools.detach();
+  return cost;
+}

@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest';
+import {
+  edgesFrom,
+  insertFlowNode,
+  normalizeApprovalTemplate,
+  replaceFlowEdge,
+  replaceFlowNode,
+  templateProblem,
+  withComparison,
+} from '../../../../common/approval';
+import { openServer } from '../../../../tests/support/server';
+import { readUploadedSheet } from '../../sheets';
+import { builtins, contentOf, field } from './builtins';
+
+type Server = Awaited<ReturnType<typeof openServer>>;
+
+/** Presses a button of the operator page and answers its notice. */
+async function operate(server: Server, path: string, form: Record<string, string>): Promise<string> {
+  const { headers } = await fetch(`${server.origin}/operator/${path}`, {
+    method: 'POST',
+    body: new URLSearchParams(form),
+    redirect: 'manual',
+  });
+  return new URL(headers.get('location')!, server.origin).searchParams.get('notice') ?? '';
+}
+
+test('every built-in template can be published as it is', () => {
+  expect(builtins.flatMap(builtin => templateProblem(contentOf(builtin)) ?? [])).toEqual([]);
+});
+
+test('requests follow the published flow, above and below its amount, and hide sensitive values from other members', async () => {
+  const server = await openServer();
+  const api = server.signedIn('林晓').enterprise;
+  const { template } = await api.cloneApprovalBuiltin('general');
+  const inserted = insertFlowNode(template.flow, 'start', 'condition');
+  const [large] = edgesFrom(inserted.flow, inserted.nodeId);
+  const selector = { mode: 'role', roleKey: 'finance_manager' } as const;
+  const named = replaceFlowNode(inserted.flow, { id: large.to, type: 'approver', title: '财务审批', approvalMode: 'all', selector });
+  const draft = {
+    ...template,
+    form: { fields: [{ ...field('amount', 'amount', '金额'), sensitiveVisibility: 'approver_and_admin' as const }] },
+    flow: named,
+  };
+  await expect(api.validateApprovalTemplate(template.id, draft)).rejects.toThrow('引用的表单控件不存在');
+  const submit = (amount: string) => operate(server, 'approval/submit', { templateId: template.id, archiveId: 'employee-15', amount });
+  expect(await submit('1')).toContain('尚未发布');
+
+  const flow = replaceFlowEdge(named, withComparison(large, 'amount', 'greater_than', '5000'));
+  const saved = await api.saveApprovalTemplateDraft(template.id, { ...draft, flow, expectedDraftRevision: 1 });
+  const published = await api.publishApprovalTemplate(template.id, saved.template.draftRevision);
+  expect(published.template).toMatchObject({ publishedVersionNo: 1, templateStatus: 'active' });
+  await api.saveApprovalTemplateDraft(template.id, { ...template, expectedDraftRevision: published.template.draftRevision });
+  expect(await submit('5000')).toContain('等待唐心怡（默认审批人）');
+  expect(await submit('5000.01')).toContain('等待谢慧敏（财务审批）');
+
+  const [{ id }] = (await api.listApprovalHistory({ templateId: template.id })).items;
+  const amountSeenBy = async (name: string) =>
+    (await server.signedIn(name).enterprise.getApprovalHistoryDetail(id)).instance.formValues.amount;
+  expect([await amountSeenBy('谢慧敏'), await amountSeenBy('袁梦')]).toEqual([5000.01, '（无权查看）']);
+  expect(await operate(server, 'approval/decide', { id, how: 'approve' })).toContain('等待唐心怡（直属上级审批）');
+  expect(await operate(server, 'approval/decide', { id, how: 'approve' })).toContain('已通过');
+});
+
+test('of two saves on one revision the first stands, and an older flow keeps its meaning', async () => {
+  const server = await openServer();
+  const [owner, admin, member] = ['林晓', '周远', '陈思雨'].map(name => server.signedIn(name).enterprise);
+  const opened = normalizeApprovalTemplate((await owner.getApprovalTemplateDraft('template-materials')).template);
+  const save = (api: typeof owner, name: string) => api.saveApprovalTemplateDraft(opened.id, { ...opened, name, expectedDraftRevision: 1 });
+  await expect(save(member, '成员改的')).rejects.toThrow('只有团队负责人和管理员');
+  const { template } = await save(owner, '先保存的');
+  await expect(save(admin, '后保存的')).rejects.toThrow('已被其他人修改');
+  await expect(admin.publishApprovalTemplate(opened.id, 1)).rejects.toThrow('已被其他人修改');
+  await owner.publishApprovalTemplate(opened.id, template.draftRevision);
+  expect(await operate(server, 'approval/submit', { templateId: opened.id, archiveId: 'employee-21' })).toContain('等待马小军（部门主管）');
+  expect((await owner.listApprovalHistory()).items[0].templateName).toBe('先保存的');
+});
+
+test('a stuck request is reassigned once, goes on, and is exported with the chosen columns', async () => {
+  const server = await openServer();
+  const api = server.signedIn('林晓').enterprise;
+  const { items, total } = await api.listApprovalExceptions();
+  const [{ id, instanceNo, instanceVersion, exceptionCode }] = items;
+  expect([total, exceptionCode]).toEqual([2, 'approver_resigned']);
+  const request = { replacementArchiveId: 'employee-9', reason: '田野已离职', expectedVersion: instanceVersion };
+  await expect(api.reassignApprovalException(id, { ...request, replacementArchiveId: 'employee-35' })).rejects.toThrow('在职员工');
+  await api.reassignApprovalException(id, request);
+  await expect(api.reassignApprovalException(id, request)).rejects.toThrow('已发生变化');
+  expect(await operate(server, 'approval/decide', { id, how: 'approve' })).toContain('已通过');
+
+  const filters = { templateId: 'template-materials', status: 'approved' };
+  const { job } = await api.createApprovalExport({ filters, fields: ['form.amount', 'instanceStatus', 'instanceNo'], locale: 'zh-CN' });
+  await operate(server, 'jobs/end', { id: job.id, how: 'finish' });
+  expect(await readUploadedSheet(await api.downloadApprovalExport(job.id))).toEqual([
+    ['预算金额', '审批状态', '审批单号'],
+    ['1650', '已通过', instanceNo],
+  ]);
+  await expect(server.signedIn('陈思雨').enterprise.downloadApprovalExport(job.id)).rejects.toThrow('导出任务不存在');
+});

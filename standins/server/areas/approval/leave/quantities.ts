@@ -1,0 +1,20 @@
+// Leave is counted in whole ten-thousandths of its unit, so that sums are exact.
+
+export const toCount = (quantity: string | number | null) => Math.round(Number(quantity) * 10_000);
+export const toQuantity = (count: number) => (count / 10_000).toFixed(4);
+
+const mostQuantity = 100_000;
+
+/** What is wrong with a quantity that somebody wants to book. */
+export function quantityProblem(typed: string): string | undefined {
+  if (!typed.trim() || !(Math.abs(Number(typed)) <= mostQuantity)) return '额度必须是有效的数字';
+  return toCount(typed) === 0 ? '调整额度不能为 0' : undefined;
+}
+
+/** What is wrong with the expiry date of new balance; the empty text stands for none. */
+export function expiryProblem(day: string, today: string): string | undefined {
+  if (!day) return undefined;
+  const time = /^\d{4}-\d\d-\d\d$/.test(day) ? Date.parse(day) : Number.NaN;
+  if (Number.isNaN(time) || !new Date(time).toISOString().startsWith(day)) return '到期日期应为 2025-12-31 这样的有效日期';
+  return day < today ? '到期日期不能早于今天' : undefined;
+}

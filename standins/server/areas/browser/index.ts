@@ -1,0 +1,13 @@
+import type { Area } from '../../kit';
+import { serveDemoShop } from './demoShop';
+import { serveRecordings } from './recordings';
+import { serveRuns } from './runs';
+import { serveSkills } from './skills';
+
+/** Web tasks that were taught or written: their skills, sharing, plans and runs. */
+export const browserAutomation: Area = kit => {
+  serveSkills(kit);
+  serveRecordings(kit);
+  serveRuns(kit);
+  serveDemoShop(kit);
+};

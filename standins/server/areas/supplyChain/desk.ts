@@ -1,0 +1,43 @@
+import { type SupplyChainMenuKey, supplyChainMenus } from '../../../../common/api/supplyChain';
+import { applicationAccess } from '../../applicationAccess';
+import { teamSeeds } from '../../companySeed';
+import type { Call, ServerKit } from '../../kit';
+import { teamBrands } from '../brands';
+import { type Books, emptyBooks } from './books';
+import { seedBooks } from './seed';
+
+type Asker = Pick<Call, 'token'>;
+
+/** The way from a request to the books of the caller's team. Without menus, everybody who may use the application passes. */
+export function createDesk(kit: ServerKit) {
+  const menuKeys = supplyChainMenus.map(menu => menu.key);
+  const access = applicationAccess(kit, 'supply-chain', '供应链', menuKeys, { openUntilFirstMember: true });
+  const brands = teamBrands(kit);
+
+  const withoutBrands = ({ brands: _shared, ...own }: Books) => own;
+  const stored = (team: { id: string }) =>
+    kit.records.list(`supply-chain/${team.id}`, () => {
+      const books = emptyBooks(brands.all(team));
+      if (team.id === teamSeeds[0].id) seedBooks(books);
+      kit.records.save();
+      return [withoutBrands(books)];
+    });
+  const booksOf = (team: { id: string }): Books => ({ ...stored(team)[0], brands: brands.all(team) });
+
+  return {
+    access,
+    read: (call: Asker, ...menus: SupplyChainMenuKey[]): Books => booksOf(access.enter(call, ...menus).team),
+
+    /** Works on a copy, which takes the place of the books only when the whole change succeeds. */
+    change<Result>(call: Asker, menus: SupplyChainMenuKey[], work: (books: Books) => Result): Result {
+      const { team } = access.enter(call, ...menus);
+      const books = structuredClone(booksOf(team));
+      const result = work(books);
+      stored(team)[0] = withoutBrands(books);
+      brands.all(team).splice(0, Infinity, ...books.brands);
+      kit.records.save();
+      return result;
+    },
+  };
+}
+export type Desk = ReturnType<typeof createDesk>;

@@ -1,0 +1,77 @@
+import { randomUUID } from 'node:crypto';
+import type { ScheduledRun, ScheduledTask } from '../../../../common/api/tasks';
+import type { ServerKit } from '../../kit';
+import { askAssistant } from './askAssistant';
+import { nextRunAt } from './schedule';
+
+export interface Owned {
+  userId: string;
+  teamId: string;
+}
+export type StoredTask = ScheduledTask & Owned;
+export type StoredRun = ScheduledRun & Owned & { content?: string };
+
+/** A longer answer is fetched when its run is opened. */
+const longestSummary = 2000;
+
+/** Fires due tasks by the clock, and others on request. Runs are kept newest first. */
+export function taskRunner(kit: ServerKit, tasks: StoredTask[], runs: StoredRun[]) {
+  function end(run: StoredRun, status: ScheduledRun['status'], content: string) {
+    Object.assign(
+      run,
+      { status, finishedAt: new Date().toISOString() },
+      content.length > longestSummary ? { content } : { summary: content },
+    );
+    kit.records.save();
+  }
+
+  async function carryOut(task: StoredTask, run: StoredRun) {
+    try {
+      const answer = await askAssistant(kit, task, sessionId => {
+        task.sessionId = sessionId;
+        run.sessionId = sessionId;
+      });
+      end(run, 'success', answer);
+    } catch (error) {
+      end(run, 'failed', error instanceof Error ? error.message : '执行失败');
+    }
+  }
+
+  const isRunning = (task: StoredTask) => runs.some(run => run.taskId === task.id && run.status === 'running');
+
+  function start(task: StoredTask, triggerType: 'manual' | 'schedule'): StoredRun {
+    const overlaps = isRunning(task);
+    const { id: taskId, title: taskTitle, userId, teamId } = task;
+    const run: StoredRun = {
+      id: randomUUID(),
+      taskId,
+      taskTitle,
+      userId,
+      teamId,
+      triggerType,
+      status: 'running',
+      createdAt: new Date().toISOString(),
+      finishedAt: '',
+    };
+    runs.unshift(run);
+    kit.records.save();
+    if (overlaps) end(run, 'skipped', '上一次执行还没有结束，本次已跳过。');
+    else void carryOut(task, run);
+    return run;
+  }
+
+  function fireDueTasks() {
+    const now = Date.now();
+    for (const task of tasks) {
+      if (task.status !== 'active' || !(Date.parse(task.nextRunAt ?? '') <= now)) continue;
+      task.nextRunAt = nextRunAt(task, now);
+      if (!task.nextRunAt) task.status = 'completed';
+      start(task, 'schedule');
+    }
+  }
+
+  for (const run of runs) if (run.status === 'running') end(run, 'failed', '服务重启，本次执行已中断。');
+  const clock = setInterval(fireDueTasks, 500);
+  kit.onClose(() => clearInterval(clock));
+  return { start, isRunning };
+}

@@ -1,0 +1,47 @@
+import type { UserLedgerEntry } from '../../common/api/wallet';
+import { type Caller, company } from './company';
+import { Refusal, type ServerKit } from './kit';
+import { teamRecords } from './teamRecords';
+
+const firstGrant = 100_000;
+
+/** What was paid for, as the usage ledger shows it. */
+export interface Usage {
+  applicationName: string;
+  usageItem: string;
+}
+
+/** The computing credits of each team. The balance is the sum of its ledger, and a member's quota limits what they spend. */
+export function credits(kit: ServerKit) {
+  const people = company(kit);
+  const ledger = teamRecords<UserLedgerEntry & { amount: number; refunded?: boolean }>(kit, 'credit-ledger', '算力记录', {
+    start: () => [{ id: 'first-grant', type: 'grant', amount: firstGrant, createdAt: new Date().toISOString(), displayTitle: '开通赠送' }],
+  });
+  const balance = (team: { id: string }) => ledger.all(team).reduce((sum, entry) => sum + entry.amount, 0);
+
+  return {
+    ledger,
+    balance,
+
+    /** Takes credits or refuses with 402. Answers the id by which they can be given back. */
+    charge({ team, user, member }: Caller, amount: number, usage: Usage): string {
+      if (amount > balance(team)) throw new Refusal(402, '团队算力不足，请联系管理员充值', 'INSUFFICIENT_CREDITS');
+      if (member.dailyCreditQuota !== null && member.consumedCredits + amount > member.dailyCreditQuota)
+        throw new Refusal(402, '今日算力额度不足，请联系管理员调整', 'INSUFFICIENT_CREDITS');
+      member.consumedCredits += amount;
+      const operator = { operatorUserId: user.id, operatorDisplayName: member.displayName };
+      return ledger.add(team, { ...usage, ...operator, type: 'consume', amount: -amount, createdAt: new Date().toISOString() }).id;
+    },
+
+    /** Gives a charge back, once however often it is asked. */
+    refund(team: { id: string }, chargeId: string): void {
+      const { id, amount, refunded, usageItem, ...charge } = ledger.find(team, chargeId);
+      if (refunded) return;
+      ledger.change(team, id, { refunded: true });
+      const member = people.members.find(entry => entry.enterpriseId === team.id && entry.userId === charge.operatorUserId);
+      if (member) member.consumedCredits = Math.max(0, member.consumedCredits + amount);
+      const createdAt = new Date().toISOString();
+      ledger.add(team, { ...charge, type: 'refund', amount: -amount, usageItem: `${usageItem}（失败退回）`, createdAt });
+    },
+  };
+}

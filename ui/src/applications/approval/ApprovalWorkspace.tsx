@@ -1,0 +1,64 @@
+import { useState } from 'react';
+import { DesktopApplicationWorkspace } from '../../kit';
+import { ApprovalManagementPage } from './ApprovalManagementPage';
+import { type ApprovalSectionId, approvalSections, type DesignerTab, designerTabs, type LeaveTab, leaveTabs } from './approvalSections';
+import { TabStrip } from './TabStrip';
+import { UnsavedEditsContext, useUnsavedEdits } from './unsavedEdits';
+
+/** 审批管理: templates, records, stuck approvals and leave. */
+export function ApprovalWorkspace({ canManage }: { canManage: boolean }) {
+  const [activeSection, setActiveSection] = useState<ApprovalSectionId>('templates');
+  const [leaveTab, setLeaveTab] = useState<LeaveTab>('types');
+  const [editingTemplateId, setEditingTemplateId] = useState('');
+  const [designerTab, setDesignerTab] = useState<DesignerTab>('template');
+  const unsavedEdits = useUnsavedEdits();
+
+  const selectSection = (id: string) =>
+    unsavedEdits.leave(() => {
+      setActiveSection(id as ApprovalSectionId);
+      setEditingTemplateId('');
+    });
+
+  const headerTabs = editingTemplateId ? (
+    <TabStrip
+      key="designer"
+      data-approval-workspace-header-tabs="designer"
+      label="审批模板编辑功能"
+      tabs={designerTabs}
+      value={designerTab}
+      onChange={setDesignerTab}
+    />
+  ) : (
+    activeSection === 'leave' && (
+      <TabStrip data-approval-workspace-header-tabs="leave" label="假期管理功能" tabs={leaveTabs} value={leaveTab} onChange={setLeaveTab} />
+    )
+  );
+
+  return (
+    <UnsavedEditsContext value={unsavedEdits}>
+      <DesktopApplicationWorkspace
+        title="审批管理"
+        navigationLabel="审批功能"
+        showNavigationHeader={false}
+        items={approvalSections}
+        selectedId={activeSection}
+        onSelect={selectSection}
+        headerActions={headerTabs}
+      >
+        <ApprovalManagementPage
+          canManage={canManage}
+          showNavigation={false}
+          showDesignerTabs={false}
+          activeSection={activeSection}
+          onSectionChange={setActiveSection}
+          leaveTab={leaveTab}
+          onLeaveTabChange={setLeaveTab}
+          editingTemplateId={editingTemplateId}
+          onEditingTemplateIdChange={setEditingTemplateId}
+          designerTab={designerTab}
+          onDesignerTabChange={setDesignerTab}
+        />
+      </DesktopApplicationWorkspace>
+    </UnsavedEditsContext>
+  );
+}

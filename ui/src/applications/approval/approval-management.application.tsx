@@ -1,0 +1,1 @@
+export { ApprovalWorkspace as default } from './ApprovalWorkspace';

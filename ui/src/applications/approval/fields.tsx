@@ -1,0 +1,118 @@
+// The small inputs that the designer, the flow settings and the leave editor share. Each reports its bare value.
+import { useState } from 'react';
+import { Box, type Choice, FormControlLabel, isEqual, MenuItem, NumberField, Switch, TextField } from '../../kit';
+
+interface Common {
+  /** Drawn on the field. */
+  label?: string;
+  /** The accessible name of a field without a label. */
+  name?: string;
+  disabled?: boolean;
+  helperText?: string;
+  width?: number;
+}
+
+const sized = (width?: number) => (width ? { width, flexShrink: 0 } : { width: '100%' });
+
+export const choicesOf = (labels: Record<string, string>): Choice[] => Object.entries(labels).map(([value, label]) => ({ value, label }));
+
+type TextInputProps = Common & {
+  value: string;
+  onChange(text: string): void;
+  required?: boolean;
+  autoFocus?: boolean;
+  placeholder?: string;
+  minRows?: number;
+  /** Makes it a number field whose text is kept as typed. */
+  decimal?: { min?: number; max?: number; step: number };
+};
+
+export function TextInput({ name, width, decimal, onChange, ...field }: TextInputProps) {
+  return (
+    <TextField
+      {...field}
+      type={decimal && 'number'}
+      multiline={field.minRows !== undefined}
+      onChange={event => onChange(event.target.value)}
+      slotProps={{ inputLabel: { shrink: true }, htmlInput: { 'aria-label': name, ...decimal } }}
+      sx={sized(width)}
+    />
+  );
+}
+
+/** A list of texts in one field. The text stays as typed; the list holds its trimmed, non-empty entries. */
+export function ListInput({
+  value,
+  onChange,
+  separator,
+  ...field
+}: Omit<TextInputProps, 'value' | 'onChange'> & { value: string[]; onChange(list: string[]): void; separator: ',' | '\n' }) {
+  const [typed, setTyped] = useState('');
+  const entriesOf = (text: string) =>
+    text
+      .split(separator === ',' ? /[,，]/ : separator)
+      .map(entry => entry.trim())
+      .filter(Boolean);
+  function type(text: string) {
+    setTyped(text);
+    onChange(entriesOf(text));
+  }
+  return <TextInput {...field} value={isEqual(entriesOf(typed), value) ? typed : value.join(separator)} onChange={type} />;
+}
+
+export function SelectInput<Value extends string>({
+  name,
+  width,
+  options,
+  onChange,
+  ...field
+}: Common & { value: Value; options: readonly Choice[]; onChange(value: Value): void }) {
+  return (
+    <TextField
+      {...field}
+      select
+      onChange={event => onChange(event.target.value as Value)}
+      slotProps={{ inputLabel: { shrink: true }, htmlInput: { 'aria-label': name } }}
+      sx={sized(width)}
+    >
+      {options.map(option => (
+        <MenuItem key={option.value} value={option.value} disabled={option.disabled}>
+          {option.label}
+        </MenuItem>
+      ))}
+    </TextField>
+  );
+}
+
+/** A number from `min` up, whole unless `decimals` says otherwise. What is below `min`, or no number, becomes `min`. */
+export function BoundedNumberInput({
+  name,
+  width,
+  min = 1,
+  decimals = 0,
+  onChange,
+  ...field
+}: Common & { value: number; onChange(value: number): void; min?: number; max?: number; decimals?: number }) {
+  return (
+    <Box sx={sized(width)}>
+      <NumberField
+        {...field}
+        aria-label={name}
+        min={min}
+        decimals={decimals}
+        keepText={(typed: string) => (Number.isFinite(Number(typed.normalize('NFKC'))) ? undefined : 'no number')}
+        onChange={next => onChange(typeof next === 'number' ? next : min)}
+      />
+    </Box>
+  );
+}
+
+export function SwitchInput({ label, checked, onChange }: { label: string; checked: boolean; onChange(on: boolean): void }) {
+  return (
+    <FormControlLabel
+      label={label}
+      sx={{ m: 0, gap: 0.5 }}
+      control={<Switch size="small" checked={checked} onChange={(_, on) => onChange(on)} />}
+    />
+  );
+}

@@ -1,0 +1,67 @@
+import { useState } from 'react';
+import type { HrLeaveBalance, HrLeaveBalanceAdjustment } from '../../../../../common/api/approval';
+import { enterpriseApi } from '../../../api';
+import { BeijingDateTimePicker, Box, NoticeAlert, toast, useSave } from '../../../kit';
+import { ApprovalOverlay } from '../ApprovalOverlay';
+import { TextInput } from '../fields';
+import { AdjustIcon } from '../icons';
+import { column } from '../look';
+import { Caption } from '../texts';
+import { formatLeaveQuantity } from './leaveTexts';
+import { SaveButtons } from './SaveButtons';
+
+export function LeaveBalanceAdjustmentDialog({ item, onClose }: { item: HrLeaveBalance; onClose(): void }) {
+  const [quantity, setQuantity] = useState('');
+  const [expiresAt, setExpiresAt] = useState('');
+  const [reason, setReason] = useState('');
+  const adjust = useSave(
+    'leave-balances',
+    (adjustment: Omit<HrLeaveBalanceAdjustment, 'clientRequestId'>, call) =>
+      enterpriseApi.adjustHrLeaveBalance({ ...adjustment, clientRequestId: `admin-adjust-${call.requestKey}` }),
+    { success: '假期余额已调整', failure: '调整假期余额失败' },
+  );
+
+  async function submit() {
+    if (Number(quantity) === 0) return toast.warning('调整额度不能为 0');
+    if (!reason.trim()) return toast.warning('请填写调整原因');
+    const { archiveId, leaveTypeId } = item;
+    if ((await adjust.run({ archiveId, leaveTypeId, quantity, expiresAt: expiresAt || null, reason: reason.trim() })).ok) onClose();
+  }
+
+  return (
+    <ApprovalOverlay
+      title="人工调整假期余额"
+      description="调整会写入不可变更的余额流水与审计日志"
+      icon={<AdjustIcon />}
+      closeLabel="关闭余额调整"
+      width={560}
+      busy={adjust.busy}
+      onClose={onClose}
+      footer={<SaveButtons text="确认调整" busy={adjust.busy} onSave={submit} onCancel={onClose} />}
+    >
+      <Box sx={{ ...column, gap: 2.5 }}>
+        <NoticeAlert severity="info">
+          {`${item.employeeName || '员工'} · ${item.leaveTypeName || '假期'}，当前可用 ${formatLeaveQuantity(item.available)}。 正数增加额度，负数按最早到期批次优先扣减。`}
+        </NoticeAlert>
+        <TextInput label="调整额度" required autoFocus decimal={{ step: 0.5 }} value={quantity} onChange={setQuantity} />
+        <BeijingDateTimePicker
+          mode="date"
+          label="到期日期（增加额度时可选）"
+          alwaysShrinkLabel
+          fullWidth
+          value={expiresAt}
+          onChange={setExpiresAt}
+        />
+        <TextInput
+          label="调整原因"
+          required
+          minRows={3}
+          helperText="原因将写入不可变更的余额流水与审计日志"
+          value={reason}
+          onChange={setReason}
+        />
+        <Caption>人工调整不会覆盖历史批次；同一请求通过客户端请求 ID 保证幂等。</Caption>
+      </Box>
+    </ApprovalOverlay>
+  );
+}

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import { enterpriseApi } from '../../../api';
+import { choose } from '../../../testing/files';
+import { loseAnswer } from '../../../testing/network';
+import { page } from '../../../testing/render';
+import { renderSignedIn } from '../../../testing/signedIn';
+import { ApprovalManagementPage } from '../ApprovalManagementPage';
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const see = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
+
+test('a new type for chosen members is refused until somebody is chosen', async () => {
+  await renderSignedIn(<ApprovalManagementPage canManage activeSection="leave" />);
+  await button('添加类型').click();
+  await page.getByRole('textbox', { name: '假期名称' }).fill('育儿假');
+  await page.getByRole('textbox', { name: '假期编码' }).fill('Child_Care');
+  await button('指定成员').click();
+  await button('保存').click();
+  await see('请至少选择一个适用范围');
+  await button('选择指定员工').click();
+  const picker = page.getByRole('dialog', { name: '选择适用员工' });
+  await picker.getByText('周远').click();
+  await picker.getByRole('button', { name: /^确/ }).click();
+  await button('保存').click();
+  await expect.element(page.getByRole('row', { name: '育儿假' })).toHaveTextContent('child_care · 版本 11 名员工');
+});
+
+test('an adjustment and an import are booked once although their first answers are lost', async () => {
+  await renderSignedIn(<ApprovalManagementPage canManage activeSection="leave" leaveTab="balances" />);
+  await page.getByRole('searchbox').fill('QL0002');
+  await button('查询').click();
+  await expect.element(page.getByRole('row', { name: '林晓' }).first()).not.toBeInTheDocument();
+  const available = page.getByRole('row', { name: '病假' }).getByRole('cell').nth(3);
+  expect(page.getByRole('row', { name: '事假' }).getByRole('button').elements()).toHaveLength(1);
+  await page.getByRole('row', { name: '病假' }).getByRole('button', { name: '人工调整' }).click();
+  await page.getByRole('spinbutton', { name: '调整额度' }).fill('-1.5');
+  await page.getByRole('textbox', { name: '调整原因' }).fill('补记病假');
+  loseAnswer(enterpriseApi, 'adjustHrLeaveBalance');
+  await button('确认调整').click();
+  await see('调整假期余额失败');
+  await button('确认调整').click();
+  await expect.element(available).toHaveTextContent(/^3\.5$/);
+
+  await button('导入余额').click();
+  const sheet = () => new File(['\uFEFF工号,假期编码,额度\nQL0002,sick_leave,4'], '余额.xls');
+  for (const file of [sheet(), sheet()]) {
+    choose(file);
+    await button('选择 Excel').click();
+    await expect.element(button('确认入账')).toBeDisabled();
+    await button('校验预览').click();
+    await see('1 行可识别');
+  }
+  const apply = loseAnswer(enterpriseApi, 'applyHrLeaveBalanceImport');
+  await button('确认入账').click();
+  await see('导入入账失败');
+  await button('确认入账').click();
+  await expect.element(available).toHaveTextContent(/^7\.5$/);
+  expect(apply.mock.calls[1]).toEqual(apply.mock.calls[0]);
+});

@@ -1,0 +1,52 @@
+import { createPortal } from 'react-dom';
+import type { ApprovalInstance } from '../../../../../common/api/approval';
+import { formatApprovalFieldValue, isPrintable } from '../../../../../common/approval';
+import { approvalActionLabels, approvalInstanceStatuses, formatApprovalTime } from './approvalCodes';
+
+// The window is one screen high and does not scroll, and an open drawer locks it further: print has to undo both.
+const printStyle = `
+[data-approval-print-view] { display: none; }
+@media print {
+  @page { margin: 18mm; }
+  html, body { height: auto !important; overflow: visible !important; padding: 0 !important; background: #fff !important; }
+  body > :not([data-approval-print-view]) { display: none !important; }
+  [data-approval-print-view] { display: block; color: #000; font-size: 14px; line-height: 1.7; }
+  [data-approval-print-view] p { margin: 6px 0; white-space: pre-wrap; overflow-wrap: anywhere; }
+  [data-approval-print-view] header { text-align: center; }
+}`;
+
+/** The record as it is printed. It stands beside the application in normal flow, so that it runs over as many pages as it needs. */
+export function ApprovalPrintView({ instance }: { instance: ApprovalInstance }) {
+  const fields = (instance.templateSnapshot.form?.fields ?? []).filter(isPrintable);
+  const lines = [
+    ['申请人', instance.initiatorName],
+    ['申请部门', instance.initiatorDepartmentName || '—'],
+    ['提交时间', formatApprovalTime(instance.submittedAt)],
+    ...fields.map(field => [field.label, formatApprovalFieldValue(field, instance.formValues[field.key])]),
+  ];
+  return createPortal(
+    <article data-approval-print-view="">
+      <style>{printStyle}</style>
+      <header>
+        <h1>{instance.templateName}</h1>
+        <p>{`${instance.instanceNo} · ${approvalInstanceStatuses.label(instance.instanceStatus)}`}</p>
+      </header>
+      <hr />
+      {lines.map(([label, text], index) => (
+        <p key={index}>
+          <b>{label}：</b>
+          {text}
+        </p>
+      ))}
+      <hr />
+      <h2>审批轨迹</h2>
+      {instance.actions.map(({ id, createdAt, actorName, actionType, commentText }) => (
+        <p key={id}>
+          {[formatApprovalTime(createdAt), actorName || '系统', approvalActionLabels.label(actionType)].join('\u3000')}
+          {commentText && `：${commentText}`}
+        </p>
+      ))}
+    </article>,
+    document.body,
+  );
+}

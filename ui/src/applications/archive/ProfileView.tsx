@@ -1,0 +1,144 @@
+import type { Dispatch, ReactNode, SetStateAction } from 'react';
+import { type ArchiveProfileFields, type ArchiveSubjectProfile, archiveProfileLabels } from '../../../../common/api/archive';
+import { enterpriseApi } from '../../api';
+import {
+  Box,
+  Button,
+  DateTimeTextField,
+  EditIcon,
+  fontSizes,
+  PersonnelPanel,
+  SparkIcon,
+  Typography,
+  toast,
+  uiColors,
+  useSave,
+} from '../../kit';
+import { archiveData, useScreenshotReading } from './archiveData';
+import { knownProfileFields, profileSections } from './profileForm';
+
+export function ProfileView({
+  subjectId,
+  stored,
+  edited,
+  canEdit,
+  onEdit,
+  onSaved,
+}: {
+  subjectId: string;
+  stored: ArchiveProfileFields;
+  /** The form while it is being edited. */
+  edited?: ArchiveProfileFields;
+  canEdit: boolean;
+  onEdit: Dispatch<SetStateAction<ArchiveProfileFields | undefined>>;
+  onSaved(profile: ArchiveSubjectProfile): void;
+}) {
+  const change = (fields: Partial<ArchiveProfileFields>) => onEdit(now => ({ ...(now ?? stored), ...fields }));
+  const save = useSave(
+    archiveData,
+    async (form: ArchiveProfileFields) => onSaved((await enterpriseApi.updateArchiveSubjectProfile(subjectId, form)).profile),
+    {
+      success: '企业信息已保存',
+      failure: '企业信息保存失败',
+    },
+  );
+  const reading = useScreenshotReading('enterprise-profile-screenshots', '企业档案截图识别失败', fields => {
+    change(knownProfileFields(fields));
+    toast.success(`已识别并回填 ${Object.keys(fields).length} 个字段，请确认后保存`);
+  });
+  const busy = save.busy || reading.busy;
+
+  async function submit(form: ArchiveProfileFields) {
+    if (!form.name.trim()) toast.warning('请填写企业名称');
+    else if ((await save.run(form)).ok) onEdit(undefined);
+  }
+
+  return (
+    <>
+      {canEdit && (
+        <Box sx={{ display: 'flex', justifyContent: 'flex-end', gap: 1, mt: { lg: '-46px' }, justifySelf: 'end' }}>
+          <Button variant="outlined" color="inherit" startIcon={<SparkIcon />} disabled={busy} onClick={reading.intake.choose}>
+            {reading.busy ? '识别中…' : '截图识别'}
+          </Button>
+          {edited ? (
+            <>
+              <Button color="inherit" disabled={busy} onClick={() => onEdit(undefined)}>
+                取消
+              </Button>
+              <Button variant="contained" disabled={busy} onClick={() => submit(edited)}>
+                {save.busy ? '保存中…' : '保存'}
+              </Button>
+            </>
+          ) : (
+            <Button variant="outlined" startIcon={<EditIcon />} onClick={() => change({})}>
+              编辑
+            </Button>
+          )}
+        </Box>
+      )}
+      {profileSections.map(({ title, keys }) => (
+        <ProfileSection key={title} title={title}>
+          {keys.map(key => (
+            <ProfileField
+              key={key}
+              label={archiveProfileLabels[key]}
+              value={(edited ?? stored)[key]}
+              editing={edited !== undefined}
+              disabled={save.busy}
+              type={key === 'establishDate' ? 'date' : 'text'}
+              multiline={key === 'businessScope'}
+              onChange={text => change({ [key]: text })}
+            />
+          ))}
+        </ProfileSection>
+      ))}
+    </>
+  );
+}
+
+function ProfileSection({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section>
+      <Typography component="h4" variant="body1" sx={{ mb: 1, fontWeight: 600 }}>
+        {title}
+      </Typography>
+      <PersonnelPanel style={{ display: 'grid', gridTemplateColumns: { xs: '1fr', sm: '1fr 1fr' }, gap: 2 }}>{children}</PersonnelPanel>
+    </section>
+  );
+}
+
+function ProfileField({
+  editing,
+  disabled,
+  onChange,
+  ...field
+}: {
+  label: string;
+  value: string;
+  editing: boolean;
+  disabled: boolean;
+  type: 'text' | 'date';
+  multiline: boolean;
+  onChange(text: string): void;
+}) {
+  const place = { minWidth: 0, gridColumn: field.multiline ? '1 / -1' : undefined };
+  if (editing && !disabled)
+    return (
+      <DateTimeTextField
+        {...field}
+        fullWidth
+        size="small"
+        minRows={field.multiline ? 3 : undefined}
+        onChange={event => onChange(String(event.target.value))}
+        sx={place}
+      />
+    );
+  return (
+    <Box sx={{ ...place, pb: 1, borderBottom: `1px solid ${uiColors.border}` }}>
+      <Box sx={{ fontSize: fontSizes.caption, color: uiColors.subtle }}>{field.label}</Box>
+      <Box sx={{ fontWeight: 600, overflowWrap: 'anywhere', whiteSpace: field.multiline ? 'pre-wrap' : undefined }}>
+        {field.value || '未填写'}
+      </Box>
+    </Box>
+  );
+}

@@ -1,0 +1,1 @@
+export { EnterpriseArchiveApp as default } from './EnterpriseArchiveApp';

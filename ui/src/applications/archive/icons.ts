@@ -1,0 +1,1 @@
+export { default as EnterpriseIcon } from '@mui/icons-material/BusinessOutlined';

@@ -1,0 +1,184 @@
+import { expect, test, vi } from 'vitest';
+import { bookkeepingApi, financeAccessApi, financeApi } from '../../api';
+import { currentBeijingValue } from '../../kit';
+import { failOnce, loseAnswer } from '../../testing/network';
+import { page, until } from '../../testing/render';
+import { renderSignedIn, signInAs } from '../../testing/signedIn';
+import { FinanceApp } from './FinanceApp';
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const shows = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible();
+const row = (name: string | RegExp) => page.getByRole('row', { name });
+const inRow = (name: string | RegExp, command: string) => row(name).getByRole('button', { name: command, exact: true });
+const go = (menu: string) => page.getByRole('navigation').getByText(menu, { exact: true }).click();
+const tab = (name: string) => page.getByRole('tab', { name }).click();
+
+async function pick(field: string, option: string) {
+  await page.getByRole('dialog').getByRole('combobox', { name: field }).click();
+  await page.getByRole('option', { name: option }).click();
+}
+
+async function open(menu: string, as?: string) {
+  const shown = await renderSignedIn(<FinanceApp />, { as });
+  await go(menu);
+  return shown;
+}
+
+test('a receivable is settled in two parts, once each, and a reversal opens the first again', async () => {
+  await open('应收账款');
+  await financeApi.createAccrual({ direction: 'receivable', period: '2025-03', amount: 1000, accrualItem: '样品款' });
+  await page.getByRole('searchbox').fill('样品款');
+  const amount = page.getByPlaceholder('请输入核销金额');
+
+  await inRow('样品款', '核销').click();
+  await pick('收款账户', '招行基本户');
+  await amount.fill('300.10');
+  loseAnswer(financeApi, 'createSettlement');
+  await button('确定').click();
+  await shows('操作失败');
+  await button('确定').click();
+  await expect.element(row(/样品款.*1,000.00 300.10 699.90/)).toBeVisible();
+  await expect.element(inRow('样品款', '删除')).not.toBeInTheDocument();
+
+  await inRow('样品款', '核销').click();
+  await pick('收款账户', '招行基本户');
+  await amount.fill('699.91');
+  await button('确定').click();
+  await shows('核销金额超出剩余可核销余额 699.90');
+  await amount.fill('699.90');
+  await button('确定').click();
+  await shows('没有找到匹配的单据');
+
+  await tab('已处理');
+  await inRow('样品款', '核销记录').click();
+  failOnce(financeApi, 'deleteSettlement');
+  await inRow('300.10', '冲销').click();
+  await button('确定').click();
+  await shows('冲销失败');
+  await button('确定').click();
+  await expect.element(row('300.10')).not.toBeInTheDocument();
+  await page.getByRole('dialog').getByRole('button', { name: '关闭', exact: true }).click();
+  await tab('待处理');
+  await expect.element(row(/样品款.*1,000.00 699.90 300.10/)).toBeVisible();
+  await go('记账记录');
+  await expect.element(row(/\+699.90.*核销生成/)).toBeVisible();
+  await expect.element(row('+300.10')).not.toBeInTheDocument();
+}, 120_000);
+
+test('an advance keeps its number and the direction of its page, and a lost answer does not double it', async () => {
+  await open('预付款');
+  await button('新增预付').click();
+  await button('确定').click();
+  await shows('此字段为必填');
+  await page.getByPlaceholder('请选择日期').click();
+  await page.getByRole('button', { name: /^(\d+年)?3月$/ }).click();
+  await button('确认').click();
+  await page.getByPlaceholder('请输入金额').fill('88.8');
+  await page.getByPlaceholder('请输入摘要').fill('茶样定金');
+  await page.getByPlaceholder('请输入单号').fill('YF-88');
+  loseAnswer(financeApi, 'createAdvance');
+  await button('确定').click();
+  await shows('操作失败');
+  await button('确定').click();
+  await expect.element(row('茶样定金')).toBeVisible();
+  expect((await financeApi.listAdvances({ search: 'YF-88' })).data).toMatchObject([
+    { direction: 'payment', businessNo: 'YF-88', amount: 88.8 },
+  ]);
+});
+
+test('a failed load is told as one, never as no permission or as empty books', async () => {
+  failOnce(financeAccessApi, 'getAccess');
+  await renderSignedIn(<FinanceApp />);
+  await button('重新加载').click();
+  const loads = [
+    ['记账记录', () => failOnce(bookkeepingApi, 'listLedgerEntries')],
+    ['月度收支', () => failOnce(bookkeepingApi, 'getMonthlyLedger')],
+    ['账户余额', () => failOnce(bookkeepingApi, 'getAccountBalanceReport')],
+    ['预收预付款', () => failOnce(financeApi, 'listAdvances')],
+    ['基础设置', () => failOnce(financeApi, 'listCompanies')],
+  ] as const;
+  for (const [menu, fail] of loads) {
+    fail();
+    await go(menu);
+    await expect.element(button('重新加载')).toBeVisible();
+    await expect.element(page.getByText(/^还没有|还没有任何/)).not.toBeInTheDocument();
+    await button('重新加载').click();
+    await expect.element(button('重新加载')).not.toBeInTheDocument();
+  }
+});
+
+test('the exported month holds all its entries, with amounts as numbers', async () => {
+  await signInAs('owner');
+  await bookkeepingApi.createEntry({
+    entryType: 'expense',
+    amount: 0.3,
+    entryDate: '2025-01-02',
+    accountId: 1,
+    summary: '曲别针',
+    voucherUrls: [],
+  });
+  const month = currentBeijingValue('month');
+  const { rows } = await bookkeepingApi.getMonthlyLedger(month);
+  await open('月度收支');
+  await expect.element(row('曲别针')).toBeVisible();
+  const saved = vi.spyOn(URL, 'createObjectURL');
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});
+  await button('导出').click();
+  const file = (await until(() => saved.mock.calls[0]?.[0])) as Blob;
+  const { read, utils } = await import('@e965/xlsx');
+  const lines = utils.sheet_to_json<Record<string, unknown>>(read(await file.arrayBuffer()).Sheets[month]);
+  expect(lines.map(line => line.金额)).toEqual(rows.map(({ amount }) => amount));
+  expect(lines[0]).toMatchObject({ 摘要: '曲别针', 业务日期: '2025-01-02', 金额: 0.3 });
+});
+
+test('a company is not offered its own branch as parent, also beyond the first 500, and a refused deletion says why', async () => {
+  await signInAs('owner');
+  const { data: seeded } = await financeApi.listCompanies();
+  const others = Array.from({ length: 500 }, (_, index) => ({
+    id: 100 + index,
+    code: `X${index}`,
+    parentCode: 'C001',
+    name: `分号${index}`,
+    type: 'other',
+  }));
+  const all = [...seeded, ...others, { id: 99, code: 'LAST', parentCode: '', name: '末尾集团', type: 'group' }];
+  vi.spyOn(financeApi, 'listCompanies').mockImplementation(async query => ({
+    data: query?.page === 1 ? all.slice(0, 500) : all.slice(500),
+    total: all.length,
+  }));
+  await open('基础设置');
+  await page.getByRole('searchbox').fill('门店管理');
+  await inRow('青岚茶业', '编辑').click();
+  await page.getByRole('combobox', { name: '上级公司' }).click();
+  await expect.element(page.getByRole('listbox')).toHaveTextContent(/^末尾集团$/);
+  await page.getByPlaceholder('请输入公司名称').click();
+  await button('取消').click();
+  await inRow('青岚门店管理', '删除').click();
+  await button('确定').click();
+  await expect.element(page.getByRole('dialog').getByText('该公司已有账目，不能删除')).toBeVisible();
+});
+
+test('a member gets the granted pages only, and a page that crashes does not hide the next one', async () => {
+  const { user } = await signInAs('袁梦');
+  const refused = await renderSignedIn(<FinanceApp />, { as: '袁梦' });
+  await button('知道了').click();
+  await shows('你还没有财务管理的使用权限');
+  refused.unmount();
+
+  await signInAs('owner');
+  await financeAccessApi.save({ userId: user.id, displayName: '袁梦', menuKeys: ['dashboard', 'settings'] });
+  const empty = { totalBalance: -1500, receivable: 0, payable: 0, advanceReceipt: 0, advancePayment: 0, accounts: [] };
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(bookkeepingApi, 'getAccountBalanceReport')
+    .mockResolvedValueOnce({} as never)
+    .mockResolvedValue(empty);
+  await renderSignedIn(<FinanceApp />, { as: '袁梦' });
+  await shows('页面出错了');
+  await expect.element(page.getByRole('navigation').getByText('记一笔')).not.toBeInTheDocument();
+  await go('基础设置');
+  await expect.element(row('青岚茶业')).toBeVisible();
+  await go('账户余额');
+  await shows('−¥1,500.00');
+  await button('去添加银行账户').click();
+  await expect.element(row('招行基本户')).toBeVisible();
+});

@@ -1,0 +1,65 @@
+import type { DocumentQuery, FinanceDocument, FinanceEnvelope, SettlementBody } from '../../../api';
+import type { Choice } from '../../../kit';
+import type { FormValues } from '../financeData';
+
+/** What the dialogs need to know of a document. */
+export interface SettlementSource {
+  sourceType: SettlementBody['sourceType'];
+  id: number;
+  /** `receivable`: money comes in. */
+  direction: 'receivable' | 'payable';
+  amount: number;
+  settledAmount: number;
+  counterparty: string;
+  itemSummary: string;
+}
+
+export type AnyDocument = FinanceDocument & { direction: string };
+
+/** Everything in which the pages of the two kinds of documents, in each of their modes, differ. */
+export interface DocumentKind<Document extends AnyDocument> {
+  sourceType: SettlementSource['sourceType'];
+  /** The direction that the mode is fixed to; empty for both. */
+  direction: string;
+  /** The incoming direction, then the outgoing one. */
+  directions: [Choice, Choice];
+  noun: string;
+  title: string;
+  description: string;
+  searchPlaceholder: string;
+  emptyHint: string;
+  /** How the empty list says that a document is done with. */
+  settledWord: string;
+  /** Stands before the id of a document without a summary. */
+  fallbackName: string;
+  amountTitle: string;
+  settledTitle: string;
+  balanceTitle: string;
+  /** The fields that hold the summary and the partner's name. */
+  itemField: keyof Document & string;
+  partnerField: keyof Document & string;
+  balanceOf(document: Document): number;
+  form: {
+    startDirection?: string;
+    directionPlaceholder?: string;
+    dueDateRequired?: boolean;
+    hasBusinessNo?: boolean;
+    /** Subjects that are meant for the other direction are not offered. */
+    subjectsByDirection?: boolean;
+  };
+  list(query: DocumentQuery): Promise<FinanceEnvelope<Document[]>>;
+  create(values: FormValues, key: string): Promise<FinanceEnvelope<Document>>;
+  remove(id: number): Promise<unknown>;
+}
+
+export function toSettlementSource<Document extends AnyDocument>(kind: DocumentKind<Document>, document: Document): SettlementSource {
+  return {
+    sourceType: kind.sourceType,
+    id: document.id,
+    direction: document.direction === kind.directions[1].value ? 'payable' : 'receivable',
+    amount: Number(document.amount) || 0,
+    settledAmount: Number(document.settledAmount) || 0,
+    counterparty: String(document[kind.partnerField] || ''),
+    itemSummary: String(document[kind.itemField] || `${kind.fallbackName}#${document.id}`),
+  };
+}

@@ -1,0 +1,69 @@
+import {
+  type AccountSubject,
+  type ArchiveQuery,
+  bookkeepingApi,
+  type FinanceCompany,
+  type FinanceEnvelope,
+  financeApi,
+  readFinanceList,
+} from '../../api';
+import { type Choice, flattenArchiveTree, type Outcome, readAllPages, type SaveCall, toast, useRecord, useSave } from '../../kit';
+import { noOptions } from './bookkeeping';
+
+/** The name of everything that is read from the entries; whatever books or deletes one reads all of it again. */
+export const books = 'bookkeeping-entries';
+
+/** Every record of an archive, however many there are. */
+const readArchive = <Row>(list: (query: ArchiveQuery) => Promise<FinanceEnvelope<Row[]>>) =>
+  readAllPages(async page => readFinanceList(await list({ page, pageSize: 500 })));
+
+export const readCompanies = () => readArchive(financeApi.listCompanies);
+
+// Choices and names. While they can't be read there are none, and the page works without them.
+export const useAllCompanies = () => useRecord('companies', 'all', readCompanies).value ?? [];
+export const useAllAccounts = () => useRecord('accounts', 'all', () => readArchive(financeApi.listAccounts)).value ?? [];
+export const useAllSubjects = () => useRecord('account-subjects', 'all', () => readArchive(financeApi.listSubjects)).value ?? [];
+export const useAllPartners = () => useRecord('partners', 'all', () => readArchive(financeApi.listPartners)).value ?? [];
+export const useBookkeepingOptions = () => ({
+  ...noOptions,
+  ...useRecord('bookkeeping-options', 'all', () => bookkeepingApi.getOptions()).value,
+});
+
+export const byId = ({ id, name }: { id: number; name: string }): Choice => ({ value: String(id), label: name });
+export const byName = ({ name }: { name: string }): Choice => ({ value: name, label: name });
+export const companyChoices = (companies: FinanceCompany[]): Choice[] =>
+  flattenArchiveTree(companies.map(company => ({ ...company, ...byId(company) })));
+export const subjectChoices = (subjects: AccountSubject[]): Choice[] =>
+  flattenArchiveTree(subjects.map(subject => ({ ...subject, value: subject.code, label: `${subject.code} ${subject.name}`.trim() })));
+
+/** The `onCreate` of a select, from a quick creation. */
+export const creating =
+  <Made>(create: (name: string) => Promise<Made | undefined>, toChoice: (made: Made) => Choice) =>
+  async (name: string) => {
+    const made = await create(name);
+    return made && toChoice(made);
+  };
+
+export type FormValues = Record<string, unknown>;
+
+/** The `onOk` of a `FormModal`, which reports a failure itself. */
+export function useFormSave(refreshes: string | string[], work: (values: FormValues, call: SaveCall) => Promise<unknown>, success: string) {
+  const save = useSave(refreshes, work, { success, failure: '操作失败', report: 'caller' });
+  return async (values: FormValues) => {
+    const outcome = await save.run(values);
+    if (!outcome.ok) throw new Error(outcome.error);
+  };
+}
+
+/** A deletion behind a question. Its failure stays in the question and is also told in a toast. */
+export function useDeletion<Row>(refreshes: string | string[], remove: (row: Row) => Promise<unknown>) {
+  const save = useSave(refreshes, remove, { success: '删除成功', failure: '删除失败', report: 'caller' });
+  return {
+    busy: save.busy,
+    async run(row: Row): Promise<Outcome> {
+      const outcome = await save.run(row);
+      if (!outcome.ok) toast.error(outcome.error);
+      return outcome;
+    },
+  };
+}

@@ -1,0 +1,216 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { enterpriseApi } from '../../../api';
+import { redactDiagnosticText } from '../../../api/redaction';
+import { choose, drop } from '../../../testing/files';
+import { loseAnswer } from '../../../testing/network';
+import { eventually, later, page, userEvent } from '../../../testing/render';
+import { renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
+import HumanResources from '../human-resources.application';
+import { ageText, serviceLengthText } from './model/archiveTexts';
+
+afterEach(() => void vi.unstubAllEnvs());
+
+const open = (as?: Somebody) => renderSignedIn(session => <HumanResources session={session} />, { as });
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const textbox = (name: string) => page.getByRole('textbox', { name });
+const row = (name: string) => page.getByRole('row', { name });
+const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
+const step = (title: string) => page.getByRole('navigation', { name: '员工档案填写步骤' }).getByRole('button', { name: title }).click();
+/** With the keyboard, since a toast may lie over the editor's footer. */
+async function press(name: string) {
+  await expect.element(button(name)).toBeEnabled();
+  button(name).element().focus();
+  await userEvent.keyboard('{Enter}');
+}
+const edit = (name: string) => row(name).getByRole('button', { name: '编辑' }).click();
+
+/** A scanned paper whose text the development server can read. */
+const paper = (name: string, ...lines: string[]) =>
+  new File([`<svg xmlns="http://www.w3.org/2000/svg">${lines.map(line => `<text>${line}</text>`).join('')}</svg>`], `${name}.svg`, {
+    type: 'image/svg+xml',
+  });
+const identityCard = paper('正面', '姓名 江晚吟', '民族 汉', '公民身份号码 339900199603120021');
+
+test('an employee is read from papers, corrected, kept as a draft, submitted once and shown', async () => {
+  const first = await open();
+  await button('录档案').click();
+  await sees('快速建档');
+  drop(page.getByText('拖入身份证、合同或简历'), identityCard, paper('模糊'));
+  const resume = paper('简历', '姓名：江某', '2014.09-2018.06 浙江大学 茶学 本科', '2018.07-2024.01 杭州云栖茶业有限公司 评茶师');
+  choose(resume, resume);
+  await button('＋ 简历').click();
+  choose(paper('合同', '劳动合同', '甲方：杭州青岚茶业有限公司', '期限自2024年3月1日起至2027年2月28日止'));
+  await button('＋ 劳动合同').click();
+  await textbox('工号').fill(' QL0100 ');
+  await button('AI 识别资料并继续').click();
+  await sees('资料处理完成，1 项待补充');
+  await expect.element(textbox('真实姓名')).toHaveValue('江晚吟');
+  await textbox('籍贯').fill('福建武夷山');
+
+  await step('确认提交');
+  await press('提交员工档案');
+  await sees('请补全必填信息后提交');
+  await step('任职与薪资');
+  await sees('请选择入职日期');
+  await page.getByRole('combobox', { name: '入职时间' }).click();
+  await button('确认').click();
+  loseAnswer(enterpriseApi, 'createHrEmployeeArchiveDraft');
+  await press('保存草稿');
+  await sees('保存草稿失败');
+  await textbox('职位').fill('评茶师');
+  await press('保存草稿');
+  await sees('继续填写员工档案');
+  first.unmount();
+  expect((await enterpriseApi.listHrEmployeeArchiveDrafts()).drafts).toMatchObject([{ currentStep: 3, employeeNoSnapshot: 'QL0100' }]);
+
+  await open();
+  await button('录档案').click();
+  await button('进入完整档案编辑').click();
+  await button('草稿箱').click();
+  await row('江晚吟').getByRole('button', { name: '继续填写' }).click();
+  await expect.element(textbox('职位')).toHaveValue('评茶师');
+  await step('确认提交');
+  loseAnswer(enterpriseApi, 'submitHrEmployeeArchiveDraft');
+  await press('提交员工档案');
+  await sees('提交档案失败');
+  await press('提交员工档案');
+
+  await page.getByRole('searchbox').fill('江晚');
+  await button('搜索').click();
+  await sees('共 1 份档案，第 1/1 页，每页 12 条');
+  await button('查看员工档案：江晚吟').click();
+  await sees('339900199603120021');
+  await sees('福建武夷山');
+  await page.getByRole('tab', { name: '在职信息' }).click();
+  await sees('2024-03-01 至 2027-02-28');
+  const { items } = await enterpriseApi.listEmployeePickerEmployees({ scope: 'all', keyword: '江晚吟' });
+  const { archive } = await enterpriseApi.getHrEmployeeArchive(items[0].id);
+  expect(archive).toMatchObject({ educations: [{ schoolName: '浙江大学' }], workExperiences: [{ positionName: '评茶师' }] });
+});
+
+test('walking through the editor and saving changes nothing, also with categories beyond the first page', async () => {
+  await open();
+  const before = await enterpriseApi.getHrEmployeeArchive('employee-2');
+  const { items } = await enterpriseApi.listHrEmployeeTags();
+  const others = Array.from({ length: 200 }, (_, index) => ({ ...items[0], id: `other-${index}` }));
+  vi.spyOn(enterpriseApi, 'listHrEmployeeTags').mockImplementation(async query => ({
+    items: query?.page === 1 ? others : items,
+    total: 204,
+  }));
+  await edit('周远');
+  await step('任职与薪资');
+  await expect.element(page.getByRole('combobox', { name: '员工分类' })).toHaveTextContent('管理层');
+  for (const title of ['联系人与经历', '银行与附件', '确认提交']) await step(title);
+  await button('保存').click();
+  await sees('全部档案');
+  expect(await enterpriseApi.getHrEmployeeArchive('employee-2')).toEqual(before);
+});
+
+test('a reading that ends while the user types keeps what was typed; the draft waits for it and remembers its archive', async () => {
+  await open();
+  const answer = later<Awaited<ReturnType<typeof enterpriseApi.parseHrEmployeeArchiveDocument>>>();
+  vi.spyOn(enterpriseApi, 'parseHrEmployeeArchiveDocument').mockRejectedValueOnce(new Error('图片模糊')).mockReturnValue(answer.promise);
+  await edit('沈若溪');
+  choose(identityCard);
+  await page.getByRole('group', { name: '身份证正面' }).getByRole('button').click();
+  await sees('图片模糊');
+  await button('重新解析').click();
+  await expect.element(button('保存')).toBeDisabled();
+  await textbox('真实姓名').fill('沈若希');
+  answer.resolve({ result: { base: { realName: '误读', ethnicity: '畲族' } } });
+  await sees('解析成功，已回填资料');
+  await expect.element(textbox('真实姓名')).toHaveValue('沈若希');
+  await expect.element(textbox('民族')).toHaveValue('畲族');
+  await press('保存草稿');
+  const draftsOfArchive = async () => (await enterpriseApi.listHrEmployeeArchiveDrafts()).drafts.filter(draft => draft.archiveId);
+  await expect.poll(draftsOfArchive).toMatchObject([{ archiveId: 'employee-3', realNameSnapshot: '沈若希' }]);
+});
+
+test('taking over a department asks first; categories are chosen with the keys', async () => {
+  await open();
+  await edit('顾清扬');
+  await step('任职与薪资');
+  await page.getByRole('combobox', { name: '员工分类' }).click();
+  await textbox('搜索可选员工分类').fill('门店');
+  await userEvent.keyboard('{ArrowDown}{Enter}{Escape}');
+  await page.getByRole('combobox', { name: '负责部门（选填）' }).click();
+  await page.getByText('总经办', { exact: true }).click();
+  await userEvent.keyboard('{Escape}');
+  await button('保存').click();
+  await sees('以下部门已有负责人：总经办（林晓）。确认后将替换为当前员工。');
+  await button('确认替换并保存').click();
+  await expect.element(row('顾清扬')).toHaveTextContent('总部职员一线员工');
+});
+
+test('without departments none is shown, and a leader conflict is still told', async () => {
+  vi.stubEnv('VITE_HR_FEATURES_OFF', 'department');
+  await open();
+  const { archive } = await enterpriseApi.getHrEmployeeArchive('employee-6');
+  archive.employment.managedDepartmentIds = ['dept-4'];
+  vi.spyOn(enterpriseApi, 'getHrEmployeeArchive').mockResolvedValue({ archive });
+  const hasNoDepartments = () =>
+    expect(page.getByRole('region', { name: '员工档案' }).element().textContent).not.toMatch(/部门|产品研发部/);
+  await expect.element(row('蒋一诺')).toBeVisible();
+  hasNoDepartments();
+  await edit('蒋一诺');
+  await step('任职与薪资');
+  await expect.element(page.getByRole('combobox', { name: '直属上级（选填）' })).toHaveValue('许文博 · QL0004');
+  hasNoDepartments();
+  await button('保存').click();
+  await sees('所选负责部门已有负责人');
+});
+
+test('to-dos are counted and ignored, categories made and deleted', async () => {
+  await open();
+  await button('员工待办 · 3').click();
+  await row('彭丽').getByRole('button', { name: '忽略' }).click();
+  await button('确认忽略').click();
+  await sees('共有 2 条待处理事项');
+  await button('返回档案管理').click();
+  await page.getByRole('tab', { name: '员工分类' }).click();
+  await button('新增分类').click();
+  await textbox('分类名称').fill(' 兼职 ');
+  await page.getByLabelText('排序值').fill('1000000');
+  await button('保存').click();
+  await expect.element(row('兼职')).toHaveTextContent('未填写0999999');
+  await row('兼职').getByRole('button', { name: '删除' }).click();
+  await button('确认删除').click();
+  await expect.element(row('兼职')).not.toBeInTheDocument();
+});
+
+test('a member sees only the granted modules', async () => {
+  const refused = await open('member');
+  await sees('当前暂无人事管理权限');
+  refused.unmount();
+  await signInAs('owner');
+  await enterpriseApi.saveHrApplicationMember({
+    userId: refused.session.user.id,
+    displayName: '',
+    menuKeys: ['performance', 'archive-entry'],
+  });
+  await open('member');
+  await sees('快速建档');
+  const names = (role: 'button' | 'tab', within = page.getByRole('navigation')) =>
+    within
+      .getByRole(role)
+      .elements()
+      .map(item => item.textContent);
+  expect(names('button')).toEqual(['录档案', '绩效管理']);
+  await button('进入完整档案编辑').click();
+  await button('返回档案管理').click();
+  await sees('快速建档');
+  await button('绩效管理').click();
+  await eventually(() => expect(names('tab', page.getByRole('tablist', { name: '绩效管理功能' }))).toEqual(['考核周期', '考核结果']));
+});
+
+test('age and service count whole years and months', () => {
+  expect([ageText('1996-03-12', '2025-03-11'), ageText('1996-03-12', '2025-03-12'), ageText('')]).toEqual(['28 岁', '29 岁', '']);
+  const lengths = ['2023-01-12', '2024-03-12', '2025-03-01', '2025-04-01'].map(day => serviceLengthText(day, '2025-03-12'));
+  expect(lengths).toEqual(['2 年 2 个月', '1 年', '不足 1 个月', '']);
+});
+
+test('identity and bank numbers stay out of diagnostics', () => {
+  expect(redactDiagnosticText('33990019960312002X 6222021202001234567，6222 0212 0200 1234 at 1735689600000')).toBe(
+    '[number] [number]，[number] at 1735689600000',
+  );
+});

@@ -1,0 +1,121 @@
+// How AI readings enter an archive: documents overwrite, résumés only fill what is empty. A blank value never clears a field.
+
+import {
+  type HrArchiveContract,
+  type HrArchiveDocumentParseResult,
+  type HrArchiveDocumentType,
+  type HrArchiveProfileParseResult,
+  hasArchiveValue,
+  type HrEmployeeArchivePayload as Payload,
+} from '../../../../../../common/api/hr';
+import { textOf } from './archiveFields';
+import {
+  appendArchiveAttachment,
+  archiveItemKey,
+  certificateGroup,
+  compactArchiveValues,
+  contentOf,
+  ensureArchiveItemKeys,
+  listArchiveAttachments,
+  removeEducation,
+} from './archivePayload';
+
+const educationOf = (payload: Payload, key: string) => payload.educations.find(item => key && archiveItemKey(item) === key);
+
+/** `atStart` is the form as it was when the reading began: a field that the user has changed since then stays as typed. */
+export function mergeDocumentParseResult(
+  payload: Payload,
+  documentType: HrArchiveDocumentType,
+  reading: HrArchiveDocumentParseResult,
+  educationKey = '',
+  atStart = payload,
+): Payload {
+  const merged = <Group extends 'base' | 'document' | 'bankAccount'>(group: Group) =>
+    overwrite(payload[group], atStart[group], reading[group] ?? {});
+  switch (documentType) {
+    case 'identity_front':
+      return { ...payload, base: merged('base'), document: merged('document') };
+    case 'identity_back':
+      return { ...payload, document: merged('document') };
+    case 'bank_card':
+      return { ...payload, bankAccount: merged('bankAccount') };
+    case 'graduation_certificate': {
+      const own = educationOf(payload, educationKey);
+      const before = educationOf(atStart, educationKey) ?? {};
+      const educations = payload.educations.map(item =>
+        item === own ? overwrite(item, before, contentOf(reading.education ?? {})) : item,
+      );
+      return { ...payload, educations };
+    }
+  }
+}
+
+function overwrite<Values extends object>(now: Values, before: object, read: object): Values {
+  const untouched = Object.entries(compactArchiveValues(read)).filter(([key]) => textOf(now, key) === textOf(before, key));
+  return { ...now, ...Object.fromEntries(untouched) };
+}
+
+export function mergeProfileParseResult(payload: Payload, reading: HrArchiveProfileParseResult): Payload {
+  return ensureArchiveItemKeys({
+    ...payload,
+    base: fillEmptyFields(payload.base, reading.base),
+    employment: fillEmptyFields(payload.employment, reading.employment),
+    emergencyContacts: mergeParsedList(payload.emergencyContacts, reading.emergencyContacts),
+    educations: mergeParsedList(payload.educations, reading.educations),
+    workExperiences: mergeParsedList(payload.workExperiences, reading.workExperiences),
+  });
+}
+
+function fillEmptyFields<Values extends object>(record: Values, parsed: object | undefined): Values {
+  const missing = Object.entries(compactArchiveValues(parsed)).filter(([key]) => !hasArchiveValue(record[key as keyof Values]));
+  return { ...record, ...Object.fromEntries(missing) };
+}
+
+/** In how many fields an entry agrees with a reading; -1 when they differ in one, and so are about different things. */
+function agreement(item: object, read: Record<string, unknown>): number {
+  const shared = Object.keys(contentOf(item)).filter(key => key in read);
+  return shared.every(key => textOf(item, key).trim() === textOf(read, key).trim()) ? shared.length : -1;
+}
+
+/** Each reading completes the entry that agrees with it most, is dropped when an entry already says it all, or is appended. */
+function mergeParsedList<Item extends object>(items: Item[], parsed: Item[] = []): Item[] {
+  const merged = [...items];
+  // One entry takes one reading, so that the halves of two readings never meet in it.
+  const open = new Set(items.keys());
+  for (const read of parsed.map(contentOf)) {
+    const size = Object.keys(read).length;
+    if (size === 0) continue;
+    const complete = merged.findIndex(item => agreement(item, read) === size);
+    const [best] = [...open]
+      .map(index => ({ index, score: agreement(merged[index], read) }))
+      .filter(({ score }) => score >= 0)
+      .sort((a, b) => b.score - a.score);
+    if (complete >= 0) open.delete(complete);
+    else if (best) {
+      merged[best.index] = fillEmptyFields(merged[best.index], read);
+      open.delete(best.index);
+    } else merged.push(read as Item);
+  }
+  return merged;
+}
+
+/** A diploma that describes an education which is already there completes that one instead of adding a second. */
+export function foldRepeatedEducation(payload: Payload, key: string): Payload {
+  const added = educationOf(payload, key);
+  const read = contentOf(added ?? {});
+  const twin = payload.educations.find(item => item !== added && item.schoolName && read.schoolName && agreement(item, read) > 0);
+  if (!twin) return payload;
+  const group = certificateGroup(archiveItemKey(twin));
+  const [certificate] = listArchiveAttachments(payload, certificateGroup(key));
+  const isFiled = listArchiveAttachments(payload, group).some(
+    file => file.fileName === certificate.fileName && file.fileSizeBytes === certificate.fileSizeBytes,
+  );
+  const educations = payload.educations.map(item => (item === twin ? fillEmptyFields(item, read) : item));
+  const folded = removeEducation({ ...payload, educations }, key);
+  return isFiled ? folded : appendArchiveAttachment(folded, group, certificate);
+}
+
+export function appendParsedContract(payload: Payload, reading: HrArchiveContract): Payload {
+  const contract = compactArchiveValues(reading);
+  return contract.contractUrl ? { ...payload, contracts: [...payload.contracts, contract] } : payload;
+}

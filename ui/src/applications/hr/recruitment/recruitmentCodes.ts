@@ -1,0 +1,33 @@
+import { codeTable, toBeijingValue } from '../../../kit';
+
+export const resumeStatuses = codeTable({
+  pending_screening: ['待筛选', 'warning'],
+  passed: ['已通过', 'success'],
+  rejected: ['已淘汰', 'danger'],
+});
+
+export const candidateSources = codeTable({
+  social: ['社会招聘'],
+  campus: ['校园招聘'],
+  referral: ['内部推荐'],
+  job_board: ['招聘平台'],
+  headhunter: ['猎头推荐'],
+  other: ['其他'],
+});
+
+export const parseStatuses = codeTable({ succeeded: ['解析成功', 'success'], failed: ['解析失败', 'danger'] }, '解析中');
+
+export const reviewStatuses = codeTable({ pending: ['待处理'], accepted: ['已添加'], rejected: ['已忽略'] });
+
+export const candidateStatuses = codeTable({
+  pending_invitation: ['待邀约', 'warning'],
+  invited_pending_interview: ['已邀约待面试', 'info'],
+  interview_passed: ['已面试通过', 'success'],
+  interview_rejected: ['已淘汰', 'danger'],
+  offer_sent: ['已发 Offer', 'accent'],
+});
+
+export const interviewResults = codeTable({ pending: ['待定', 'warning'], passed: ['通过', 'success'], rejected: ['淘汰', 'danger'] });
+
+/** Beijing time to the minute; a text without a zone already is Beijing time. */
+export const minuteText = (time: string): string => toBeijingValue(time, 'datetime').slice(0, 16);

@@ -1,0 +1,1 @@
+export { default as StoreIcon } from '@mui/icons-material/StorefrontOutlined';

@@ -1,0 +1,1 @@
+export { StoreManagementApp as default } from './StoreManagementApp';

@@ -1,0 +1,228 @@
+import { expect, test, vi } from 'vitest';
+import type { Locator } from 'vitest/browser';
+import { noDataSource, supplyChainApi } from '../../api/supplyChain';
+import { paste } from '../../testing/files';
+import { failOnce, loseAnswer } from '../../testing/network';
+import { page } from '../../testing/render';
+import { renderSignedIn, signInAs } from '../../testing/signedIn';
+import { SupplyChainApp } from './SupplyChainApp';
+import { storedTexts } from './storedTexts';
+
+const app = <SupplyChainApp appName="供应链" />;
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const field = (name: string, within: Pick<Locator, 'getByRole'> = page) => within.getByRole('textbox', { name, exact: true });
+const select = (name: string) => page.getByRole('combobox', { name, exact: true });
+const shows = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible();
+const row = (name: string | RegExp) => page.getByRole('row', { name });
+
+function openModule(key: string, as?: string) {
+  storedTexts.set('onboarding:v1:seen', '1');
+  storedTexts.set('view', key);
+  return renderSignedIn(app, { as });
+}
+
+async function pick(name: string, typed: string, option: string | RegExp = new RegExp(`^[^新]*${typed}`)) {
+  await select(name).fill(typed);
+  await page.getByRole('option', { name: option }).first().click();
+}
+
+test('a new team follows the guide to its first stock, which a lost answer does not book twice', async () => {
+  await renderSignedIn(app, { as: 'newcomer' });
+  async function step(action: string, work: () => Promise<unknown>) {
+    await button(action).click();
+    await button('收起操作指引').click();
+    await work();
+    await button('展开操作指引').click();
+    await button('我已完成，检查结果').click();
+  }
+  async function create(name: string, fill: () => Promise<void>) {
+    await button(name).first().click();
+    await fill();
+    await button('保存').click();
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  }
+
+  await step('去维护品牌', async () => {});
+  await shows('还没有检测到完成结果');
+  await button('返回完整指南').click();
+  await step('去维护品牌', () => create('新建品牌', () => field('品牌名称').fill('清泉')));
+  await step('去添加分组', () =>
+    create('新建商品分组', async () => {
+      await pick('所属品牌', '清泉');
+      await field('商品分组名称').fill('饮用水');
+    }),
+  );
+  await step('去添加编码', () =>
+    create('创建编码', async () => {
+      await pick('商品分组', '饮用水');
+      await field('商品名称').fill('矿泉水 550ml');
+      await expect.element(field('商品编码')).toHaveValue('QQYYS-KQS-550ML');
+    }),
+  );
+  await step('去添加仓库', () =>
+    create('新建仓库', async () => {
+      await field('仓库编码').fill('A');
+      await field('仓库名称').fill('一号仓');
+    }),
+  );
+  await step('去记入库', async () => {
+    await pick('仓库', '一号仓');
+    await select('商品').fill('矿泉水 550ml');
+    await expect.element(field('单位')).toHaveValue('件');
+    await field('数量').fill('0.3');
+    loseAnswer(supplyChainApi, 'createStockMovementDocument');
+    await button('确认并提交').click();
+    await shows('出入库保存失败');
+    await button('确认并提交').click();
+    await shows(/^入库成功：RK\d+。/);
+  });
+  await step('去看库存与效期', () => expect.element(row(/QQYYS-KQS-550ML 清泉 0.3 /)).toBeVisible());
+  await shows('库存闭环已完成');
+}, 180_000);
+
+test('a pasted sheet is read into the form, but not while the application is hidden', async () => {
+  const { box } = await openModule('movements');
+  const sheet = (name: string) => new File(['送货单\n品名,数量,单价\n青瓷盖碗,6,29\n竹茶夹,10,'], name, { type: 'text/csv' });
+  await shows('AI 识别出入库单据');
+  paste(new File(['x'], '单据.zip'));
+  await shows('这种文件读不了');
+  box.hidden = true;
+  paste(sheet('别的.csv'));
+  box.hidden = false;
+  paste(sheet('送货单.csv'));
+  await shows('送货单.csv');
+  await expect.element(page.getByText('别的.csv')).not.toBeInTheDocument();
+  await button('开始识别').click();
+  await shows('以下内容 AI 未能识别完整，请确认后提交：出入库日期、仓库、单价');
+  await shows('新商品，提交后自动建档');
+  await shows('2 条明细 · 合计 ¥174.00');
+  await shows('还需要补齐：入库日期');
+});
+
+test('a bill whose version could not be stored is completed by the next save, not made again', async () => {
+  await openModule('boms');
+  await button('新建BOM').click();
+  await field('BOM名称').fill('桂花龙井');
+  await pick('商品分组', '绿茶');
+  await pick('子料编码', '桂花糖', /完善资料/);
+  await field('单价', page.getByRole('dialog', { name: '新建子料编码' })).fill('1.5');
+  await page.getByRole('dialog', { name: '新建子料编码' }).getByRole('button', { name: '保存' }).click();
+  await shows('行成本 ¥1.5000');
+  loseAnswer(supplyChainApi, 'createBomVersion');
+  await button('保存').click();
+  await shows('保存失败');
+  await field('组件用量').fill('2');
+  await button('保存').click();
+  await expect.element(row(/桂花龙井.*3\.00/)).toBeVisible();
+  const { items } = await supplyChainApi.listSupplyChainRecords('boms', { keyword: '桂花龙井' });
+  expect(items).toMatchObject([{ versions: [{ status: 'EFFECTIVE' }] }]);
+});
+
+test('a purchase is ordered, received for inspection and paid once', async () => {
+  await openModule('procurement');
+  await button('新建采购订单').click();
+  await pick('供应商', '临安竹器厂', /新建/);
+  await shows('已新建供应商「临安竹器厂」');
+  await pick('收货仓库', '杭州总仓');
+  await pick('商品 1', '礼盒外盒');
+  await field('数量').fill('8');
+  await button('保存草稿').click();
+  await button('提交订单').click();
+  await button('收货').click();
+  await page.getByRole('switch', { name: '需要质检' }).click();
+  await button('确认收货').click();
+  await button('登记付款').click();
+  await field('付款金额').fill('30');
+  loseAnswer(supplyChainApi, 'createPaymentRecord');
+  await button('确认付款').click();
+  await shows('操作失败');
+  await button('确认付款').click();
+  await shows('¥70.00');
+  await button('关闭').click();
+  await page.getByRole('tab', { name: '来料质检' }).click();
+  await row('礼盒外盒').getByRole('button', { name: '检验' }).click();
+  await pick('检验结论', '退回');
+  await field('不合格数量').fill('2');
+  await button('确认').click();
+  await expect.element(row(/礼盒外盒.* 8 6 2 部分合格/)).toBeVisible();
+});
+
+test('a production order is issued its materials, returns some to their batch and is completed', async () => {
+  await openModule('production');
+  await button('新建生产工单').click();
+  await pick('BOM 版本', '明前龙井罐装');
+  await field('计划数量').fill('30');
+  await pick('完工入库仓库', '杭州总仓');
+  await button('保存草稿').click();
+  await button('下达工单').click();
+  await button('领料').click();
+  const tea = page.getByRole('group', { name: '龙井毛茶' });
+  await expect.element(field('数量', tea)).toHaveValue('3');
+  await button('确认').click();
+  await button('退料').click();
+  await field('数量', tea).fill('0.2');
+  await button('确认').click();
+  await shows('退料必须选择原领料批次');
+  await tea.getByRole('combobox').click();
+  await page.getByRole('option').first().click();
+  await button('确认').click();
+  await expect.element(row(/龙井毛茶.* 3 3 0.2 0/)).toBeVisible();
+  await button('完工入库').click();
+  await button('确认完工').click();
+  await expect.element(row(/ 30 43.00 合格/)).toBeVisible();
+});
+
+test('a sale is allocated, shipped in part once and taken back', async () => {
+  await openModule('sales');
+  await button('新建销售订单').click();
+  await pick('客户', '万家福');
+  await button('取消').click();
+  await button('新建销售订单').click();
+  await pick('发货仓库', '杭州总仓');
+  await pick('商品 1', '青瓷盖碗');
+  await field('数量').fill('10');
+  await button('保存草稿').click();
+  await button('确认订单').click();
+  await button('分配库存').click();
+  await button('发货').click();
+  await field('青瓷盖碗 发货数量').fill('4');
+  loseAnswer(supplyChainApi, 'createSalesShipment');
+  await button('确认发货').click();
+  await shows('发货失败');
+  await button('确认发货').click();
+  await button('办理退货').click();
+  await field('青瓷盖碗 退货数量').fill('1');
+  await button('确认退货入库').click();
+  await expect.element(row(/青瓷盖碗.* 10 10 4 1$/)).toBeVisible();
+});
+
+test('a connected data source hides what it maintains, after a failed start has been repeated', async () => {
+  vi.spyOn(supplyChainApi, 'getSupplyChainDataSource').mockResolvedValue({
+    ...noDataSource,
+    enabled: true,
+    supportedResources: ['brands', 'movements', 'inventory'],
+  });
+  failOnce(supplyChainApi, 'getSupplyChainAccess');
+  await openModule('movements');
+  await shows('数据源状态读取失败');
+  await button('重新加载').click();
+  await expect.element(page.getByRole('region', { name: '库存与效期' })).toBeVisible();
+  for (const name of ['记出入库', '出入库明细', '仓库']) await expect.element(button(name)).not.toBeInTheDocument();
+  await page.getByRole('navigation').getByText('品牌管理').click();
+  await shows('山野茶事');
+  await expect.element(button('新建品牌')).not.toBeInTheDocument();
+});
+
+test('a member with few menus gets the simple inventory, and one who is not listed is told so', async () => {
+  const { user } = await signInAs('邓志强');
+  await signInAs('owner');
+  await supplyChainApi.saveSupplyChainMemberMenus(user.id, ['inventory-overview', 'movements']);
+  const { unmount } = await openModule('sales', '邓志强');
+  await page.getByRole('button', { name: /^已过期/ }).click();
+  await expect.element(row(/九曲红梅/)).not.toBeInTheDocument();
+  await shows('36 件已过期');
+  unmount();
+  await renderSignedIn(app, { as: 'member' });
+  await button('知道了').click();
+  await shows('你还没有供应链的使用权限');
+});

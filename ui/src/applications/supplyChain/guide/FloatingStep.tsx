@@ -1,0 +1,66 @@
+import { useState } from 'react';
+import { Box, Button, CloseIcon, cleanTokens, ExpandMoreIcon, IconButton, NoticeAlert, Paper, Typography, uiColors } from '../../../kit';
+import { type OnboardingStep, supplyChainOnboardingSteps } from './onboardingSteps';
+import { StepAdvice } from './StepAdvice';
+import type { Onboarding } from './useOnboarding';
+
+/** The advice for one step, above the page on which it is done. It leaves the buttons at the page's right edge free, and the corner of the toasts. */
+export function FloatingStep({ step, guide }: { step: OnboardingStep; guide: Onboarding }) {
+  const [expanded, setExpanded] = useState(true);
+  const [state, setState] = useState<'working' | 'checking' | 'notFound'>('working');
+
+  async function confirm() {
+    setState('checking');
+    setState((await guide.confirm(step)) ? 'working' : 'notFound');
+  }
+
+  const confirmText = guide.practising ? '我已完成，下一步' : '我已完成，检查结果';
+  return (
+    <Paper
+      component="aside"
+      aria-label={`${step.title}操作指引`}
+      sx={{
+        position: 'fixed',
+        right: { xs: 24, md: 232 },
+        bottom: 96,
+        zIndex: 'appBar',
+        width: 320,
+        maxWidth: 'calc(100vw - 48px)',
+        p: 2,
+        border: `1px solid ${uiColors.border}`,
+        boxShadow: cleanTokens.shadow.overlay,
+      }}
+    >
+      <Box sx={{ display: 'flex', alignItems: 'center' }}>
+        <Box sx={{ flex: 1 }}>
+          <Typography variant="caption" color="textSecondary">
+            使用指南 · 第 {supplyChainOnboardingSteps.indexOf(step) + 1} 步
+          </Typography>
+          <Typography sx={{ fontWeight: 600 }}>{step.title}</Typography>
+        </Box>
+        <IconButton size="small" aria-label={expanded ? '收起操作指引' : '展开操作指引'} onClick={() => setExpanded(!expanded)}>
+          <ExpandMoreIcon fontSize="small" sx={{ transform: expanded ? undefined : 'rotate(180deg)' }} />
+        </IconButton>
+        <IconButton size="small" aria-label="关闭操作指引" onClick={guide.closeStep}>
+          <CloseIcon fontSize="small" />
+        </IconButton>
+      </Box>
+      {expanded && (
+        <Box sx={{ display: 'grid', gap: 1.5 }}>
+          <StepAdvice step={step} captions={['为什么要做', '在当前页面照着做', '完成标准']} />
+          {state === 'notFound' && (
+            <NoticeAlert severity="warning">还没有检测到完成结果。请确认已经保存或提交成功，再重新检查。</NoticeAlert>
+          )}
+          <Box sx={{ display: 'flex', justifyContent: 'space-between', gap: 1 }}>
+            <Button variant="text" color="inherit" onClick={guide.backToList}>
+              返回完整指南
+            </Button>
+            <Button variant="contained" disabled={state === 'checking'} onClick={confirm}>
+              {state === 'checking' ? '检查中…' : confirmText}
+            </Button>
+          </Box>
+        </Box>
+      )}
+    </Paper>
+  );
+}

@@ -1,0 +1,14 @@
+export { default as BomIcon } from '@mui/icons-material/AccountTreeOutlined';
+export { default as GroupIcon } from '@mui/icons-material/CategoryOutlined';
+export { default as ProductionIcon } from '@mui/icons-material/FactoryOutlined';
+export { default as GuideIcon } from '@mui/icons-material/HelpOutlineOutlined';
+export { default as ProductIcon } from '@mui/icons-material/Inventory2Outlined';
+export { default as ShippingIcon } from '@mui/icons-material/LocalShippingOutlined';
+export { default as InboundIcon } from '@mui/icons-material/LoginOutlined';
+export { default as OutboundIcon } from '@mui/icons-material/LogoutOutlined';
+export { default as CustomerIcon } from '@mui/icons-material/PeopleAltOutlined';
+export { default as BrandIcon } from '@mui/icons-material/SellOutlined';
+export { default as PurchaseIcon } from '@mui/icons-material/ShoppingCartOutlined';
+export { default as SupplierIcon } from '@mui/icons-material/StorefrontOutlined';
+export { default as MovementIcon } from '@mui/icons-material/SwapHorizOutlined';
+export { default as WarehouseIcon } from '@mui/icons-material/WarehouseOutlined';

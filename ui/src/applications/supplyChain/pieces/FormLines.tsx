@@ -1,0 +1,55 @@
+import type { ReactNode } from 'react';
+import { AddIcon, Box, Button, DeleteIcon, type FormStore, IconButton, Tooltip } from '../../../kit';
+
+export type Keyed<Line> = Line & { key: string };
+export const keyed = <Line,>(line: Line): Keyed<Line> => ({ ...line, key: crypto.randomUUID() });
+
+/** Changes the lines that a form keeps in its field `lines`. */
+export function linesOf<Form extends { lines: Keyed<object>[] }>(form: FormStore<Form>) {
+  type Line = Form['lines'][number];
+  const set = (next: (lines: Line[]) => Line[]) => form.set(({ lines }) => ({ lines: next(lines) }) as Partial<Form>);
+  return {
+    add: (line: Line) => set(lines => [...lines, line]),
+    change: (key: string, part: Partial<Line>) => set(lines => lines.map(line => (line.key === key ? { ...line, ...part } : line))),
+    remove: (key: string) => set(lines => lines.filter(line => line.key !== key)),
+  };
+}
+
+/** The lines of an order, one row of fields each; the last one can't be deleted. */
+export function FormLines<Form extends { lines: Keyed<object>[] }>({
+  form,
+  blank,
+  columns,
+  children,
+}: {
+  form: FormStore<Form>;
+  blank(): Form['lines'][number];
+  /** The widths of the fields, as grid columns. */
+  columns: string;
+  children(line: Form['lines'][number], change: (part: Partial<Form['lines'][number]>) => void, number: number): ReactNode;
+}) {
+  const { lines } = form.values;
+  const { add, change, remove } = linesOf(form);
+  return (
+    <Box sx={{ display: 'grid', gap: 2, pt: 1 }}>
+      {lines.map((line, index) => (
+        <Box
+          key={line.key}
+          sx={{ display: 'grid', gridTemplateColumns: { xs: '1fr 1fr', sm: `${columns} auto` }, gap: 1, alignItems: 'end' }}
+        >
+          {children(line, part => change(line.key, part), index + 1)}
+          <Tooltip title="删除明细">
+            <span>
+              <IconButton aria-label="删除明细" disabled={lines.length === 1} onClick={() => remove(line.key)}>
+                <DeleteIcon fontSize="small" />
+              </IconButton>
+            </span>
+          </Tooltip>
+        </Box>
+      ))}
+      <Button variant="text" startIcon={<AddIcon />} onClick={() => add(blank())} sx={{ justifySelf: 'start' }}>
+        添加明细
+      </Button>
+    </Box>
+  );
+}

@@ -1,0 +1,73 @@
+import { type DecimalInput, exceeds, isPositive } from '../../../../../common/decimal';
+import { type InspectionDecision, supplyChainApi } from '../../../api/supplyChain';
+import { type FieldDefinition, FormDialog, useSave } from '../../../kit';
+import { quantityText } from './cellTexts';
+import { supplyData } from './supplyData';
+
+type Decision = InspectionDecision['decision'];
+interface Form {
+  decision: Decision;
+  unqualifiedQty: number | null;
+  remark: string;
+}
+
+const decisions = [
+  { value: 'RELEASE', label: '全部合格，放行' },
+  { value: 'ISOLATE', label: '不合格品隔离' },
+  { value: 'SCRAP', label: '不合格品报废出库' },
+  { value: 'RETURN', label: '不合格品退回供应商' },
+];
+
+interface Props {
+  inspection: { id: string; subject: string; heldQty: DecimalInput; returnable?: boolean };
+  success(decision: Decision): string;
+  failure: string;
+  onClose(): void;
+}
+
+/** Decides on goods that wait for inspection or lie in isolation. */
+export function InspectionDialog({ inspection: { id, subject, heldQty, returnable }, success, failure, onClose }: Props) {
+  const decide = useSave(
+    supplyData,
+    (form: Form) =>
+      supplyChainApi.decideQualityInspection(id, { ...form, unqualifiedQty: form.decision === 'RELEASE' ? 0 : form.unqualifiedQty }),
+    { success: (_, form) => success(form.decision), failure },
+  );
+  const fields: FieldDefinition<Form>[] = [
+    {
+      key: 'decision',
+      label: '检验结论',
+      type: 'select',
+      required: true,
+      options: decisions.filter(({ value }) => returnable || value !== 'RETURN'),
+    },
+    {
+      key: 'unqualifiedQty',
+      label: '不合格数量',
+      type: 'number',
+      required: true,
+      hint: '其余数量按合格放行',
+      shown: form => form.decision !== 'RELEASE',
+    },
+    { key: 'remark', label: '检验说明', type: 'long' },
+  ];
+  return (
+    <FormDialog<Form>
+      title="质量检验"
+      subtitle={`${subject} · 待处理 ${quantityText(heldQty)}`}
+      width="small"
+      start={{ decision: 'RELEASE', unqualifiedQty: null, remark: '' }}
+      fields={fields}
+      problemsOf={({ decision, unqualifiedQty }) => [
+        decision !== 'RELEASE' &&
+          (!isPositive(unqualifiedQty) || exceeds(unqualifiedQty, heldQty)) && [
+            'unqualifiedQty',
+            `不合格数量需大于 0 且不超过 ${quantityText(heldQty)}`,
+          ],
+      ]}
+      submitText="确认"
+      onSubmit={decide.run}
+      onClose={onClose}
+    />
+  );
+}

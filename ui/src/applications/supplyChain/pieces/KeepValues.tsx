@@ -1,0 +1,9 @@
+import { type RefObject, useEffect } from 'react';
+
+/** Copies a form's values to where they outlive its dialog. */
+export function KeepValues<Values>({ values, into }: { values: NoInfer<Values>; into: RefObject<Values> }) {
+  useEffect(() => {
+    into.current = values;
+  }, [values, into]);
+  return null;
+}

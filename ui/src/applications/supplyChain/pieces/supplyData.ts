@@ -1,0 +1,55 @@
+import { useEffect, useRef, useState } from 'react';
+import { type SupplyChainOptions, supplyChainApi, type Warehouse } from '../../../api/supplyChain';
+import { type Choice, sentenceOf, toast, useRecord } from '../../../kit';
+
+/** The name of the application's lists and records. Most changes show in several of them, so a save reads all that are on screen again. */
+export const supplyData = 'supply-chain';
+
+/** For `catch`: a failure that has no sentence of its own gets this one. */
+export const failingWith =
+  (sentence: string) =>
+  (error: unknown): never => {
+    throw new Error(sentenceOf(error, sentence));
+  };
+
+/** The record that the user has opened. One that can't be read is reported in a toast and does not open. */
+export function useOpened<Value>(load: (id: string) => Promise<{ item: Value }>, failure: string, name = supplyData) {
+  const [id, open] = useState<string>();
+  const { value, error, loading } = useRecord(name, id, id => load(id).then(({ item }) => item, failingWith(failure)));
+  const unreadable = value === undefined && !loading ? error : undefined;
+  useEffect(() => {
+    if (!unreadable) return;
+    toast.error(unreadable);
+    open(undefined);
+  }, [unreadable]);
+  return { value, open: (id: string) => open(id), close: () => open(undefined) };
+}
+
+const noOptions: SupplyChainOptions = { warehouses: [], brands: [], groups: [] };
+
+/** Warehouses, brands and groups. While they can't be read, the lists are empty. */
+export function useSupplyOptions(fromSource = false) {
+  const load = () => (fromSource ? supplyChainApi.loadDataSourceOptions() : supplyChainApi.loadSupplyChainOptions());
+  const record = useRecord('supply-chain-options', String(fromSource), load);
+  const options = record.value ?? noOptions;
+  const renewed = useRef<SupplyChainOptions>(undefined);
+  return {
+    options,
+    error: record.error,
+    reload: record.reload,
+    /** For code that runs right after `renew`, before the page is drawn again. */
+    now: () => renewed.current ?? options,
+    async renew() {
+      renewed.current = await load();
+      record.set(renewed.current);
+    },
+  };
+}
+
+export const warehouseChoice = (warehouse: Warehouse): Choice => ({
+  value: warehouse.id,
+  label: warehouse.warehouseName || warehouse.warehouseCode,
+});
+
+/** The choices after one that stands for all of them, or for none. */
+export const withEmpty = (label: string, choices: readonly Choice[]): Choice[] => [{ value: '', label }, ...choices];

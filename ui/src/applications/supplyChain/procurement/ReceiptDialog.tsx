@@ -1,0 +1,122 @@
+import { type Decimal, exceeds, isPositive } from '../../../../../common/decimal';
+import { openPurchaseQty, type PurchaseOrder, supplyChainApi } from '../../../api/supplyChain';
+import { Box, DefinedFields, type FieldDefinition, FormDialog, ListPanel, type Problems, useFormOver, useSave } from '../../../kit';
+import { quantityText, today } from '../pieces/cellTexts';
+import { type Keyed, linesOf } from '../pieces/FormLines';
+import { TwoLines } from '../pieces/MasterDataThumbnail';
+import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
+import { supplyData } from '../pieces/supplyData';
+import { Blocks } from '../pieces/workbench';
+
+/** Its key is the id of the order's line. */
+type Line = Keyed<{
+  itemCode: string;
+  itemName: string;
+  openQty: Decimal;
+  receivedQty: number | null;
+  unitCost: number | null;
+  batchNo: string;
+  producedDate: string;
+  expiryDate: string;
+  inspectionRequired: boolean;
+  overReceiptReason: string;
+}>;
+
+interface Form {
+  receiptDate: string;
+  warehouse: Chosen<'warehouses'> | undefined;
+  remark: string;
+  lines: Line[];
+}
+
+/** Everything that is still open is proposed. */
+const toForm = (order: PurchaseOrder): Form => ({
+  receiptDate: today(),
+  warehouse: { value: order.receiptWarehouseId, label: order.warehouseName },
+  remark: '',
+  lines: order.lines
+    .filter(line => isPositive(openPurchaseQty(line)))
+    .map(line => ({
+      key: line.id,
+      itemCode: line.itemCodeSnapshot,
+      itemName: line.itemNameSnapshot,
+      openQty: openPurchaseQty(line),
+      receivedQty: Number(openPurchaseQty(line)),
+      unitCost: Number(line.unitPrice),
+      batchNo: '',
+      producedDate: '',
+      expiryDate: '',
+      inspectionRequired: false,
+      overReceiptReason: '',
+    })),
+});
+
+const isOver = (line: Line) => exceeds(line.receivedQty, line.openQty);
+const arriving = (lines: Line[]) => lines.filter(line => isPositive(line.receivedQty));
+
+const headFields: FieldDefinition<Form>[] = [
+  { key: 'receiptDate', label: '收货日期', type: 'date', required: '请选择收货日期' },
+  { key: 'warehouse', label: '收货仓库', required: '请选择收货仓库', control: field => <RecordSelect {...field} resource="warehouses" /> },
+  { key: 'remark', label: '备注', wide: true },
+];
+const lineFields: FieldDefinition<Line>[] = [
+  { key: 'receivedQty', label: '收货数量', type: 'number' },
+  { key: 'unitCost', label: '入库单价', type: 'number' },
+  { key: 'producedDate', label: '生产日期', type: 'date' },
+  { key: 'expiryDate', label: '到期日期', type: 'date', placeholder: '留空按保质期计算' },
+  { key: 'batchNo', label: '批次号', placeholder: '留空自动生成' },
+  { key: 'inspectionRequired', label: '需要质检', type: 'switch' },
+  { key: 'overReceiptReason', label: '超收原因', required: true, wide: true, shown: isOver },
+];
+
+const problemsOf = ({ lines }: Form): Problems<Form> => [
+  arriving(lines).length === 0 && ['', '请至少填写一条大于0的数量'],
+  lines.some(line => isOver(line) && !line.overReceiptReason.trim()) && ['', '收货数量超过待收数量时，请填写超收原因'],
+];
+
+export function ReceiptDialog({ order, onClose }: { order: PurchaseOrder; onClose(): void }) {
+  const receive = useSave(
+    supplyData,
+    ({ warehouse, lines, ...head }: Form, call) => {
+      const received = arriving(lines).map(({ key, openQty: _shown, ...line }) => ({ ...line, purchaseOrderLineId: key }));
+      return supplyChainApi.createPurchaseReceipt(order.id, { ...head, warehouseId: warehouse!.value, lines: received }, call.requestKey);
+    },
+    { success: '收货完成，入库流水已生成', failure: '收货失败' },
+  );
+  return (
+    <FormDialog
+      title="采购收货"
+      subtitle={order.purchaseOrderNo}
+      start={toForm(order)}
+      fields={headFields}
+      problemsOf={problemsOf}
+      submitText="确认收货"
+      busyText="收货中…"
+      onSubmit={receive.run}
+      onClose={onClose}
+    >
+      {form => (
+        <Blocks>
+          <DefinedFields form={form} fields={headFields} columns={2} />
+          {form.values.lines.map(line => (
+            <LineCard key={line.key} line={line} onChange={next => linesOf(form).change(line.key, next)} />
+          ))}
+        </Blocks>
+      )}
+    </FormDialog>
+  );
+}
+
+function LineCard({ line, onChange }: { line: Line; onChange(line: Line): void }) {
+  const form = useFormOver(line, onChange);
+  return (
+    <ListPanel role="group" aria-label={line.itemName} sx={{ p: 2 }}>
+      <Box sx={{ mb: 2 }}>
+        <TwoLines below={`${line.itemCode} · 待收 ${quantityText(line.openQty)}`}>
+          <b>{line.itemName}</b>
+        </TwoLines>
+      </Box>
+      <DefinedFields form={form} fields={lineFields} columns={2} />
+    </ListPanel>
+  );
+}

@@ -1,0 +1,136 @@
+import { type RefObject, useState } from 'react';
+import { type Decimal, isPositive, subtract } from '../../../../../common/decimal';
+import { openSalesQty, type SalesOrder, type SalesReturnPayload, type SalesShipment, supplyChainApi } from '../../../api/supplyChain';
+import { DefinedFields, type FieldDefinition, FormDialog, type FormStore, NoticeAlert, NumberField, useSave } from '../../../kit';
+import { quantityText, today } from '../pieces/cellTexts';
+import { type Keyed, linesOf } from '../pieces/FormLines';
+import { KeepValues } from '../pieces/KeepValues';
+import { supplyData } from '../pieces/supplyData';
+import { Blocks } from '../pieces/workbench';
+
+/** A line of the order or the shipment, by its id, with the quantity that the user asks for. */
+type QuantityLine = Keyed<{ itemName: string; open: Decimal; qty: number | null }>;
+
+const filled = (lines: QuantityLine[]) => lines.filter(line => isPositive(line.qty));
+
+function QuantityFields<Form extends { lines: QuantityLine[] }>({
+  form,
+  label,
+  limit,
+}: {
+  form: FormStore<Form>;
+  label: string;
+  limit: string;
+}) {
+  return form.values.lines.map(({ key, itemName, open, qty }) => (
+    <NumberField
+      key={key}
+      label={`${itemName} ${label}`}
+      helperText={`${limit} ${quantityText(open)}`}
+      value={qty}
+      onChange={qty => linesOf(form).change(key, { qty } as Partial<Form['lines'][number]>)}
+    />
+  ));
+}
+
+interface ShipmentForm {
+  shipmentDate: string;
+  lines: QuantityLine[];
+}
+
+export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(): void }) {
+  const ship = useSave(
+    supplyData,
+    ({ shipmentDate, lines }: ShipmentForm, call) => {
+      const shipped = filled(lines).map(({ key, qty }) => ({ salesOrderLineId: key, shippedQty: qty! }));
+      return supplyChainApi.createSalesShipment(order.id, { shipmentDate, lines: shipped }, call.requestKey);
+    },
+    { success: '发货完成，销售出库流水已生成', failure: '发货失败' },
+  );
+  const lines = (order.lines ?? [])
+    .map(line => ({ key: line.id, itemName: line.itemNameSnapshot, open: openSalesQty(line), qty: Number(openSalesQty(line)) }))
+    .filter(line => line.qty > 0);
+  return (
+    <FormDialog<ShipmentForm>
+      title="销售发货"
+      width="small"
+      start={{ shipmentDate: today(), lines }}
+      problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行发货数量']]}
+      submitText="确认发货"
+      busyText="发货中…"
+      onSubmit={ship.run}
+      onClose={onClose}
+    >
+      {form => (
+        <Blocks>
+          <DefinedFields form={form} fields={[{ key: 'shipmentDate', label: '发货日期', type: 'date' }]} />
+          <QuantityFields form={form} label="发货数量" limit="可发" />
+        </Blocks>
+      )}
+    </FormDialog>
+  );
+}
+
+type ReturnHead = Pick<SalesReturnPayload, 'returnDate' | 'reasonCode' | 'qualityStatus'>;
+type ReturnForm = ReturnHead & { lines: QuantityLine[] };
+
+export const firstReturnHead = (): ReturnHead => ({
+  returnDate: today(),
+  reasonCode: 'CUSTOMER_RETURN',
+  qualityStatus: 'PENDING_INSPECTION',
+});
+
+const qualities = [
+  { value: 'PENDING_INSPECTION', label: '待检库存' },
+  { value: 'QUALIFIED', label: '直接合格' },
+];
+const returnFields: FieldDefinition<ReturnForm>[] = [
+  { key: 'returnDate', label: '退货日期', type: 'date' },
+  { key: 'reasonCode', label: '退货原因' },
+  { key: 'qualityStatus', label: '入库质量状态', type: 'select', required: true, options: qualities },
+];
+
+export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipment; head: RefObject<ReturnHead>; onClose(): void }) {
+  const takeBack = useSave(
+    supplyData,
+    ({ lines, ...form }: ReturnForm, call) => {
+      const returned = filled(lines).map(({ key, qty }) => ({ shipmentLineId: key, returnQty: qty! }));
+      return supplyChainApi.createSalesReturn(
+        { ...form, shipmentId: shipment.id, receiptWarehouseId: shipment.warehouseId, lines: returned },
+        call.requestKey,
+      );
+    },
+    { success: (_, form) => (form.qualityStatus === 'QUALIFIED' ? '退货已入合格库存' : '退货已入待检库存'), failure: '销售退货失败' },
+  );
+  const [start] = useState(
+    (): ReturnForm => ({
+      ...head.current,
+      lines: shipment.lines
+        .filter(line => line.fulfillmentMode !== 'VIRTUAL')
+        .map(line => ({ key: line.id, itemName: line.itemName, open: subtract(line.shippedQty, line.returnedQty), qty: 0 }))
+        .filter(line => isPositive(line.open)),
+    }),
+  );
+  return (
+    <FormDialog
+      title="销售退货"
+      subtitle={shipment.shipmentNo}
+      width="small"
+      start={start}
+      problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行退货数量']]}
+      submitText="确认退货入库"
+      busyText="入库中…"
+      onSubmit={takeBack.run}
+      onClose={onClose}
+    >
+      {form => (
+        <Blocks>
+          <KeepValues values={form.values} into={head} />
+          <NoticeAlert severity="warning">退货会沿用原发货批次成本，并创建新的退货批次，保证双向追溯。</NoticeAlert>
+          <DefinedFields form={form} fields={returnFields} />
+          <QuantityFields form={form} label="退货数量" limit="可退" />
+        </Blocks>
+      )}
+    </FormDialog>
+  );
+}

@@ -1,0 +1,65 @@
+import type { Direction, MovementDraft, MovementPayload, PostedMovement } from '../../../api/supplyChain';
+import { today } from '../pieces/cellTexts';
+import { fromDraftLine, isComplete, newLine, type StockMovementLine, toPayloadLine } from './movementLine';
+
+export const directions = {
+  IN: { label: '入库', hint: '采购到货、销售退回、盘盈补入', tone: 'positive' },
+  OUT: { label: '出库', hint: '销售发货、领用领料、报损盘亏', tone: 'attention' },
+} as const;
+
+export interface MovementForm {
+  direction: Direction;
+  businessDate: string;
+  warehouseId: string;
+  remark: string;
+  lines: StockMovementLine[];
+}
+
+export const newMovementForm = (warehouseId = ''): MovementForm => ({
+  direction: 'IN',
+  businessDate: today(),
+  warehouseId,
+  remark: '',
+  lines: [newLine()],
+});
+
+export const fromDraft = (draft: MovementDraft): MovementForm => ({
+  direction: draft.direction ?? 'IN',
+  businessDate: draft.businessDate ?? '',
+  warehouseId: draft.warehouseId ?? '',
+  remark: [draft.reason, draft.remark].filter(Boolean).join(' '),
+  lines: draft.lines?.length ? draft.lines.map(fromDraftLine) : [newLine()],
+});
+
+/** What has to be filled in before the document can be posted. */
+export function missingIn({ direction, businessDate, lines }: MovementForm): string[] {
+  const missing: string[] = [];
+  if (!lines.some(line => isComplete(line, direction))) missing.push(direction === 'IN' ? '商品与数量' : '已有商品与数量');
+  if (direction === 'IN' && !businessDate) missing.push('入库日期');
+  return missing;
+}
+
+/** Lines that are not complete are left out. */
+export const toMovementPayload = ({ direction, businessDate, warehouseId, remark, lines }: MovementForm): MovementPayload => ({
+  direction,
+  businessDate,
+  warehouseId: warehouseId || undefined,
+  remark: remark.trim() || undefined,
+  lines: lines.filter(line => isComplete(line, direction)).map(line => toPayloadLine(line, direction)),
+});
+
+export function postedText(direction: Direction, { document, createdMasterData, bomDocument }: PostedMovement): string {
+  const created = createdMasterData.length > 0 ? `，已自动创建 ${createdMasterData.map(({ name }) => name).join('、')}` : '';
+  const bom = bomDocument ? '，并按 BOM 自动扣减了子项编码库存' : '';
+  return `${directions[direction].label}成功：${document.documentNo}${created}${bom}。可以到「出入库明细」里查看这笔单子。`;
+}
+
+const fieldLabels = new Map([
+  ['direction', '出入库方向'],
+  ['businessDate', '出入库日期'],
+  ['warehouse', '仓库'],
+  ['lines.itemName', '商品'],
+  ['lines.qty', '数量'],
+  ['lines.unitCost', '单价'],
+]);
+export const missingFieldLabel = (key: string): string => fieldLabels.get(key) ?? key;

@@ -1,0 +1,68 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { SupplyChainItem } from '../../../api/supplyChain';
+import { firstImageUrl, inventoryExpiryBadge, inventoryQuantityText } from './inventoryTexts';
+import { fromDraft, missingIn, newMovementForm, toMovementPayload } from './movementForm';
+import { applyShelfLifeDates, nameItem, newLine, pickItem } from './movementLine';
+
+afterEach(() => void vi.useRealTimers());
+
+const water = {
+  id: 'w',
+  itemCode: 'KQS',
+  itemName: '矿泉水',
+  brand: '清泉',
+  baseUnit: '瓶',
+  referenceCost: 2,
+  shelfLifeDays: 30,
+} as SupplyChainItem;
+
+test.each([
+  [30, 'producedDate', ['2024-01-31', ''], ['2024-01-31', '2024-03-01']],
+  [30, 'expiryDate', ['', '2024-03-01'], ['2024-01-31', '2024-03-01']],
+  [7.9, 'shelfLifeDays', ['2024-12-28', ''], ['2024-12-28', '2025-01-04']],
+  [-3, 'shelfLifeDays', ['2024-01-31', '2024-02-02'], ['2024-01-31', '2024-02-02']],
+  [1e12, 'shelfLifeDays', ['2024-01-31', ''], ['2024-01-31', '']],
+  [30, 'producedDate', ['', '2024-03-01'], ['', '2024-03-01']],
+] as const)('with a shelf life of %d an edit of %s turns %j into %j', (shelfLifeDays, edited, [producedDate, expiryDate], expected) => {
+  const line = applyShelfLifeDates({ ...newLine(), shelfLifeDays, producedDate, expiryDate }, edited);
+  expect([line.producedDate, line.expiryDate]).toEqual(expected);
+});
+
+test('a name that passes an existing item on its way keeps nothing of that item, but what the user has typed', () => {
+  const picked = pickItem({ ...newLine(), qty: 3, producedDate: '2024-01-31' }, water);
+  expect(picked).toMatchObject({ itemId: 'w', unitCost: 2, expiryDate: '2024-03-01' });
+  const lines = [nameItem({ ...picked, unit: '箱' }, '矿泉水大瓶')];
+  expect(toMovementPayload({ ...newMovementForm(), lines }).lines).toEqual([
+    { itemName: '矿泉水大瓶', unit: '箱', qty: 3, producedDate: '2024-01-31' },
+  ]);
+});
+
+test('only complete lines are posted, with a price of 0, and an outbound line needs an existing item', () => {
+  const lines = [newLine(), { ...newLine(), itemName: '赠品', qty: 1, unitCost: 0, producedDate: '' }];
+  const form = { ...newMovementForm(), lines };
+  expect(toMovementPayload(form).lines).toEqual([{ itemName: '赠品', qty: 1, unitCost: 0 }]);
+  expect(missingIn({ ...form, direction: 'OUT' })).toEqual(['已有商品与数量']);
+});
+
+test('a draft keeps its dates; where it has none, today is the day in Beijing', () => {
+  vi.useFakeTimers({ now: new Date('2025-03-04T18:00:00Z') });
+  const form = fromDraft({
+    reason: '到货',
+    remark: '加急',
+    lines: [{ itemName: '甲', qty: 1, expiryDate: '2026-01-01' }, { itemName: '乙' }],
+  });
+  expect([form.remark, ...form.lines.map(line => line.producedDate)]).toEqual(['到货 加急', '', '2025-03-05']);
+  expect(missingIn(form)).toEqual(['入库日期']);
+});
+
+test.each([
+  [{ expiredQty: '3', nearExpiryQty: '5' }, '3 件已过期'],
+  [{ nearExpiryQty: '1234.5678', warningQty: '1' }, '1,234.568 件快到期'],
+  [{ noExpiryQty: '2', normalQty: '0' }, '没有效期'],
+  [{ noExpiryQty: '2', normalQty: '1' }, '正常'],
+])('the stock %j is marked %s', (row, label) => expect(inventoryExpiryBadge(row).label).toBe(label));
+
+test('odd values of the inventory still give a picture and a number', () => {
+  expect([['a'], ' ["b","c"]', '[oops', ' d ', ''].map(firstImageUrl)).toEqual(['a', 'b', undefined, 'd', undefined]);
+  expect(inventoryQuantityText('很多')).toBe('0');
+});

@@ -1,0 +1,103 @@
+import { type Decimal, isPositive, multiply } from '../../../../../common/decimal';
+import type { Direction, MovementDraft, MovementPayloadLine, SupplyChainItem } from '../../../api/supplyChain';
+import { today } from '../pieces/cellTexts';
+
+interface Fields {
+  itemCode: string;
+  brandName: string;
+  groupName: string;
+  unit: string;
+  unitCost: number | null;
+  shelfLifeDays: number | null;
+  expiryDate: string;
+}
+
+export interface StockMovementLine extends Fields {
+  localId: string;
+  itemId?: string;
+  itemName: string;
+  qty: number | null;
+  batchNo: string;
+  producedDate: string;
+  /** True when the line stands for an existing item, false when it names a new one. */
+  matched?: boolean;
+  /** What its item has put into the line. */
+  filled?: Partial<Fields>;
+}
+
+const emptyFields: Fields = { itemCode: '', brandName: '', groupName: '', unit: '', unitCost: null, shelfLifeDays: null, expiryDate: '' };
+
+export const newLine = (): StockMovementLine => ({
+  ...emptyFields,
+  localId: `line-${Math.random().toString(36).slice(2, 10).padEnd(8, '0')}`,
+  itemName: '',
+  qty: null,
+  batchNo: '',
+  producedDate: today(),
+});
+
+export const shelfDaysOf = (line: StockMovementLine): number => Math.max(0, Math.trunc(line.shelfLifeDays ?? 0));
+export const amountOf = (line: StockMovementLine): Decimal => multiply(line.qty, line.unitCost);
+
+function shifted(date: string, days: number): string | undefined {
+  const moment = new Date(/^\d{4}-\d\d-\d\d$/.test(date) ? Date.parse(date) + days * 86_400_000 : Number.NaN);
+  return moment.getUTCFullYear() <= 9999 ? moment.toISOString().slice(0, 10) : undefined;
+}
+
+/** With a shelf life, an edited expiry date sets the produced date; any other edit sets the expiry date. */
+export function applyShelfLifeDates(line: StockMovementLine, edited: 'producedDate' | 'shelfLifeDays' | 'expiryDate'): StockMovementLine {
+  const days = shelfDaysOf(line);
+  if (days === 0) return line;
+  if (edited === 'expiryDate') return { ...line, producedDate: shifted(line.expiryDate, -days) ?? line.producedDate };
+  const expiryDate = shifted(line.producedDate, days) ?? line.expiryDate;
+  // A date that follows from the item's shelf life is the item's too.
+  const followsItem = line.filled?.shelfLifeDays === line.shelfLifeDays;
+  return { ...line, expiryDate, filled: followsItem ? { ...line.filled, expiryDate } : line.filled };
+}
+
+/** The line without its item and without what the item had filled in, as far as the user has left that unchanged. */
+function withoutItem({ filled = {}, itemId: _lost, ...line }: StockMovementLine): StockMovementLine {
+  const untouched = (Object.keys(filled) as (keyof Fields)[]).filter(key => line[key] === filled[key]);
+  return { ...line, ...Object.fromEntries(untouched.map(key => [key, emptyFields[key]])) };
+}
+
+export function pickItem(line: StockMovementLine, item: SupplyChainItem): StockMovementLine {
+  const filled = {
+    itemCode: item.itemCode,
+    brandName: item.brand ?? '',
+    groupName: item.itemGroupName ?? '',
+    unit: item.baseUnit,
+    unitCost: isPositive(item.referenceCost) ? Number(item.referenceCost) : null,
+    shelfLifeDays: item.shelfLifeDays || null,
+  };
+  return applyShelfLifeDates(
+    { ...withoutItem(line), ...filled, filled, itemId: item.id, itemName: item.itemName, matched: true },
+    'shelfLifeDays',
+  );
+}
+
+/** A text that is no existing item's name: the line then names a new product, or nothing. */
+export const nameItem = (line: StockMovementLine, itemName: string): StockMovementLine => ({
+  ...withoutItem(line),
+  itemName,
+  matched: itemName.trim() ? false : undefined,
+});
+
+export function fromDraftLine(read: MovementDraft['lines'][number]): StockMovementLine {
+  const given = Object.fromEntries(Object.entries(read).filter(([, value]) => value !== undefined && value !== null));
+  const line: StockMovementLine = { ...newLine(), ...given, producedDate: read.producedDate || (read.expiryDate ? '' : today()) };
+  const { itemCode, brandName, groupName } = line;
+  return line.itemId ? { ...line, filled: { itemCode, brandName, groupName } } : line;
+}
+
+export const isComplete = (line: StockMovementLine, direction: Direction): boolean =>
+  (line.qty ?? 0) > 0 && !!(direction === 'OUT' ? line.itemId : line.itemName.trim() || line.itemCode.trim());
+
+export function toPayloadLine(line: StockMovementLine, direction: Direction): MovementPayloadLine {
+  const { itemId, itemCode, itemName, brandName, groupName, unit, batchNo, producedDate, expiryDate, unitCost, shelfLifeDays } = line;
+  const inbound = { brandName, groupName, unit, batchNo, producedDate, expiryDate, unitCost, shelfLifeDays };
+  const entries = Object.entries({ itemId, itemCode, itemName, ...(direction === 'IN' && inbound) })
+    .map(([key, value]) => [key, typeof value === 'string' ? value.trim() : value])
+    .filter(([, value]) => value || value === 0);
+  return { ...Object.fromEntries(entries), qty: line.qty ?? 0 };
+}

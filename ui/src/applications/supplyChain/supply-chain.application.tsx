@@ -1,0 +1,1 @@
+export { SupplyChainApp as default } from './SupplyChainApp';

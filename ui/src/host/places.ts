@@ -1,0 +1,30 @@
+type Nothing = Record<never, never>;
+
+/** What each section can be asked to show. A new kind of link is a field here, followed in the section by `usePlaceRequest`. */
+export interface Places {
+  wubao: { sessionId?: string };
+  code: { projectId?: string; createProject?: boolean };
+  browser: { skillId?: string };
+  automation: { skillId?: string };
+  /** Without `appKey`: the list of all applications. */
+  apps: { appKey?: string; taskId?: string; applicationUrl?: string };
+  tasks: Nothing;
+  library: { itemId?: string };
+  members: Nothing;
+  /** `checkUpdate` also looks for a new version, on the page `about`. */
+  settings: { page?: string; checkUpdate?: boolean };
+  developer: Nothing;
+  ambassador: Nothing;
+  wallet: Nothing;
+}
+
+export type SectionId = keyof Places;
+
+/** A link into a section: what `open` takes. */
+export type Place<Id extends SectionId = SectionId> = { [Each in Id]: { section: Each } & Places[Each] }[Id];
+
+/** A link that was opened. Opening the same place again gives a higher `version`. */
+export type PlaceRequest<Id extends SectionId> = Place<Id> & { version: number };
+
+/** The latest request of each section. */
+export type PlaceRequests = { [Id in SectionId]?: PlaceRequest<Id> };

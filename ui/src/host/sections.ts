@@ -1,0 +1,68 @@
+import { AmbassadorIcon, ApplicationsIcon, ChatIcon, DeveloperIcon, MembersIcon, ScheduleIcon, SettingsIcon, WalletIcon } from '../kit';
+import { type NavIconType, navIconForKey } from './menu/navIcons';
+import type { SectionId } from './places';
+import type { Rights } from './root';
+
+/** What the page of a section, the default export of `sections/<folder>/<id>.section.tsx`, is given. */
+export interface SectionProps {
+  /** The section that is meant: two of them can share a page. */
+  section: SectionId;
+  /** Pages that stay alive are also there while another section is shown. */
+  shown: boolean;
+}
+
+export interface Section {
+  id: SectionId;
+  label: string;
+  icon: NavIconType;
+  /** Not in the team's menu: at the foot of the sidebar, or reached only by links. */
+  unlisted?: 'foot' | 'linked';
+  /** The page of this section serves it, and stays alive once opened. */
+  keptAs?: SectionId;
+  /** Shown while its code loads. */
+  loading?: string;
+  /** Who may enter; without it, everybody. */
+  opens?(rights: Rights): boolean;
+}
+
+/** Everything that the window can show, in the first order of the sidebar. */
+export const sections: readonly Section[] = [
+  { id: 'wubao', label: '梧宝', icon: ChatIcon, keptAs: 'wubao' },
+  {
+    id: 'code',
+    label: 'AI编程',
+    icon: navIconForKey('code')!,
+    keptAs: 'code',
+    loading: '正在加载 Code',
+    opens: ({ codeAccess }) => codeAccess !== undefined && codeAccess.effectiveMode !== 'disabled',
+  },
+  { id: 'browser', label: 'AI浏览器', icon: navIconForKey('public')!, keptAs: 'browser', loading: '正在加载浏览器' },
+  { id: 'automation', label: '自动化', icon: navIconForKey('bolt')!, keptAs: 'browser', unlisted: 'linked' },
+  { id: 'apps', label: 'AI应用', icon: ApplicationsIcon, loading: '正在加载应用' },
+  { id: 'tasks', label: '定时任务', icon: ScheduleIcon },
+  { id: 'library', label: '资料库', icon: navIconForKey('folder')! },
+  { id: 'members', label: '团队成员', icon: MembersIcon, opens: ({ admin, personal }) => admin && !personal },
+  { id: 'settings', label: '设置', icon: SettingsIcon, loading: '正在加载设置' },
+  {
+    id: 'developer',
+    label: '开发者中心',
+    icon: DeveloperIcon,
+    unlisted: 'foot',
+    loading: '正在加载开发者中心',
+    opens: ({ manager, codeAccess }) => manager && codeAccess?.saasSharingEnabled === true,
+  },
+  {
+    id: 'ambassador',
+    label: '代理中心',
+    icon: AmbassadorIcon,
+    unlisted: 'linked',
+    loading: '正在加载代理中心',
+    opens: ({ ambassadorActive }) => ambassadorActive,
+  },
+  { id: 'wallet', label: '我的钱包', icon: WalletIcon, unlisted: 'linked' },
+];
+
+/** The entries that every team has in its menu, in their first order. */
+export const builtinSections = sections.filter(section => !section.unlisted);
+export const findSection = (id: string): Section | undefined => sections.find(section => section.id === id);
+export const isSectionOpen = (section: Section, rights: Rights): boolean => section.opens?.(rights) ?? true;

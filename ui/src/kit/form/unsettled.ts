@@ -1,0 +1,22 @@
+import type { SyntheticEvent } from 'react';
+import { toast } from '../layout/toast';
+
+/** For the input of a field that shows something else than its value: `problem` says what the user has to do. */
+export const unsettledMark = (problem: string | false) => (problem ? { 'data-unsettled': problem } : undefined);
+
+/** True when a field in `scope` shows text that would not be saved. It gets the focus, and the user is told. */
+export function stopAtUnsettled(scope: Element | null): boolean {
+  const field = scope?.querySelector<HTMLElement>('[data-unsettled]');
+  if (!field) return false;
+  field.focus();
+  toast.error(field.dataset.unsettled!);
+  return true;
+}
+
+/** For `onClickCapture` of a footer: its main button does nothing while a field in the footer's parent is unsettled. */
+export function guardMainButton(event: SyntheticEvent<HTMLElement>): void {
+  const button = (event.target as Element).closest('.MuiButton-contained');
+  if (!button || !event.currentTarget.contains(button) || !stopAtUnsettled(event.currentTarget.parentElement)) return;
+  event.preventDefault();
+  event.stopPropagation();
+}

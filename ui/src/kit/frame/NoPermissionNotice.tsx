@@ -1,0 +1,29 @@
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import { useState } from 'react';
+import { uiColors } from '../layout';
+import { OverlayFrame } from '../overlay/OverlayFrame';
+
+/** Tells a member that an application is closed to them: once in a dialog, and for good on the page. */
+export function NoPermissionNotice({ text }: { text: string }) {
+  const [told, setTold] = useState(false);
+  return (
+    <Box sx={{ display: 'grid', placeItems: 'center', height: '100%', minHeight: 420, p: 3 }}>
+      <Box sx={{ maxWidth: 420, textAlign: 'center', color: uiColors.muted }}>{text}</Box>
+      {!told && (
+        <OverlayFrame
+          title="你暂无权限"
+          width="small"
+          onClose={() => setTold(true)}
+          footer={close => (
+            <Button variant="contained" onClick={close}>
+              知道了
+            </Button>
+          )}
+        >
+          {text}
+        </OverlayFrame>
+      )}
+    </Box>
+  );
+}

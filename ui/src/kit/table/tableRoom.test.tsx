@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import { eventually, page, render, until } from '../../testing/render';
+import { type Column, DataTable, LoadFailure, ModulePage } from '..';
+
+type Row = { id: string };
+const rows: Row[] = Array.from({ length: 40 }, (_, index) => ({ id: `row ${index}` }));
+const wide = (title: string): Column<Row> => ({ title, key: title, width: 300, cell: () => title });
+const box = () => until(() => document.querySelector<HTMLElement>('[data-table-box]'));
+const rectOf = (name: string) => page.getByRole('columnheader', { name }).element().getBoundingClientRect();
+
+function show(columns: Column<Row>[]) {
+  render(
+    <ModulePage title="台账">
+      <DataTable rows={rows} columns={columns} commands={() => [{ label: '查看', onClick() {} }]} empty={{ title: '没有' }} />
+      <p>共 40 条</p>
+    </ModulePage>,
+  );
+}
+
+test('the rows scroll between header and what follows the table, also after the window has shrunk', async () => {
+  await page.viewport(1000, 700);
+  show([{ title: '名称', dataIndex: 'id' }]);
+  await page.viewport(1000, 500);
+  await expect.element(page.getByText('共 40 条')).toBeInViewport({ ratio: 1 });
+  (await box()).scrollTop = 10_000;
+  await expect.element(page.getByText('row 39')).toBeInViewport();
+  await expect.element(page.getByRole('columnheader', { name: '名称' })).toBeInViewport({ ratio: 0.9 });
+  expect(getComputedStyle(page.getByRole('cell', { name: 'row 39' }).element()).textAlign).toBe('left');
+});
+
+test('a status stays in sight beside the actions, whose edge has a shadow while it hides columns', async () => {
+  await page.viewport(1000, 700);
+  show([wide('甲'), wide('乙'), wide('丙'), wide('丁'), { title: '状态', cell: () => '履行中' }]);
+  const table = await box();
+  const hasShadow = () => getComputedStyle(table.parentElement!, '::after').boxShadow !== 'none';
+  await eventually(() => expect(rectOf('状态').right).toBeCloseTo(rectOf('操作').left, -0.5));
+  expect(hasShadow()).toBe(true);
+  table.scrollLeft = 10_000;
+  await eventually(() => expect(hasShadow()).toBe(false));
+});
+
+test('a failed load does not look like an empty list', async () => {
+  render(<LoadFailure onReload={() => {}} />);
+  expect((await until(() => document.querySelector('[role=alert] svg'))).getAttribute('data-testid')).toMatch(/^Error/);
+});

@@ -1,0 +1,3 @@
+export { KnowledgeMediaPicker, type KnowledgeMediaPickerProps } from './KnowledgeMediaPicker';
+export type { PickerMediaType } from './pickerItems';
+export { FolderPath, FolderRow, SpaceChips } from './places';

@@ -1,0 +1,2 @@
+export { ScheduledTaskDialog } from './ScheduledTaskDialog';
+export { scheduleText } from './taskForm';

@@ -1,0 +1,9 @@
+export { default as JumpDownIcon } from '@mui/icons-material/ArrowDownwardOutlined';
+export { default as SendIcon } from '@mui/icons-material/ArrowUpwardOutlined';
+export { default as AttachIcon } from '@mui/icons-material/AttachFileOutlined';
+export { default as ToolIcon } from '@mui/icons-material/BuildOutlined';
+export { default as CopyTextIcon } from '@mui/icons-material/ContentCopyOutlined';
+export { default as ThoughtIcon } from '@mui/icons-material/LightbulbOutlined';
+export { default as QueueIcon } from '@mui/icons-material/PlaylistAddOutlined';
+export { default as StopReplyIcon } from '@mui/icons-material/StopRounded';
+export { default as GuideIcon } from '@mui/icons-material/SubdirectoryArrowLeftOutlined';

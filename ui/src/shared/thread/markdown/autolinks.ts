@@ -1,0 +1,59 @@
+/** What the repair reads of a Markdown syntax tree. */
+export interface SyntaxNode {
+  type: string;
+  value?: string;
+  url?: string;
+  children?: SyntaxNode[];
+  position?: { start: { offset?: number }; end: { offset?: number } };
+}
+
+const punctuation = '。，、；：！？“”‘’';
+const openingOf: Record<string, string> = { '）': '（', '】': '【', '》': '《', '」': '「', '』': '『' };
+
+/** Automatic links end at white space only, so they swallow the Chinese punctuation after an address. This gives it back to the text. */
+export function trimAutolinkPunctuation(node: SyntaxNode, source: string): void {
+  if (!node.children) return;
+  const repaired: SyntaxNode[] = [];
+  for (const child of node.children) {
+    trimAutolinkPunctuation(child, source);
+    repaired.push(...(isAutolink(child, source) ? repair(child, repaired.at(-1)) : [child]));
+  }
+  node.children = repaired;
+}
+
+function isAutolink({ type, position, children }: SyntaxNode, source: string): boolean {
+  if (type !== 'link' || position?.start.offset === undefined || children?.length !== 1) return false;
+  const written = source.slice(position.start.offset, position.end.offset);
+  return /^(https?:\/\/|www\.)/i.test(written) && children[0].type === 'text' && children[0].value === written;
+}
+
+function repair(link: SyntaxNode, before: SyntaxNode | undefined): SyntaxNode[] {
+  const written = link.children![0].value!;
+  const opensBold = before?.type === 'text' && before.value!.endsWith('**') && written.includes('**');
+  const address = dropTrailingMarks(dropNote(opensBold ? written.slice(0, written.indexOf('**')) : written));
+  if (address === written) return [link];
+
+  const url = /^www\./i.test(address) ? `http://${address}` : address;
+  const shortened = { ...link, url, children: [{ type: 'text', value: address }] };
+  const rest = written.slice(address.length);
+  if (!opensBold || !rest.startsWith('**')) return [shortened, { type: 'text', value: rest }];
+  before.value = before.value!.slice(0, -2);
+  return [
+    { type: 'strong', children: [shortened] },
+    { type: 'text', value: rest.slice(2) },
+  ];
+}
+
+/** A parenthesis right after a folder or a file name begins a note. */
+function dropNote(address: string): string {
+  const start = address.slice(0, Math.max(0, address.indexOf('（')));
+  return !/[?#]/.test(start) && /(\/|\.[a-z0-9]{1,10})$/i.test(start) ? start : address;
+}
+
+function dropTrailingMarks(address: string): string {
+  let kept = address;
+  const count = (sign: string) => kept.split(sign).length - 1;
+  const isStray = (last: string) => punctuation.includes(last) || (last in openingOf && count(last) > count(openingOf[last]));
+  while (kept && isStray(kept.at(-1)!)) kept = kept.slice(0, -1);
+  return kept;
+}

@@ -1,0 +1,54 @@
+import remarkGfm from 'remark-gfm';
+import remarkParse from 'remark-parse';
+import remarkRehype from 'remark-rehype';
+import { unified } from 'unified';
+import { jsonStorage } from '../../../kit';
+import { trimAutolinkPunctuation } from './autolinks';
+import { hashFnv1aBase36 } from './hashFnv1aBase36';
+import { cleanMessageMarkup, vendorMarker } from './messageMarkup';
+
+export const messageRenderCacheLimit = 400;
+const expandedStorageKey = 'qiwu-expanded-long-messages-v1';
+const mostExpandedKeys = 500;
+
+// HTML inside the text is left out, so nothing of it can become part of the page.
+const processor = unified().use(remarkParse).use(remarkGfm).use(remarkRehype);
+
+function parse(text: string) {
+  const syntax = processor.parse(text);
+  trimAutolinkPunctuation(syntax, text);
+  return processor.runSync(syntax);
+}
+const clean = (text: string) => (text.includes('<') || text.includes(vendorMarker) ? cleanMessageMarkup(text) : text.trim());
+
+const cleanedTexts = new Map<string, string>();
+const trees = new Map<string, ReturnType<typeof parse>>();
+
+/** Only finished messages have a key: streaming text is never cached. */
+export const cleanedText = (text: string, messageKey?: string) => cached(cleanedTexts, clean, text, messageKey);
+export const documentTree = (text: string, messageKey?: string) => cached(trees, parse, text, messageKey);
+
+function cached<Value>(cache: Map<string, Value>, compute: (text: string) => Value, text: string, messageKey?: string): Value {
+  if (!messageKey) return compute(text);
+  const key = `${messageKey}:${hashFnv1aBase36(text)}`;
+  const value = cache.get(key) ?? compute(text);
+  cache.delete(key);
+  cache.set(key, value);
+  if (cache.size > messageRenderCacheLimit) cache.delete(cache.keys().next().value!);
+  return value;
+}
+
+const stored = jsonStorage.get<unknown>(expandedStorageKey, []);
+const expandedKeys = new Set<unknown>(Array.isArray(stored) ? stored : []);
+
+export const isMessageExpanded = (messageKey: string) => expandedKeys.has(messageKey);
+
+export function setMessageExpanded(messageKey: string, expanded: boolean): void {
+  expandedKeys[expanded ? 'add' : 'delete'](messageKey);
+  jsonStorage.set(expandedStorageKey, [...expandedKeys].slice(-mostExpandedKeys));
+}
+
+export function clearMessageRenderCaches(): void {
+  for (const collection of [cleanedTexts, trees, expandedKeys]) collection.clear();
+  jsonStorage.remove(expandedStorageKey);
+}
