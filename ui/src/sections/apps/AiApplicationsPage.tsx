@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { AiApplication } from '../../../../common/api/apps';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
 import { openInBrowserTab } from '../../host/webViews/NavEntryView';
+import { warnOfSsoFallback } from '../../host/webViews/ssoFallback';
 import { AddIcon, Box, Button, ConfirmDialog, isTeamAdmin, RegionalLoading, SearchField, toast, useLatest, useOncePerRequest } from '../../kit';
 import { ApplicationPanels } from './ApplicationPanels';
 import { ApplicationsHeader } from './ApplicationsHeader';
@@ -48,12 +49,12 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
   const { selected } = selection;
   useLinkOutcome(props, applications, selected, setRefused);
 
-  function openApplication(application: AiApplication) {
+  async function openApplication(application: AiApplication) {
     const { appKey, name } = application;
     if (upgrade.isUpgrading(application)) return upgrade.showNotice();
     if (!isAccessible(application)) return setRefused(application);
     if (!opensOutside(application)) selection.select(appKey);
-    else if (openInBrowserTab(name, () => enterpriseApi.resolveCatalogCustomApplicationUrl(appKey))) props.onApplicationOpened(appKey);
+    else if (await openInBrowserTab(name, () => resolveOutside(appKey))) props.onApplicationOpened(appKey);
     else return;
     applications.countUse(application);
   }
@@ -106,6 +107,12 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
       {refused && <NoAccessNotice name={refused.name} onClose={() => setRefused(undefined)} />}
     </>
   );
+}
+
+async function resolveOutside(appKey: string) {
+  const target = await enterpriseApi.resolveCatalogCustomApplicationUrl(appKey);
+  warnOfSsoFallback(target.ssoFallback);
+  return target;
 }
 
 /** Tells the shell which application has been opened, and the member when a link leads to what they may not see. */
