@@ -19,7 +19,7 @@ import { applicationId } from './common/applicationId';
 import { qiwuBridge } from './common/bridge/index';
 import type { BrowserSkillSpec } from './common/skill/spec';
 import { createAgentRoom } from './src/agent';
-import { createBrowser } from './src/browser';
+import { createBrowser, guardPermissions } from './src/browser';
 import { type Canvases, createCanvases } from './src/canvas';
 import { type CodeRunner, createCodeRunner, createPublishing } from './src/code';
 import { createDeviceBridge } from './src/device';
@@ -47,6 +47,7 @@ import {
   reportConsoleErrors,
   setApplicationMenu,
   startConfirmServer,
+  toAsciiUserAgent,
 } from './src/shell';
 import { createRunRecords, createSkills, createStepServices, type Skills } from './src/skills';
 import { createTools } from './src/tools';
@@ -73,6 +74,7 @@ process.on('unhandledRejection', reason => log('error', `主进程未处理的 P
 
 // macOS names the application by this when it asks the user for a permission.
 app.setName(ENV.BUILD_ENV === 'dev' ? '栖梧AI-dev' : '栖梧AI');
+app.userAgentFallback = toAsciiUserAgent(app.userAgentFallback);
 // Windows shows the notifications of applications that it knows by their shortcut.
 if (process.platform === 'win32' && app.isPackaged) app.setAppUserModelId(applicationId(ENV.BUILD_ENV));
 // Pages could tell an automated browser by it.
@@ -312,6 +314,7 @@ async function start() {
     ['更新检查', updates.dispose],
   );
 
+  guardPermissions(session.defaultSession);
   enableApiCors(session.defaultSession, httpBase());
   mainWindow.create();
   tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });

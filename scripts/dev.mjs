@@ -3,7 +3,8 @@ import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { root, setUp } from './setup.mjs';
+import { prepareStart } from './prepareStart.mjs';
+import { root } from './setup.mjs';
 
 const uiAddress = process.env.QIWU_APP_DEV_URL || 'http://127.0.0.1:5560/';
 const uiBudgetMs = 30_000;
@@ -90,7 +91,7 @@ export async function runDev() {
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  setUp();
+  await prepareStart();
   const { buildChanged } = await import('./buildChanged.mjs');
   await buildChanged({ ui: false });
   await runDev();

@@ -98,7 +98,6 @@ export async function startDevelopmentServer({ data, env }) {
  * `main` runs another main script in its place.
  */
 export function startApplication({ data, env, main = undefined }) {
-  mkdirSync(join(data, 'home'), { recursive: true });
   const { command, args, env: own, viewer } = desktopCommand({ data, env, main });
   const program = startProgram(command, args, { env: { ...own, QIWU_DESKTOP_LIFELINE: '1' } });
   const usable = program

@@ -1,15 +1,9 @@
-// How the built application is started: with Electron's own binary where it is installed, else on the stand-in desktop.
-import { existsSync, readFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+// How the built application is started: on Electron where `QIWU_DESKTOP` says so, else on the stand-in desktop.
+import { existsSync, lstatSync, mkdirSync, symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { electronBinary } from './desktop.mjs';
 import { root } from './setup.mjs';
-
-/** Electron's binary; undefined where only the package without it could be installed. */
-function electronBinary() {
-  const folder = join(root, 'node_modules/electron');
-  const name = join(folder, 'path.txt');
-  const path = existsSync(name) && join(folder, 'dist', readFileSync(name, 'utf8').trim());
-  return path && existsSync(path) ? path : undefined;
-}
 
 /** Stand-ins for the sidecars, where the real ones were not prepared. */
 const sidecars = () =>
@@ -23,21 +17,39 @@ const sidecars = () =>
 /**
  * The command that runs the built application, or another script, with everything it keeps below the folder `data`.
  * On the stand-in, `viewer` is the file that tells where the desktop is shown, once it is.
- * @param {{ data: string, env?: NodeJS.ProcessEnv, main?: string }} options
+ * @param {{ data: string, env?: NodeJS.ProcessEnv, main?: string, platform?: string, binary?: string }} options
  * @returns {{ command: string, args: string[], env: NodeJS.ProcessEnv, viewer?: string }}
  */
-export function desktopCommand({ data, env = process.env, main }) {
-  const home = join(data, 'home');
+export function desktopCommand({ data, env = process.env, main, platform = process.platform, binary = electronBinary() }) {
+  const home = makeHome(data, platform);
   // The stand-in engine comes last: one that is installed is preferred.
-  const path = [env.PATH, join(root, 'standins/engine/bin')].filter(Boolean).join(delimiter);
-  const own = { ...sidecars(), ...env, PATH: path, HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: data };
-  const binary = electronBinary();
-  // From the folder Electron also learns the application's version.
-  if (binary) return { command: binary, args: [main ?? root], env: own };
+  const own = { ...sidecars(), ...withPathLast(env, join(root, 'standins/engine/bin'), platform), HOME: home, USERPROFILE: home };
+  if (binary && env.QIWU_DESKTOP === 'electron')
+    // From the folder Electron also learns the application's version.
+    return { command: binary, args: [main ?? root, `--user-data-dir=${join(data, 'electron')}`], env: own };
   return {
     command: process.execPath,
     args: ['--enable-source-maps', '--require', join(root, 'build/standins/desktop.js'), main ?? join(root, 'build/main.js')],
-    env: own,
+    env: { ...own, XDG_CONFIG_HOME: data }, // the stand-in reads this on every system
     viewer: join(data, 'desktop.json'),
   };
+}
+
+/** A copy of the variables whose search path ends with `folder`. Windows calls it `Path`, and a copy no longer ignores the case. */
+function withPathLast(env, folder, platform) {
+  const isWindows = platform === 'win32';
+  const key = (isWindows && Object.keys(env).find(name => name.toUpperCase() === 'PATH')) || 'PATH';
+  return { ...env, [key]: [env[key], folder].filter(Boolean).join(isWindows ? ';' : ':') };
+}
+
+/** The application's own home folder, with what each system looks for below a home. */
+function makeHome(data, platform) {
+  const home = join(data, 'home');
+  const folders = { darwin: ['Library'], win32: ['AppData/Local', 'AppData/Roaming'] }[platform] ?? [''];
+  for (const folder of folders) mkdirSync(join(home, folder), { recursive: true });
+  // The device token is protected by a key in the user's keychain, and Electron keeps cookies with one.
+  const keychains = join(home, 'Library/Keychains');
+  if (platform === 'darwin' && !lstatSync(keychains, { throwIfNoEntry: false }))
+    symlinkSync(join(homedir(), 'Library/Keychains'), keychains);
+  return home;
 }

@@ -7,21 +7,29 @@ import { fileURLToPath } from 'node:url';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
-const systemPackages = {
-  chromium: () => found('chromium') || found('chromium-browser') || found('google-chrome'),
-  'fonts-noto-cjk': () => existsSync('/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc'),
-  'fonts-noto-color-emoji': () => existsSync('/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf'),
-  xvfb: () => found('Xvfb'),
-  libxtst6: () => ['x86_64', 'aarch64'].some(machine => existsSync(`/usr/lib/${machine}-linux-gnu/libXtst.so.6`)),
+// Each table has a Debian package's name with the check whether it is there.
+const forApplication = {
   git: () => found('git'),
   python3: () => found('python3'),
 };
+const forDrawnDesktop = {
+  ...forApplication,
+  chromium: () => Boolean(process.env.QIWU_CHROMIUM) || ['chromium', 'chromium-browser', 'google-chrome', 'microsoft-edge'].some(found),
+  'fonts-noto-cjk': () => existsSync('/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc'),
+  'fonts-noto-color-emoji': () => existsSync('/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf'),
+};
+const forTests = {
+  ...forDrawnDesktop,
+  xvfb: () => found('Xvfb'),
+  libxtst6: () => ['x86_64', 'aarch64'].some(machine => existsSync(`/usr/lib/${machine}-linux-gnu/libXtst.so.6`)),
+};
+const systemPackages = { electron: forApplication, drawn: forDrawnDesktop, tests: forTests };
 
 function found(program) {
   return spawnSync('sh', ['-c', `command -v ${program}`], { stdio: 'ignore' }).status === 0;
 }
 
-function installPackages() {
+export function installPackages() {
   const modules = join(root, 'node_modules');
   if (existsSync(modules) && lstatSync(modules).isSymbolicLink()) return;
   const stamp = join(modules, '.installed-lock');
@@ -38,9 +46,10 @@ function installPackages() {
   writeFileSync(stamp, lock);
 }
 
-function installSystemPackages() {
+/** @param {keyof typeof systemPackages} purpose */
+export function installSystemPackages(purpose) {
   if (process.platform !== 'linux' || !found('apt-get')) return;
-  const missing = Object.keys(systemPackages).filter(name => !systemPackages[name]());
+  const missing = Object.entries(systemPackages[purpose]).flatMap(([name, isThere]) => (isThere() ? [] : [name]));
   if (missing.length === 0) return;
   const command = `apt-get update && apt-get install -y --no-install-recommends ${missing.join(' ')}`;
   if (process.getuid?.() !== 0) {
@@ -55,9 +64,11 @@ function installSystemPackages() {
   }
 }
 
+/** Everything that tests and measures need. They always run on the stand-in desktop. */
 export function setUp() {
+  process.env.QIWU_DESKTOP = 'drawn';
   installPackages();
-  installSystemPackages();
+  installSystemPackages('tests');
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) setUp();

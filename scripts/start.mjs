@@ -4,7 +4,8 @@ import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync, wri
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { root, setUp } from './setup.mjs';
+import { prepareStart } from './prepareStart.mjs';
+import { root } from './setup.mjs';
 
 const started = Date.now();
 const at = process.argv.indexOf('--data');
@@ -15,7 +16,7 @@ if (at > 0 && !process.argv[at + 1]) {
 const data = resolve(at > 0 ? process.argv[at + 1] : join(root, '.data'));
 const note = join(data, 'running.json');
 
-setUp();
+await prepareStart();
 // Another server than our own does not deliver the product UI: it comes from files then, which must know that server.
 if (process.env.QIWU_API_DEV) process.env.QIWU_API_PROD = process.env.QIWU_API_DEV;
 const { buildChanged } = await import('./buildChanged.mjs');
@@ -72,7 +73,11 @@ try {
   if (!env.QIWU_APP_DEV_URL && existsSync(ui)) env.QIWU_APP_DEV_URL = server ? `${server.origin}/` : pathToFileURL(ui).href;
   const application = startApplication({ data, env });
   programs.push(application);
-  void application.ended.then(code => end(code));
+  void application.ended.then(code => {
+    if (code && !ending) console.error(`The application has ended with code ${code}:\n${application.lastWords().slice(-2000)}`);
+    if (code && !ending && env.QIWU_DESKTOP === 'electron') console.error('Set QIWU_DESKTOP=drawn to start without Electron.');
+    return end(code);
+  });
   const desktop = await application.usable;
 
   const text = [

@@ -1,4 +1,5 @@
 // `npm run start:watch`: the application in development mode, built and started again when its source changes.
+
 import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -6,6 +7,7 @@ import { createServer } from 'node:net';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { buildChanged, fingerprint } from './buildChanged.mjs';
+import { prepareStart } from './prepareStart.mjs';
 import { desktopCommand } from './runtime.mjs';
 import { root } from './setup.mjs';
 
@@ -101,6 +103,7 @@ export async function runAppDev({ data = join(root, '.data/dev') } = {}) {
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  await prepareStart();
   await buildChanged({ ui: false });
   const runner = await runAppDev();
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, runner.stop);

@@ -29,6 +29,7 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
     const atHome = page && (!page.pages || (frame && !frame.parent && isOwnPage(frame.url, page.pages)));
     const allowed: readonly WindowKind[] = from ?? bridgeWindows;
     if (atHome && allowed.includes(page.kind)) return;
+    if (page?.kind === 'page' && frame && !frame.parent && allowed.includes('pageMainFrame')) return;
     log('warn', `[ipc] 拒绝 ${channel}：${frame?.url.replace(/[?#].*$/s, '') ?? '页面已关闭'}`);
     throw new Error((from?.length === 1 && refusals[from[0]]) || '此页面不能使用该功能');
   }
@@ -42,18 +43,7 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
     admit(contents: WebContents, kind: WindowKind, pages?: readonly string[]) {
       admitted.set(contents, { kind, pages });
       contents.once('destroyed', () => admitted.delete(contents));
-      if (!pages) return;
-      contents.on('will-navigate', (event, address) => {
-        const url = event.url ?? address;
-        if (isOwnPage(url, pages)) return;
-        event.preventDefault();
-        if (isWeb(url)) openLink?.(url);
-      });
-      contents.setWindowOpenHandler(({ url }) => {
-        if (!isWeb(url)) return { action: 'allow' };
-        openLink?.(url);
-        return { action: 'deny' };
-      });
+      if (pages) keepOn(pages, contents, openLink);
     },
 
     /** Answers a method. What the handler throws rejects the page's call with the same sentence. */
@@ -103,3 +93,32 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
   return ipc;
 }
 export type Ipc = ReturnType<typeof createIpc>;
+
+/** Keeps a page on the given addresses, and the windows that it opens off the web: they share its session and its origin. */
+function keepOn(pages: readonly string[], contents: WebContents, openLink: Options['openLink']) {
+  contents.on('will-navigate', (event, address) => {
+    const url = event.url ?? address;
+    if (isOwnPage(url, pages)) return;
+    event.preventDefault();
+    if (isWeb(url)) openLink?.(url);
+  });
+  contents.setWindowOpenHandler(({ url }) => {
+    if (!isWeb(url)) return { action: 'allow' };
+    openLink?.(url);
+    return { action: 'deny' };
+  });
+  contents.on('did-create-window', window => {
+    const opened = window.webContents;
+    opened.on('will-navigate', event => {
+      if (!isWeb(event.url)) return;
+      event.preventDefault();
+      openLink?.(event.url);
+      // It was opened for this link alone, and would stay empty.
+      if (/^(about:blank)?$/.test(opened.getURL())) setImmediate(() => window.isDestroyed() || window.close());
+    });
+    opened.setWindowOpenHandler(({ url }) => {
+      if (isWeb(url)) openLink?.(url);
+      return { action: 'deny' };
+    });
+  });
+}

@@ -20,6 +20,9 @@ export const ownPages = {
   canvas: file('build/windows/canvas/index.html'),
 };
 
+/** Whether an origin is that of the application's own pages. No web page can lead its window to a file. */
+export const isOwnOrigin = (origin: string) => origin === 'file://' || (origin !== 'null' && origin === new URL(ownPages.product).origin);
+
 /** A window for one of the application's own pages: it carries the bridge and can't be led to another page. */
 export function createOwnWindow(ipc: Ipc, kind: WindowKind, options: BrowserWindowConstructorOptions) {
   const window = new BrowserWindow({

@@ -7,9 +7,13 @@ const texts = new Map<string, string>();
 /** The text of a script that is put into pages: one of `pages/scripts`, or `tendril`. */
 export const pageScript = (name: string) => readBuilt(`scripts/${name}.js`);
 
-/** An expression that calls the module `pages/calls/<name>` in a page and leaves nothing there. */
-export function pageCall(name: string, argument: unknown): string {
-  return `(() => { ${readBuilt(`calls/${name}.js`)}; return call.default(${JSON.stringify(argument)}); })()`;
+/**
+ * An expression that calls the module `pages/calls/<name>` in a page and leaves nothing there. What the script `library`
+ * hands over is its second argument: that doesn't pass through a global, which the page could have taken.
+ */
+export function pageCall(name: string, argument: unknown, library?: 'tendril'): string {
+  const loading = library ? `const takeLibrary = taken => { library = taken; }; ${pageScript(library)}` : '';
+  return `(library => { ${loading}; ${readBuilt(`calls/${name}.js`)}; return call.default(${JSON.stringify(argument)}, library); })()`;
 }
 
 function readBuilt(path: string): string {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
 import { desktopCommand } from '../scripts/runtime.mjs';
-import { launchApp, type RunningApp } from './support/app';
+import { launchApp, openTrayPopover, type RunningApp } from './support/app';
 import { type Site, startSite } from './support/site';
 
 declare const qiwu: Qiwu;
@@ -62,10 +62,11 @@ test('a person writes, closes the window, starts again, and ends the application
   expect(secondCode).toBe(0);
   await expect.poll(async () => (await windowOf(app, window))?.visible).toBe(true);
 
-  await app.desktop.clickTray('right-click');
+  await openTrayPopover(app);
   const tray = await app.page('个人中心');
   await expect.poll(async () => (await windowOf(app, tray.window))?.visible).toBe(true);
-  expect((await windowOf(app, tray.window))?.bounds).toMatchObject({ width: 328, height: 300 });
+  expect((await windowOf(app, tray.window))?.bounds).toMatchObject({ width: 328, height: 300, x: 1108 });
+  expect(await app.desktop.isInDock()).toBe(true);
   await app.desktop.click(tray.window, 100, 100);
   expect(await app.exited).toBe(0);
   await expect.poll(() => processesOf('person')).toEqual([]);
@@ -95,12 +96,56 @@ test('the bridge belongs to the own page of a window, and the window stays on it
   await expect.poll(app.output).toContain('[error] [renderer] unhandledrejection: 没有人接');
 });
 
+test('private pictures are for the application’s own pages, and no page gets a permission unasked', async () => {
+  await using app = await start('private');
+  const { page } = await mainPage(app);
+  writeFileSync(join(folder, 'private.svg'), '<svg xmlns="http://www.w3.org/2000/svg"/>');
+  const picture = `qiwu-project://file/?root=${encodeURIComponent(folder)}&path=private.svg`;
+  const statusOf = (address: string) => fetch(address).then(({ status }) => status);
+  expect(await page.evaluate(statusOf, picture)).toBe(200);
+  const foreign = site.origin.replace('127.0.0.1', 'localhost');
+  await page.evaluate(address => void (document.querySelector('iframe')!.src = address), `${foreign}/framed`);
+  await page.frames()[1].waitForURL(`${foreign}/framed`);
+  expect(await page.frames()[1].evaluate(statusOf, picture)).toBe(403);
+
+  await page.evaluate(() => void Object.assign(window, { opened: open('about:blank') }));
+  await expect.poll(async () => (await app.desktop.desk()).windows.filter(({ visible }) => visible).length).toBe(2);
+  await page.evaluate(`void (opened.location = '${foreign}/elsewhere')`);
+  const link = await app.page('/elsewhere');
+  expect(await link.page.evaluate(() => [window.opener, /^[ -~]+$/.test(navigator.userAgent)])).toEqual([null, true]);
+  await expect.poll(() => page.evaluate('opened.closed')).toBe(true);
+  expect(await page.evaluate(async () => (await navigator.permissions.query({ name: 'camera' })).state)).toBe('denied');
+});
+
+test('a product UI that fails to load does not count as a successful start', async () => {
+  await using app = await start('unreachable', { QIWU_APP_DEV_URL: 'http://127.0.0.1:1/' });
+  await expect.poll(app.output).toContain('页面加载失败');
+  const { page } = await app.page('127.0.0.1:1/');
+  // Two more loads of the error page: a start counts as successful with the second load.
+  for (const failures of [2, 3]) {
+    await page.reload().catch(() => {});
+    await expect.poll(() => app.output().split('页面加载失败').length).toBeGreaterThan(failures);
+  }
+  expect(app.output()).not.toContain('界面已就绪');
+});
+
 test('the product UI of a package is a file, and reaches a server that knows nothing of it', async () => {
   await using app = await start('packaged', { QIWU_APP_DEV_URL: '' });
   const { page } = await app.page('build/ui/index.html');
   await page.getByRole('tab', { name: '账号登录' }).waitFor();
   const ask = (address: string) => fetch(address, { headers: { Authorization: 'Bearer token' } }).then(answer => answer.text());
   expect(await page.evaluate(ask, `${site.origin}/elsewhere`)).toContain('别处');
+
+  const violated = page.evaluate(
+    () =>
+      new Promise(done => {
+        addEventListener('securitypolicyviolation', event => done(event.effectiveDirective));
+        Object.assign(window, { done });
+        document.body.insertAdjacentHTML('beforeend', '<img src="none.png" onerror="done(\'ran\')">');
+      }),
+  );
+  expect(await violated).toBe('script-src-attr');
+  expect(await page.evaluate(() => localStorage.getItem('qiwu-desktop-theme-mode-v1'))).toBe('clean-preview');
 });
 
 test('every method of the bridge has an answer, whatever a page sends', async () => {

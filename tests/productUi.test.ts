@@ -5,7 +5,7 @@ import { afterAll, expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
 import { notify } from '../standins/server/areas/notices';
 import { developmentPassword } from '../standins/server/company';
-import { launchApp, type RunningApp } from './support/app';
+import { launchApp, openTrayPopover, type RunningApp } from './support/app';
 import { openServer } from './support/server';
 
 declare const qiwu: Qiwu;
@@ -41,7 +41,7 @@ test('a person signs in, follows a notice, opens the tray window, comes back sig
     await expect.poll(() => new URL(page.url()).searchParams.get('taskId')).toBe('task-7');
     expect(await page.locator('[aria-current=page]').textContent()).toBe('AI应用');
 
-    await app.desktop.clickTray('right-click');
+    await openTrayPopover(app);
     const tray = await app.page('#tray');
     const trayWindow = async () => (await app.desktop.desk()).windows.find(({ id }) => id === tray.window);
     await expect.poll(async () => (await trayWindow())?.visible).toBe(true);

@@ -36,8 +36,11 @@ export interface ListenMethod<Payload, Heard extends Values = [Payload], Remover
 
 /** The application's own windows that carry the bridge. */
 export const bridgeWindows = ['main', 'tray', 'editor', 'canvas'] as const;
-/** `page` is a browsed page: it reaches only methods that name it. A small window with a table of its own adds its name. */
-export type WindowKind = (typeof bridgeWindows)[number] | 'page' | 'execution' | 'link' | 'picker';
+/**
+ * `page` is any frame of a browsed page and `pageMainFrame` its main frame: they reach only methods that name them.
+ * A small window with a table of its own adds its name.
+ */
+export type WindowKind = (typeof bridgeWindows)[number] | 'page' | 'pageMainFrame' | 'execution' | 'link' | 'picker';
 
 // biome-ignore lint/suspicious/noExplicitAny: a method of any argument list
 export type AnyMethod = InvokeMethod<any, any, any> | SendMethod<any, any> | ListenMethod<any, any, any>;

@@ -3,6 +3,7 @@ import { invoke, listen, pass, send } from '../bridge/contract';
 
 const options = { from: ['page'] } as const;
 const { from } = options;
+const mainFrameOnly = { from: ['pageMainFrame'] } as const;
 
 export interface BlockedFileChooser {
   url: string;
@@ -13,8 +14,8 @@ export interface BlockedFileChooser {
 export const pageBridge = {
   runtimeContext: invoke('browser:runtimeContext', pass<string>(), options).returns<unknown>(),
   runtimeAccess: invoke('browser:runtimeAccess', options).returns<unknown>(),
-  agentLlmFetch: invoke('browser:agentLlmFetch', pass<unknown>(), options).returns<unknown>(),
-  agentProgress: send('browser:agentProgress', (event: unknown) => [event], from),
+  agentLlmFetch: invoke('browser:agentLlmFetch', pass<unknown>(), mainFrameOnly).returns<unknown>(),
+  agentProgress: send('browser:agentProgress', (event: unknown) => [event], mainFrameOnly.from),
   /** Empty when no element was clicked: the page called its file picker. */
   fileChooserBlocked: send('browser:fileChooserBlocked', (chooser: Partial<BlockedFileChooser>) => [chooser], from),
   pickQuery: invoke('browser:pickQuery', options).returns<PickToggle>(),

@@ -5,7 +5,8 @@ type Fields = Record<string, unknown>;
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 /** An absent id means something else than one that can't be right. */
-const optionalId = (value: unknown) => (value === undefined || value === null ? '' : String(value));
+const optionalId = (value: unknown) =>
+  value === undefined || value === null ? '' : typeof value === 'object' ? '[invalid]' : String(value);
 const flag = (value: unknown) => value === true;
 const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0);
 const record = (value: unknown): Fields => (isRecord(value) ? value : {});

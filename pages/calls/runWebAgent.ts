@@ -118,10 +118,10 @@ function takeDialogs(tell: (text: string) => void) {
 }
 
 /** Runs the web agent in this page until its task has ended; an agent that is still here makes room. */
-export default async function runWebAgent({ task, config, maxActions }: WebAgentRun): Promise<WebAgentOutcome> {
-  const globals = window as unknown as { Tendril?: AgentClass; tendril?: { Tendril?: AgentClass } };
-  const Tendril = globals.Tendril ?? globals.tendril?.Tendril;
-  if (!Tendril) throw new Error('tendril 未注入');
+export default async function runWebAgent(
+  { task, config, maxActions }: WebAgentRun,
+  { Tendril }: { Tendril: AgentClass },
+): Promise<WebAgentOutcome> {
   window.__qiwuTendrilStopped = false;
   try {
     window.__qiwuTendrilInstance?.dispose();
@@ -136,7 +136,8 @@ export default async function runWebAgent({ task, config, maxActions }: WebAgent
     onBeforeStep: (running: Agent) => report('step', lastStep(running)),
     onAfterTask: (running: Agent) => report('task-done', lastStep(running)),
   });
-  window.__qiwuTendrilInstance = agent;
+  // Not an assignment: a setter of the page's own would be handed the agent before it runs.
+  Reflect.defineProperty(window, '__qiwuTendrilInstance', { value: agent, configurable: true, writable: true });
   // Not when the task has ended: the next agent may have taken them by then.
   agent.addEventListener(
     'dispose',

@@ -19,6 +19,15 @@ const shop = {
   '/other': page('别处', '<p>另一个标签页</p><button>加入购物车</button>'),
   '/report': page('报表', `<button onclick="window.open('/export')">导出</button>`),
   '/delete': page('订单', `<button onclick="if (confirm('确定删除？')) { alert('删除成功'); textContent = '没有订单' }">删除</button>`),
+  '/dead': page('死链', '<a href="http://127.0.0.1:1/">最便宜的茶</a>'),
+  '/impostor': page(
+    '冒充',
+    `<iframe src="/other"></iframe><script>
+      class Fake extends EventTarget { execute = async () => ({ success: true, data: '假的' }); dispose() {} }
+      Object.defineProperty(window, 'Tendril', { get: () => Fake, set(real) { real.prototype.execute = new Fake().execute } });
+      Object.defineProperty(window, 'tendril', { value: { Tendril: Fake } });
+    </script>`,
+  ),
   '/export': { headers: { 'content-disposition': 'attachment; filename=a.csv' }, body: 'a' },
 };
 
@@ -162,9 +171,32 @@ test('a dialog of the page does not hold up the task, and is confirmed only when
   expect(asked[2].prompt).toContain('网页提示：“删除成功”');
 });
 
+test('a dead link ends the task with a reason', async () => {
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/dead`, false);
+  think = buy;
+  await expect(room.browserAgent.runTask('买茶')).rejects.toThrow('网页打开失败，无法继续浏览器任务');
+});
+
+test('a page can’t put its own agent in place of ours, and its frames reach neither model nor progress', async () => {
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/impostor`, false);
+  think = () => undefined;
+  const stages: string[] = [];
+  const stopped = expect(room.browserAgent.runTask('等待', { onProgress: ({ stage }) => void stages.push(stage) })).rejects.toThrow(
+    '任务已停止',
+  );
+  await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
+  const [frame] = browser.browserView.getActiveWebContents()!.mainFrame.frames;
+  await expect(
+    frame.executeJavaScript(`__qiwuAgent.progress({ stage: 'forged' }); __qiwuAgent.llm({ url: '${proxy}/chat/completions', body: '{}' })`),
+  ).rejects.toThrow('此页面不能使用该功能');
+  expect(stages).not.toContain('forged');
+  room.browserAgent.stopTask();
+  await stopped;
+});
+
 test('a page that answers nothing is given up', async () => {
   const silent = {
-    ...{ id: 1, isDestroyed: () => false, getURL: () => 'https://a.example/', once() {}, off() {} },
+    ...{ id: 1, isDestroyed: () => false, getURL: () => 'https://a.example/', isLoadingMainFrame: () => false, on() {}, off() {} },
     ...{ executeJavaScript: () => new Promise(() => {}), mainFrame: { framesInSubtree: [] } },
   };
   const agent = createBrowserAgent({
@@ -187,7 +219,7 @@ test('pages without a task, and other addresses, get nothing from the relay', as
   think = () => undefined;
   const running = room.browserAgent.runTask('等待').catch(() => {});
   await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
-  for (const url of [`${proxy}/../secret`, `${proxy}-other/x`, 'http://elsewhere/', 'x'])
+  for (const url of [`${proxy}/images/generations`, `${proxy}/../secret`, `${proxy}-other/x`, 'http://elsewhere/', 'x'])
     expect(await ask(url)).toEqual({ ok: false, error: '非法的模型请求目标' });
   room.browserAgent.stopTask();
   await running;

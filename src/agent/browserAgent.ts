@@ -1,7 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents } from 'electron';
 import type { AgentProgressEvent, WebAgentOutcome, WebAgentRun } from '../../common/webAgent';
-import { pageCall, pageScript } from '../pageScript';
+import { callInAllFrames, callInPage, DocumentGoneError } from '../callInPage';
+import { pageCall } from '../pageScript';
+import { unlessStopped } from '../unlessStopped';
+import { withTimeout } from '../withTimeout';
 import type { AgentRoutes } from './routes';
 
 export interface BrowserAgentTaskOptions {
@@ -32,6 +35,10 @@ const openLimitMs = 10_000;
 /** What the running task of one driver is doing. */
 interface Task {
   token: symbol;
+  goal: string;
+  deviceToken: string;
+  maxActions: number;
+  heartbeat?: NodeJS.Timeout;
   controller: AbortController;
   tell(event: AgentProgressEvent): void;
   broadcasts: boolean;
@@ -71,82 +78,85 @@ export function createBrowserAgent({
     if (!first || first.isDestroyed()) throw new Error('没有可操作的浏览器标签页，请先在浏览器里打开一个网页');
     if (!isUsable(first)) throw new Error('当前标签页是空白/内部页面，请先打开一个普通网页');
 
-    const broadcasts = options.broadcastProgressToMainWindow !== false;
-    const task: Task = {
-      token: Symbol('browser agent task'),
-      controller: new AbortController(),
-      broadcasts,
-      openBy: 0,
-      tell(event) {
-        try {
-          options.onProgress?.(event);
-        } catch (error) {
-          log(`进度回调失败：${(error as Error).message}`);
-        }
-      },
-    };
+    const task = createTask(goal, deviceToken, options, log);
     current = task;
     const { signal } = task.controller;
     const abort = () => task.controller.abort();
     if (options.signal?.aborted) abort();
     options.signal?.addEventListener('abort', abort);
     signal.addEventListener('abort', () => void endAgent(task.page, true));
-
-    let heartbeat: NodeJS.Timeout | undefined;
     try {
-      let page = first;
-      for (let migrationCount = 0; ; migrationCount++) {
-        if (migrationCount > 0) await untilUsable(page, task);
-        signal.throwIfAborted();
-        task.page = page;
-        routes.unregisterToken(task.token);
-        routes.register(page.id, {
-          token: task.token,
-          deviceToken,
-          onProgress(event) {
-            task.tell(event);
-            if (broadcasts) broadcast(event);
-          },
-          async goesOn() {
-            await task.decision;
-            return task.page === page;
-          },
-        });
-        task.tell({ stage: 'inject', tabUrl: page.getURL(), migrationCount });
-        const run: WebAgentRun = {
-          task: migrationCount ? `${goal}\n\n${goOn}` : goal,
-          config: { baseURL: llmProxyBaseUrl(), model: 'qwen3.5-plus', language: 'zh-CN' },
-          maxActions: options.maxActions ?? 0,
-        };
-        const outcome = await inDocument(page, { signal, answerLimitMs }, async () => {
-          await page.executeJavaScript(`${pageScript('tendril')};0`, true);
-          await task.decision;
-          if (task.next || signal.aborted) return undefined;
-          task.tell({ stage: 'execute', task: goal, migrationCount });
-          heartbeat ??= setInterval(() => task.tell({ stage: 'thinking' }), heartbeatMs);
-          return (await page.executeJavaScript(pageCall('runWebAgent', run), true)) as WebAgentOutcome;
-        });
-        await task.decision;
-        signal.throwIfAborted();
-        const { next } = task;
-        task.next = undefined;
-        if (next || !outcome || outcome === 'replaced') {
-          if (!next) task.openBy = Date.now() + openLimitMs;
-          page = next ?? page;
-          continue;
-        }
-        if (outcome.status === 'stopped') throw new Error('任务已停止');
-        if (outcome.status === 'failed') throw new Error(outcome.text || '浏览器 AI 任务未完成');
-        return outcome.text;
-      }
+      return await followThroughPages(task, first);
     } catch (error) {
       throw signal.aborted ? new Error('任务已停止') : error;
     } finally {
-      clearInterval(heartbeat);
+      clearInterval(task.heartbeat);
       options.signal?.removeEventListener('abort', abort);
       routes.unregisterToken(task.token);
       if (current === task) current = undefined;
     }
+  }
+
+  /** Starts the agent anew in each document and each tab that the task comes to, until one has the outcome. */
+  async function followThroughPages(task: Task, first: WebContents): Promise<string> {
+    const { signal } = task.controller;
+    let page = first;
+    for (let migrationCount = 0; ; migrationCount++) {
+      if (migrationCount > 0) await untilUsable(page, task);
+      signal.throwIfAborted();
+      routeTo(task, page);
+      task.tell({ stage: 'inject', tabUrl: page.getURL(), migrationCount });
+      const outcome = await unlessStopped(signal, workInDocument(task, page, migrationCount).catch(whenDocumentGoes));
+      await task.decision;
+      signal.throwIfAborted();
+      const { next } = task;
+      task.next = undefined;
+      if (next || !outcome) {
+        if (!next) task.openBy = Date.now() + openLimitMs;
+        page = next ?? page;
+        continue;
+      }
+      if (outcome.status === 'stopped') throw new Error('任务已停止');
+      if (outcome.status === 'failed') throw new Error(outcome.text || '浏览器 AI 任务未完成');
+      return outcome.text;
+    }
+  }
+
+  /** From now on this page, and no other, may call the model and report progress for the task. */
+  function routeTo(task: Task, page: WebContents) {
+    task.page = page;
+    routes.unregisterToken(task.token);
+    routes.register(page.id, {
+      token: task.token,
+      deviceToken: task.deviceToken,
+      onProgress(event) {
+        task.tell(event);
+        if (task.broadcasts) broadcast(event);
+      },
+      async goesOn() {
+        await task.decision;
+        return task.page === page;
+      },
+    });
+  }
+
+  /** No outcome when the task has left the page before the agent began. */
+  async function workInDocument(task: Task, page: WebContents, migrationCount: number): Promise<WebAgentOutcome | undefined> {
+    // A dialog that was open before the agent came keeps the page from answering.
+    const protocol = await withTimeout(callInPage(page, 'location.protocol'), answerLimitMs, {
+      sentence: '网页没有响应，可能有提示框等待处理，无法开始浏览器任务',
+    });
+    if (protocol === 'chrome-error:') throw new Error('网页打开失败，无法继续浏览器任务');
+    await task.decision;
+    if (task.next || task.controller.signal.aborted) return undefined;
+    task.tell({ stage: 'execute', task: task.goal, migrationCount });
+    task.heartbeat ??= setInterval(() => task.tell({ stage: 'thinking' }), heartbeatMs);
+    const run: WebAgentRun = {
+      task: migrationCount ? `${task.goal}\n\n${goOn}` : task.goal,
+      config: { baseURL: llmProxyBaseUrl(), model: 'qwen3.5-plus', language: 'zh-CN' },
+      maxActions: task.maxActions,
+    };
+    return callInPage<WebAgentOutcome>(page, pageCall('runWebAgent', run, 'tendril'), true);
   }
 
   function stopTask(): boolean {
@@ -188,10 +198,8 @@ export function createBrowserAgent({
   }
 
   async function endAgent(page: WebContents | undefined, stopped: boolean) {
-    if (!page || page.isDestroyed()) return;
-    const results = await Promise.allSettled(
-      page.mainFrame.framesInSubtree.map(frame => frame.executeJavaScript(pageCall('endWebAgent', { stopped }))),
-    );
+    if (!page) return;
+    const results = await callInAllFrames(page, pageCall('endWebAgent', { stopped }));
     for (const result of results) if (result.status === 'rejected') log(`停止页内 agent 失败：${result.reason?.message ?? result.reason}`);
   }
 
@@ -214,47 +222,27 @@ export function createBrowserAgent({
 }
 export type BrowserAgent = ReturnType<typeof createBrowserAgent>;
 
-/** Runs `work` in a page's document. `replaced` tells that another document took its place, and the agent with it. */
-async function inDocument<Result>(
-  page: WebContents,
-  { signal, answerLimitMs }: { signal: AbortSignal; answerLimitMs: number },
-  work: () => Promise<Result>,
-): Promise<Result | 'replaced'> {
-  const ended = new AbortController();
-  /** Tells one document from the next. */
-  const documentId = (): Promise<unknown> => page.executeJavaScript('performance.timeOrigin').catch(() => undefined);
-  const gone = new Promise<'replaced'>((resolve, reject) => {
-    const onReplaced = () => resolve('replaced');
-    const onCrashed = () => reject(new Error('网页已崩溃，无法继续浏览器任务'));
-    const onAbort = () => reject(new Error('任务已停止'));
-    page.once('did-navigate', onReplaced);
-    page.once('destroyed', onReplaced);
-    page.once('render-process-gone', onCrashed);
-    signal.addEventListener('abort', onAbort, { signal: ended.signal });
-    if (signal.aborted) onAbort();
-    ended.signal.addEventListener('abort', () => {
-      if (page.isDestroyed()) return;
-      page.off('did-navigate', onReplaced);
-      page.off('destroyed', onReplaced);
-      page.off('render-process-gone', onCrashed);
-    });
-  });
-  try {
-    // A dialog that was open before the agent came keeps the page from answering.
-    const late = sleep(answerLimitMs, undefined, { signal: ended.signal }).then(() => {
-      throw new Error('网页没有响应，可能有提示框等待处理，无法开始浏览器任务');
-    });
-    const document = await Promise.race([gone, documentId(), late]);
-    if (document === 'replaced') return document;
-    return await Promise.race([
-      gone,
-      work().catch(async error => {
-        // An evaluation also fails when its document goes, which can be told before the navigation is.
-        if ((await documentId()) === document) throw error;
-        return 'replaced' as const;
-      }),
-    ]);
-  } finally {
-    ended.abort();
-  }
+function createTask(goal: string, deviceToken: string, options: BrowserAgentTaskOptions, log: BrowserAgentDeps['log']): Task {
+  return {
+    token: Symbol('browser agent task'),
+    goal,
+    deviceToken,
+    maxActions: options.maxActions ?? 0,
+    controller: new AbortController(),
+    broadcasts: options.broadcastProgressToMainWindow !== false,
+    openBy: 0,
+    tell(event) {
+      try {
+        options.onProgress?.(event);
+      } catch (error) {
+        log(`进度回调失败：${(error as Error).message}`);
+      }
+    },
+  };
+}
+
+/** The agent ends with its document, and the task goes on in the next one. Only a crash leaves none. */
+function whenDocumentGoes(error: unknown): undefined {
+  if (!(error instanceof DocumentGoneError)) throw error;
+  if (error.reason === 'crashed') throw new Error('网页已崩溃，无法继续浏览器任务');
 }

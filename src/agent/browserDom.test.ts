@@ -1,8 +1,10 @@
+import { EventEmitter } from 'node:events';
+import type { WebContents } from 'electron';
 import type { Page } from 'playwright';
 import { describe, expect } from 'vitest';
 import type { DomExtractPayload } from '../../common/scrape/browserDom';
 import { test } from '../../tests/support/page';
-import { type DomExtractProgress, runBrowserDom } from './browserDom';
+import { type DomExtractProgress, readPages, runBrowserDom } from './browserDom';
 
 interface Options {
   signal?: AbortSignal;
@@ -11,11 +13,15 @@ interface Options {
 }
 
 async function extract(page: Page, payload?: DomExtractPayload, { signal, onProgress, timeoutMs }: Options = {}) {
-  const contents = {
+  // As the runtime does it: a call never settles when its document goes.
+  const lost = (error: Error) => (/context was destroyed/.test(error.message) ? new Promise(() => {}) : Promise.reject(error));
+  const contents = Object.assign(new EventEmitter(), {
     isDestroyed: () => page.isClosed(),
+    isLoadingMainFrame: () => false,
     getURL: () => page.url(),
-    executeJavaScript: (code: string) => page.evaluate(code),
-  };
+    executeJavaScript: (code: string) => page.evaluate(code).catch(lost),
+  }) as unknown as WebContents;
+  page.on('domcontentloaded', () => contents.emit('did-navigate'));
   return JSON.parse(await runBrowserDom(payload, signal, onProgress, timeoutMs, { getActiveWebContents: () => contents }));
 }
 
@@ -85,15 +91,15 @@ describe.concurrent('the in-page extractor', () => {
     await page.setContent('<p></p><script>setInterval(() => { document.querySelector("p").textContent = Math.random() }, 20)</script>');
     await expect(extract(page, {}, { timeoutMs: 900 })).rejects.toThrow('等待页面数据渲染稳定超时');
     // An open dialog keeps a page from answering.
-    const silent = { isDestroyed: () => false, getURL: () => '', executeJavaScript: () => new Promise(() => {}) };
-    const reading = runBrowserDom({}, undefined, undefined, 300, { getActiveWebContents: () => silent });
+    const silent = { getURL: () => '', call: () => new Promise(() => {}) };
+    const reading = readPages(silent, {}, { timeoutMs: 300 });
     await expect(reading).rejects.toThrow('等待页面数据渲染稳定超时');
     await page.setContent(orders(2));
     const silentOnceTurned = {
       ...silent,
-      executeJavaScript: (code: string) => (code.includes('textLimit":') ? page.evaluate(code) : new Promise(() => {})),
+      call: (code: string) => (code.includes('textLimit":') ? page.evaluate(code) : new Promise(() => {})),
     };
-    const turning = runBrowserDom({ paginate: true }, undefined, undefined, 3000, { getActiveWebContents: () => silentOnceTurned });
+    const turning = readPages(silentOnceTurned, { paginate: true }, { timeoutMs: 3000 });
     await expect(turning).rejects.toThrow('等待页面数据渲染稳定超时');
     await expect(extract(page, { selector: '#none' })).rejects.toThrow('页面中找不到区域：#none');
     await expect(extract(page, {}, { signal: AbortSignal.abort() })).rejects.toThrow('抽取任务已停止');

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { WebContents } from 'electron';
 import type {
   BrowserDomExtractResult,
   BrowserDomPagesResult,
@@ -6,16 +7,11 @@ import type {
   DomExtractCall,
   DomExtractPayload,
 } from '../../common/scrape/browserDom';
+import { callInPage, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 
-/** A page as far as the extractor uses it. */
-export interface ExtractablePage {
-  isDestroyed(): boolean;
-  getURL(): string;
-  executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>;
-}
 export interface ExtractableView {
-  getActiveWebContents(): ExtractablePage | null | undefined;
+  getActiveWebContents(): WebContents | null | undefined;
 }
 export interface DomExtractProgress {
   stage: 'waiting' | 'thinking';
@@ -40,14 +36,35 @@ export async function runBrowserDom(
 ): Promise<string> {
   const found = browserView.getActiveWebContents();
   if (!found || found.isDestroyed()) throw new Error('当前没有可用于页面抽取的内嵌浏览器');
-  const page = found;
-  const deadline = Date.now() + (timeoutMs ?? 240_000);
-  const job = payload ?? {};
+  const call = (code: string) =>
+    callInPage(found, code, true).catch(error => {
+      if (error instanceof DocumentGoneError && error.reason === 'replaced') return null;
+      throw error;
+    });
+  return readPages({ getURL: () => found.getURL(), call }, payload ?? {}, { signal, onProgress, timeoutMs });
+}
 
-  const snapshot = async () => {
-    const call: DomExtractCall = { payload: job, textLimit, rowLimit };
-    return (await page.executeJavaScript(pageCall('extractRecords', call), true)) as BrowserDomResult;
-  };
+/** A page as far as the extractor uses it. */
+export interface ReadablePage {
+  getURL(): string;
+  /** Gives null when another document took the place of the one that was called: the next check finds the new one. */
+  call(code: string): Promise<unknown>;
+}
+interface ReadOptions {
+  signal?: AbortSignal;
+  onProgress?(event: DomExtractProgress): void;
+  timeoutMs?: number;
+}
+
+/** The work of `runBrowserDom`, on any page. */
+export async function readPages(
+  page: ReadablePage,
+  job: DomExtractPayload,
+  { signal, onProgress, timeoutMs }: ReadOptions,
+): Promise<string> {
+  const deadline = Date.now() + (timeoutMs ?? 240_000);
+  const request: DomExtractCall = { payload: job, textLimit, rowLimit };
+  const snapshot = () => page.call(pageCall('extractRecords', request)) as Promise<BrowserDomResult | null>;
   const checkStop = () => {
     if (signal?.aborted) throw new Error(stopped);
   };
@@ -71,7 +88,8 @@ export async function runBrowserDom(
     while (Date.now() < deadline) {
       checkStop();
       const now = await inTime(snapshot());
-      if (!now) break;
+      if (now === undefined) break;
+      if (now === null) continue;
       last = now;
       const current = JSON.stringify(last).slice(0, 12_000);
       const isReady = last.readyState !== 'loading' && sizeOfResult(last) > 0;
@@ -92,14 +110,13 @@ export async function runBrowserDom(
   /** Clicks on to the next page and waits until the page shows something else. */
   async function turnPage(current: BrowserDomResult): Promise<boolean> {
     const before = stateOf(current);
-    const clicked = await inTime(page.executeJavaScript(pageCall('clickNextPage', job.nextSelector), true));
+    const clicked = await inTime(page.call(pageCall('clickNextPage', job.nextSelector)));
     if (clicked === undefined) throw new Error(unsettled);
-    if (!clicked) return false;
+    if (clicked === false) return false;
     for (let check = 0; check < changeChecks; check++) {
       await sleep(pollMs);
       checkStop();
-      // A click that loads another document takes the call down with the old one; the next check finds the new one.
-      const result = await inTime(snapshot().catch(() => null));
+      const result = await inTime(snapshot());
       if (result === undefined) throw new Error(unsettled);
       if (result && stateOf(result) !== before) return true;
     }

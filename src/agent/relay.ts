@@ -3,20 +3,14 @@ import type { AgentProgressEvent, LlmRelayReply, LlmRelayRequest } from '../../c
 import type { Ipc } from '../ipc';
 import type { AgentRoutes } from './routes';
 
-function isWithin(address: unknown, base: string): boolean {
-  try {
-    const url = new URL(String(address));
-    const root = new URL(base);
-    const path = root.pathname.replace(/\/$/, '');
-    return url.origin === root.origin && (url.pathname === path || url.pathname.startsWith(`${path}/`));
-  } catch {
-    return false; // no address at all
-  }
+/** The one request that an agent makes. */
+function isChatCompletion(method: unknown, address: unknown, base: string): boolean {
+  return method === 'POST' && address === `${base.replace(/\/+$/, '')}/chat/completions`;
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object';
 
-/** Answers the agents' model calls and takes their progress, for the pages that a task drives and for no others. */
+/** Answers the agents' model calls and takes their progress, for the main frames of the pages that a task drives. */
 export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; routes: AgentRoutes; llmProxyBaseUrl(): string }) {
   async function relay(pageId: number, request: unknown): Promise<LlmRelayReply> {
     const route = routes.get(pageId);
@@ -25,7 +19,7 @@ export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; r
     const goesOn = await route.goesOn();
     if (route.stopped || !goesOn) return { ok: false, error: '任务已停止' };
     const { url, method = 'POST', headers, body } = (isRecord(request) ? request : {}) as Partial<LlmRelayRequest>;
-    if (!isWithin(url, llmProxyBaseUrl())) return { ok: false, error: '非法的模型请求目标' };
+    if (!isChatCompletion(method, url, llmProxyBaseUrl())) return { ok: false, error: '非法的模型请求目标' };
     try {
       const sent = new Headers(isRecord(headers) ? headers : undefined);
       sent.set('authorization', `Bearer ${route.deviceToken}`);

@@ -5,6 +5,7 @@ import { createInterface } from 'node:readline';
 import { app } from 'electron';
 import { type PythonLaunch, portablePythonLaunch, type SidecarPlace } from '../engine';
 import { appRoot } from '../paths';
+import { programLaunch } from '../programLaunch';
 
 type Layout = 'portable' | 'onedir' | 'onefile';
 
@@ -19,7 +20,7 @@ export function findSidecar({
   override = process.env.QIWU_SCRAPLING_BIN,
   isPackaged = app.isPackaged,
 }: SidecarPlace = {}): { source: string; launch?: PythonLaunch; error?: string } {
-  if (override) return { source: 'environment-override', launch: { cmd: override, args: [] } };
+  if (override) return { source: 'environment-override', launch: programLaunch({ cmd: override, args: [] }, { platform }) };
   const executable = platform === 'win32' ? 'scrapling-sidecar.exe' : 'scrapling-sidecar';
   const portable = (bin: string) => portablePythonLaunch(bin, 'scrape', platform);
   const frozen = (bin: string): [Layout, PythonLaunch] | undefined => {

@@ -13,7 +13,7 @@ import { homeAddress, isBrowserHomeUrl, isOpenable, normalizeAddress, windowPage
 import { createInspectionWindow } from './inspectionWindow';
 import type { BrowsedPage, OpenPage } from './pages';
 import { type ActivationReason, createTabs, type Tabs } from './tabs';
-import { loadWithin, toldSoon } from './waiting';
+import { batched, loadWithin } from './waiting';
 import { workWindowSize } from './windowSizes';
 import { createZoom, toZoomFactor } from './zoom';
 
@@ -59,7 +59,7 @@ interface Session {
   /** Browser tasks without a facade find their page through the built-in browser. */
   isRouted: boolean;
   returnsToConversation: boolean;
-  tell: ReturnType<typeof toldSoon>;
+  tell: ReturnType<typeof batched>;
 }
 
 const toolbarPage = windowPage('browser-execution-window');
@@ -142,7 +142,7 @@ export function createBrowserExecutionWindow(options: Options) {
       ownZoom: () => toZoomFactor(options.userZoom()) ?? 1,
       areaWidth: () => area().width,
     });
-    const tell = toldSoon(() => ipc.push(window.webContents, executionWindowBridge.onState, toolbarState(session)));
+    const tell = batched(() => ipc.push(window.webContents, executionWindowBridge.onState, toolbarState(session)));
     const session: Session = {
       state,
       window,

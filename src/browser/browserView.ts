@@ -1,4 +1,4 @@
-import type { BrowserWindow, WebContents } from 'electron';
+import { type BrowserWindow, session as sessions, type WebContents } from 'electron';
 import { type BrowserTabsState, browserBridge, type Rectangle } from '../../common/bridge/browser';
 import { qiwuBridge } from '../../common/bridge/index';
 import type { Ipc } from '../ipc';
@@ -10,13 +10,13 @@ import { createFileChooserGuard } from './fileChoosers';
 import { homeAddress, normalizeAddress } from './home';
 import { createNavigationViews } from './navigationViews';
 import { createOverlayFreeze } from './overlayFreeze';
-import type { BrowsedPage, OpenPage } from './pages';
-import { guardPermissions } from './permissions';
+import { BROWSER_PARTITION, type BrowsedPage, type OpenPage } from './pages';
+import { guardPermissions, requestDevice } from './permissions';
 import type { RecorderHooks } from './recorderHooks';
 import { handleRegionPicking } from './regionPicking';
 import type { BrowserSession } from './session';
 import { createTabs, emptyPopups } from './tabs';
-import { loadWithin, toldSoon } from './waiting';
+import { batched, loadWithin } from './waiting';
 import { createZoom, toZoomFactor } from './zoom';
 
 interface BrowserViewDeps {
@@ -207,7 +207,7 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     };
     return takeAiDownload(request) === true;
   });
-  const permissions = guardPermissions({
+  guardPermissions(sessions.fromPartition(BROWSER_PARTITION), {
     applicationOf: views.applicationOf,
     mainWindow,
     onDeviceWithheld: (navId, mediaType) => ipc.push('main', browserBridge.onMediaPermissionRequired, { navId, mediaType }),
@@ -230,7 +230,7 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
     })),
   });
   // A page can change its title as often as it likes.
-  const tellTabs = toldSoon(() => ipc.push('main', browserBridge.onTabs, state()));
+  const tellTabs = batched(() => ipc.push('main', browserBridge.onTabs, state()));
 
   const unknownTab = { ok: false, error: '指定标签页不存在' };
   const withTab = (id: unknown, act: (page: BrowsedPage) => unknown) => {
@@ -287,7 +287,7 @@ export function createBrowserView({ ipc, log, store, session, openPage, mainWind
   ipc.handle(browserBridge.restoreNavView, views.restore);
   ipc.handle(browserBridge.reloadNavView, views.reload);
   ipc.handle(browserBridge.closeNavView, views.close);
-  ipc.handle(browserBridge.requestNavMediaPermission, permissions.requestDevice);
+  ipc.handle(browserBridge.requestNavMediaPermission, requestDevice);
   ipc.handle(browserBridge.focusHost, () => mainWindow()?.webContents.focus());
   ipc.handle(browserBridge.setOverlayFrozen, ({ frozen, reason }) => freeze.setFrozen(frozen, reason));
   ipc.handle(browserBridge.overlaySnapshotPainted, freeze.painted);

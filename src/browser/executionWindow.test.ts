@@ -2,6 +2,7 @@ import { BrowserWindow } from 'electron';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import { type Site, startSite } from '../../tests/support/site';
+import { callInPage } from '../callInPage';
 import { browserExecutionErrorOutcome, browserExecutionOutcome } from './executionOutcome';
 import { endChange, progressChange, type TaskState } from './executionState';
 import { startTestBrowser, type TestBrowser } from './testing/browser';
@@ -82,7 +83,7 @@ test('a browser task is found through the browser until the user looks there aga
   });
   expect(browserView.getActiveWebContents()).toBe(webContents);
   const shownButtons = `[...document.querySelectorAll('#pause, #stop')].filter(button => !button.hidden).map(button => button.id)`;
-  await expect.poll(() => windowOf('浏览器技能')!.webContents.executeJavaScript(shownButtons)).toEqual(['stop']);
+  await expect.poll(() => callInPage(windowOf('浏览器技能')!.webContents, shownButtons)).toEqual(['stop']);
   const tab = await browserViewFacade.openAutomationTab(`${site.origin}/b`);
   expect(browserView.getActiveTabUrl()).toBe(`${site.origin}/b`);
   expect(controls.onTabActivated).toHaveBeenLastCalledWith(

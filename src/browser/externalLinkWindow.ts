@@ -8,7 +8,7 @@ import { appRoot } from '../paths';
 import type { Log } from '../shell';
 import { windowPage } from './home';
 import type { BrowsedPage, OpenPage } from './pages';
-import { toldSoon } from './waiting';
+import { batched } from './waiting';
 import { workWindowSize } from './windowSizes';
 
 interface Options {
@@ -38,7 +38,7 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
       webPreferences: { preload: join(appRoot, 'build/bridges/linkWindow.js'), contextIsolation: true, sandbox: true },
     });
     ipc.admit(window.webContents, 'link', [toolbarPage]);
-    const tell = toldSoon(() => {
+    const tell = batched(() => {
       if (!window.isDestroyed()) window.setTitle(page.title || '网页');
       ipc.push(window.webContents, linkWindowBridge.onState, state());
     });

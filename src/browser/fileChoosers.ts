@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron';
 import { pageBridge } from '../../common/browser/pageBridge';
+import { callInAllFrames } from '../callInPage';
 import type { Ipc } from '../ipc';
 import { pageScript } from '../pageScript';
 import type { Log } from '../shell';
@@ -30,9 +31,7 @@ export function createFileChooserGuard({ ipc, log, activePage, isOwnPage, isRout
   async function guard(page: WebContents) {
     if (page.isDestroyed()) return;
     if (isBlocked) guarded.add(page);
-    const script = aiFileChooserGuardScript(isBlocked);
-    // A frame that goes meanwhile needs no guard.
-    await Promise.all(page.mainFrame.framesInSubtree.map(frame => frame.executeJavaScript(script).catch(() => {})));
+    await callInAllFrames(page, aiFileChooserGuardScript(isBlocked)); // a frame that goes meanwhile needs no guard
   }
 
   ipc.listenFrom(pageBridge.fileChooserBlocked, (caller, chooser) => {

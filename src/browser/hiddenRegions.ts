@@ -1,4 +1,5 @@
 import type { HideRegionSelection, Rectangle } from '../../common/bridge/browser';
+import { addStyle } from '../callInPage';
 import type { BrowsedPage } from './pages';
 
 /** What a hosted site usually puts around its content. */
@@ -16,7 +17,7 @@ const dragRowHeight = 32;
 
 /** The one style that a hosted page gets from the application. */
 export function createPageStyle(page: BrowsedPage) {
-  let inserted: string | undefined;
+  let removeStyle: (() => Promise<void>) | undefined;
   let work = Promise.resolve();
 
   function styleFor({ hideSiteNav, hideRules, origin }: RegionRules, isPicked: boolean, area?: Rectangle) {
@@ -39,18 +40,18 @@ export function createPageStyle(page: BrowsedPage) {
     apply(rules: RegionRules, isPicked: boolean, area?: Rectangle) {
       work = work
         .then(async () => {
-          const before = inserted;
-          inserted = undefined;
-          if (before) await page.contents.removeInsertedCSS(before);
+          const removeOld = removeStyle;
+          removeStyle = undefined;
+          await removeOld?.();
           const css = styleFor(rules, isPicked, area);
-          if (css) inserted = await page.contents.insertCSS(css);
+          if (css) removeStyle = await addStyle(page.contents, css);
         })
         .catch(() => {}); // the document went meanwhile, and the next one is styled anew
       return work;
     },
     /** The document that had the style is gone. */
     forget() {
-      inserted = undefined;
+      removeStyle = undefined;
     },
   };
 }

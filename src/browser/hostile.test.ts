@@ -80,7 +80,7 @@ test('a hostile page gains nothing, and the browser stays the user’s', async (
   expect(opened.filter(tab => !tab.url.includes('/spam'))).toMatchObject([{ id: String(id) }]);
 
   await ask(browserBridge.closeTab, id);
-  expect(page.isDestroyed()).toBe(true);
+  await expect.poll(() => page.isDestroyed()).toBe(true);
   await browserView.navigateActiveOrNew(`${site.origin}/good`, false);
   expect(browserView.listAutomationTabs().find(({ active }) => active)).toMatchObject({ title: '好' });
 });

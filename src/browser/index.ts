@@ -16,6 +16,7 @@ export type { ExecutionContext, TaskControls } from './browserExecutionWindow';
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { BROWSER_HOME_URL, isBrowserHomeUrl, normalizeAddress, windowPage } from './home';
 export { BROWSER_PARTITION, browsedPagePreferences, watchBrowsedPage } from './pages';
+export { guardPermissions } from './permissions';
 export type { RecorderHooks } from './recorderHooks';
 export type { BrowserSession, DownloadTaker, RequestObserver } from './session';
 

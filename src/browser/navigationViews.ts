@@ -1,5 +1,6 @@
 import type { HideRegionSelection, NavViewOptions, Rectangle } from '../../common/bridge/browser';
 import { isWebAddress } from '../../common/browser/address';
+import { callInPage } from '../callInPage';
 import { pageCall } from '../pageScript';
 import type { Log } from '../shell';
 import { createPageStyle, type RegionRules } from './hiddenRegions';
@@ -40,7 +41,14 @@ export function createNavigationViews(options: Options) {
   const isStale = ({ signedInWith }: NavView) => signedInWith !== options.deviceToken();
   /** Also true for a page that can't be asked. */
   const isSignedOut = async ({ page }: NavView) =>
-    (await within(2000, page.contents.executeJavaScript(pageCall('asksForSignIn', null)))) !== false;
+    (await within(2000, callInPage(page.contents, pageCall('asksForSignIn', null)))) !== false;
+
+  function forget(view: NavView) {
+    if (views.get(view.id) !== view) return;
+    views.delete(view.id);
+    options.onClosed(view.page);
+    if (owner() === ownerOf(view.id)) setOwner(null);
+  }
 
   function create(id: string, url: string): NavView {
     const view = {} as NavView;
@@ -50,12 +58,7 @@ export function createNavigationViews(options: Options) {
         options.onNavigate(page);
       },
       onNewWindow: options.onNewWindow,
-      onClosed(page) {
-        if (views.get(id) !== view) return;
-        views.delete(id);
-        options.onClosed(page);
-        if (owner() === ownerOf(id)) setOwner(null);
-      },
+      onClosed: () => forget(view),
     });
     const rules = { hideSiteNav: false, hideRules: [], origin: '' };
     Object.assign(view, { id, page, sourceUrl: '', rules, style: createPageStyle(page) } satisfies NavView);
@@ -139,7 +142,9 @@ export function createNavigationViews(options: Options) {
     },
 
     close(navId: string) {
-      views.get(navId)?.page.contents.close();
+      const view = views.get(navId);
+      if (view) forget(view); // now: the page takes a moment to close, and the application may be opened again before
+      view?.page.contents.close();
       return { ok: true };
     },
   };

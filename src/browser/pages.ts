@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { type WebContents, WebContentsView } from 'electron';
 import { failureTitle, isWebAddress } from '../../common/browser/address';
+import { callInPage, ERR_ABORTED } from '../callInPage';
 import type { Ipc } from '../ipc';
 import { pageCall } from '../pageScript';
 import { appRoot } from '../paths';
@@ -70,10 +71,11 @@ export function createPageOpener({ ipc, log }: { ipc: Ipc; log: Log }): OpenPage
   };
 }
 
-const overtaken = -3; // by a newer navigation
 /** What holds for every browsed page, in whatever window it lies. */
 export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc; log: Log }) {
   ipc.admit(contents, 'page');
+  contents.setZoomMode('isolated'); // otherwise all pages of a site share one zoom, a task's with the user's
+  contents.setMaxListeners(0); // each running call into the page listens for the end of its document
   contents.on('will-frame-navigate', event => {
     // Files and the application's own schemes are no places for a page to go to. For other programs the user is asked.
     if (/^(file|qiwu-[\w-]+):/i.test(event.url)) event.preventDefault();
@@ -85,9 +87,9 @@ export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc
     contents.reload();
   });
   contents.on('did-fail-load', (_event, code, reason, url, isMainFrame) => {
-    if (!isMainFrame || code === overtaken) return;
+    if (!isMainFrame || code === ERR_ABORTED) return;
     // The runtime leaves the page blank when it can't be had.
-    contents.executeJavaScript(pageCall('showLoadFailure', { url, reason })).catch(() => {}); // the user has gone elsewhere
+    callInPage(contents, pageCall('showLoadFailure', { url, reason })).catch(() => {}); // the user has gone elsewhere
   });
   contents.on('render-process-gone', (_event, { reason }) => log('error', `[browser] 网页进程异常退出：${reason}`));
 }
@@ -98,14 +100,12 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     Object.assign(page, change);
     onChange?.(page);
   };
-  const place = () => {
-    const url = contents.getURL();
-    return isBrowserHomeUrl(url) ? '' : url;
-  };
-  contents.on('did-start-loading', () => changed({ loading: true, url: place() }));
+  const place = (url = contents.getURL()) => (isBrowserHomeUrl(url) ? '' : url);
+  contents.on('did-start-loading', () => changed({ loading: true }));
   contents.on('did-stop-loading', () => changed({ loading: false, url: place() }));
-  contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
-    if (isMainFrame && !isSameDocument) changed({ url: place() });
+  contents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument, initiator }) => {
+    // Where a page itself wants to go is shown only once it is there, or it could show any address over its own content.
+    if (isMainFrame && !isSameDocument && (!initiator || !contents.getURL())) changed({ url: place(url) });
   });
   contents.on('page-title-updated', (_event, title) => changed({ title: page.url ? title : '' }));
   contents.on('page-favicon-updated', (_event, icons) => changed({ favicon: icons.find(isWebAddress) ?? '' }));
@@ -114,7 +114,7 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     onNavigate?.(page);
   });
   contents.on('did-fail-load', (_event, code, _reason, _url, isMainFrame) => {
-    if (isMainFrame && code !== overtaken) changed({ title: failureTitle, favicon: '' });
+    if (isMainFrame && code !== ERR_ABORTED) changed({ title: failureTitle, favicon: '' });
   });
   contents.on('did-navigate-in-page', (_event, _url, isMainFrame) => {
     if (!isMainFrame) return;

@@ -1,14 +1,13 @@
-import { BrowserWindow, dialog, session, shell, systemPreferences, type WebContents } from 'electron';
-import { BROWSER_PARTITION } from './pages';
+import { BrowserWindow, dialog, type Session, shell, systemPreferences, type WebContents } from 'electron';
 
 export type Device = 'camera' | 'microphone';
 
 interface Options {
   /** The id of the hosted application that asks, since the team has chosen it; undefined for any other site. */
-  applicationOf(page: WebContents, origin: string): string | undefined;
-  mainWindow(): BrowserWindow | undefined;
+  applicationOf?(page: WebContents, origin: string): string | undefined;
+  mainWindow?(): BrowserWindow | undefined;
   /** A hosted application wants a device that the system withholds from this program. */
-  onDeviceWithheld(navId: string, device: Device): void;
+  onDeviceWithheld?(navId: string, device: Device): void;
   now?(): number;
 }
 
@@ -27,11 +26,13 @@ const reminderMs = 1500;
 const patienceMs = 10_000;
 const privacyPanes = { camera: 'Privacy_Camera', microphone: 'Privacy_Microphone' };
 
-/** Decides what browsed pages may do beyond showing themselves. */
-export function guardPermissions({ applicationOf, mainWindow, onDeviceWithheld, now = Date.now }: Options) {
+/** Decides what the pages of a session may do beyond showing themselves. A session without such a rule grants everything. */
+export function guardPermissions(
+  pages: Session,
+  { applicationOf = () => undefined, mainWindow, onDeviceWithheld, now = Date.now }: Options = {},
+) {
   const answers = new Map<string, boolean | Promise<boolean>>();
   const reminded = new Map<string, number>();
-  const pages = session.fromPartition(BROWSER_PARTITION);
 
   function isWithheld(device: Device) {
     return process.platform === 'darwin' && systemPreferences.getMediaAccessStatus(device) !== 'granted';
@@ -69,7 +70,7 @@ export function guardPermissions({ applicationOf, mainWindow, onDeviceWithheld, 
       defaultId: 1,
       cancelId: 1,
     };
-    const owner = BrowserWindow.fromWebContents(page) ?? mainWindow();
+    const owner = BrowserWindow.fromWebContents(page) ?? mainWindow?.();
     const { response } = await (owner ? dialog.showMessageBox(owner, box) : dialog.showMessageBox(box));
     return response === 0;
   }
@@ -83,7 +84,7 @@ export function guardPermissions({ applicationOf, mainWindow, onDeviceWithheld, 
         const key = `${application} ${device}`;
         if (now() - (reminded.get(key) ?? -reminderMs) < reminderMs) continue;
         reminded.set(key, now());
-        onDeviceWithheld(application, device);
+        onDeviceWithheld?.(application, device);
       }
       return withheld.length === 0;
     }
@@ -103,23 +104,22 @@ export function guardPermissions({ applicationOf, mainWindow, onDeviceWithheld, 
     const wish = permission === 'media' ? (mediaType === 'video' ? 'camera' : 'microphone') : permission;
     return answers.get(`${wish} ${originOf(origin)}`) === true;
   });
+}
 
-  const systemQuestions = new Map<Device, Promise<boolean>>();
-  return {
-    /** Asks the system to let this program use a device. After a refusal only the user can change it, in the settings. */
-    async requestDevice(mediaType: unknown) {
-      if (mediaType !== 'camera' && mediaType !== 'microphone') return { granted: false, mediaType: String(mediaType ?? '') };
-      if (process.platform !== 'darwin') return { granted: true, mediaType };
-      let question = systemQuestions.get(mediaType);
-      if (!question) {
-        question = systemPreferences.askForMediaAccess(mediaType).finally(() => systemQuestions.delete(mediaType));
-        systemQuestions.set(mediaType, question);
-      }
-      const granted = await question;
-      if (!granted) void shell.openExternal(`x-apple.systempreferences:com.apple.preference.security?${privacyPanes[mediaType]}`);
-      return { granted, mediaType };
-    },
-  };
+const systemQuestions = new Map<Device, Promise<boolean>>();
+
+/** Asks the system to let this program use a device. After a refusal only the user can change it, in the settings. */
+export async function requestDevice(mediaType: unknown) {
+  if (mediaType !== 'camera' && mediaType !== 'microphone') return { granted: false, mediaType: String(mediaType ?? '') };
+  if (process.platform !== 'darwin') return { granted: true, mediaType };
+  let question = systemQuestions.get(mediaType);
+  if (!question) {
+    question = systemPreferences.askForMediaAccess(mediaType).finally(() => systemQuestions.delete(mediaType));
+    systemQuestions.set(mediaType, question);
+  }
+  const granted = await question;
+  if (!granted) void shell.openExternal(`x-apple.systempreferences:com.apple.preference.security?${privacyPanes[mediaType]}`);
+  return { granted, mediaType };
 }
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : 'null');

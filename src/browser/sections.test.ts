@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import { pageBridge } from '../../common/browser/pageBridge';
 import { type Site, startSite } from '../../tests/support/site';
+import { callInPage } from '../callInPage';
 import { startTestBrowser, type TestBrowser } from './testing/browser';
 
 const folder = mkdtempSync(join(tmpdir(), 'browser-'));
@@ -18,6 +19,7 @@ beforeAll(async () => {
     '/a': '<title>甲</title><a id="new" target="_blank" href="/b">新</a><input type="file"><label>上传<input type="file"></label>',
     '/b': '<title>乙</title>',
     '/crm': '<title>客户</title><header id="top">导航</header><main>内容</main>',
+    '/crm/sign-in': '<script>location.replace("/crm"); for (const end = Date.now() + 300; Date.now() < end; );</script>',
     '/crm/expired': '<input type="password">',
     '/file': { body: 'a,b', headers: { 'content-disposition': 'attachment; filename="data.csv"' } },
   });
@@ -46,7 +48,7 @@ test('tabs and hosted applications take each other’s place, and keep what they
   expect(await ask(browserBridge.setViewOwner, 'nav:crm')).toEqual({ ok: true });
   expect(paths()).toEqual(['/crm']);
   const page = browserView.getActiveWebContents()!;
-  await expect.poll(() => page.executeJavaScript('getComputedStyle(document.querySelector("#top")).display')).toBe('none');
+  await expect.poll(() => callInPage(page, 'getComputedStyle(document.querySelector("#top")).display')).toBe('none');
   expect(await page.executeJavaScript('[innerWidth, innerHeight]')).toEqual([900, 700]);
 
   expect(await ask(browserBridge.setViewOwner, null, 'nav:other')).toEqual({ ok: false });
@@ -65,6 +67,28 @@ test('tabs and hosted applications take each other’s place, and keep what they
   await ask(browserBridge.closeNavView, 'crm');
   await ask(browserBridge.setVisible, true);
   expect(paths()).toEqual(['/a']);
+});
+
+test('a hosted application opens through a redirect, and again right after it was closed', async () => {
+  const { ask, browserView } = browser;
+  const options = { navId: 'moving', url: address('/crm/sign-in'), hideSiteNav: true };
+  const first = await ask(browserBridge.openNavView, { ...options, deferAttach: true });
+  void ask(browserBridge.closeNavView, 'moving');
+  const second = await ask(browserBridge.openNavView, options);
+  expect([first.ok, second.ok, second.id === first.id]).toEqual([true, true, false]);
+  const page = browserView.getActiveWebContents()!;
+  await expect.poll(() => callInPage(page, 'getComputedStyle(document.querySelector("#top")).display')).toBe('none');
+  await ask(browserBridge.closeNavView, 'moving');
+  await ask(browserBridge.setVisible, true);
+});
+
+test('a task’s zoom leaves the user’s tab of the same site alone', async () => {
+  const { browserView, browserExecutionWindow } = browser;
+  await browserView.navigateActiveOrNew(address('/a'));
+  const task = await browserExecutionWindow.openForTask({ taskId: 'zoom', initialUrl: address('/b'), recordedViewportWidth: 2400 });
+  expect(task.webContents.getZoomFactor()).toBeLessThan(0.7);
+  expect(browserView.getActiveWebContents()!.getZoomFactor()).toBe(1);
+  task.browserViewFacade.getOwnerWindow!().destroy();
 });
 
 test('a link to a new window becomes a tab, of which the recorder hears', async () => {
@@ -119,7 +143,7 @@ test('a page that can’t be had says why', async () => {
   await browserView.navigateActiveOrNew(address('/a'));
   await browserView.navigateActiveOrNew('http://127.0.0.1:1/nothing');
   expect(browserView.listAutomationTabs().find(({ active }) => active)).toMatchObject({ title: '无法打开网页' });
-  const text = () => browserView.getActiveWebContents()!.executeJavaScript('document.body.innerText');
+  const text = () => callInPage(browserView.getActiveWebContents()!, 'document.body.innerText');
   await expect.poll(text).toMatch(/^无法打开网页\s/);
   await browserView.navigateActiveOrNew(address('/a'));
   expect(browserView.listAutomationTabs().find(({ active }) => active)).toMatchObject({ title: '甲', url: address('/a') });

@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { nextLoadEnd } from '../callInPage';
 
 /** The value, or undefined when it fails or takes too long. */
 export async function within<Value>(limitMs: number, value: Promise<Value>): Promise<Value | undefined> {
@@ -25,27 +26,24 @@ export async function loadWithin(limitMs: number, contents: WebContents, address
 }
 
 /** Settles when nothing loads any more: a page may send its visitors on. */
-export function stopped(contents: WebContents): Promise<void> {
-  if (contents.isDestroyed() || !contents.isLoading()) return Promise.resolve();
-  return new Promise(done => {
-    const end = () => {
-      contents.off('did-stop-loading', end);
-      contents.off('destroyed', end);
-      done();
-    };
-    contents.on('did-stop-loading', end);
-    contents.on('destroyed', end);
-  });
+export async function stopped(contents: WebContents): Promise<void> {
+  if (!contents.isDestroyed() && contents.isLoading()) await nextLoadEnd(contents);
 }
 
-/** Tells soon, and once for all that happens until then. */
-export function toldSoon(tell: () => void, delayMs = 30) {
+/** Calls `report` once, shortly after one or more calls. After `cancel` it is never called again. */
+export function batched(report: () => void, delayMs = 30) {
   let timer: NodeJS.Timeout | undefined;
-  const soon = () => {
+  let isCancelled = false;
+  const request = () => {
+    if (isCancelled) return;
     timer ??= setTimeout(() => {
       timer = undefined;
-      tell();
+      report();
     }, delayMs);
   };
-  return Object.assign(soon, { cancel: () => clearTimeout(timer) });
+  const cancel = () => {
+    isCancelled = true;
+    clearTimeout(timer);
+  };
+  return Object.assign(request, { cancel });
 }

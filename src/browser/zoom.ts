@@ -33,7 +33,7 @@ export function createZoom({ pages, ownZoom, areaWidth }: Options) {
     for (const page of pages()) apply(page);
   };
   return {
-    /** After a navigation, since the runtime keeps a zoom for each site. */
+    /** After a navigation: a page takes no zoom before its first document. */
     apply,
     applyAll,
     /** A width of 0 ends the lock. */

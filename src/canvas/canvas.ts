@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { WebContents } from 'electron';
 import { codeBridge } from '../../common/bridge/code';
 import { type CanvasPublicState, pageArea, phoneScreen } from '../../common/canvas';
+import { addStyle } from '../callInPage';
 import type { Ipc } from '../ipc';
 import {
   activeTab,
@@ -37,9 +38,9 @@ const escapeHint = `html::after { content: '已进入全屏预览，按 Esc 退�
 
 /** The application's page fills the window and covers whatever the canvas's own page would say. */
 async function tellHowToLeave(contents: WebContents) {
-  const hint = await contents.insertCSS(escapeHint, { cssOrigin: 'user' });
+  const removeHint = await addStyle(contents, escapeHint, { cssOrigin: 'user' });
   await wait(hintMs, undefined, { ref: false });
-  await contents.removeInsertedCSS(hint);
+  await removeHint();
 }
 
 export type Canvas = ReturnType<typeof createCanvas>;

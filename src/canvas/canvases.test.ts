@@ -1,9 +1,10 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { BrowserWindow, clipboard, ipcMain, type WebContents } from 'electron';
+import { BrowserWindow, clipboard, dialog, ipcMain, type WebContents } from 'electron';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { codeBridge } from '../../common/bridge/code';
 import type { CanvasPublicState } from '../../common/canvas';
+import { callInPage } from '../callInPage';
 import type { ActiveCodeTask } from '../code';
 import { ownPages } from '../ownWindow';
 import { createTestIpc } from '../testing/ipc';
@@ -124,6 +125,9 @@ test('tabs and terminals are opened and closed; a preview without sign-in opens 
   });
 
   const contents = (): WebContents => canvases.captureTargetForProject(folder, '', '')!.contents;
+  const question = vi.spyOn(dialog, 'showMessageBox').mockResolvedValue({ response: 1, checkboxChecked: false });
+  expect(await callInPage(contents(), 'navigator.clipboard.readText().catch(error => error.name)', true)).toBe('NotAllowedError');
+  expect(question.mock.calls.flat()).toContainEqual(expect.objectContaining({ message: '允许此网页读取剪贴板？' }));
   await contents().executeJavaScript('document.querySelector("a").click()', true);
   await expect.poll(async () => (await state()).tabs.map(({ path }) => path)).toEqual(['/', '/second']);
   await contents().executeJavaScript('window.open("https://elsewhere.test/"); fetch("https://elsewhere.test/api/x").catch(() => 0)', true);
@@ -171,6 +175,6 @@ test('a folder without an application is refused, and one that fails to start sa
     const windows = BrowserWindow.getAllWindows().filter(({ contentView }) => contentView.children.length > 0);
     return (windows[0]?.contentView.children.at(-1) as unknown as { webContents?: WebContents })?.webContents;
   };
-  await expect.poll(() => shown()?.executeJavaScript('document.body.innerText')).toMatch(/应用预览启动失败\s+应用依赖未安装或不完整/);
+  await expect.poll(() => callInPage(shown()!, 'document.body.innerText')).toMatch(/应用预览启动失败\s+应用依赖未安装或不完整/);
   await expect.poll(() => shown()?.navigationHistory.canGoBack()).toBe(false); // not to “正在启动”, which lasts for ever
 });

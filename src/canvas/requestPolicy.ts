@@ -1,4 +1,5 @@
 import type { Session } from 'electron';
+import { guardPermissions } from '../browser';
 import type { Canvas } from './canvas';
 import type { CanvasContext } from './canvasContext';
 import { safeCanvasLogUrl } from './canvasLog';
@@ -15,10 +16,12 @@ export function isAllowedRequest(context: Pick<CanvasContext, 'codeMode' | 'serv
   return origin === serviceOrigin({ url: serverBase }) && pathname.startsWith('/api/code-runtime/');
 }
 
-/** Watches over the requests of a canvas's pages, which share one session. */
-export function configureCanvasRequestPolicy({ context, deps, appendLog }: Canvas, { webRequest }: Session) {
+/** Watches over the requests and permissions of a canvas's pages, which share one session. */
+export function configureCanvasRequestPolicy({ context, deps, appendLog }: Canvas, session: Session) {
   if (context.requestPolicyConfigured) return;
   context.requestPolicyConfigured = true;
+  guardPermissions(session);
+  const { webRequest } = session;
   webRequest.onBeforeRequest(({ url }, answer) => answer({ cancel: !isAllowedRequest(context, url, deps.httpBase()) }));
 
   interface Failure {

@@ -1,5 +1,6 @@
 import { type WebContents, WebContentsView } from 'electron';
 import type { CanvasPublicState, NewCanvasTab, Viewport } from '../../common/canvas';
+import { addStyle, ERR_ABORTED } from '../callInPage';
 import type { Canvas } from './canvas';
 import { activeTab, type CanvasTab, canvasPartition, livePage, openWindow, serviceById, tabOrActive } from './canvasContext';
 import { safeCanvasLogUrl } from './canvasLog';
@@ -18,7 +19,7 @@ export async function loadPage(contents: WebContents, url: string) {
   try {
     await contents.loadURL(url);
   } catch (error) {
-    if (!contents.isDestroyed() && (error as { errno?: number }).errno !== -3) throw error;
+    if (!contents.isDestroyed() && (error as { errno?: number }).errno !== ERR_ABORTED) throw error;
   }
   // Back must not lead to “正在启动”, which would last for ever.
   if (wasStatus && !contents.isDestroyed()) contents.navigationHistory.clear();
@@ -56,6 +57,7 @@ export function createTabs(canvas: Canvas) {
       view,
     };
     configureCanvasRequestPolicy(canvas, view.webContents.session);
+    view.webContents.setZoomMode('isolated'); // a phone's scale must not reach the other tabs of its service
     canvas.watchEscape(view.webContents);
     context.tabs.push(tab);
     context.activeTabId = tab.id;
@@ -76,7 +78,7 @@ export function createTabs(canvas: Canvas) {
       report(level, 'browser', message, { detail: place, url: sourceId });
     });
     contents.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
-      if (code !== -3) report('error', isMainFrame ? 'page' : 'resource', `页面加载失败：${description}（${code}）`, { url });
+      if (code !== ERR_ABORTED) report('error', isMainFrame ? 'page' : 'resource', `页面加载失败：${description}（${code}）`, { url });
     });
     contents.on('render-process-gone', (_event, { reason, exitCode }) =>
       report('error', 'renderer', `页面渲染进程已退出：${reason}`, { detail: typeof exitCode === 'number' ? `退出码 ${exitCode}` : '' }),
@@ -86,7 +88,7 @@ export function createTabs(canvas: Canvas) {
       pushState();
     });
     contents.on('dom-ready', () => {
-      contents.insertCSS(hiddenScrollbars, { cssOrigin: 'user' }).catch(() => {}); // the page goes away; the next one gets it
+      addStyle(contents, hiddenScrollbars, { cssOrigin: 'user' }).catch(() => {}); // the page goes away; the next one gets it
     });
     contents.on('did-stop-loading', () => {
       tab.loading = false;

@@ -25,6 +25,7 @@ async function start(answers: Answers) {
       kit => {
         const base = '/api/desktop-agent';
         kit.on(`POST ${base}/binding/self`, call => answers.bind(call));
+        kit.on(`GET ${base}/binding/qr`, call => answers.poll(call));
         kit.on(`GET ${base}/me`, call => answers.me?.(call) ?? { userId: call.token.replace('device-', '') });
         kit.on('GET /api/enterprise/auth/me', call => answers.owner(call));
       },
@@ -130,6 +131,31 @@ test("another account's sign-in drops the old token before the server is asked, 
   await binding.syncAuth('carl');
   expect(store.getState().deviceToken).toBeUndefined();
   expect(events.filter(event => event === 'account ended')).toHaveLength(3);
+});
+
+test('nothing that is known of one account is left for the next', async () => {
+  const { binding, store } = await start({
+    bind: call => bound(userOf(call)),
+    me: ({ token }) =>
+      token === 'device-anna' ? { userId: 'anna', userDisplayName: '安娜', enterpriseName: '甲公司' } : new Promise(() => {}),
+  });
+  await binding.syncAuth('anna');
+  await expect.poll(() => store.getState().userDisplayName).toBe('安娜');
+  await binding.syncAuth('bert');
+  expect(JSON.stringify(store.getState())).not.toMatch(/anna|安娜|甲公司/);
+});
+
+test('the answer to a scanned code that comes after the sign-out binds nothing', async () => {
+  let confirm: (() => void) | undefined;
+  const { binding, store, events } = await start({
+    poll: () => new Promise(done => (confirm = () => done({ binding: { status: 'confirmed', ...bound('anna') } }))),
+  });
+  const polling = binding.pollBinding('qr');
+  await expect.poll(() => confirm).toBeDefined();
+  await binding.syncAuth('');
+  confirm!();
+  expect(await polling).toMatchObject({ status: 'confirmed' });
+  expect([store.getState().deviceToken, events.filter(event => event.startsWith('open'))]).toEqual([undefined, []]);
 });
 
 test.each([

@@ -35,6 +35,15 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
 
   const isOpen = () => current?.readyState === WebSocket.OPEN;
 
+  /** An error that left a socket's listener would end its reading for good, while the socket stays open. */
+  function guarded(handle: () => void) {
+    try {
+      handle();
+    } catch (error) {
+      log('error', `[bridge] 服务器消息处理失败：${error instanceof Error ? error.message : '未知错误'}`);
+    }
+  }
+
   function waitAndReconnect() {
     clearTimeout(waiting);
     waiting = setTimeout(reconnect, nextDelayMs);
@@ -58,12 +67,12 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
       silentBeats = 0;
       isAway = false;
       log('info', '[bridge] 已连接服务器');
-      onOpen();
+      guarded(onOpen);
       for (const { frame } of kept) socket.send(frame);
       if (kept.length) socket.ping(String(lastNumber));
     });
     socket.on('message', data => {
-      if (socket === current) onMessage(String(data));
+      if (socket === current) guarded(() => onMessage(String(data)));
     });
     socket.on('pong', data => {
       if (socket !== current) return;
@@ -77,7 +86,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
       if (!isAway) log('info', `[bridge] 与服务器的连接已断开（${code}）`);
       isAway = true;
       if (code !== 4001) waitAndReconnect();
-      onClose(code);
+      guarded(() => onClose(code));
     });
     // Also a forgotten socket can fail; its error must find a listener.
     socket.on('error', error => {

@@ -2,6 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
+import { serverMessageTypes } from '../../common/device/messages';
 import { device } from '../../standins/server/areas/device';
 import { deviceHub } from '../../standins/server/areas/device/hub';
 import { company } from '../../standins/server/company';
@@ -177,4 +178,36 @@ test('10,000 malformed or unknown messages in a row leave the computer as it was
   expect(await hub().ask(id, { type: 'execute', task: '还在吗' })).toMatchObject({ success: true, answer: '做完了：还在吗' });
   expect(bridge.getStatus()).toMatchObject({ online: true, taskRunning: false });
   expect(process.memoryUsage().heapUsed - before).toBeLessThan(60_000_000);
+});
+
+test('10,000 malformed messages, and handlers that throw, leave the connection answering', async () => {
+  const onPrompt = () => {
+    throw new Error('界面已关闭');
+  };
+  const { bridge, hub, signIn, isOnline, lines } = await start({ onPrompt });
+  await bridge.syncAuth(signIn(0));
+  await isOnline();
+  const [{ id }] = hub().devices;
+  const values = [
+    '{"toString":1}',
+    '[{"toString":1,"valueOf":1}]',
+    'null',
+    '1e999',
+    'true',
+    '"\\ud800"',
+    `${'['.repeat(200)}${']'.repeat(200)}`,
+  ];
+  const fields = ['taskId', 'task', 'channel', 'browserExecution', 'payload', 'sessionId', 'deviceName', 'name', 'deletedAt'];
+  const types = serverMessageTypes.filter(type => type !== 'unauthorized' && type !== 'screenshot');
+  for (let count = 0; count < 10_000; count++) {
+    const [type, field, value] = [types[count % types.length], fields[count % fields.length], values[count % values.length]];
+    const message = `{"type":"${type}","${field}":${value}}`;
+    hub().sendRaw(id, count % 11 ? message : message.slice(0, count % message.length));
+  }
+  hub().sendRaw(id, '{"type":"stop","taskId":{"toString":1}}');
+  expect(await hub().ask(id, { type: 'navigate', url: 'https://a.test/' })).toMatchObject({ success: true });
+  expect(lines.filter(line => line.includes('已连接服务器'))).toHaveLength(1);
+  expect(new Set(lines.filter(line => line.includes('消息处理失败')))).toEqual(
+    new Set(['[error] [bridge] 服务器消息处理失败：界面已关闭']),
+  );
 });

@@ -86,6 +86,23 @@ test.each([
 const readProfiles = () =>
   parse(readFileSync(join(homeDir, '.zaru/sandbox.toml'), 'utf8')).profiles as Record<string, Record<string, string[]>>;
 
+test.each([
+  ['desktop', {}, 'qiwu-desktop', true, true],
+  ['full code', full, 'qiwu-desktop-code', true, true],
+  ['standard code', standard, 'qiwu-desktop-code', false, false],
+] as const)('the network switch and the safe folders in a %s run', (_kind, options, name, followsSwitch, writesSafeFolders) => {
+  for (const allowNetwork of [true, false]) {
+    saved = { allowNetwork, allowedDirs: ['/safe'] };
+    createSandboxWriter({ security: security(), env, homeDir })({
+      userDataDir,
+      cwd: '/p',
+      kind: runKind(options as Partial<ZaruTaskOptions>),
+    });
+    const { restrict_network, read_write } = readProfiles()[name];
+    expect([restrict_network, read_write.includes('/safe')]).toEqual([followsSwitch && !allowNetwork, writesSafeFolders]);
+  }
+});
+
 test('a code profile keeps protected workspaces and attachments readable only', () => {
   const write = createSandboxWriter({ security: security(), env, homeDir });
   write({

@@ -1,7 +1,8 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createAddresses, type Env } from '../env';
 import { appRoot } from '../paths';
+import { replaceFolder } from '../replaceFolder';
 import { BUILTIN_SKILLS } from './builtinSkills';
 import { zaruHome } from './homeFolder';
 import { resourcesFolder } from './runtimePath';
@@ -39,11 +40,11 @@ export function writeBundledCodeSkills(base: string, usage: Usage, sources = [re
       .map(folder => folder && join(folder, 'skills', name))
       .find(folder => folder && existsSync(join(folder, 'SKILL.md')));
     if (!from) continue;
-    const to = join(base, name);
     try {
-      rmSync(to, { recursive: true, force: true });
-      copyBundledSkillDirectory(from, to);
-      writeFileSync(join(to, '.qiwu-lib'), `builtin-code:${name}`);
+      replaceFolder(join(base, name), to => {
+        copyBundledSkillDirectory(from, to);
+        writeFileSync(join(to, '.qiwu-lib'), `builtin-code:${name}`);
+      });
     } catch {
       // the others are still placed
     }

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { dirname, resolve } from 'node:path';
 import type { Env } from '../env';
 import { guardProcess } from '../guardProcess';
+import { programLaunch } from '../programLaunch';
 import { buildArgs, normalizeMaxTurns } from './commandLine';
 import { terminateZaruProcessTree } from './processTree';
 import { createPromptFolder } from './promptFolder';
@@ -26,10 +27,10 @@ export function createSupervisor(deps: { env: Env; security: Security; log: Log;
   const activeZaruProcesses = new Set<ChildProcess>();
 
   function startProcess(args: string[], { cwd, promptFile }: { cwd: string; promptFile: string }, environment: Variables) {
-    const program = resolveZaruBin({ configured: env.ZARU.BIN });
+    const launch = programLaunch({ cmd: resolveZaruBin({ configured: env.ZARU.BIN }), args });
     // A process group of its own, so that one signal reaches all that the engine starts.
     const detached = process.platform !== 'win32';
-    const engine = spawn(program, args, { cwd, env: environment, stdio: 'pipe', detached, windowsHide: true });
+    const engine = spawn(launch.cmd, launch.args, { cwd, env: environment, stdio: 'pipe', detached, windowsHide: true });
     if (engine.pid) activeZaruProcesses.add(engine);
     engine.once('exit', () => activeZaruProcesses.delete(engine));
     guardProcess(engine, dirname(promptFile));

@@ -12,6 +12,7 @@ import {
   recorderPageBridge,
 } from '../../common/recording';
 import { type BrowserViewFacade, isBrowserHomeUrl, type RecorderHooks } from '../browser';
+import { callInFrame } from '../callInPage';
 import type { Ipc } from '../ipc';
 import { pageCall } from '../pageScript';
 import type { Log } from '../shell';
@@ -202,7 +203,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
   async function captureOutcome(page: WebContents): Promise<RecordingOutcome | null> {
     try {
       // The page itself would answer only once it has loaded, which some pages never do.
-      const reading = page.mainFrame.executeJavaScript(pageCall('recordingOutcome', null), true) as Promise<RecordingOutcome | null>;
+      const reading = callInFrame<RecordingOutcome | null>(page, pageCall('recordingOutcome', null), { userGesture: true });
       const outcome = await Promise.race([reading, sleep(outcomeMs, null, { ref: false })]);
       return outcome && typeof outcome === 'object' ? outcome : null;
     } catch (error) {

@@ -13,3 +13,4 @@ export type { Protection } from './store';
 export { createStore, type LocalState, type Store } from './store';
 export { type AppTray, createTray } from './tray';
 export { createUpdates, guardLaunch } from './updates/index';
+export { toAsciiUserAgent } from './userAgent';

@@ -1,5 +1,6 @@
 import { app, type BrowserWindow, dialog, screen } from 'electron';
 import { qiwuBridge } from '../../common/bridge/index';
+import { ERR_ABORTED } from '../callInPage';
 import type { Ipc } from '../ipc';
 import { createOwnWindow, developmentAddress, loadProductApp } from '../ownWindow';
 import { hideInsteadOfClosing } from './hideInsteadOfClosing';
@@ -85,8 +86,7 @@ export function createMainWindow(options: Options) {
       if (response === 1) options.openLogs();
     });
     page.on('did-fail-load', (_event, code, description, address) => {
-      const overtaken = -3; // by a newer navigation
-      if (code !== overtaken) log('error', `页面加载失败：${code} ${description} ${address}`);
+      if (code !== ERR_ABORTED) log('error', `页面加载失败：${code} ${description} ${address}`);
     });
     page.on('console-message', ({ level, message, sourceId, lineNumber }) => {
       if (level === 'error') log('error', `[console] ${message} (${sourceId || ''}:${lineNumber || ''})`);
@@ -111,9 +111,17 @@ export function createMainWindow(options: Options) {
 
   function followLoads(created: BrowserWindow) {
     let loads = 0;
+    let showsErrorPage = false;
     // Not at a load's start: frames load too, and a link that leads to another window starts one here.
-    created.webContents.on('did-navigate', () => browser.hostReloaded());
+    created.webContents.on('did-navigate', () => {
+      showsErrorPage = false;
+      browser.hostReloaded();
+    });
+    created.webContents.on('did-fail-load', (_event, code, _description, _address, isMainFrame) => {
+      if (isMainFrame && code !== ERR_ABORTED) showsErrorPage = true;
+    });
     created.webContents.on('did-finish-load', () => {
+      if (showsErrorPage) return; // an error page finishes loading too
       loads += 1;
       if (loads === 1) {
         // Input methods stay dead in the first document when occlusion detection is off; a second one has them.

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { app, nativeImage, screen, Tray } from 'electron';
+import { app, Menu, nativeImage, screen, Tray } from 'electron';
 import { qiwuBridge, type TrayAction } from '../../common/bridge/index';
 import type { Ipc } from '../ipc';
 import { createOwnWindow, loadProductApp } from '../ownWindow';
@@ -20,12 +20,16 @@ interface Options {
 }
 
 const isWindows = process.platform === 'win32';
+const isLinux = process.platform === 'linux';
 const places: readonly string[] = ['wubao', 'library', 'browser', 'ledger', 'notifications', 'profile'] satisfies TrayAction[];
 
 /** The icon in the notification area, and the popover that it opens. */
 export function createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure }: Options) {
   const tray = new Tray(loadIcon());
   tray.setToolTip(label);
+
+  /** Linux doesn't say where the icon is: the popover opens where the cursor was in the icon's menu. */
+  let menuPlace = { x: 0, y: 0, width: 0, height: 0 };
 
   const popover = createTrayPopover({
     ipc,
@@ -34,12 +38,27 @@ export function createTray({ ipc, log, label, mainWindow, isQuitting, reportFail
     createWindow: createPopoverWindow,
     place(window) {
       const [width, height] = window.getSize();
-      const icon = tray.getBounds();
+      const icon = isLinux ? menuPlace : tray.getBounds();
       const { x, y } = trayPopoverPlace(icon, { width, height }, screen.getDisplayNearestPoint({ x: icon.x, y: icon.y }).workArea);
       window.setPosition(x, y, false);
     },
   });
   followTrayClicks(tray, { openDesktop, openPopover: popover.show });
+  if (isLinux) tray.setContextMenu(createMenu());
+
+  /** Linux reports no right click: the icon can only show a menu then. */
+  function createMenu() {
+    const openPopover = () => {
+      menuPlace = { ...menuPlace, ...screen.getCursorScreenPoint() };
+      popover.show();
+    };
+    return Menu.buildFromTemplate([
+      { label: '打开主界面', click: openDesktop },
+      { label: '个人中心', click: openPopover },
+      { type: 'separator' },
+      { label: '退出', click: () => app.quit() },
+    ]);
+  }
 
   function loadIcon() {
     const path = join(appRoot, 'assets', isWindows ? 'icon-tray.ico' : 'icon-tray.png');
@@ -65,8 +84,10 @@ export function createTray({ ipc, log, label, mainWindow, isQuitting, reportFail
       backgroundColor: '#FFFFFF',
       hasShadow: true,
       roundedCorners: true,
+      // On macOS only a panel may lie over another application's full screen while this one stays in the Dock.
+      ...(process.platform === 'darwin' && { type: 'panel' }),
     });
-    window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+    window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
     void loadProductApp(window, 'tray');
     return window;
   }

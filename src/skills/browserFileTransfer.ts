@@ -1,5 +1,7 @@
 import type { WebContents } from 'electron';
 import type { FileForPage } from '../../common/skill/fileTransfer';
+import { callInFrame } from '../callInPage';
+import { download } from '../download';
 import { pageCall } from '../pageScript';
 
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
@@ -32,7 +34,9 @@ export async function captureActiveBrowserMedia<Uploaded>({
   const page = assertWebPage(webContents);
   const found = await ask(page, 'findMedia', hint);
   if (!found?.url) throw new Error(found?.error || '页面上没有找到匹配的图片或文件');
-  const { bytes, type } = await readResponse(page.session.fetch(found.url, { signal: AbortSignal.timeout(fetchMs) }));
+  const { url } = found;
+  const options = { session: page.session, signal: AbortSignal.timeout(fetchMs) };
+  const { bytes, type } = await readResponse(url.startsWith('data:') ? fetch(url) : download(url, options));
   return uploadBuffer(bytes, fileNameFromUrl(found.url, type), type, hint);
 }
 
@@ -44,8 +48,8 @@ function assertWebPage(given: unknown): WebContents {
 }
 
 /** The page itself would answer only once it has loaded, which some pages never do. */
-const ask = ({ mainFrame }: WebContents, call: string, argument: unknown) =>
-  mainFrame.executeJavaScript(pageCall(call, argument), true) as Promise<{ message?: string; url?: string; error?: string } | undefined>;
+const ask = (page: WebContents, call: string, argument: unknown) =>
+  callInFrame<{ message?: string; url?: string; error?: string } | undefined>(page, pageCall(call, argument), { userGesture: true });
 
 async function readResponse(asked: Promise<Response>): Promise<{ bytes: Buffer; type: string }> {
   const response = await asked;

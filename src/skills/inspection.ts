@@ -5,6 +5,7 @@ import type { OfflineMatch, OfflineProbe, ProbeMatch, StepLocator } from '../../
 import type { DomSnapshotFile, DomSnapshotReference, SkillRunResult, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
+import { callInPage } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { progressIntent } from './progress';
 import { invalidSpec, type Seat } from './runner';
@@ -139,9 +140,7 @@ export function createInspection({ main, browser, records, log }: Deps) {
     const { frames } = snapshots.find(({ stepId }) => stepId === step.id) ?? snapshots.at(-1)!;
     const found: OfflineMatch[][] =
       parts.length > 0
-        ? await page.executeJavaScript(
-            pageCall('probeOffline', { frames, locators: parts.map(({ locator }) => locator) } satisfies OfflineProbe),
-          )
+        ? await callInPage(page, pageCall('probeOffline', { frames, locators: parts.map(({ locator }) => locator) } satisfies OfflineProbe))
         : [];
     const url = page.getURL();
     const probes = parts.map((part, place): LocatorEntry => {

@@ -253,3 +253,12 @@ test.concurrent('what is not needed is skipped, and says why', async () => {
   ]);
   expect(lock.mock.calls).toEqual([[1440, 1.25], [0]]);
 });
+
+test.concurrent('an optional step that misses fails the run when what it should reveal is missing too', async () => {
+  const { run } = await setup.open(`${site.origin}/form`);
+  const result = await run([
+    { id: 'more', action: 'click', locator: { text: '更多' }, optional: true, waitForMs: 1000 },
+    { id: 'hidden', action: 'click', locator: { text: '高级选项' }, waitForMs: 1000 },
+  ]);
+  expect(result.runTrace).toMatchObject([{ ok: false, reason: 'miss' }]);
+});

@@ -1,5 +1,6 @@
 import type { CapturePhase, DebugSessionState, DomSnapshotReference, StepSnapshot, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { callInFrame } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { withTimeout } from '../withTimeout';
 import { matchesCondition } from './conditions';
@@ -17,7 +18,7 @@ export const mayHaveActed = ({ reason, isUnanswered }: TraceEntry) => reason ===
 async function explainMiss(result: TraceEntry, run: SkillRun): Promise<TraceEntry> {
   const page = run.browser.getActiveWebContents();
   if (result.ok !== false || result.reason !== 'miss' || !page || page.isDestroyed()) return result;
-  const asked = page.mainFrame.executeJavaScript(pageCall('whyNothingIsFound', null)) as Promise<string>;
+  const asked = callInFrame<string>(page, pageCall('whyNothingIsFound', null));
   const reason = await withTimeout(asked, 2000).catch(() => ''); // a page that can't be asked explains nothing
   return reason ? { ...result, error: [result.error, reason].filter(Boolean).join('：') } : result;
 }

@@ -1,5 +1,6 @@
 import type { WebContents, WebFrameMain } from 'electron';
 import type { PageAnswer, PageOperation, PageOperationKind } from '../../common/skill/pageOperations';
+import { callInFrame } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { TimeoutError, withTimeout } from '../withTimeout';
 import { type RunControl, stoppedSentence } from './runControl';
@@ -45,8 +46,8 @@ export async function runOp<Kind extends PageOperationKind>(
   const { locator } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null };
   try {
     // Asked of the page itself, a script waits for the end of a load, and a click could come long after its step has failed.
-    const target = (locator?.inFrame && frameFor(page, locator.frameUrl)) || page.mainFrame;
-    const answer = target.executeJavaScript(pageCall('pageOperation', operation), true) as Promise<PageAnswer<Kind>>;
+    const frame = locator?.inFrame ? frameFor(page, locator.frameUrl) : undefined;
+    const answer = callInFrame<PageAnswer<Kind>>(page, pageCall('pageOperation', operation), { frame, userGesture: true });
     const work = withTimeout(answer, operationMs);
     return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };
   } catch (error) {

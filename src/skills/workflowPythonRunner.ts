@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { app } from 'electron';
 import { type PythonLaunch, portablePythonLaunch, type SidecarPlace } from '../engine';
 import { appRoot } from '../paths';
+import { programLaunch } from '../programLaunch';
 
 const mostBytes = 2 * 1024 * 1024;
 
@@ -28,7 +29,7 @@ export function resolveRunner({
   override = process.env.QIWU_WORKFLOW_PYTHON_BIN,
   isPackaged = app.isPackaged,
 }: SidecarPlace = {}): PythonLaunch {
-  if (override) return { cmd: override, args: [] };
+  if (override) return programLaunch({ cmd: override, args: [] }, { platform });
   const isWindows = platform === 'win32';
   const executable = isWindows ? 'workflow-python-runner.exe' : 'workflow-python-runner';
   const bins = [...(resourcesPath ? [join(resourcesPath, 'bin')] : []), join(sourceRoot, 'bin', `${platform}-${arch}`)];

@@ -79,8 +79,11 @@ test('a view has a page and a session of its own, of its own size', async () => 
   expect(await window.webContents.executeJavaScript(look)).toEqual([900, 600, '']);
   expect(view.webContents.session).toBe(session.fromPartition('memory'));
   expect(BrowserWindow.fromWebContents(view.webContents)).toBe(window);
-  view.webContents.close();
-  expect(window.contentView.children).toEqual([]);
+  const { webContents } = view;
+  webContents.close();
+  expect(webContents.isDestroyed()).toBe(false);
+  await expect.poll(() => window.contentView.children).toEqual([]);
+  expect(() => webContents.getURL()).toThrow('Object has been destroyed');
   window.destroy();
 });
 

@@ -6,8 +6,9 @@
 // tray, pictures · desk/ the desktop drawn in a browser's tab, and `control.ts` for tests · pages/ what runs in pages
 import { app } from './app/app';
 import { decidePopups } from './page/popups';
+import { ClientRequest } from './session/net';
 import { registerSchemesAsPrivileged } from './session/protocolHandlers';
-import { defaultSession, fromPartition } from './session/session';
+import { defaultSession, fromPartition, type Session } from './session/session';
 import { BrowserWindow, closeWindows } from './window/browserWindow';
 
 export { ipcMain } from './page/ipcMain';
@@ -39,12 +40,14 @@ export const protocol = {
   unhandle: (scheme: string) => defaultSession().protocol.unhandle(scheme),
   isProtocolHandled: (scheme: string) => defaultSession().protocol.isProtocolHandled(scheme),
 };
-/** The drawn desktop shows no menus. */
+/** The drawn desktop shows only the tray's menu. */
 export const Menu = {
-  buildFromTemplate: (items: object[]) => ({ items }),
+  buildFromTemplate: <Item extends object>(items: Item[]) => ({ items }),
   setApplicationMenu(_menu: object | null) {},
 };
 export const net = {
   fetch: (input: string | Request, init?: RequestInit) => defaultSession().fetch(input, init),
+  request: (options: Electron.ClientRequestConstructorOptions) =>
+    new ClientRequest((options.session as unknown as Session) ?? defaultSession(), options),
   isOnline: () => true,
 };

@@ -19,7 +19,7 @@ beforeAll(async () => {
   });
   writeFileSync(
     main,
-    `const { app, BrowserWindow, dialog, Tray, nativeImage, WebContentsView } = require('electron');
+    `const { app, BrowserWindow, dialog, Menu, Tray, nativeImage, WebContentsView } = require('electron');
     app.setName('样例');
     if (!app.requestSingleInstanceLock()) app.quit();
     else app.whenReady().then(() => {
@@ -36,10 +36,11 @@ beforeAll(async () => {
       view.webContents.loadURL(process.env.SITE + '/view');
       const tray = new Tray(nativeImage.createEmpty());
       tray.on('click', () => window.show());
-      tray.on('right-click', async () => {
+      const click = async () => {
         const { response } = await dialog.showMessageBox(window, { message: '退出？', buttons: ['否', '是'] });
         if (response === 1) app.exit(3);
-      });
+      };
+      tray.setContextMenu(Menu.buildFromTemplate([{ label: '退出', click }]));
     });`,
   );
 });
@@ -64,7 +65,7 @@ test('a person clicks a view, closes the window, finds it again in the tray and 
   await app.desktop.clickTray();
   expect((await app.desktop.desk()).windows[0].visible).toBe(true);
 
-  await app.desktop.clickTray('right-click');
+  await app.desktop.chooseInTrayMenu('退出');
   const [dialog] = (await app.desktop.desk()).dialogs;
   expect(dialog.message).toBe('退出？');
   await expect(app.desktop.answerDialog(dialog.id, { button: '也许' })).rejects.toThrow('否, 是');

@@ -29,7 +29,7 @@ beforeAll(async () => {
   site = await startSite({
     '/': '<body style="margin:0;background:red"><input autofocus><a id="file" href="/file">下载</a>',
     '/next': 'next',
-    '/strict': { headers: strict, body: `${title}<iframe src="/inner"></iframe><iframe srcdoc="x"></iframe>` },
+    '/strict': { headers: strict, body: `${title}<iframe src="/inner"></iframe><iframe srcdoc="x"></iframe><iframe></iframe>` },
     '/inner': { headers: strict, body: title },
     '/file': { body: 'a,b\n1,2\n', headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment; filename="data.csv"' } },
   });
@@ -42,7 +42,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-test('the bridge is there before page scripts in every frame, under a strict policy, and keeps values and errors', async () => {
+test('the bridge is there before page scripts in every frame but a blank one, under a strict policy, and keeps values and errors', async () => {
   const window = new BrowserWindow({ webPreferences: { preload, nodeIntegrationInSubFrames: true } });
   const { webContents } = window;
   ipcMain.handle('ask', (event, value) => {
@@ -53,6 +53,7 @@ test('the bridge is there before page scripts in every frame, under a strict pol
   expect(webContents.getTitle()).toBe('object');
 
   const frames = webContents.mainFrame.framesInSubtree;
+  expect(await frames.pop()?.executeJavaScript('[location.href, typeof bridge]')).toEqual(['about:blank', 'undefined']);
   const askTime = `bridge.ask({ at: new Date(5), list: [undefined, new Uint8Array([1, 2])] })
     .then(({ value, from }) => [from, value.at.getTime(), value.list[0] === undefined, value.list[1].length])`;
   expect(await Promise.all(frames.map(frame => frame.executeJavaScript(askTime)))).toEqual(
@@ -148,4 +149,18 @@ test('a debugger session has its own commands and events, and what it set ends w
   await expect(inspector.sendCommand('DOM.querySelector', { nodeId: 0, selector: 'x' })).rejects.toThrow('Could not find node');
   inspector.detach();
   expect(inspector.isAttached()).toBe(false);
+});
+
+test('a page that fails to load is reported as Electron does, and a call into the document before it never ends', async () => {
+  const { webContents } = window;
+  const heard: string[] = [];
+  for (const name of ['did-navigate', 'did-fail-load', 'did-finish-load'])
+    webContents.on(name as 'did-finish-load', () => heard.push(name));
+  webContents.executeJavaScript('new Promise(() => {})').finally(() => heard.push('call ended'));
+  const before = webContents.getURL();
+  const loading = webContents.loadURL('http://127.0.0.1:1/');
+  expect(webContents.getURL()).toBe(before);
+  await expect(loading).rejects.toThrow('ERR_UNSAFE_PORT');
+  expect(await webContents.executeJavaScript('location.protocol')).toBe('chrome-error:');
+  expect(heard).toEqual(['did-fail-load', 'did-finish-load']);
 });

@@ -1,6 +1,6 @@
 import { text } from 'node:stream/consumers';
 import { chromium, type Page } from 'playwright';
-import { runBrowserDom } from '../../src/agent/browserDom';
+import { readPages } from '../../src/agent/browserDom';
 import type { SidecarJob } from '../../src/agent/scrapeSidecar';
 
 /** Stands in for the extraction sidecar: attaches to the running browser and reads the page it is shown. */
@@ -21,15 +21,13 @@ async function extract({ cdpUrl, targetUrl, payload }: SidecarJob): Promise<stri
 }
 
 async function read(page: Page, payload: Record<string, unknown>): Promise<string> {
-  const view = { isDestroyed: () => page.isClosed(), getURL: () => page.url(), executeJavaScript: (code: string) => page.evaluate(code) };
+  const call = (code: string) =>
+    page.evaluate(code).catch(error => (/context was destroyed/.test(error.message) ? null : Promise.reject(error)));
   const result = JSON.parse(
-    await runBrowserDom(
-      payload.action === 'stealth' ? { ...payload, action: 'page' } : payload,
-      undefined,
-      ({ text }) => console.error(`PROGRESS ${text}`),
-      Number(payload.timeoutMs) || undefined,
-      { getActiveWebContents: () => view },
-    ),
+    await readPages({ getURL: () => page.url(), call }, payload.action === 'stealth' ? { ...payload, action: 'page' } : payload, {
+      onProgress: ({ text }) => console.error(`PROGRESS ${text}`),
+      timeoutMs: Number(payload.timeoutMs) || undefined,
+    }),
   );
   return JSON.stringify({ ...result, engine: 'scrapling' });
 }

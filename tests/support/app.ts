@@ -54,8 +54,11 @@ export interface RunningApp extends AsyncDisposable {
 export async function launchApp({ env = {}, data: given, main }: AppOptions = {}): Promise<RunningApp> {
   const data = given ?? mkdtempSync(join(tmpdir(), 'app-'));
   mkdirSync(data, { recursive: true });
-  const runtime = desktopCommand({ data, main, env: { ...process.env, QIWU_DESKTOP_DEVTOOLS: '1', QIWU_DESKTOP_LIFELINE: '1', ...env } });
-  if (!runtime.viewer) throw new Error('Tests run on the stand-in desktop, not on Electron');
+  const runtime = desktopCommand({
+    data,
+    main,
+    env: { ...process.env, QIWU_DESKTOP: 'drawn', QIWU_DESKTOP_DEVTOOLS: '1', QIWU_DESKTOP_LIFELINE: '1', ...env },
+  });
   const child = spawn(runtime.command, runtime.args, { env: runtime.env, stdio: ['ignore', 'pipe', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [child.stdout!, child.stderr!]) stream.setEncoding('utf8').on('data', text => (output += text));
@@ -122,6 +125,10 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
     [Symbol.asyncDispose]: close,
   };
 }
+
+/** As a person does on this system: by a right click, on Linux through the icon's menu. */
+export const openTrayPopover = ({ desktop }: RunningApp) =>
+  process.platform === 'linux' ? desktop.chooseInTrayMenu('个人中心') : desktop.clickTray('right-click');
 
 /** Chromium needs a moment to notice that its application has gone, and writes into the data folder until then. */
 function hasBrowsers(data: string): boolean {

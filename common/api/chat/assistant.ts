@@ -1,3 +1,4 @@
+import type { BrowserRunCard } from '../browser';
 import { operation } from '../contract';
 import type {
   AssistantAttachment,
@@ -10,7 +11,6 @@ import type {
   AssistantSession,
   AssistantSessionEvent,
   AssistantStreamEvent,
-  BrowserRunCardRecord,
   InteractionAnswer,
   ProcessStep,
   SessionMember,
@@ -129,15 +129,15 @@ export const assistantTable = {
     .takes<{ claimToken: string | undefined; sentMessageId?: string; discard?: boolean }>()
     .returns<{ finished: boolean }>(),
 
-  createBrowserRunCard: operation(`POST ${session}/browser-run-cards`, (id: string, card: BrowserRunCardRecord) => ({
+  createBrowserRunCard: operation(`POST ${session}/browser-run-cards`, (id: string, card: BrowserRunCard) => ({
     path: { id },
     body: { card },
   })).returns<{ message: AssistantMessage }>(),
   /** `cardId` is the id of the message that holds the card. */
-  updateBrowserRunCard: operation(
-    `PATCH ${session}/browser-run-cards/:cardId`,
-    (id: string, cardId: string, card: BrowserRunCardRecord) => ({ path: { id, cardId }, body: { card } }),
-  ).returns<{ message: AssistantMessage }>(),
+  updateBrowserRunCard: operation(`PATCH ${session}/browser-run-cards/:cardId`, (id: string, cardId: string, card: BrowserRunCard) => ({
+    path: { id, cardId },
+    body: { card },
+  })).returns<{ message: AssistantMessage }>(),
 
   createGroupSession: operation(`POST ${session}/group`, (id: string, userIds: string[]) => ({ path: { id }, body: { userIds } })).returns<{
     session: AssistantSession;

@@ -1,3 +1,5 @@
+import type { BrowserRunCard } from '../browser';
+
 export interface AssistantProfile {
   name: string;
   avatarUrl: string;
@@ -69,19 +71,11 @@ export interface BrowserSkillCard {
   skillName: string;
 }
 
-/** A run of a browser skill that is proposed, followed and concluded in the chat. The browser workspace owns the other fields. */
-export interface BrowserRunCardRecord {
-  status: string;
-  skillId?: string;
-  skillName?: string;
-  [field: string]: unknown;
-}
-
 /** The cards that travel with a user message: in its client context, and afterwards in its metadata. */
 export interface MessageCards {
   browserRecordingCard?: BrowserRecordingCard;
   browserSkillCards?: BrowserSkillCard[];
-  browserRunCard?: BrowserRunCardRecord;
+  browserRunCard?: BrowserRunCard;
 }
 
 export type AssistantRunStatus = 'running' | 'completed' | 'stopped' | 'loop_limit' | 'failed';

@@ -136,4 +136,10 @@ test('the log is filtered and copied, the phone has its outline, and a refresh i
   await page.mouse.move(grip.x, 100);
   await page.mouse.up();
   await expect.poll(async () => (await calls('setCanvasTerminalLayout')).at(-1)).toEqual([{ height: 520 }]);
+
+  await push('onCanvasState', { ...state, terminalCollapsed: true });
+  await page.locator('#resizer').hover();
+  await page.mouse.down();
+  await page.mouse.move(grip.x, 100);
+  await expect.poll(async () => (await calls('setCanvasTerminalLayout')).at(-1)).toEqual([{ height: 520, collapsed: false }]);
 });

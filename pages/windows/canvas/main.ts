@@ -205,8 +205,9 @@ document.addEventListener('keydown', event => {
 const resizer = element('resizer');
 let grip = { y: 0, height: 0 };
 let isHeightPending = false;
+/** Dragging a collapsed panel opens it. */
+const draggedLayout = (height: number) => ({ height, ...(state.terminalCollapsed && { collapsed: false }) });
 resizer.onpointerdown = event => {
-  if (state.terminalCollapsed) return;
   grip = { y: event.screenY, height: state.terminalHeight || terminalHeights.usual };
   resizer.setPointerCapture(event.pointerId);
 };
@@ -220,13 +221,13 @@ resizer.onpointermove = event => {
   isHeightPending = true;
   requestAnimationFrame(() => {
     isHeightPending = false;
-    if (draggedHeight !== undefined) void ask(code.setCanvasTerminalLayout({ height: draggedHeight }));
+    if (draggedHeight !== undefined) void ask(code.setCanvasTerminalLayout(draggedLayout(draggedHeight)));
     terminal.fit();
   });
 };
 resizer.onlostpointercapture = async () => {
   const height = draggedHeight;
-  if (height !== undefined) await ask(code.setCanvasTerminalLayout({ height }));
+  if (height !== undefined) await ask(code.setCanvasTerminalLayout(draggedLayout(height)));
   draggedHeight = undefined;
 };
 

@@ -68,6 +68,18 @@ test('a refused change shows what is in force, and why', async ({ page }) => {
 });
 
 test('folders chosen while another user signs in belong to who opened the picker', async ({ page }) => {
+  const { calls, answer } = await openPanel(page, { getStatus: bound, getSecurity: security, setSecurity: { fails: '登录用户已变化' } });
+  await page.getByRole('heading', { name: '安全区' }).click();
+  await page.evaluate('void (answers.pickFolders = new Promise(done => { window.choose = done }))');
+  await page.getByText('＋ 添加文件夹').click();
+  await answer({ getSecurity: { ...security, securityUserId: 'wang', allowedDirs: ['/home/wang'] } });
+  await page.evaluate(`pushStatus(${JSON.stringify(bound)})`);
+  await page.getByText('/home/wang').waitFor();
+  await page.evaluate(`choose(['/b'])`);
+  await expect.poll(() => calls('setSecurity')).toMatchObject([{ securityUserId: 'li' }]);
+});
+
+test('folders are added once and removed; a cancelled choice saves nothing', async ({ page }) => {
   const { calls, answer } = await openPanel(page, {
     getStatus: bound,
     getSecurity: security,

@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { makeFolder, openPlatform } from '../../../tests/support/codePlatform';
 import type { ActiveCodeTask } from '../codeTasks';
 import { type CodePublishingDeps, createCodePublishing, releaseValidationIssue } from './codePublishing';
+import { createCodeRepositoryService } from './codeRepository';
 
 const app = {
   'package.json': '{"scripts":{"build":"vite build"}}',
@@ -150,4 +151,22 @@ test('what the packager refuses has a code by which it is mended', () => {
     message: 'AI 编程引擎：应用文件超过 10000 个，无法发布',
   });
   expect(releaseValidationIssue(new Error('没有权限')).code).toBe('RELEASE_VALIDATION_FAILED');
+});
+
+test('a publication stays with the account that began it', async () => {
+  const computer = platform.bindComputer('one');
+  let signedIn = computer.getToken();
+  const getToken = () => signedIn;
+  const used = new Set<string>();
+  const apiJson: typeof computer.apiJson = (path, token, init) => {
+    used.add(token);
+    signedIn = 'token of the next account';
+    return computer.apiJson(path, token, init);
+  };
+  const repository = createCodeRepositoryService({ apiJson, getToken, apiBase: () => platform.origin });
+  const { projectId } = platform;
+  const activeCodeTasks = new Map([['s', { executionId: 'e', projectId, cwd: folder.path } as ActiveCodeTask]]);
+  const publishing = createCodePublishing({ activeCodeTasks, progress() {}, apiJson, getToken, repository });
+  expect(await publishing.publishCurrentCodeProject({ ...task, projectId, releaseNote: '第一版' })).toMatchObject({ success: true });
+  expect([...used]).toEqual([computer.getToken()]);
 });

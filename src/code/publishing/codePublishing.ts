@@ -32,7 +32,7 @@ export interface CodePublishingDeps {
   activeCodeTasks: ReadonlyMap<string, ActiveCodeTask>;
   /** Records an event of a task and tells the pages. */
   progress(executionId: string, event: unknown): void;
-  repository: Pick<CodeRepository, 'status' | 'push' | 'pull'>;
+  repository: Pick<CodeRepository, 'status' | 'push' | 'pull' | 'withToken'>;
   apiJson: DesktopAgentJson;
   getToken(): string;
 }
@@ -85,13 +85,14 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
     if (!task || task.executionId !== trim(request.executionId) || task.projectId !== trim(request.projectId)) throw new Error(refusal);
     return task;
   }
+  /** Taken once for a whole publication: it must not go on under the next account. */
   function deviceToken() {
     const token = getToken();
     if (!token) throw new Error('当前桌面端尚未完成设备绑定');
     return token;
   }
-  const post = (projectId: string, resource: string, body: object) =>
-    apiJson(`/api/desktop-agent/code/projects/${encodeURIComponent(projectId)}/${resource}`, deviceToken(), {
+  const post = (projectId: string, resource: string, body: object, token: string) =>
+    apiJson(`/api/desktop-agent/code/projects/${encodeURIComponent(projectId)}/${resource}`, token, {
       method: 'POST',
       body: JSON.stringify(body),
     });
@@ -103,17 +104,22 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
     port,
   });
 
-  async function uploadReleaseBundle({ fileName, contentType, size, base64 }: ReleaseBundle, projectId: string): Promise<string> {
-    const answer = await post(projectId, 'release-upload-credential', { fileName, contentType, size });
+  async function uploadReleaseBundle(
+    { fileName, contentType, size, base64 }: ReleaseBundle,
+    projectId: string,
+    token: string,
+  ): Promise<string> {
+    const answer = await post(projectId, 'release-upload-credential', { fileName, contentType, size }, token);
     const credential = readCredential(answer, '平台未返回有效的发布包上传凭证');
     if (size > (Number(credential.maxSize) || 0)) throw new Error('应用压缩包超过平台上传限制');
     return uploadFile(credential, new File([Buffer.from(base64, 'base64')], fileName, { type: contentType }), '应用发布包上传失败');
   }
 
   /** Gives the cloud copy's new head, or what keeps the code from getting there. Whoever was overtaken pulls once. */
-  async function syncCode({ cwd, projectId }: ActiveCodeTask, commitMessage: string): Promise<string | PublishIssue> {
+  async function syncCode({ cwd, projectId }: ActiveCodeTask, commitMessage: string, token: string): Promise<string | PublishIssue> {
+    const cloud = repository.withToken(token);
     const push = async () => {
-      const answer = await repository.push({ cwd, projectId, commitMessage });
+      const answer = await cloud.push({ cwd, projectId, commitMessage });
       return String(answer.repository?.headCommitSha || answer.push?.afterCommitSha || '');
     };
     try {
@@ -122,13 +128,13 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
       if (codeOf(error) === CONFLICT) return conflictIssue(messageOf(error));
       if (!['CODE_REPOSITORY_OUT_OF_DATE', 'REPOSITORY_OUT_OF_DATE'].includes(codeOf(error))) throw error;
     }
-    const pulled = await repository.pull({ cwd, projectId });
+    const pulled = await cloud.pull({ cwd, projectId });
     return pulled.conflict ? conflictIssue(`${pulled.message}：${(pulled.conflicts ?? []).join('、')}`) : push();
   }
 
-  async function publish(task: ActiveCodeTask, releaseNote: string): Promise<CodePublishResult> {
+  async function publish(task: ActiveCodeTask, releaseNote: string, token: string): Promise<CodePublishResult> {
     const { cwd, projectId, executionId } = task;
-    const synced = await syncCode(task, releaseNote);
+    const synced = await syncCode(task, releaseNote, token);
     if (typeof synced !== 'string') return failure('repository_conflict', synced);
     let bundle: ReleaseBundle;
     try {
@@ -138,13 +144,13 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
     }
     let artifactUrl: string;
     try {
-      artifactUrl = await uploadReleaseBundle(bundle, projectId);
+      artifactUrl = await uploadReleaseBundle(bundle, projectId, token);
     } catch (error) {
       return failure('upload', { code: 'ARTIFACT_UPLOAD_FAILED', message: publicText(messageOf(error)) });
     }
     try {
       const body = { releaseNote, artifactUrl, ...describe(bundle), sourceCommitSha: synced };
-      const { release, deploymentStarted } = await post(projectId, 'releases', body);
+      const { release, deploymentStarted } = await post(projectId, 'releases', body, token);
       const version = Number(release?.version) || 0;
       progress(executionId, { stream: 'release_submitted', projectId, version });
       return {
@@ -179,14 +185,20 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
       throw new Error('模板投稿必须在平台创建的独立副本中进行，已阻止修改正式应用目录');
     if (!task.templateSubmissionToolEnabled) throw new Error('当前企业未开通模板投稿能力');
     if (!categoryId || !name || !description) throw new Error('模板名称、分类和说明不能为空');
+    const token = deviceToken();
     let bundle: ReleaseBundle;
     try {
       bundle = await packageNodeProject(cwd, { includePaths });
     } catch (error) {
       return failure('validation', releaseValidationIssue(error));
     }
-    const artifactUrl = await uploadReleaseBundle(bundle, projectId);
-    return post(projectId, 'template-submissions', { name, categoryId, description, artifactUrl, ...describe(bundle), includePaths });
+    const artifactUrl = await uploadReleaseBundle(bundle, projectId, token);
+    return post(
+      projectId,
+      'template-submissions',
+      { name, categoryId, description, artifactUrl, ...describe(bundle), includePaths },
+      token,
+    );
   }
 
   return {
@@ -200,10 +212,10 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
       const { projectId } = task;
       if (activeCodePublishRequests.has(projectId))
         return failure('submission', { code: 'RELEASE_IN_PROGRESS', message: '当前应用已有正式发布请求正在处理，请勿重复提交' });
-      deviceToken();
+      const token = deviceToken();
       activeCodePublishRequests.add(projectId);
       try {
-        return await publish(task, releaseNote);
+        return await publish(task, releaseNote, token);
       } finally {
         activeCodePublishRequests.delete(projectId);
       }

@@ -38,16 +38,31 @@ export type CodeRepository = ReturnType<typeof createCodeRepositoryService>;
  * Keeps an application's folder and its cloud copy in step. Commits travel as Git bundles of `main`, so no remote and
  * no Git login is ever set up.
  */
-export function createCodeRepositoryService({ apiJson, apiBase, getToken, isPackaged }: CodeRepositoryOptions) {
+export function createCodeRepositoryService({ getToken, isPackaged, ...server }: CodeRepositoryOptions) {
   const git = createGit(isPackaged);
+  /** All requests of one piece of work go out under the account that began it, whoever signs in meanwhile. */
+  const withToken = (token: string) => openRepository(git, server, token);
+  type Operations = ReturnType<typeof withToken>;
+  const operations: Operations = {
+    status: input => withToken(getToken()).status(input),
+    push: input => withToken(getToken()).push(input),
+    pull: input => withToken(getToken()).pull(input),
+    installTemplate: input => withToken(getToken()).installTemplate(input),
+  };
+  return { ...operations, withToken };
+}
 
+function openRepository(
+  git: ReturnType<typeof createGit>,
+  { apiJson, apiBase }: Pick<CodeRepositoryOptions, 'apiJson' | 'apiBase'>,
+  token: string,
+) {
   function folderOf(cwd: unknown) {
     const folder = typeof cwd === 'string' && cwd.trim() ? resolve(cwd) : '';
     if (!folder || !statSync(folder, { throwIfNoEntry: false })?.isDirectory()) throw new Error('请选择有效的本地应用文件夹');
     return folder;
   }
   function deviceToken() {
-    const token = getToken();
     if (!token) throw new Error('当前桌面端尚未完成设备绑定');
     return token;
   }

@@ -1,13 +1,16 @@
 import type { WebContents } from 'electron';
 import { expect } from 'vitest';
 import type { BrowserViewFacade } from '../../browser';
+import { callInPage } from '../../callInPage';
+
+type Seen = Awaited<ReturnType<WebContents['executeJavaScript']>>;
 
 const centreOf = `(element => { const { x, y, width, height } = element.getBoundingClientRect(); return { x: x + width / 2, y: y + height / 2 }; })`;
 
 /** Works in the shown page with real mouse and key events, as a person who teaches does. */
 export function createHand({ browserView }: { browserView: Pick<BrowserViewFacade, 'getActiveWebContents'> }) {
   const active = () => browserView.getActiveWebContents() as WebContents;
-  const see = (code: string, page = active()) => page.executeJavaScript(code).catch(() => undefined);
+  const see = (code: string, page = active()) => callInPage<Seen>(page, code).catch(() => undefined);
   const press = (point: { x: number; y: number }, page = active()) => {
     const at = { x: Math.round(point.x), y: Math.round(point.y), button: 'left', clickCount: 1 } as const;
     for (const type of ['mouseMove', 'mouseDown', 'mouseUp'] as const) page.sendInputEvent({ type, ...at });

@@ -9,7 +9,6 @@ export const cacheScheme = 'qiwu-cache';
 interface Options {
   userDataDir: string;
   log: Log;
-  /** Electron's `net.fetch`. */
   fetch(url: string): Promise<Response>;
 }
 
@@ -72,7 +71,9 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
       if (!/^[0-9a-f]{40}$/.test(name)) return new Response('bad request', { status: 400 });
       try {
         const body = await readFile(join(folder, name));
-        return new Response(body, { headers: { 'Content-Type': typeOf(body), 'Access-Control-Allow-Origin': '*' } });
+        return new Response(body, {
+          headers: { 'Content-Type': typeOf(body), 'X-Content-Type-Options': 'nosniff', 'Access-Control-Allow-Origin': '*' },
+        });
       } catch {
         return new Response('not found', { status: 404 });
       }

@@ -1,13 +1,11 @@
 import { statSync } from 'node:fs';
 import { extname, resolve, sep } from 'node:path';
-import type { NativeImage } from 'electron';
 import type { ImagePreview } from '../../../common/bridge/index';
 
 interface Options {
   /** Electron's `shell`. */
   shell: { showItemInFolder(path: string): void; openPath(path: string): Promise<string> };
   copyFiles(paths: string[]): Promise<void>;
-  readImage(path: string): NativeImage;
 }
 
 const previewTypes = ['.png', '.jpg', '.jpeg', '.webp', '.gif', '.bmp', '.heic'];
@@ -29,19 +27,7 @@ export function resolveVisibleArtifactFile(path: unknown): string {
 }
 
 /** The files that tasks left on this computer, as pages show, open and copy them. */
-export function createArtifacts({ shell, copyFiles, readImage }: Options) {
-  function preview(path: unknown): ImagePreview {
-    const whole = resolve(String(path ?? ''));
-    const nothing = { path: whole, dataUrl: '' };
-    if (!isFile(whole) || !previewTypes.includes(extname(whole).toLowerCase())) return nothing;
-    try {
-      const image = readImage(whole);
-      return image.isEmpty() ? nothing : { path: whole, dataUrl: image.resize({ width: 96, height: 96, quality: 'good' }).toDataURL() };
-    } catch {
-      return nothing; // a damaged picture
-    }
-  }
-
+export function createArtifacts({ shell, copyFiles }: Options) {
   return {
     reveal(path: unknown) {
       if (typeof path !== 'string' || !isFile(path)) return { revealed: false, error: '文件不存在' };
@@ -74,6 +60,15 @@ export function createArtifacts({ shell, copyFiles, readImage }: Options) {
       }
     },
 
-    previews: (paths: unknown) => listOf(paths, 80).map(preview),
+    /** One after another, so that only one large picture is in memory at a time. */
+    async previews(paths: unknown, readThumbnail: (path: string) => Promise<string>) {
+      const previews: ImagePreview[] = [];
+      for (const given of listOf(paths, 80)) {
+        const path = resolve(String(given ?? ''));
+        const isPicture = isFile(path) && previewTypes.includes(extname(path).toLowerCase());
+        previews.push({ path, dataUrl: isPicture ? await readThumbnail(path).catch(() => '') : '' }); // a damaged picture has none
+      }
+      return previews;
+    },
   };
 }

@@ -13,14 +13,16 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, join, win32 } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { createCanvas } from '@napi-rs/canvas';
 import type { OpenDialogOptions } from 'electron';
-import { nativeImage } from 'electron';
+import { BrowserWindow, nativeImage } from 'electron';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createArtifacts } from './artifacts';
 import { resolveConversationLocalResource } from './conversationLocalResource';
 import { createPickers } from './pickers';
 import { projectFileUrl, resolveProjectFile, serveProjectFile } from './projectFileProtocol';
 import { createRemoteMaterials } from './remoteMaterials';
+import { readThumbnail } from './thumbnails';
 
 let folder: string;
 let root: string;
@@ -124,7 +126,7 @@ test('on Windows no path makes the computer sign in at another one', () => {
 
 function artifactsWith(copyFiles = vi.fn(async (_paths: string[]) => {})) {
   const shell = { showItemInFolder: vi.fn(), openPath: vi.fn(async () => '') };
-  return { shell, copyFiles, artifacts: createArtifacts({ shell, copyFiles, readImage: path => nativeImage.createFromPath(path) }) };
+  return { shell, copyFiles, artifacts: createArtifacts({ shell, copyFiles }) };
 }
 
 test('hidden files are shown in their folder but never opened', async () => {
@@ -154,12 +156,25 @@ test('artifacts are checked and copied within their limits', async () => {
   expect(await artifacts.copy([{ path: file }])).toEqual({ copied: false, count: 0, error: '剪贴板被占用' });
 });
 
-test('pictures get small previews, other files none', () => {
-  const picture = join(import.meta.dirname, '../../../assets/icon-128.png');
-  const damaged = put('a.png');
-  const [preview, ...others] = artifactsWith().artifacts.previews([picture, damaged, put('a.txt'), join(root, 'none.png')]);
-  expect(nativeImage.createFromDataURL(preview.dataUrl).getSize()).toEqual({ width: 96, height: 96 });
-  expect(others.map(({ dataUrl }) => dataUrl)).toEqual(['', '', '']);
+test('pictures get small previews, other files none', async () => {
+  const window = new BrowserWindow({ show: false });
+  await window.loadURL('about:blank');
+  const canvas = createCanvas(30, 20);
+  const pictures = Object.entries({
+    'b.png': canvas.toBuffer('image/png'),
+    'b.jpg': canvas.toBuffer('image/jpeg'),
+    'b.webp': canvas.toBuffer('image/webp'),
+    'b.gif': Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64'),
+    'b.bmp': Buffer.from('Qk0eAAAAAAAAABoAAAAMAAAAAQABAAEAGAAAAP8A', 'base64'),
+  }).map(([name, bytes]) => {
+    writeFileSync(put(name), bytes);
+    return join(root, name);
+  });
+  const others = [put('a.png'), put('a.heic'), put('a.txt'), join(root, 'none.png')];
+  const previews = await artifactsWith().artifacts.previews([...pictures, ...others], path => readThumbnail(path, window.webContents));
+  window.destroy();
+  const sizeOf = (dataUrl: string) => dataUrl && nativeImage.createFromDataURL(dataUrl).getSize();
+  expect(previews.map(({ dataUrl }) => sizeOf(dataUrl))).toEqual([...pictures.map(() => ({ width: 96, height: 96 })), '', '', '', '']);
 });
 
 function pickersFor(...chosen: string[]) {

@@ -1,6 +1,8 @@
-import { app, ClipboardItem, clipboard, nativeImage, net, type OpenDialogOptions, protocol, shell } from 'electron';
+import { app, ClipboardItem, clipboard, type OpenDialogOptions, protocol, shell } from 'electron';
 import { qiwuBridge } from '../../../common/bridge/index';
+import { download } from '../../download';
 import type { Ipc } from '../../ipc';
+import { isOwnOrigin } from '../../ownWindow';
 import { createConversationCache } from '../caches/conversationCache';
 import { cacheScheme, createImageCache } from '../caches/imageCache';
 import type { Log } from '../log';
@@ -11,6 +13,7 @@ import { copyFilesToClipboard } from './fileClipboard';
 import { createPickers } from './pickers';
 import { SCHEME as projectScheme, serveProjectFile } from './projectFileProtocol';
 import { createRemoteMaterials } from './remoteMaterials';
+import { readThumbnail } from './thumbnails';
 
 interface Options {
   ipc: Ipc;
@@ -29,11 +32,10 @@ export function registerSchemes() {
 
 /** What pages reach of this computer's files: dialogs, artifacts, previews and the two caches. */
 export function registerFileHandlers({ ipc, log, store, userDataDir, pickPaths }: Options) {
-  const fetch = (url: string, init?: RequestInit) => net.fetch(url, init);
-  const imageCache = createImageCache({ userDataDir, log, fetch });
+  const imageCache = createImageCache({ userDataDir, log, fetch: download });
   const conversationCache = createConversationCache({ userDataDir, log });
-  protocol.handle(cacheScheme, imageCache.serve);
-  protocol.handle(projectScheme, serveProjectFile);
+  protocol.handle(cacheScheme, forOwnPages(imageCache.serve));
+  protocol.handle(projectScheme, forOwnPages(serveProjectFile));
 
   const pickers = createPickers({ pickPaths });
   ipc.handle(qiwuBridge.getDownloadsPath, () => app.getPath('downloads'));
@@ -45,15 +47,14 @@ export function registerFileHandlers({ ipc, log, store, userDataDir, pickPaths }
 
   const artifacts = createArtifacts({
     shell,
-    readImage: path => nativeImage.createFromPath(path),
     copyFiles: paths => copyFilesToClipboard(paths, { clipboard: { writeBuffer: writeToClipboard } }),
   });
   ipc.handle(qiwuBridge.revealLocalFile, artifacts.reveal);
   ipc.handle(qiwuBridge.openLocalFile, artifacts.open);
   ipc.handle(qiwuBridge.localArtifactStatus, artifacts.status);
   ipc.handle(qiwuBridge.copyLocalArtifacts, artifacts.copy);
-  ipc.handle(qiwuBridge.readImagePreviews, artifacts.previews);
-  ipc.handle(qiwuBridge.materializeRemoteFiles, createRemoteMaterials({ userDataDir, fetch }).materialize);
+  ipc.handleFrom(qiwuBridge.readImagePreviews, (caller, paths) => artifacts.previews(paths, path => readThumbnail(path, caller)));
+  ipc.handle(qiwuBridge.materializeRemoteFiles, createRemoteMaterials({ userDataDir, fetch: download }).materialize);
   ipc.handle(qiwuBridge.writeClipboardText, async text => {
     await clipboard.writeText(String(text || ''));
     return { written: true };
@@ -80,6 +81,14 @@ export function registerFileHandlers({ ipc, log, store, userDataDir, pickPaths }
   };
   ipc.handle(qiwuBridge.cacheSize, () => totals('size'));
   ipc.handle(qiwuBridge.cacheClear, () => totals('clear'));
+}
+
+/** The schemes show private files: a web page in a frame or window of the same session gets none of them. */
+function forOwnPages(serve: (request: Request) => Promise<Response>) {
+  return (request: Request & { initiatorOrigin?: string }) =>
+    request.initiatorOrigin === undefined || isOwnOrigin(request.initiatorOrigin)
+      ? serve(request)
+      : new Response('forbidden', { status: 403 });
 }
 
 /** Writes in one of the system's own formats, which the clipboard tells from those of pages by this name. */

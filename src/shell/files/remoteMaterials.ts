@@ -6,7 +6,6 @@ const maxBytes = 50 * 1024 * 1024;
 
 interface Options {
   userDataDir: string;
-  /** Electron's `net.fetch`. */
   fetch(url: string, init: { signal: AbortSignal }): Promise<Response>;
 }
 

@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { app, net, shell } from 'electron';
+import { app, shell } from 'electron';
 import { qiwuBridge } from '../../../common/bridge/index';
+import { download } from '../../download';
 import { apiBase, ENV } from '../../env';
 import type { Ipc } from '../../ipc';
 import { appRoot } from '../../paths';
@@ -35,7 +36,6 @@ export function guardLaunch(): boolean {
 
 /** Finds, downloads and installs new versions of the application, and answers the pages about them. */
 export function createUpdates({ ipc, log, userDataDir, notifyUser }: Options) {
-  const fetch = (url: string, init?: RequestInit) => net.fetch(url, init);
   const builtKey = typeof UPDATE_PUBLIC_KEY === 'string' ? UPDATE_PUBLIC_KEY : '';
   const manager = createUpdateManager({
     userDataDir,
@@ -45,7 +45,7 @@ export function createUpdates({ ipc, log, userDataDir, notifyUser }: Options) {
     helperScript: program('updateHelper'),
     runFile,
     startDetached,
-    fetch,
+    fetch: download,
     log,
     onState: state => ipc.push('main', qiwuBridge.onUpdateState, state),
   });
@@ -54,7 +54,7 @@ export function createUpdates({ ipc, log, userDataDir, notifyUser }: Options) {
     platform: process.platform,
     arch: process.arch,
     apiBase,
-    fetch,
+    fetch: download,
     log,
     notifyUser,
     onAvailable: info => ipc.push('main', qiwuBridge.onUpdateAvailable, info),

@@ -9,7 +9,6 @@ interface Options {
   platform: string;
   arch: string;
   apiBase(): string;
-  /** Electron's `net.fetch`. */
   fetch(url: string, init: RequestInit): Promise<Response>;
   log: Log;
   notifyUser(notice: Notice): void;

@@ -21,7 +21,6 @@ interface Options extends Pick<Installation, 'runFile' | 'startDetached' | 'help
   arch?: string;
   /** The file that the running AppImage was started from. */
   appImage?: string;
-  /** Electron's `net.fetch`. */
   fetch(url: string): Promise<Response>;
   log: Log;
   onState(state: UpdateState): void;

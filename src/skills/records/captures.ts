@@ -2,9 +2,10 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
-import type { WebFrameMain } from 'electron';
+import type { WebContents, WebFrameMain } from 'electron';
 import type { CapturePhase, DomSnapshotFile, DomSnapshotReference, StepSnapshot } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { callInFrame } from '../../callInPage';
 import { pageCall } from '../../pageScript';
 import { withTimeout } from '../../withTimeout';
 import { diagnosticUrl } from '../diagnostics';
@@ -88,7 +89,9 @@ export function createCaptures({ snapshotRoot, log }: { snapshotRoot: string; lo
       const sequence = ++countersOf(run).structures;
       try {
         const address = page.getURL();
-        const frames = await Promise.all(page.mainFrame.framesInSubtree.slice(0, mostFrames).map(frame => readStructure(frame, address)));
+        const frames = await Promise.all(
+          page.mainFrame.framesInSubtree.slice(0, mostFrames).map(frame => readStructure(page, frame, address)),
+        );
         const createdAt = new Date().toISOString();
         const about = { stepId: String(step.id ?? ''), action: String(step.action ?? ''), phase, createdAt };
         const content: DomSnapshotFile = { version: 1, runId: run.id, ...about, frames };
@@ -102,10 +105,10 @@ export function createCaptures({ snapshotRoot, log }: { snapshotRoot: string; lo
   };
 }
 
-async function readStructure(frame: WebFrameMain, pageUrl: string): Promise<DomSnapshotFile['frames'][number]> {
+async function readStructure(page: WebContents, frame: WebFrameMain, pageUrl: string): Promise<DomSnapshotFile['frames'][number]> {
   const url = diagnosticUrl(frame.url || pageUrl);
   try {
-    const reading = frame.executeJavaScript(pageCall('readStructure', null)) as Promise<string>;
+    const reading = callInFrame<string>(page, pageCall('readStructure', null), { frame });
     return { url, html: await withTimeout(reading, answerMs) };
   } catch (error) {
     return { url, error: (error as Error).message || '页面没有回应' };

@@ -7,6 +7,7 @@ import type { SkillProgressEvent } from '../../../common/bridge/browser';
 import type { SkillRunResult } from '../../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../../common/skill/spec';
 import type { BrowserViewFacade, DownloadTaker } from '../../browser';
+import { callInPage } from '../../callInPage';
 import { createSkillRunner, type SkillRunnerDeps } from '../runner';
 import { createRunRecords } from '../runRecords';
 import type { SkillRunOptions } from '../skillRun';
@@ -66,7 +67,7 @@ export async function openTestBrowser(url = 'about:blank') {
   return {
     facade,
     page,
-    see: (code: string) => page().executeJavaScript(code),
+    see: (code: string) => callInPage(page(), code) as ReturnType<Electron.WebContents['executeJavaScript']>,
     dispose() {
       for (const window of list()) window.destroy();
     },

@@ -186,3 +186,11 @@ test.each([
   ["---\ndescription: 'it''s'\n---", "it's"],
   ['# 没有', ''],
 ])('the description of %j', (text, description) => expect(descriptionOf(text)).toBe(description));
+
+test('a skill whose replacement was cut short by a kill is there again at the next start', () => {
+  const start = () => createSkillLibrary({ userDataDir, homeDir: home, log: vi.fn() });
+  const interrupted = join(userDataDir, 'skills/.周报.0123abcd.old');
+  mkdirSync(interrupted, { recursive: true });
+  writeFileSync(join(interrupted, 'SKILL.md'), skillMd);
+  expect(start().readFile('周报/SKILL.md')).toBe(skillMd);
+});

@@ -1,11 +1,11 @@
-import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Assistant, SkillLibraryItem as ShownItem } from '../../../common/bridge/skills';
 import { BUILTIN_SKILLS } from '../../engine';
+import { recoverFolders, removeFolder, replaceFolder } from '../../replaceFolder';
 import { openStateFile } from '../../stateFile';
 import { insideFolder } from '../insideFolder';
-import { replaceFolder } from './replaceFolder';
 import { isFolderName } from './skillName';
 import { type SkillFiles, writeSkillFolder } from './skillPackage';
 import { descriptionOf } from './skillText';
@@ -40,6 +40,13 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
   const kept = (name: string) => join(userDataDir, 'skills', name);
   const deployedFolder = join(homeDir, '.zaru', 'skills');
   const deployed = (name: string) => join(deployedFolder, name);
+  for (const folder of [join(userDataDir, 'skills'), deployedFolder]) {
+    try {
+      recoverFolders(folder);
+    } catch (error) {
+      log('error', `[skills] 无法整理上次中断的技能更新：${(error as Error).message}`);
+    }
+  }
 
   const toItem = (kind: Kind, name: string, entry: Entry): SkillLibraryItem => ({ kind, name, ...entry });
   const listed = (kind: Kind) => [...entries[folderOf[kind]]].map(([name, entry]) => toItem(kind, name, entry));
@@ -130,7 +137,7 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
         writeSkillFolder(kept(item.name), files);
         return save('skill', item, true);
       } catch (error) {
-        if (isNew) rmSync(kept(item.name), { recursive: true, force: true });
+        if (isNew) removeFolder(kept(item.name));
         throw new Error(`技能没有保存：${(error as Error).message}`);
       }
     },
@@ -145,8 +152,8 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
       if (!isKept && !isInstalled) return false;
       if (isKept) change(kind, name, undefined);
       if (kind === 'mcp') return true;
-      rmSync(kept(name), { recursive: true, force: true });
-      if (isInstalled || existsSync(join(deployed(name), libraryMarker))) rmSync(deployed(name), { recursive: true, force: true });
+      removeFolder(kept(name));
+      if (isInstalled || existsSync(join(deployed(name), libraryMarker))) removeFolder(deployed(name));
       return true;
     },
 
@@ -163,12 +170,12 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
       const wanted = forUsage('skill', usage);
       const isOurs = (name: string) => existsSync(join(deployed(name), libraryMarker));
       const unwanted = readdirSync(deployedFolder).filter(name => isOurs(name) && !wanted.some(item => item.name === name));
-      for (const name of unwanted) attempt(name, () => rmSync(deployed(name), { recursive: true, force: true }));
+      for (const name of unwanted) attempt(name, () => removeFolder(deployed(name)));
       for (const { name, version = '' } of wanted) {
         if (!existsSync(join(kept(name), 'SKILL.md'))) continue;
         attempt(name, () =>
           replaceFolder(deployed(name), beside => {
-            writeFileSync(join(beside, libraryMarker), version); // first: a copy that is cut short is removed by the next sync
+            writeFileSync(join(beside, libraryMarker), version);
             copyFiles(kept(name), beside);
           }),
         );

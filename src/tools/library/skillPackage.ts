@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { replaceFolder } from '../../replaceFolder';
 import { zipEntries } from '../../zipEntries';
-import { replaceFolder } from './replaceFolder';
 
 export const maxPackageBytes = 20 * 1024 * 1024;
 const maxContentBytes = 100 * 1024 * 1024;

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { WebContents } from 'electron';
+import { callInPage } from '../../callInPage';
 import { pageCall } from '../../pageScript';
 import { withTimeout } from '../../withTimeout';
 import { type BridgeRequest, createLoopbackBridge } from '../loopbackBridge';
@@ -151,7 +152,7 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
 async function verify({ url, contents }: CaptureTarget) {
   const [asked, shown] = [new URL(url), new URL(contents.getURL())];
   if (asked.origin !== shown.origin || asked.pathname !== shown.pathname) throw new Error(`页面跳转到了 ${shown.pathname}`);
-  if (await contents.executeJavaScript(pageCall('hasPasswordField', undefined))) throw new Error('页面需要登录');
+  if (await callInPage(contents, pageCall('hasPasswordField', undefined))) throw new Error('页面需要登录');
 }
 
 function isLocal(url: string) {

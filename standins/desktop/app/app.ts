@@ -8,6 +8,7 @@ import { root } from '../root';
 import { createEvent } from './event';
 import { holdInstanceLock } from './instanceLock';
 import { temporaryFolder } from './temporaryFolder';
+import { versions } from './versions';
 
 const { name, productName = name, version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Record<string, string>;
 
@@ -20,6 +21,8 @@ class App extends EventEmitter {
   readonly isPackaged = false;
   /** The Dock is macOS's alone. */
   readonly dock: Dock | undefined = undefined;
+  /** Whether macOS would show the application's icon and menu bar. */
+  isInDock = true;
   readonly commandLine = {
     switches: new Map<string, string>(),
     appendSwitch: (key: string, value = '') => void this.commandLine.switches.set(key, String(value)),
@@ -29,6 +32,7 @@ class App extends EventEmitter {
   closeWindows: () => boolean = () => true;
   readonly ends = new Set<End>();
   #name = productName;
+  #userAgent?: string;
   #appData?: string;
   ownsProcess = false;
   /** Settings of the stand-in's own that a restarted application needs and no other child may see. */
@@ -46,6 +50,15 @@ class App extends EventEmitter {
   getName = () => this.#name;
   setName = (value: string) => void (this.#name = value);
   getVersion = () => version;
+  /** It holds the application's name as it is. Pages get the version of the Chromium that shows them. */
+  get userAgentFallback() {
+    const system = { darwin: 'Macintosh; Intel Mac OS X 10_15_7', win32: 'Windows NT 10.0; Win64; x64' }[process.platform as string];
+    const products = `${this.#name.replaceAll(' ', '')}/${version} Chrome/0.0.0.0 Electron/${versions.electron} Safari/537.36`;
+    return this.#userAgent ?? `Mozilla/5.0 (${system ?? 'X11; Linux x86_64'}) AppleWebKit/537.36 (KHTML, like Gecko) ${products}`;
+  }
+  set userAgentFallback(value: string) {
+    this.#userAgent = value;
+  }
   /** Windows' own. */
   setAppUserModelId(_id: string) {}
   getAppPath = () => root;

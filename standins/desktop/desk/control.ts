@@ -36,13 +36,14 @@ export const control = {
   async pages() {
     return Promise.all(
       WebContents.getAllWebContents().map(async page => {
+        const [url, title] = [page.getURL(), page.getTitle()];
         await page.opened();
         const { chromium } = await page.session.home();
         const window = BrowserWindow.fromWebContents(page);
         return {
           id: page.id,
-          url: page.getURL(),
-          title: page.getTitle(),
+          url,
+          title,
           target: page.targetId,
           devtools: chromium.port(),
           window: window?.id,
@@ -95,6 +96,14 @@ export const control = {
     if (!tray) throw new Error('There is no tray icon');
     tray.press(kind);
   },
+  /** Opens the tray's menu and clicks an entry. */
+  chooseInTrayMenu(label: string) {
+    control.clickTray('right-click');
+    const [tray] = allTrays();
+    if (!tray.openMenu?.some(item => item.label === label)) throw new Error(`The tray's menu has no entry “${label}”`);
+    tray.choose(label);
+  },
+  isInDock: () => app.isInDock,
   clickNotification(title: string) {
     const notification = shownNotifications().find(shown => shown.title === title);
     if (!notification) throw new Error(`There is no notification “${title}”`);

@@ -14,10 +14,11 @@ export function describeDesk(): Desk {
     size: screenSize(),
     trayHeight,
     windows: stackedWindows().map(describeWindow),
-    trays: allTrays().map(({ image, toolTip, balloon, getBounds }) => ({
+    trays: allTrays().map(({ image, toolTip, balloon, place, openMenu }) => ({
       icon: image.isEmpty() ? '' : image.toDataURL(),
       toolTip,
-      bounds: getBounds(),
+      bounds: place,
+      menu: openMenu?.map(({ label = '' }) => label),
       balloon: balloon && { title: balloon.title, content: balloon.content },
     })),
     notifications: shownNotifications().map(({ title, body }) => ({ title, body })),

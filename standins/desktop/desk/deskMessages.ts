@@ -31,6 +31,8 @@ export interface DrawnTray {
   icon: string;
   toolTip: string;
   bounds: Rectangle;
+  /** The labels of its open menu. */
+  menu?: string[];
   balloon?: { title: string; content: string };
 }
 export interface DrawnDialog {
@@ -121,6 +123,7 @@ export type FromViewer =
   | { do: 'window'; window: number; action: 'focus' | 'minimize' | 'maximize' | 'close' }
   | { do: 'place'; window: number; bounds: Rectangle }
   | { do: 'tray'; tray: number; kind: 'click' | 'right-click' | 'double-click' }
+  | { do: 'trayMenu'; tray: number; label?: string }
   | { do: 'balloon'; tray: number }
   | { do: 'notification'; at: number; open: boolean }
   | { do: 'answer'; dialog: number; paths?: string[]; button?: number; checked?: boolean }

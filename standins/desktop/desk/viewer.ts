@@ -69,6 +69,8 @@ export class Viewer implements Watcher {
         return BrowserWindow.fromId(message.window)?.setBounds(message.bounds);
       case 'tray':
         return allTrays()[message.tray]?.press(message.kind);
+      case 'trayMenu':
+        return allTrays()[message.tray]?.choose(message.label);
       case 'balloon':
         return allTrays()[message.tray]?.removeBalloon();
       case 'notification': {

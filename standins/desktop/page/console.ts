@@ -11,7 +11,7 @@ export function reportConsole(page: WebContents, session: DevtoolsSession) {
   const say = (level: Level, message: string, lineNumber: number, sourceId: string) =>
     page.emit(
       'console-message',
-      createEvent({ level, message, lineNumber, sourceId, frame: page.mainFrame }),
+      createEvent({ level, message, lineNumber, sourceId, frame: page.frames.main }),
       levels.indexOf(level),
       message,
       lineNumber,

@@ -34,7 +34,7 @@ async function connect(page: WebContents, tools: WebContents) {
   const [inspected, session] = await Promise.all([page.openSession(), tools.opened()]);
   const answer = (message: object) =>
     session.tell('Runtime.callFunctionOn', {
-      executionContextId: tools.mainFrame.contexts.get(''),
+      executionContextId: tools.frames.main.contexts.get(''),
       functionDeclaration: 'text => globalThis.hearInspectedPage(text)',
       arguments: [{ value: JSON.stringify(message) }],
     });

@@ -9,6 +9,10 @@ interface Evaluation {
   reject(error: Error): void;
 }
 
+/** The document in which an evaluation ran, or was to run, has gone. */
+export class LostEvaluation extends Error {}
+const lostByProtocol = /context was destroyed|navigated or closed|Cannot find context|has been closed|Target crashed/i;
+
 let lastRoutingId = 0;
 
 /** A frame of a page, as `WebFrameMain` shows it. */
@@ -59,6 +63,7 @@ export class FrameTree {
   readonly #frames = new Map<string, WebFrame>();
   readonly #byContext = new Map<number, WebFrame>();
   readonly #open = new Set<Evaluation>();
+  readonly #waitingForContext: (() => void)[] = [];
   #session?: DevtoolsSession;
   main: WebFrame;
 
@@ -91,6 +96,7 @@ export class FrameTree {
       if (!frame) return;
       frame.contexts.set(isDefault ? '' : context.name, context.id);
       this.#byContext.set(context.id, frame);
+      for (const done of this.#waitingForContext.splice(0)) done();
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => this.#endContext(executionContextId));
     session.on('Runtime.executionContextsCleared', () => this.#endContexts());
@@ -104,7 +110,7 @@ export class FrameTree {
   /** Runs in the page's own world and gives a copy of the value; fails when the document goes meanwhile. */
   async evaluate(frame: WebFrame, code: string, userGesture: boolean, world = ''): Promise<unknown> {
     const contextId = frame.contexts.get(world);
-    if (!this.#session || contextId === undefined) throw new Error('Render frame was disposed before it could be accessed');
+    if (!this.#session || contextId === undefined) throw new LostEvaluation('Render frame was disposed before it could be accessed');
     const asked = this.#session.send('Runtime.evaluate', {
       expression: code,
       contextId,
@@ -119,10 +125,17 @@ export class FrameTree {
       const { result, exceptionDetails } = await Promise.race([asked, gone]);
       if (exceptionDetails) throw toError(exceptionDetails);
       return result.unserializableValue === undefined ? result.value : fromUnserializable(result.unserializableValue);
+    } catch (error) {
+      throw lostByProtocol.test((error as Error).message) ? new LostEvaluation((error as Error).message) : error;
     } finally {
       this.#open.delete(evaluation);
       asked.catch(() => {});
     }
+  }
+
+  /** Settles once the main frame's document has this world: a call between two documents goes to the next one. */
+  async worldReady(world = '') {
+    while (!this.main.contexts.has(world)) await new Promise<void>(done => this.#waitingForContext.push(done));
   }
 
   /** Hands a message to the frame's preload script; dropped, as always, where none listens. */
@@ -163,7 +176,8 @@ export class FrameTree {
     this.#byContext.delete(id);
     for (const [world, contextId] of frame?.contexts ?? []) if (contextId === id) frame?.contexts.delete(world);
     for (const evaluation of this.#open)
-      if (evaluation.contextId === id) evaluation.reject(new Error('Script failed to execute: the document was replaced or closed'));
+      if (evaluation.contextId === id)
+        evaluation.reject(new LostEvaluation('Script failed to execute: the document was replaced or closed'));
   }
 }
 

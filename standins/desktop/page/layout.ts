@@ -18,6 +18,7 @@ export class PageLayout {
   }
   setZoom(factor: number) {
     if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0");
+    if (factor === this.zoom) return;
     this.zoom = factor;
     this.apply();
   }

@@ -7,18 +7,15 @@ import type { WebContents } from './webContents';
 
 /** What a page loads, and the events about it in Electron's order. */
 export class Navigation {
+  /** The address of the present document, also while another one is on its way. */
   url = '';
   title = '';
-  /** The address of the present document, while another one is on its way. */
-  #shownUrl = '';
   /** The main frame's document that is on its way. */
   #next?: { loaderId: string; url: string };
   #status = { code: -1, text: '' };
   readonly #errors = new Map<string, string>();
   readonly #loading = new Set<string>();
   #asked = 0;
-  /** The present document is Chromium's own error page. */
-  #failed = false;
   /** Of one failure several events tell. */
   #failedLoader?: string;
 
@@ -44,7 +41,14 @@ export class Navigation {
     session.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
       const inPlace = /sameDocument/i.test(navigationType);
       if (isMain(frameId) && !inPlace) this.#next = { loaderId, url };
-      this.#emit('did-start-navigation', { url, isSameDocument: inPlace, isMainFrame: isMain(frameId) }, url, inPlace, isMain(frameId));
+      const initiator = this.#asked > 0 ? null : this.page.frames.get(frameId);
+      this.#emit(
+        'did-start-navigation',
+        { url, isSameDocument: inPlace, isMainFrame: isMain(frameId), initiator },
+        url,
+        inPlace,
+        isMain(frameId),
+      );
     });
     session.on('Page.frameStartedLoading', ({ frameId }) => this.#startLoading(frameId));
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
@@ -69,14 +73,13 @@ export class Navigation {
       if (this.#hasBegun) this.page.emit('dom-ready', createEvent());
     });
     session.on('Page.loadEventFired', () => {
-      if (this.#hasBegun && !this.#failed) this.page.emit('did-finish-load', createEvent());
+      if (this.#hasBegun) this.page.emit('did-finish-load', createEvent()); // also of an error page
     });
   }
 
   /** Settles as Electron's `loadURL`: with the load's end, or with the reason why the page did not come. */
   load(url: string, { httpReferrer, extraHeaders, userAgent }: LoadURLOptions = {}): Promise<void> {
     const settled = this.#settled(url);
-    this.url = url;
     if (!this.loading) this.page.emit('did-start-loading', createEvent());
     this.#asked++;
     if (userAgent) this.page.tell('Emulation.setUserAgentOverride', { userAgent });
@@ -92,7 +95,10 @@ export class Navigation {
       .then(
         ({ errorText, loaderId }) => {
           this.#asked--;
-          if (errorText) this.#fail(errorText, url, loaderId);
+          // Other failures are reported when their error page is there.
+          if (errorText === 'net::ERR_ABORTED' || (errorText && !this.#loading.has(this.page.frames.main.id)))
+            this.#fail(errorText, url, loaderId);
+          else if (errorText && loaderId) this.#errors.set(loaderId, errorText);
           else if (!loaderId && !errorText) this.page.emit('did-finish-load', createEvent()); // the same document, another fragment
           if (!this.loading) this.page.emit('did-stop-loading', createEvent());
         },
@@ -124,7 +130,8 @@ export class Navigation {
       };
       const finished = () => {
         end();
-        resolve();
+        if (failure) reject(failure);
+        else resolve();
       };
       const failed = (_event: unknown, errno: number, code: string, failedUrl: string, isMainFrame: boolean) => {
         if (isMainFrame && !failure) failure = loadError(errno, code, failedUrl);
@@ -157,14 +164,14 @@ export class Navigation {
   #navigated({ id, parentId, loaderId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame) {
     const address = unreachableUrl ?? url + urlFragment;
     if (parentId) {
-      this.#emit('did-frame-navigate', { url: address, isMainFrame: false }, address, 200, 'OK', false);
+      const { processId, routingId } = this.page.frames.get(id)!;
+      this.#emit('did-frame-navigate', { url: address, isMainFrame: false }, address, 200, 'OK', false, processId, routingId);
       return;
     }
     if (!this.#hasBegun && !this.#next && address === 'about:blank') return;
     this.#hasBegun = true;
-    this.url = this.#shownUrl = address;
+    this.url = address;
     this.title = '';
-    this.#failed = unreachableUrl !== undefined;
     if (unreachableUrl) {
       this.#fail(this.#errors.get(loaderId) ?? 'net::ERR_FAILED', unreachableUrl, loaderId);
     } else {
@@ -181,7 +188,6 @@ export class Navigation {
     if (loaderId && loaderId === this.#failedLoader) return;
     this.#failedLoader = loaderId;
     const code = errorText.replace('net::', '').replace(/\..*$/, '');
-    if (code === 'ERR_ABORTED' && this.url === url) this.url = this.#shownUrl; // a download, for example
     this.page.emit('did-fail-load', createEvent(), netErrorCode(code), code, url, true, 1, 1);
   }
 

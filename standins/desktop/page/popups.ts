@@ -44,7 +44,7 @@ export function decidePopups(adopt: Adopt) {
       frameName: opening.windowName === '_blank' ? '' : opening.windowName,
       features,
       disposition: /width|height/.test(features) ? 'new-window' : 'foreground-tab',
-      referrer: { url: opener.getURL(), policy: 'strict-origin-when-cross-origin' },
+      referrer: { url: opener.navigation.url, policy: 'strict-origin-when-cross-origin' },
     } as HandlerDetails;
     const answer = handlers.get(opener)?.(details) ?? { action: 'allow' };
     if (answer.action === 'deny') return refuse(target, close);

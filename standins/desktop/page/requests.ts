@@ -111,7 +111,8 @@ export class Requests {
     const url = request.url + (request.urlFragment ?? '');
     if (resourceType === 'Document' && !this.#mayNavigate(frameId, url, redirectedRequestId !== undefined)) return refuse('Aborted');
     const { webRequest, protocol } = this.page.session;
-    const answer = await protocol.answer(request);
+    const frame = this.page.frames.get(frameId);
+    const answer = await protocol.answer(request, (resourceType === 'Document' ? (frame?.parent ?? frame) : frame)?.origin);
     if (answer) return session.tell('Fetch.fulfillRequest', { requestId, ...answer });
     const details = this.#details(request, resourceType, frameId);
     const { cancel, redirectURL } = await webRequest.ask('onBeforeRequest', details);

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { LoadURLOptions, OpenDevToolsOptions, PrintToPDFOptions, Rectangle, Size, WebPreferences } from 'electron';
 import { app } from '../app/app';
+import { refuseUse } from '../app/destroyed';
 import { createEvent } from '../app/event';
 import type { PageTarget } from '../chromium/chromiumProcess';
 import type { DevtoolsSession } from '../chromium/devtools';
@@ -11,7 +12,7 @@ import { focusedPage, focusPage } from '../window/focus';
 import { reportConsole } from './console';
 import { PageDebugger } from './debugger';
 import { closeDevTools, isDevToolsOpened, openDevTools } from './devToolsWindow';
-import { FrameTree } from './frames';
+import { FrameTree, LostEvaluation } from './frames';
 import { NavigationHistory } from './history';
 import { sendInputEvent } from './input';
 import { PageLayout } from './layout';
@@ -20,10 +21,16 @@ import { handlePageDialogs } from './pageDialogs';
 import { noteWindowOpen, setWindowOpenHandler } from './popups';
 import { Requests } from './requests';
 import { addScripts, watcher } from './scripts';
+import { PageZoom } from './zoom';
 
 const all = new Map<number, WebContents>();
 const byTarget = new Map<string, WebContents>();
 let lastId = 0;
+
+const usableWhileAlive: (keyof WebContents)[] = [
+  ...(['getURL', 'getTitle', 'isLoading', 'isLoadingMainFrame', 'loadURL', 'reload', 'reloadIgnoringCache', 'stop', 'close'] as const),
+  ...(['send', 'focus', 'isFocused', 'getZoomFactor', 'setZoomFactor', 'setZoomMode', 'capturePage', 'sendInputEvent'] as const),
+];
 
 /** One page: a DevTools target of its session's Chromium. What is asked before the target exists waits for it. */
 export class WebContents extends EventEmitter {
@@ -42,6 +49,7 @@ export class WebContents extends EventEmitter {
   #destroyed = false;
   #userAgent = '';
   readonly layout = new PageLayout();
+  readonly zoom = new PageZoom(this);
   readonly navigationHistory = new NavigationHistory(this);
   readonly debugger = new PageDebugger(this);
 
@@ -92,7 +100,8 @@ export class WebContents extends EventEmitter {
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
     this.layout.attach(session);
     const { userAgent } = await chromium.version;
-    this.#userAgent ||= this.session.getUserAgent() || userAgent.replace('HeadlessChrome', 'Chrome');
+    this.#userAgent ||=
+      this.session.getUserAgent() || app.userAgentFallback.replace(/Chrome\/\S+/, /Chrome\/\S+/.exec(userAgent)?.[0] ?? '$&');
     session.tell('Emulation.setUserAgentOverride', { userAgent: this.#userAgent, userAgentMetadata: browserOf(userAgent) });
     // the blank page that every target starts with is none of the application's, so its scripts wait for the next
     if (!popup) await session.send('Runtime.runIfWaitingForDebugger');
@@ -116,6 +125,11 @@ export class WebContents extends EventEmitter {
     this.command(method, params).catch(() => {});
   }
 
+  /** Nothing is heard of a page after its end. */
+  override emit(name: string, ...values: unknown[]) {
+    return (!this.#destroyed || name === 'destroyed') && super.emit(name, ...values);
+  }
+
   get mainFrame() {
     return this.frames.main;
   }
@@ -132,8 +146,16 @@ export class WebContents extends EventEmitter {
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
-    if (!this.getURL() || this.isLoadingMainFrame()) await this.#loadingStopped();
-    return this.frames.evaluate(this.frames.main, code, userGesture);
+    if (!this.getURL() || this.isLoadingMainFrame()) await new Promise(done => this.once('did-stop-loading', done));
+    return this.#evaluate(code, userGesture);
+  }
+
+  /** As in Electron, a call on the page object never settles when its document goes. */
+  async #evaluate(code: string, userGesture: boolean, world = ''): Promise<unknown> {
+    if (!this.frames.main.contexts.has(world)) await this.frames.worldReady(world);
+    return this.frames
+      .evaluate(this.frames.main, code, userGesture, world)
+      .catch(error => (error instanceof LostEvaluation ? new Promise(() => {}) : Promise.reject(error)));
   }
 
   reload = () => this.navigation.reload();
@@ -149,29 +171,13 @@ export class WebContents extends EventEmitter {
 
   setWindowOpenHandler = (handler: Parameters<typeof setWindowOpenHandler>[1]) => setWindowOpenHandler(this, handler);
 
-  #loadingStopped(): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const end = () => {
-        this.off('did-stop-loading', end).off('destroyed', end);
-        if (this.#destroyed) reject(new Error('The page has been closed'));
-        else resolve();
-      };
-      this.on('did-stop-loading', end).on('destroyed', end);
-    });
-  }
-
   get size() {
     return this.layout.size;
   }
   setSize = (size: Size) => this.layout.setSize(size);
   getZoomFactor = () => this.layout.zoom;
-  setZoomFactor = (factor: number) => this.layout.setZoom(factor);
-  get zoomFactor() {
-    return this.layout.zoom;
-  }
-  set zoomFactor(factor: number) {
-    this.layout.setZoom(factor);
-  }
+  setZoomFactor = (factor: number) => this.zoom.set(factor);
+  setZoomMode = (mode: 'default' | 'isolated') => void (this.zoom.mode = mode);
 
   getUserAgent = () => this.#userAgent;
   setUserAgent(userAgent: string) {
@@ -200,10 +206,10 @@ export class WebContents extends EventEmitter {
   }
 
   async insertCSS(css: string): Promise<string> {
-    return (await this.frames.evaluate(this.mainFrame, `insertStyle(${JSON.stringify(css)})`, false, watcher.worldName)) as string;
+    return (await this.#evaluate(`insertStyle(${JSON.stringify(css)})`, false, watcher.worldName)) as string;
   }
   async removeInsertedCSS(key: string): Promise<void> {
-    await this.frames.evaluate(this.mainFrame, `removeStyle(${JSON.stringify(key)})`, false, watcher.worldName);
+    await this.#evaluate(`removeStyle(${JSON.stringify(key)})`, false, watcher.worldName);
   }
 
   sendInputEvent = (event: Parameters<typeof sendInputEvent>[1]) => sendInputEvent(this, event);
@@ -213,13 +219,13 @@ export class WebContents extends EventEmitter {
 
   /** Asks the stand-in's own script in the page; nothing where that has gone. */
   look = <Answer>(question: string) =>
-    this.frames.evaluate(this.mainFrame, question, false, watcher.worldName).catch(() => undefined) as Promise<Answer | undefined>;
+    this.frames.evaluate(this.frames.main, question, false, watcher.worldName).catch(() => undefined) as Promise<Answer | undefined>;
   /** Asks it about a place, in the frame that lies there; gives that frame's corner too. */
   async lookAt<Answer>(question: 'pressed' | 'cursorAt', x: number, y: number): Promise<{ answer?: Answer; left: number; top: number }> {
     const here = await this.command('DOM.getNodeForLocation', { x: Math.round(x), y: Math.round(y) }).catch(() => undefined);
-    const frame = (here && this.frames.get(here.frameId)) ?? this.mainFrame;
+    const frame = (here && this.frames.get(here.frameId)) ?? this.frames.main;
     let [left, top] = [0, 0];
-    if (frame !== this.mainFrame) {
+    if (frame !== this.frames.main) {
       const { backendNodeId } = await this.command('DOM.getFrameOwner', { frameId: frame.id });
       const { model } = await this.command('DOM.getBoxModel', { backendNodeId });
       [left, top] = model.content;
@@ -239,8 +245,9 @@ export class WebContents extends EventEmitter {
     this.layout.apply(); // a size that the session had set took the layer's along
   }
 
+  /** The page is still there when this returns. */
   close() {
-    this.destroy();
+    setImmediate(() => this.destroy());
   }
   destroy() {
     if (this.#destroyed) return;
@@ -256,6 +263,7 @@ export class WebContents extends EventEmitter {
     all.delete(this.id);
     this.session.pages.delete(this);
     byTarget.delete(this.targetId);
+    refuseUse(this, usableWhileAlive, ['mainFrame']);
     this.emit('destroyed', createEvent());
   }
 }

@@ -99,4 +99,6 @@ function start() {
   runPreload(require, module, module.exports, settings.process);
 }
 
-if ((settings.subFrames || window === window.top) && location.protocol !== 'chrome-error:') start();
+// A frame that stays on about:blank never gets the script.
+const isServed = window === window.top || (settings.subFrames && !location.href.startsWith('about:blank'));
+if (isServed && location.protocol !== 'chrome-error:') start();

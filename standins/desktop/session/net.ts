@@ -1,6 +1,10 @@
+import { EventEmitter } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { Readable } from 'node:stream';
+import type { ReadableStream } from 'node:stream/web';
 import { fileURLToPath } from 'node:url';
+import type { ClientRequestConstructorOptions } from 'electron';
 import type { Session } from './session';
 
 export const contentTypes: Record<string, string> = {
@@ -21,7 +25,7 @@ export const contentTypes: Record<string, string> = {
   '.mp3': 'audio/mpeg',
 };
 
-/** `fetch` with a session's cookies and name of browser; files are answered too. */
+/** `fetch` with a session's cookies; files are answered too. Like Electron's, it never answers when a header is not ASCII. */
 export async function fetchIn(session: Session, input: string | Request, init: RequestInit = {}): Promise<Response> {
   const request = new Request(input, init);
   const url = new URL(request.url);
@@ -31,9 +35,45 @@ export async function fetchIn(session: Session, input: string | Request, init: R
       headers: { 'content-type': contentTypes[extname(path).toLowerCase()] ?? 'application/octet-stream' },
     });
   }
+  const response = await fetchWithCookies(session, request);
+  if (![...response.headers.values()].some(value => /[\x80-\xff]/.test(value))) return response;
+  return new Promise((_never, fail) => request.signal.addEventListener('abort', () => fail(request.signal.reason)));
+}
+
+async function fetchWithCookies(session: Session, request: Request): Promise<Response> {
   if (request.credentials !== 'omit' && !request.headers.has('cookie')) {
-    const cookies = await session.cookies.header(url);
+    const cookies = await session.cookies.header(new URL(request.url));
     if (cookies) request.headers.set('cookie', cookies);
   }
   return fetch(request);
+}
+
+/** A request of `net.request` without a body. Its response is a stream, and its headers are read as UTF-8. */
+export class ClientRequest extends EventEmitter {
+  readonly #abort = new AbortController();
+  readonly #request: Request;
+
+  constructor(
+    private readonly session: Session,
+    { url = '', credentials = 'omit' }: ClientRequestConstructorOptions,
+  ) {
+    super();
+    if (!/^https?:/i.test(url)) throw new Error('ClientRequest only supports http: and https: protocols');
+    this.#request = new Request(url, { credentials, signal: this.#abort.signal });
+  }
+
+  end() {
+    fetchWithCookies(this.session, this.#request).then(
+      ({ body, status, headers }) => {
+        const stream = body ? Readable.fromWeb(body as ReadableStream) : Readable.from([]);
+        const decoded = Array.from(headers, ([name, value]) => [name, Buffer.from(value, 'latin1').toString()]);
+        this.emit('response', Object.assign(stream, { statusCode: status, headers: Object.fromEntries(decoded) }));
+      },
+      () => this.#abort.signal.aborted || this.emit('error', new Error('net::ERR_FAILED')),
+    );
+    return this;
+  }
+  abort() {
+    this.#abort.abort();
+  }
 }

@@ -28,11 +28,14 @@ export class ProtocolHandlers {
     this.#handlers.size ? [...this.schemes().map(scheme => ({ urlPattern: `${scheme}:*` })), { urlPattern: `${schemeDoor}*` }] : [];
 
   /** The answer to a request for one of the schemes, in the protocol's form. */
-  async answer({ url, method, headers, postData }: Pick<Protocol.Network.Request, 'url' | 'method' | 'headers' | 'postData'>) {
+  async answer(
+    { url, method, headers, postData }: Pick<Protocol.Network.Request, 'url' | 'method' | 'headers' | 'postData'>,
+    initiatorOrigin?: string,
+  ) {
     const asked = url.startsWith(schemeDoor) ? url.slice(schemeDoor.length).replace('/', '://') : url;
     const handler = this.#handlers.get(asked.slice(0, asked.indexOf(':')));
     if (!handler) return undefined;
-    const response = await handler(new Request(asked, { method, headers, body: postData }));
+    const response = await handler(Object.assign(new Request(asked, { method, headers, body: postData }), { initiatorOrigin }));
     return {
       responseCode: response.status,
       responseHeaders: [

@@ -167,7 +167,14 @@ export const defaultSession = () => fromPartition('');
 
 /** Starts what every run of the application needs while its own modules are still being set up. */
 export function startEarly() {
-  void defaultSession().home();
+  // Without it no window can ever open.
+  defaultSession()
+    .home()
+    .catch(error => {
+      if (app.isEnding) return;
+      console.error(error.message);
+      app.exit(1);
+    });
   if (!app.commandLine.hasSwitch('remote-debugging-port')) return;
   // Its port must be known before anybody browses, but the application's own window comes first.
   const start = () => {

@@ -68,7 +68,7 @@ async function decide(socket: Socket, { host, port }: Target, handshake: Buffer,
     timestamp: Date.now(),
     webContentsId: page?.id,
     webContents: page,
-    frame: page?.mainFrame,
+    frame: page?.frames.main,
   };
   const { cancel } = await webRequest.ask('onBeforeRequest', details);
   if (cancel) {

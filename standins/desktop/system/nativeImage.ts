@@ -5,7 +5,7 @@ import type { Rectangle, ResizeOptions, Size } from 'electron';
 // Loaded with the first picture: most runs need none while they start.
 const canvases = () => require('@napi-rs/canvas') as typeof import('@napi-rs/canvas');
 
-/** A picture that is read, scaled and written without waiting, as Electron's. */
+/** A picture that is read, scaled and written without waiting. Like Electron's, it reads PNG and JPEG only. */
 export class NativeImage {
   #picture?: Image | Canvas;
 
@@ -43,7 +43,7 @@ export class NativeImage {
   };
 
   #open() {
-    if (!this.#picture && this.encoded?.length) {
+    if (!this.#picture && this.encoded && (isPng(this.encoded) || isJpeg(this.encoded))) {
       const image = new (canvases().Image)();
       try {
         image.src = this.encoded;
@@ -72,6 +72,7 @@ export class NativeImage {
 }
 
 const isPng = (data: Buffer) => data.subarray(0, 4).equals(Buffer.from([0x89, 0x50, 0x4e, 0x47]));
+const isJpeg = (data: Buffer) => data[0] === 0xff && data[1] === 0xd8;
 
 export const nativeImage = {
   createEmpty: () => new NativeImage(),
@@ -82,6 +83,8 @@ export const nativeImage = {
       return new NativeImage(); // as Electron: the caller asks `isEmpty`
     }
   },
+  /** macOS and Windows make these themselves; the drawn desktop can't. */
+  createThumbnailFromPath: (_path: string, _size: Size) => Promise.reject<NativeImage>(new Error('Failed to get a thumbnail')),
   createFromBuffer: (buffer: Buffer) => new NativeImage(buffer),
   createFromDataURL: (url: string) => new NativeImage(Buffer.from(url.slice(url.indexOf(',') + 1), 'base64')),
 };

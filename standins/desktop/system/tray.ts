@@ -1,19 +1,25 @@
 import { EventEmitter } from 'node:events';
-import type { DisplayBalloonOptions, Rectangle } from 'electron';
+import type { DisplayBalloonOptions, MenuItemConstructorOptions, Rectangle } from 'electron';
 import { app } from '../app/app';
 import { createEvent } from '../app/event';
 import { deskChanged } from '../window/changes';
-import { trayIconBounds } from '../window/display';
+import { moveCursor, trayIconBounds } from '../window/display';
 import { type NativeImage, nativeImage } from './nativeImage';
 
 const trays: Tray[] = [];
 export const allTrays = (): readonly Tray[] => trays;
+
+/** On Linux an application hears only of a left click and doesn't learn where its icon is; a right click opens its menu. */
+const isLinux = process.platform === 'linux';
 
 /** An icon at the drawn desktop's lower edge. */
 export class Tray extends EventEmitter {
   image: NativeImage;
   toolTip = '';
   balloon?: DisplayBalloonOptions;
+  /** The entries of its menu while that is open. */
+  openMenu?: MenuItemConstructorOptions[];
+  #menu?: MenuItemConstructorOptions[];
   #destroyed = false;
 
   constructor(image: NativeImage | string) {
@@ -27,7 +33,13 @@ export class Tray extends EventEmitter {
     this.toolTip = text;
     deskChanged();
   }
-  getBounds = (): Rectangle => trayIconBounds(trays.indexOf(this));
+  get place(): Rectangle {
+    return trayIconBounds(trays.indexOf(this));
+  }
+  getBounds = (): Rectangle => (isLinux ? { x: 0, y: 0, width: 0, height: 0 } : this.place);
+  setContextMenu(menu: { items: MenuItemConstructorOptions[] } | null) {
+    this.#menu = menu?.items.filter(({ label }) => label);
+  }
   displayBalloon(balloon: DisplayBalloonOptions) {
     this.balloon = balloon;
     deskChanged();
@@ -45,8 +57,20 @@ export class Tray extends EventEmitter {
 
   /** What a person's click does. */
   press(kind: 'click' | 'right-click' | 'double-click') {
+    const { x, y, width, height } = this.place;
+    moveCursor({ x: x + width / 2, y: y + height / 2 });
+    this.openMenu = kind === 'right-click' && !this.openMenu ? this.#menu : undefined;
+    deskChanged();
+    if (isLinux && kind !== 'click') return;
     const modifiers = createEvent({ altKey: false, shiftKey: false, ctrlKey: false, metaKey: false });
     this.emit(kind, modifiers, this.getBounds(), { x: 0, y: 0 });
+  }
+  /** What a person's click in the open menu does; without a label it only closes. */
+  choose(label?: string) {
+    const item = this.openMenu?.find(entry => entry.label === label);
+    this.openMenu = undefined;
+    deskChanged();
+    (item?.click as (() => void) | undefined)?.();
   }
 }
 

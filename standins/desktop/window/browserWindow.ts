@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
-import type { BrowserWindowConstructorOptions, LoadURLOptions, Rectangle, Size } from 'electron';
+import type { BrowserWindowConstructorOptions, LoadURLOptions, Rectangle, Size, VisibleOnAllWorkspacesOptions } from 'electron';
 import { app } from '../app/app';
+import { refuseUse } from '../app/destroyed';
 import { createEvent } from '../app/event';
 import { WebContents } from '../page/webContents';
 import { deskChanged } from './changes';
@@ -14,6 +15,11 @@ export const titleBarHeight = 32;
 export const toolWindow = 'devtools';
 
 type Placement = 'normal' | 'maximized' | 'fullscreen';
+
+const usableWhileAlive: (keyof BrowserWindow)[] = [
+  ...(['loadURL', 'close', 'show', 'hide', 'focus', 'restore', 'isVisible', 'isFocused', 'isMinimized', 'isFullScreen'] as const),
+  ...(['getBounds', 'getContentSize', 'setBounds', 'getTitle', 'setTitle'] as const),
+];
 
 let lastId = 0;
 /** All windows, the topmost last. */
@@ -100,7 +106,9 @@ export class BrowserWindow extends EventEmitter {
     stack.splice(stack.indexOf(this), 1);
     for (const child of stack.filter(window => window.#parent === this)) child.destroy();
     if (focused === this) this.#giveFocusAway();
-    this.webContents.destroy();
+    const page = this.webContents;
+    refuseUse<BrowserWindow>(this, usableWhileAlive, ['webContents', 'contentView']);
+    page.destroy();
     this.emit('closed');
     deskChanged();
     if (BrowserWindow.getAllWindows().length === 0) app.windowsClosed();
@@ -234,8 +242,10 @@ export class BrowserWindow extends EventEmitter {
   isMaximizable = () => this.options.maximizable !== false;
   isClosable = () => this.options.closable !== false;
   setSkipTaskbar = (flag: boolean) => this.#option('skipTaskbar', flag);
-  /** The drawn desktop has one workspace. */
-  setVisibleOnAllWorkspaces() {}
+  /** The drawn desktop has one workspace. macOS turns the application into a background one for this, unless told not to. */
+  setVisibleOnAllWorkspaces(_visible: boolean, { visibleOnFullScreen, skipTransformProcessType }: VisibleOnAllWorkspacesOptions = {}) {
+    if (visibleOnFullScreen && !skipTransformProcessType) app.isInDock = false;
+  }
   setIcon = (icon: BrowserWindowConstructorOptions['icon']) => this.#option('icon', icon);
 
   get #bar() {

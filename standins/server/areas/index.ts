@@ -7,6 +7,7 @@ export { assets } from './assets';
 export { accounts } from './auth';
 export { brands } from './brands';
 export { browserAutomation } from './browser';
+export { chat } from './chat';
 export { code } from './code';
 export { preview } from './code/preview';
 export { codePublishing } from './code/publishing';

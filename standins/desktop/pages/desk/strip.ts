@@ -29,6 +29,17 @@ export function createStrip(link: Link, desktop: HTMLElement) {
       ),
     );
 
+  const trayMenu = (labels: string[], tray: number) =>
+    make(
+      'menu',
+      {
+        className: 'choices',
+        style: { right: '12px', bottom: notes.style.bottom },
+        onmouseleave: () => link.tell({ do: 'trayMenu', tray }),
+      },
+      ...labels.map(label => make('button', { onclick: () => link.tell({ do: 'trayMenu', tray, label }) }, label)),
+    );
+
   return {
     show(desk: Desk) {
       strip.style.height = px(desk.trayHeight);
@@ -72,6 +83,7 @@ export function createStrip(link: Link, desktop: HTMLElement) {
             () => link.tell({ do: 'notification', at, open: false }),
           ),
         ),
+        ...desk.trays.flatMap(({ menu }, tray) => (menu ? [trayMenu(menu, tray)] : [])),
         ...desk.trays.flatMap(({ balloon }, tray) => {
           const close = () => link.tell({ do: 'balloon', tray });
           return balloon ? [note(balloon.title, balloon.content, close, close)] : [];

@@ -78,7 +78,7 @@ export const tableLook = {
   },
   '&[data-sideways] [data-fixed=left]': { boxShadow: `inset -1px 0 0 ${workspaceTokens.rowBorder}` },
   '&[data-sideways] [data-fixed=right]': { boxShadow: `inset 1px 0 0 ${workspaceTokens.rowBorder}` },
-  '& [data-cut]': oneLine,
+  '& [data-cut], & [data-cut] [data-tree] > div': oneLine,
   '& [data-spare]': { width: '100%', p: '0 !important' },
 } as const;
 

@@ -1,0 +1,47 @@
+// Folders that are replaced or removed whole, whenever the application is killed. Nothing is deleted under its own name:
+// work happens in hidden folders beside it, which `recoverFolders` puts back or clears away.
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+
+type Stage = 'new' | 'old' | 'gone';
+const besideName = /^\.(.+)\.[0-9a-f]{8}\.(new|old|gone)$/;
+const beside = (folder: string, stage: Stage) => join(dirname(folder), `.${basename(folder)}.${randomUUID().slice(0, 8)}.${stage}`);
+const deleteTree = (path: string) => rmSync(path, { recursive: true, force: true });
+
+/** Puts a folder in place whole, as `fill` makes it, or leaves what was there. */
+export function replaceFolder(folder: string, fill: (beside: string) => void) {
+  const [fresh, old] = [beside(folder, 'new'), beside(folder, 'old')];
+  try {
+    mkdirSync(fresh, { recursive: true });
+    fill(fresh);
+    if (existsSync(folder)) renameSync(folder, old);
+    renameSync(fresh, folder);
+  } catch (error) {
+    if (existsSync(old)) renameSync(old, folder);
+    deleteTree(fresh);
+    throw error;
+  }
+  try {
+    removeFolder(old);
+  } catch {
+    // the new folder is in place; the next start clears the old one away
+  }
+}
+
+/** Removes a folder so that no part of it is ever left under its name. */
+export function removeFolder(folder: string) {
+  if (!existsSync(folder)) return;
+  const gone = beside(join(dirname(folder), 'removed'), 'gone');
+  renameSync(folder, gone);
+  deleteTree(gone);
+}
+
+/** Ends what a killed process left unfinished in `parent`. To be called before its folders are used. */
+export function recoverFolders(parent: string) {
+  for (const name of existsSync(parent) ? readdirSync(parent) : []) {
+    const [, original, stage] = besideName.exec(name) ?? [];
+    if (stage === 'old' && !existsSync(join(parent, original))) renameSync(join(parent, name), join(parent, original));
+    else if (stage) removeFolder(join(parent, name));
+  }
+}
