@@ -1,12 +1,12 @@
 import { approvalTable } from './approval';
 import { apiApplicationsTable, applicationsTable, desktopMenuTable, marketplaceTable } from './apps';
-import { developerTable } from './developer';
 import { archiveTable } from './archive';
 import { brandsTable } from './brands';
 import { assistantAdminTable } from './chat';
 import { codeTable } from './code';
 import { joinTables } from './contract';
 import { imageTable, videoTable } from './creation';
+import { developerTable } from './developer';
 import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
 import { legalTable } from './legal';
 import { knowledgeTable } from './library';

@@ -1,7 +1,7 @@
 // Every area of the development server, one folder and one line each.
 
-export { apps } from './apps';
 export { approval } from './approval';
+export { apps } from './apps';
 export { archive } from './archive';
 export { assets } from './assets';
 export { accounts } from './auth';

@@ -3,7 +3,13 @@ import type { DeveloperVerificationForm } from '../../../../common/api/developer
 import { openServer } from '../../../../tests/support/server';
 import { sharedApplications } from '../apps/sharedApplications';
 
-const identity = { verificationType: 'personal', realName: '林晓', idNumber: '330106199001011234', idCardFrontUrl: 'a', idCardBackUrl: 'b' };
+const identity = {
+  verificationType: 'personal',
+  realName: '林晓',
+  idNumber: '330106199001011234',
+  idCardFrontUrl: 'a',
+  idCardBackUrl: 'b',
+};
 const materials = { categoryKey: 'retail', description: '巡店', iconUrl: 'icon', introduction: '', introductionImages: [{ url: 'shot' }] };
 const appId = 'saas-store-inspection';
 
@@ -12,7 +18,11 @@ test('an application goes through review to another team, which deploys, opens, 
   const developer = server.signedIn('林晓').enterprise;
   const customer = server.as(server.people.signIn('user-18', 'team-studio').token).enterprise;
   const operate = (path: string, fields: Record<string, string>) =>
-    fetch(`${server.origin}/operator/${path}`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(fields) });
+    fetch(`${server.origin}/operator/${path}`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(fields),
+    });
   async function submitLatest() {
     const [{ latestPublishedRelease }] = (await developer.listDeveloperSaasApplications({ appId })).applications;
     const { version } = await developer.publishSaasApplicationVersion({ projectId: 'store-inspection', ...latestPublishedRelease! });
@@ -38,7 +48,10 @@ test('an application goes through review to another team, which deploys, opens, 
   const listed = await listNewRelease('approve');
   await expect(customer.installSaasMarketplaceApplication(appId, 'another')).rejects.toThrow('重新确认');
   const { id } = (await customer.installSaasMarketplaceApplication(appId, listed.manifestHash)).installation;
-  expect(await customer.installSaasMarketplaceApplication(appId, listed.manifestHash)).toMatchObject({ created: false, installation: { id } });
+  expect(await customer.installSaasMarketplaceApplication(appId, listed.manifestHash)).toMatchObject({
+    created: false,
+    installation: { id },
+  });
   await expect(customer.createSaasRuntimeSession(id)).rejects.toThrow('尚未部署');
   await expect(developer.startSaasDeployment(id)).rejects.toThrow('不存在');
   await customer.startSaasDeployment(id);
@@ -57,7 +70,9 @@ test('an application goes through review to another team, which deploys, opens, 
   await customer.updateSaasApplicationLifecycle(id, 'uninstall');
   expect(await developer.getDeveloperSaasAnalytics({ appId })).toMatchObject({
     totals: { installedEnterprises: 0, chargedCredits: 5 },
-    enterprises: [{ enterpriseName: '青岚茶文化工作室', deploymentStatus: 'removed', deploymentHistory: [{ status: 'failed' }, { status: 'active' }] }],
+    enterprises: [
+      { enterpriseName: '青岚茶文化工作室', deploymentStatus: 'removed', deploymentHistory: [{ status: 'failed' }, { status: 'active' }] },
+    ],
   });
   expect((await developer.getDeveloperSaasAnalytics({ endBefore: '2020-01-01T00:00:00Z' })).totals.chargedCredits).toBe(0);
 });
@@ -65,7 +80,13 @@ test('an application goes through review to another team, which deploys, opens, 
 test('an audience includes the departments below a chosen one, and others are refused', async () => {
   const server = await openServer();
   const appKey = 'code-app:store-inspection';
-  const settings = { categoryKey: 'own', sortOrder: 0, enabled: true, visibilityMode: 'restricted' as const, visibleDepartmentIds: ['dept-7'] };
+  const settings = {
+    categoryKey: 'own',
+    sortOrder: 0,
+    enabled: true,
+    visibilityMode: 'restricted' as const,
+    visibleDepartmentIds: ['dept-7'],
+  };
   const [owner, inside, outside] = ['林晓', '陈思雨', '袁梦'].map(name => server.signedIn(name).enterprise);
   await expect(inside.updateCatalogApplication(appKey, settings)).rejects.toThrow('管理员');
   await owner.updateCatalogApplication(appKey, settings);

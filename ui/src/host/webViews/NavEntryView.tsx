@@ -35,10 +35,7 @@ interface ApplicationWebViewProps {
 
 /** The web page of a catalog application. */
 export function ApplicationWebView({ application: { appKey, name, entryPage }, requestedUrl, frameRadius }: ApplicationWebViewProps) {
-  const resolveTarget = useCallback(
-    () => enterpriseApi.resolveCatalogCustomApplicationUrl(appKey, requestedUrl),
-    [appKey, requestedUrl],
-  );
+  const resolveTarget = useCallback(() => enterpriseApi.resolveCatalogCustomApplicationUrl(appKey, requestedUrl), [appKey, requestedUrl]);
   const viewId = `application:${appKey}`;
   return (
     <FramedWebView

@@ -16,7 +16,11 @@ afterEach(() => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
-const tabNames = () => page.getByRole('tab').elements().map(({ textContent }) => textContent);
+const tabNames = () =>
+  page
+    .getByRole('tab')
+    .elements()
+    .map(({ textContent }) => textContent);
 
 function Probe({ appName, requestedTaskId }: BuiltInAppProps) {
   const [text, setText] = useState('');
@@ -75,7 +79,10 @@ test('a member outside the audience is told so, by a card and by a link to a rec
 
 test('a single application fills the page; with one or two there are launcher cards or a breadcrumb', async () => {
   mountProbes('finance');
-  const direct = await renderSignedIn(<ApplicationsSection />, { directApplicationKey: 'finance', at: { section: 'apps', appKey: 'supply-chain' } });
+  const direct = await renderSignedIn(<ApplicationsSection />, {
+    directApplicationKey: 'finance',
+    at: { section: 'apps', appKey: 'supply-chain' },
+  });
   await expect.element(page.getByLabelText('财务管理输入')).toBeVisible();
   expect(tabNames()).toEqual([]);
   direct.unmount();
@@ -119,7 +126,10 @@ test('in a browser only an https address is framed, and a refusal says where to 
   create.mockResolvedValue({ url: 'https://localhost:1/app', ssoFallback: { message: '联合登录失败', requestId: 'r1' } });
   await button('刷新门店巡检').click();
   await expect.element(page.getByText('联合登录失败（r1）')).toBeVisible();
-  expect(document.querySelector('[data-code-application-frame]')).toMatchObject({ src: 'https://localhost:1/app', referrerPolicy: 'no-referrer' });
+  expect(document.querySelector('[data-code-application-frame]')).toMatchObject({
+    src: 'https://localhost:1/app',
+    referrerPolicy: 'no-referrer',
+  });
 });
 
 test('an application is added from the marketplace, and removed after its deployment has failed', async () => {

@@ -3,7 +3,18 @@ import type { AiApplication } from '../../../../common/api/apps';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
 import { openInBrowserTab } from '../../host/webViews/NavEntryView';
 import { warnOfSsoFallback } from '../../host/webViews/ssoFallback';
-import { AddIcon, Box, Button, ConfirmDialog, isTeamAdmin, RegionalLoading, SearchField, toast, useLatest, useOncePerRequest } from '../../kit';
+import {
+  AddIcon,
+  Box,
+  Button,
+  ConfirmDialog,
+  isTeamAdmin,
+  RegionalLoading,
+  SearchField,
+  toast,
+  useLatest,
+  useOncePerRequest,
+} from '../../kit';
 import { ApplicationPanels } from './ApplicationPanels';
 import { ApplicationsHeader } from './ApplicationsHeader';
 import { isAccessible } from './applicationList';
@@ -75,7 +86,12 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
   if (applications.firstLoad) return <RegionalLoading minHeight="100%" label="正在加载 AI 应用" />;
 
   const discoverButton = applicationMarketplaceEnabled && isEnterpriseAdmin && (
-    <Button variant="outlined" startIcon={<DiscoverIcon />} onClick={() => setMarketplaceSince(props.taskRequestVersion)} sx={{ flexShrink: 0 }}>
+    <Button
+      variant="outlined"
+      startIcon={<DiscoverIcon />}
+      onClick={() => setMarketplaceSince(props.taskRequestVersion)}
+      sx={{ flexShrink: 0 }}
+    >
       发现应用
     </Button>
   );
@@ -99,8 +115,21 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
             onOpen={openApplication}
           />
         )}
-        <ApplicationPanels page={props} applications={applications} selection={selection} upgrade={upgrade} mountKey={refresh.mountKey} covered={marketplaceOpen}>
-          <HomeView applications={applications} search={search} canCreateProject={canCreateProject} discoverButton={discoverButton} onOpen={openApplication} />
+        <ApplicationPanels
+          page={props}
+          applications={applications}
+          selection={selection}
+          upgrade={upgrade}
+          mountKey={refresh.mountKey}
+          covered={marketplaceOpen}
+        >
+          <HomeView
+            applications={applications}
+            search={search}
+            canCreateProject={canCreateProject}
+            discoverButton={discoverButton}
+            onOpen={openApplication}
+          />
         </ApplicationPanels>
       </Box>
       <UpgradeDialogs selected={selected} upgrade={upgrade} />
@@ -116,7 +145,12 @@ async function resolveOutside(appKey: string) {
 }
 
 /** Tells the shell which application has been opened, and the member when a link leads to what they may not see. */
-function useLinkOutcome(page: AiApplicationsPageProps, applications: Applications, selected: AiApplication | undefined, refuse: (application: AiApplication) => void) {
+function useLinkOutcome(
+  page: AiApplicationsPageProps,
+  applications: Applications,
+  selected: AiApplication | undefined,
+  refuse: (application: AiApplication) => void,
+) {
   const latest = useLatest(page);
   const selectedKey = selected?.appKey;
   useEffect(() => {
@@ -132,12 +166,23 @@ function useLinkOutcome(page: AiApplicationsPageProps, applications: Application
   });
 }
 
-function HeaderActions({ canCreateProject, hasCodeProjects, onCreateProject, onOpenCodeDevelopment, children }: AiApplicationsPageProps & { children: ReactNode }) {
+function HeaderActions({
+  canCreateProject,
+  hasCodeProjects,
+  onCreateProject,
+  onOpenCodeDevelopment,
+  children,
+}: AiApplicationsPageProps & { children: ReactNode }) {
   return (
     <>
       {children}
       {canCreateProject && (
-        <Button variant="contained" startIcon={!hasCodeProjects && <AddIcon />} onClick={hasCodeProjects ? onOpenCodeDevelopment : onCreateProject} sx={{ flexShrink: 0 }}>
+        <Button
+          variant="contained"
+          startIcon={!hasCodeProjects && <AddIcon />}
+          onClick={hasCodeProjects ? onOpenCodeDevelopment : onCreateProject}
+          sx={{ flexShrink: 0 }}
+        >
           {hasCodeProjects ? '应用开发' : '创建我的应用'}
         </Button>
       )}

@@ -1,5 +1,18 @@
 import type { AiApplication } from '../../../../common/api/apps';
-import { Badge, Box, ButtonBase, brandColor, ChevronRightIcon, cardTokens, fontSizes, lineClamp, oneLine, panelRadius, TaskDoneIcon, uiColors } from '../../kit';
+import {
+  Badge,
+  Box,
+  ButtonBase,
+  brandColor,
+  ChevronRightIcon,
+  cardTokens,
+  fontSizes,
+  lineClamp,
+  oneLine,
+  panelRadius,
+  TaskDoneIcon,
+  uiColors,
+} from '../../kit';
 import { AppIconTile, type IconComponent } from '../../shared/applications/AppIcon';
 import { ApprovalIcon } from './icons';
 
@@ -56,9 +69,18 @@ export function AppCategorySection({ name, applications, unreadCounts, onOpen }:
   );
 }
 
-function AppCard({ application, unreadCount = 0, onOpen }: { application: AiApplication; unreadCount?: number } & Pick<ApplicationsProps, 'onOpen'>) {
+function AppCard({
+  application,
+  unreadCount = 0,
+  onOpen,
+}: { application: AiApplication; unreadCount?: number } & Pick<ApplicationsProps, 'onOpen'>) {
   return (
-    <ButtonBase data-app-card="" aria-label={`打开${application.name}`} onClick={() => onOpen(application)} sx={{ ...cardLook, height: 92, pl: 2, pr: 1 }}>
+    <ButtonBase
+      data-app-card=""
+      aria-label={`打开${application.name}`}
+      onClick={() => onOpen(application)}
+      sx={{ ...cardLook, height: 92, pl: 2, pr: 1 }}
+    >
       <BadgedIcon application={application} unreadCount={unreadCount} />
       <Box component="span" sx={{ flex: 1, minWidth: 0 }}>
         <Box component="span" data-app-card-title="" sx={{ ...oneLine, display: 'block', fontWeight: 600, color: uiColors.textStrong }}>

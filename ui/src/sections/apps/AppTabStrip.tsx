@@ -1,5 +1,25 @@
-import { type DragEvent, type HTMLAttributes, type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { Box, ButtonBase, brandColor, ChevronLeftIcon, ChevronRightIcon, CloseIcon, IconButton, oneLine, panelRadius, uiColors } from '../../kit';
+import {
+  type DragEvent,
+  type HTMLAttributes,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import {
+  Box,
+  ButtonBase,
+  brandColor,
+  ChevronLeftIcon,
+  ChevronRightIcon,
+  CloseIcon,
+  IconButton,
+  oneLine,
+  panelRadius,
+  uiColors,
+} from '../../kit';
 import { edgesOf, hiddenScrollbar, scrollBehavior, useScrollEdges } from './useScrollEdges';
 
 export interface AppTab {
@@ -166,7 +186,16 @@ interface StripTabProps {
   onKeyDown(event: KeyboardEvent): void;
 }
 
-function StripTab({ tab: { id, label, icon, fixed }, active, separated, outlined, dragProps, onSelect, onClose, onKeyDown }: StripTabProps) {
+function StripTab({
+  tab: { id, label, icon, fixed },
+  active,
+  separated,
+  outlined,
+  dragProps,
+  onSelect,
+  onClose,
+  onKeyDown,
+}: StripTabProps) {
   const line = { content: '""', position: 'absolute', right: 0, top: 10, bottom: 10, borderRight: `1px solid ${uiColors.border}` };
   return (
     <Box

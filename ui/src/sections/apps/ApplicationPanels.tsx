@@ -85,7 +85,13 @@ export function ApplicationPanels({ page, applications, selection, upgrade, moun
         </Panel>
       )}
       {mounted.map(application => (
-        <Panel key={application.appKey} id={application.appKey} isTab={tabsMode} hidden={application !== selected} flush={!!page.directApplicationKey}>
+        <Panel
+          key={application.appKey}
+          id={application.appKey}
+          isTab={tabsMode}
+          hidden={application !== selected}
+          flush={!!page.directApplicationKey}
+        >
           <PageErrorBoundary key={mountKey(application)} resetKey={mountKey(application)}>
             {content(application)}
           </PageErrorBoundary>
@@ -95,7 +101,19 @@ export function ApplicationPanels({ page, applications, selection, upgrade, moun
   );
 }
 
-function Panel({ id, isTab, hidden, flush, children }: { id: string; isTab: boolean; hidden: boolean; flush: boolean; children: ReactNode }) {
+function Panel({
+  id,
+  isTab,
+  hidden,
+  flush,
+  children,
+}: {
+  id: string;
+  isTab: boolean;
+  hidden: boolean;
+  flush: boolean;
+  children: ReactNode;
+}) {
   return (
     <Box
       id={panelIdOf(id)}
@@ -108,7 +126,8 @@ function Panel({ id, isTab, hidden, flush, children }: { id: string; isTab: bool
   );
 }
 
-interface KeptApplicationProps extends Pick<Page, 'session' | 'isEnterpriseAdmin' | 'requestedTaskId' | 'taskRequestVersion' | 'onTaskAccessDenied'> {
+interface KeptApplicationProps
+  extends Pick<Page, 'session' | 'isEnterpriseAdmin' | 'requestedTaskId' | 'taskRequestVersion' | 'onTaskAccessDenied'> {
   appKey: string;
   appName: string;
   route: string;

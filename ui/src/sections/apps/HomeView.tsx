@@ -30,7 +30,9 @@ export function HomeView({ applications, search, canCreateProject, discoverButto
           action={discoverButton}
         />
       )}
-      {visible.length > 0 && groups.length === 0 && <EmptyState icon={<SearchIcon />} title="没有找到匹配的应用" description="换一个关键词试试" />}
+      {visible.length > 0 && groups.length === 0 && (
+        <EmptyState icon={<SearchIcon />} title="没有找到匹配的应用" description="换一个关键词试试" />
+      )}
       {groups.map(({ key, name, applications }) => (
         <AppCategorySection key={key} name={name} applications={applications} unreadCounts={unreadCounts} onOpen={onOpen} />
       ))}

@@ -3,7 +3,20 @@ import type { AiApplication, AppRuntimeSession, NavTarget } from '../../../../co
 import { ApiError, enterpriseApi } from '../../api';
 import { ApplicationWebView, FramedWebView } from '../../host/webViews/NavEntryView';
 import { warnOfSsoFallback } from '../../host/webViews/ssoFallback';
-import { Box, Button, cardTokens, EmptyState, isDesktop, NoticeAlert, outsideLink, RegionalLoading, radii, sentenceOf, toast, useWorkspaceWording } from '../../kit';
+import {
+  Box,
+  Button,
+  cardTokens,
+  EmptyState,
+  isDesktop,
+  NoticeAlert,
+  outsideLink,
+  RegionalLoading,
+  radii,
+  sentenceOf,
+  toast,
+  useWorkspaceWording,
+} from '../../kit';
 import { viewIdOf } from '../../shared/applications/hostedViews';
 import { type DeepLink, requestedAddress } from './deepLink';
 import { DesktopIcon } from './icons';
@@ -43,7 +56,8 @@ function SessionView({ application, link, frameRadius }: HostedPanelProps & { fr
     return { url: url || entryPage, hideSiteNav: false, hideRules: [], ssoFallback };
   }, [id, source, entryPage, requestedUrl, linkVersion]);
 
-  if (!isDesktop) return entryPage ? <ApplicationFrame application={application} resolveTarget={resolveHostedTarget} /> : <InvalidAddress />;
+  if (!isDesktop)
+    return entryPage ? <ApplicationFrame application={application} resolveTarget={resolveHostedTarget} /> : <InvalidAddress />;
   return (
     <FramedWebView
       viewId={viewIdOf(application)}

@@ -32,7 +32,12 @@ test('a personal account has no staff applications, and nobody sees one that is 
 test('categories and their applications stand highest first, then in Chinese order', () => {
   const placed = (name: string, categoryName: string, categorySortOrder: number, sortOrder = 0) =>
     app(name, { categoryKey: categoryName, categoryName, categorySortOrder, sortOrder });
-  const groups = groupApplicationsByCategory([placed('资产', '经营', 1), placed('财务', '经营', 9), placed('门店', '经营', 1, 5), placed('审批', '办公', 5)]);
+  const groups = groupApplicationsByCategory([
+    placed('资产', '经营', 1),
+    placed('财务', '经营', 9),
+    placed('门店', '经营', 1, 5),
+    placed('审批', '办公', 5),
+  ]);
   expect(groups.map(({ name, applications }) => [name, keys(applications)])).toEqual([
     ['经营', ['门店', '财务', '资产']],
     ['办公', ['审批']],

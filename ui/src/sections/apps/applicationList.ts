@@ -25,7 +25,8 @@ export function createApplicationLoader(listApplications: ListApplications) {
     const earlier = page === 1 ? [] : (lists.get(scope)?.applications ?? []);
     const merged = new Map<string, AiApplication>();
     for (const application of [...earlier, ...(requestedApplication ? [requestedApplication] : []), ...applications])
-      if (!merged.has(application.appKey)) merged.set(application.appKey, { ...application, usageCount: Number(application.usageCount) || 0 });
+      if (!merged.has(application.appKey))
+        merged.set(application.appKey, { ...application, usageCount: Number(application.usageCount) || 0 });
     const list = { applications: [...merged.values()], pagination };
     lists.set(scope, list);
     return list;
@@ -57,7 +58,9 @@ export function visibleApplications(list: readonly AiApplication[], inTeam: bool
   const place = ({ appKey }: AiApplication) => (leading.includes(appKey) ? leading.indexOf(appKey) : leading.length);
   return list
     .filter(({ enabled, appKey }) => enabled && appKey && (inTeam || !teamOnly.includes(appKey)))
-    .map(application => (clientDefined.includes(application.appKey) ? { ...application, source: 'desktop' as const, entryPage: '' } : application))
+    .map(application =>
+      clientDefined.includes(application.appKey) ? { ...application, source: 'desktop' as const, entryPage: '' } : application,
+    )
     .sort((one, other) => place(one) - place(other));
 }
 
@@ -72,12 +75,11 @@ const inDisplayOrder = (one: { sortOrder: number; name: string }, other: { sortO
   other.sortOrder - one.sortOrder || one.name.localeCompare(other.name, 'zh-CN');
 
 export function groupApplicationsByCategory(applications: readonly AiApplication[]): ApplicationGroup[] {
-  const groups = [...Map.groupBy(applications, ({ categoryKey }) => categoryKey)].map(([key, members]) => ({
-    key,
-    name: members[0].categoryName,
-    sortOrder: Math.max(...members.map(({ categorySortOrder }) => categorySortOrder)),
-    applications: members.toSorted(inDisplayOrder),
-  }));
+  const groups = [...new Set(applications.map(({ categoryKey }) => categoryKey))].map(key => {
+    const members = applications.filter(({ categoryKey }) => categoryKey === key);
+    const sortOrder = Math.max(...members.map(({ categorySortOrder }) => categorySortOrder));
+    return { key, name: members[0].categoryName, sortOrder, applications: members.toSorted(inDisplayOrder) };
+  });
   return groups.sort(inDisplayOrder);
 }
 

@@ -21,7 +21,15 @@ const iconsByKey = new Map<string, IconComponent>([
 export function AppIcon({ application, size = 30 }: { application: Pictured; size?: number }) {
   const { appKey, iconKey, iconUrl } = application;
   if (iconUrl)
-    return <Box component="img" src={iconUrl} alt="" draggable={false} sx={{ width: size, height: size, objectFit: 'contain', borderRadius: '22%' }} />;
+    return (
+      <Box
+        component="img"
+        src={iconUrl}
+        alt=""
+        draggable={false}
+        sx={{ width: size, height: size, objectFit: 'contain', borderRadius: '22%' }}
+      />
+    );
   const byKey = appKey.startsWith(codeAppPrefix) ? CodeApplicationIcon : iconsByKey.get(appKey);
   const Icon = application.Icon ?? navIconForKey(iconKey) ?? byKey ?? ApplicationsIcon;
   return <Icon sx={{ fontSize: size - 4 }} />;

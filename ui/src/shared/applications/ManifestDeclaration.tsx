@@ -23,7 +23,9 @@ export function ManifestDeclaration({ version, action }: { version: SaasVersion;
           <div>{dataLevelLine(manifest)}</div>
           <DataFlowList manifest={manifest} />
           <Box sx={{ fontSize: fontSizes.caption, color: uiColors.muted }}>
-            {personal ? '账号配置：栖梧能力密钥由平台托管，不会下发给应用。' : '团队配置：栖梧能力密钥由平台托管，不会下发给应用或团队成员。'}
+            {personal
+              ? '账号配置：栖梧能力密钥由平台托管，不会下发给应用。'
+              : '团队配置：栖梧能力密钥由平台托管，不会下发给应用或团队成员。'}
           </Box>
         </>
       ) : (

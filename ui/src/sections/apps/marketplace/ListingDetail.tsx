@@ -1,6 +1,17 @@
 import type { ReactNode } from 'react';
 import type { MarketplaceCategory, SaasMarketplaceListing } from '../../../../../common/api/apps';
-import { Box, Button, cardTokens, fontSizes, lineClamp, OpenInNewIcon, outsideLink, panelRadius, uiColors, useImagePreview } from '../../../kit';
+import {
+  Box,
+  Button,
+  cardTokens,
+  fontSizes,
+  lineClamp,
+  OpenInNewIcon,
+  outsideLink,
+  panelRadius,
+  uiColors,
+  useImagePreview,
+} from '../../../kit';
 import { Breadcrumb } from '../Breadcrumb';
 import { DeveloperLine, ListingActionButton, type ListingActions, MarketplaceAppIcon } from './listingParts';
 import { ScreenshotCarousel } from './ScreenshotCarousel';
@@ -20,7 +31,11 @@ export function ListingDetail({ listing, categories, onBack, onMarketplace, ...a
   const version = formatVersion(latestVersion.displayVersion);
   const screenshots = introductionImages.map((image, index) => ({ ...image, title: image.caption || `${name}产品截图 ${index + 1}` }));
   const preview = (initialIndex: number) =>
-    openImagePreview({ presentation: 'screenshot', initialIndex, images: screenshots.map(({ url, title }) => ({ src: url, name: title, alt: title })) });
+    openImagePreview({
+      presentation: 'screenshot',
+      initialIndex,
+      images: screenshots.map(({ url, title }) => ({ src: url, name: title, alt: title })),
+    });
   const facts: [string, ReactNode][] = [
     ['分类', categories.find(({ key }) => key === marketplaceCategoryKey)?.name ?? marketplaceCategoryKey],
     ['开发者', <DeveloperLine key="developer" listing={listing} />],
@@ -54,7 +69,16 @@ export function ListingDetail({ listing, categories, onBack, onMarketplace, ...a
           <ScreenshotCarousel key={listing.id} images={screenshots} onPreview={preview} />
         </Section>
       )}
-      <Box sx={{ display: 'grid', gridTemplateColumns: { md: latestVersion.releaseNotes ? '2fr 1fr' : '1fr' }, columnGap: 5, whiteSpace: 'pre-wrap', overflowWrap: 'anywhere', lineHeight: 1.75 }}>
+      <Box
+        sx={{
+          display: 'grid',
+          gridTemplateColumns: { md: latestVersion.releaseNotes ? '2fr 1fr' : '1fr' },
+          columnGap: 5,
+          whiteSpace: 'pre-wrap',
+          overflowWrap: 'anywhere',
+          lineHeight: 1.75,
+        }}
+      >
         <Section title="应用介绍">{introduction?.trim() || description || '开发者暂未填写应用介绍'}</Section>
         {latestVersion.releaseNotes && (
           <Section title="版本说明" note={version}>
@@ -71,8 +95,38 @@ function Hero({ listing, ...actions }: ListingActions & { listing: SaasMarketpla
   const picture = introductionImages[0]?.url;
   const link = outsideLink(experienceUrl);
   return (
-    <Box sx={{ position: 'relative', isolation: 'isolate', display: 'flex', alignItems: 'center', gap: 3, mt: 2, p: 4, overflow: 'hidden', borderRadius: panelRadius, color: picture ? 'common.white' : undefined, backgroundColor: picture ? uiColors.textStrong : uiColors.canvas }}>
-      {picture && <Box component="img" src={picture} alt="" sx={{ position: 'absolute', inset: 0, zIndex: -1, width: '100%', height: '100%', objectFit: 'cover', filter: 'blur(24px) brightness(0.4)', transform: 'scale(1.2)' }} />}
+    <Box
+      sx={{
+        position: 'relative',
+        isolation: 'isolate',
+        display: 'flex',
+        alignItems: 'center',
+        gap: 3,
+        mt: 2,
+        p: 4,
+        overflow: 'hidden',
+        borderRadius: panelRadius,
+        color: picture ? 'common.white' : undefined,
+        backgroundColor: picture ? uiColors.textStrong : uiColors.canvas,
+      }}
+    >
+      {picture && (
+        <Box
+          component="img"
+          src={picture}
+          alt=""
+          sx={{
+            position: 'absolute',
+            inset: 0,
+            zIndex: -1,
+            width: '100%',
+            height: '100%',
+            objectFit: 'cover',
+            filter: 'blur(24px) brightness(0.4)',
+            transform: 'scale(1.2)',
+          }}
+        />
+      )}
       <MarketplaceAppIcon listing={listing} size={{ xs: 96, sm: 112 }} />
       <Box sx={{ minWidth: 0 }}>
         <Box component="h1" sx={{ m: 0, fontSize: fontSizes.metric, fontWeight: 600, overflowWrap: 'anywhere' }}>
@@ -81,7 +135,16 @@ function Hero({ listing, ...actions }: ListingActions & { listing: SaasMarketpla
         <Box sx={{ ...lineClamp(4), mt: 0.5, mb: 2 }}>{description || '开发者暂未填写应用简介'}</Box>
         <Box sx={{ display: 'flex', gap: 1.5 }}>
           {link && (
-            <Button component="a" {...link} size="large" variant="outlined" color="inherit" aria-label={`了解更多：${name}`} endIcon={<OpenInNewIcon />} sx={{ '&, &:hover': { color: 'inherit', borderColor: 'currentColor', backgroundColor: 'transparent' } }}>
+            <Button
+              component="a"
+              {...link}
+              size="large"
+              variant="outlined"
+              color="inherit"
+              aria-label={`了解更多：${name}`}
+              endIcon={<OpenInNewIcon />}
+              sx={{ '&, &:hover': { color: 'inherit', borderColor: 'currentColor', backgroundColor: 'transparent' } }}
+            >
               了解更多
             </Button>
           )}

@@ -2,7 +2,30 @@ import { useRef } from 'react';
 import type { MarketplacePromotion, SaasMarketplaceListing } from '../../../../../common/api/apps';
 import { enterpriseApi } from '../../../api';
 import {
-  Box, Button, ButtonBase, cardTokens, Divider, EmptyState, fontSizes, InputAdornment, isComposing, LoadMoreSentinel, lineClamp, NoticeAlert, oneLine, outsideLink, PageHeader, panelRadius, RegionalLoading, SearchIcon, sentenceOf, TextField, toast, uiColors, useWorkspaceWording, workspaceTokens,
+  Box,
+  Button,
+  ButtonBase,
+  cardTokens,
+  Divider,
+  EmptyState,
+  fontSizes,
+  InputAdornment,
+  isComposing,
+  LoadMoreSentinel,
+  lineClamp,
+  NoticeAlert,
+  oneLine,
+  outsideLink,
+  PageHeader,
+  panelRadius,
+  RegionalLoading,
+  SearchIcon,
+  sentenceOf,
+  TextField,
+  toast,
+  uiColors,
+  useWorkspaceWording,
+  workspaceTokens,
 } from '../../../kit';
 import { Breadcrumb } from '../Breadcrumb';
 import { DeveloperLine, ListingActionButton, type ListingActions, MarketplaceAppIcon, screenshotLook } from './listingParts';
@@ -47,7 +70,21 @@ export function ListingsView({ marketplace, hidden, onBack, onOpen, ...actions }
       </Box>
       <Box sx={{ display: 'flex', flexDirection: { xs: 'column', md: 'row' }, flex: 1, minHeight: 0 }}>
         {categories.length > 0 && <CategoryColumn marketplace={marketplace} />}
-        <Box ref={scroller} sx={{ display: 'grid', gridTemplateColumns: '100%', alignContent: 'start', gridAutoRows: 'max-content', gap: 2, flex: 1, minWidth: 0, overflowY: 'auto', px: 3, pb: 2 }}>
+        <Box
+          ref={scroller}
+          sx={{
+            display: 'grid',
+            gridTemplateColumns: '100%',
+            alignContent: 'start',
+            gridAutoRows: 'max-content',
+            gap: 2,
+            flex: 1,
+            minWidth: 0,
+            overflowY: 'auto',
+            px: 3,
+            pb: 2,
+          }}
+        >
           {error && (
             <NoticeAlert
               severity="error"
@@ -62,7 +99,9 @@ export function ListingsView({ marketplace, hidden, onBack, onOpen, ...actions }
           )}
           {loading && <RegionalLoading minHeight={280} label="正在加载应用广场" />}
           {!loading && promotions.length > 0 && <Promotions promotions={promotions} onOpen={openPromotion} />}
-          {!loading && !error && applications.length === 0 && <EmptyState icon={<SearchIcon />} title="没有找到应用" description="换个关键词或分类试试。" />}
+          {!loading && !error && applications.length === 0 && (
+            <EmptyState icon={<SearchIcon />} title="没有找到应用" description="换个关键词或分类试试。" />
+          )}
           {!loading && applications.length > 0 && (
             <>
               <Box sx={{ display: 'grid', gridTemplateColumns: { xs: '1fr', sm: 'repeat(2, 1fr)', lg: 'repeat(3, 1fr)' }, gap: 2 }}>
@@ -70,8 +109,18 @@ export function ListingsView({ marketplace, hidden, onBack, onOpen, ...actions }
                   <ListingCard key={listing.id} listing={listing} onOpen={() => onOpen(listing)} {...actions} />
                 ))}
               </Box>
-              <LoadMoreSentinel hasMore={hasMore} loading={loadingMore} failed={error !== ''} onLoad={marketplace.loadMore} label="继续滑动加载更多" root={scroller} margin={240} />
-              {!hasMore && <Divider sx={{ width: 200, mx: 'auto', fontSize: fontSizes.caption, color: uiColors.subtle }}>没有更多了</Divider>}
+              <LoadMoreSentinel
+                hasMore={hasMore}
+                loading={loadingMore}
+                failed={error !== ''}
+                onLoad={marketplace.loadMore}
+                label="继续滑动加载更多"
+                root={scroller}
+                margin={240}
+              />
+              {!hasMore && (
+                <Divider sx={{ width: 200, mx: 'auto', fontSize: fontSizes.caption, color: uiColors.subtle }}>没有更多了</Divider>
+              )}
             </>
           )}
         </Box>
@@ -106,9 +155,29 @@ function CategoryColumn({ marketplace: { categories, selectedCategory, chooseCat
     <Box
       component="nav"
       aria-label="应用分类"
-      sx={{ display: 'flex', flexDirection: { md: 'column' }, gap: 0.25, flexShrink: 0, width: { md: 164 }, pl: 3, pb: 1, overflow: 'auto' }}
+      sx={{
+        display: 'flex',
+        flexDirection: { md: 'column' },
+        gap: 0.25,
+        flexShrink: 0,
+        width: { md: 164 },
+        pl: 3,
+        pb: 1,
+        overflow: 'auto',
+      }}
     >
-      <Box component="h2" sx={{ display: { xs: 'none', md: 'block' }, m: 0, px: 1.5, py: 1, fontSize: fontSizes.caption, fontWeight: 500, color: uiColors.subtle }}>
+      <Box
+        component="h2"
+        sx={{
+          display: { xs: 'none', md: 'block' },
+          m: 0,
+          px: 1.5,
+          py: 1,
+          fontSize: fontSizes.caption,
+          fontWeight: 500,
+          color: uiColors.subtle,
+        }}
+      >
         应用分类
       </Box>
       {[{ key: '', name: '全部' }, ...categories].map(({ key, name }) => (
@@ -124,7 +193,11 @@ function CategoryColumn({ marketplace: { categories, selectedCategory, chooseCat
             font: 'inherit',
             borderRadius: panelRadius,
             '&:hover': { backgroundColor: uiColors.canvas },
-            '&[aria-pressed="true"]': { fontWeight: 600, color: workspaceTokens.navActiveText, backgroundColor: workspaceTokens.navActiveBg },
+            '&[aria-pressed="true"]': {
+              fontWeight: 600,
+              color: workspaceTokens.navActiveText,
+              backgroundColor: workspaceTokens.navActiveBg,
+            },
           }}
         >
           {name}
@@ -146,7 +219,17 @@ function Promotions({ promotions, onOpen }: { promotions: MarketplacePromotion[]
           <Box component="img" src={promotion.imageUrl} alt="" sx={{ width: '100%', height: '100%', objectFit: 'cover' }} />
           <Box
             component="span"
-            sx={{ position: 'absolute', inset: 0, display: 'grid', alignContent: 'center', gap: 0.5, px: 4, textAlign: 'left', color: 'common.white', background: 'linear-gradient(to right, rgb(0 0 0 / 45%), transparent)' }}
+            sx={{
+              position: 'absolute',
+              inset: 0,
+              display: 'grid',
+              alignContent: 'center',
+              gap: 0.5,
+              px: 4,
+              textAlign: 'left',
+              color: 'common.white',
+              background: 'linear-gradient(to right, rgb(0 0 0 / 45%), transparent)',
+            }}
           >
             <Box component="b" sx={{ fontSize: fontSizes.metric }}>
               {promotion.title}
@@ -165,11 +248,34 @@ function ListingCard({ listing, onOpen, ...actions }: ListingActions & { listing
     <Box
       component="article"
       aria-label={name}
-      sx={{ position: 'relative', minWidth: 0, overflow: 'hidden', border: cardTokens.border, borderRadius: panelRadius, backgroundColor: uiColors.surface, '&:hover': { boxShadow: cardTokens.softShadow } }}
+      sx={{
+        position: 'relative',
+        minWidth: 0,
+        overflow: 'hidden',
+        border: cardTokens.border,
+        borderRadius: panelRadius,
+        backgroundColor: uiColors.surface,
+        '&:hover': { boxShadow: cardTokens.softShadow },
+      }}
     >
-      <ButtonBase aria-label={`查看${name}详情`} onClick={onOpen} sx={{ alignItems: 'flex-start', gap: 1.5, width: '100%', p: 2, font: 'inherit', textAlign: 'left' }}>
+      <ButtonBase
+        aria-label={`查看${name}详情`}
+        onClick={onOpen}
+        sx={{ alignItems: 'flex-start', gap: 1.5, width: '100%', p: 2, font: 'inherit', textAlign: 'left' }}
+      >
         <MarketplaceAppIcon listing={listing} size={48} />
-        <Box component="span" sx={{ display: 'grid', gridTemplateColumns: '100%', gap: 0.75, flex: 1, minWidth: 0, fontSize: fontSizes.caption, color: uiColors.subtle }}>
+        <Box
+          component="span"
+          sx={{
+            display: 'grid',
+            gridTemplateColumns: '100%',
+            gap: 0.75,
+            flex: 1,
+            minWidth: 0,
+            fontSize: fontSizes.caption,
+            color: uiColors.subtle,
+          }}
+        >
           <Box component="b" sx={{ ...oneLine, pr: 9, fontSize: 15, lineHeight: '26px', fontWeight: 600, color: uiColors.textStrong }}>
             {name}
           </Box>
@@ -184,7 +290,13 @@ function ListingCard({ listing, onOpen, ...actions }: ListingActions & { listing
       </Box>
       {introductionImages[0] && (
         <ButtonBase aria-label={`查看${name}产品截图`} onClick={onOpen} sx={{ display: 'block', width: '100%', px: 2, pb: 2 }}>
-          <Box component="img" src={introductionImages[0].url} alt={`${name}产品截图`} loading="lazy" sx={{ ...screenshotLook, borderRadius: panelRadius }} />
+          <Box
+            component="img"
+            src={introductionImages[0].url}
+            alt={`${name}产品截图`}
+            loading="lazy"
+            sx={{ ...screenshotLook, borderRadius: panelRadius }}
+          />
         </ButtonBase>
       )}
     </Box>

@@ -61,9 +61,24 @@ export function MarketplacePage({ applications, onBack, onOpenApplications }: Ma
   const actions = { busyId, onAction: setTarget };
   return (
     <>
-      {detail && <ListingDetail listing={detail} categories={marketplace.categories} onBack={onBack} onMarketplace={() => setDetail(undefined)} {...actions} />}
+      {detail && (
+        <ListingDetail
+          listing={detail}
+          categories={marketplace.categories}
+          onBack={onBack}
+          onMarketplace={() => setDetail(undefined)}
+          {...actions}
+        />
+      )}
       <ListingsView marketplace={marketplace} hidden={detail !== undefined} onBack={onBack} onOpen={setDetail} {...actions} />
-      {target && <InstallConfirmDialog listing={target} busy={busyId !== ''} onConfirm={() => confirm(target)} onClose={() => setTarget(undefined)} />}
+      {target && (
+        <InstallConfirmDialog
+          listing={target}
+          busy={busyId !== ''}
+          onConfirm={() => confirm(target)}
+          onClose={() => setTarget(undefined)}
+        />
+      )}
       {added && <MarketplaceAddedNotice {...added} onOpenApplications={onOpenApplications} onDismiss={() => setAdded(undefined)} />}
     </>
   );
@@ -99,7 +114,12 @@ function InstallConfirmDialog({ listing: { name, installation, latestVersion }, 
   );
 }
 
-function MarketplaceAddedNotice({ name, refreshFailed, onOpenApplications, onDismiss }: Added & { onOpenApplications(): void; onDismiss(): void }) {
+function MarketplaceAddedNotice({
+  name,
+  refreshFailed,
+  onOpenApplications,
+  onDismiss,
+}: Added & { onOpenApplications(): void; onDismiss(): void }) {
   const stale = refreshFailed ? '\n列表暂未刷新，前往 AI 应用时会重新加载，无需重复添加。' : '';
   return (
     <ConfirmDialog

@@ -8,7 +8,8 @@ const gap = 16;
 const dragThreshold = 6;
 /** As a share of the strip's width, which is the unit `cqw`. */
 const itemWidth = { xs: '88cqw', sm: '72cqw', md: `(50cqw - ${gap / 2}px)` };
-const byWidth = (size: (width: string) => string) => Object.fromEntries(Object.entries(itemWidth).map(([from, width]) => [from, size(width)]));
+const byWidth = (size: (width: string) => string) =>
+  Object.fromEntries(Object.entries(itemWidth).map(([from, width]) => [from, size(width)]));
 
 interface ScreenshotCarouselProps {
   images: (IntroductionImage & { title: string })[];
@@ -46,11 +47,27 @@ export function ScreenshotCarousel({ images, onPreview }: ScreenshotCarouselProp
       <Box
         ref={strip}
         {...dragProps}
-        sx={{ display: 'flex', gap: `${gap}px`, overflowX: 'auto', ...hiddenScrollbar, userSelect: 'none', scrollSnapType: dragging ? 'none' : 'x mandatory', cursor: dragging ? 'grabbing' : undefined }}
+        sx={{
+          display: 'flex',
+          gap: `${gap}px`,
+          overflowX: 'auto',
+          ...hiddenScrollbar,
+          userSelect: 'none',
+          scrollSnapType: dragging ? 'none' : 'x mandatory',
+          cursor: dragging ? 'grabbing' : undefined,
+        }}
       >
         {images.map(({ url, caption, title }, index) => (
-          <Box component="figure" key={`${index}:${url}`} sx={{ flexShrink: 0, width: byWidth(width => `calc(${width})`), m: 0, scrollSnapAlign: 'start' }}>
-            <ButtonBase aria-label={`放大查看${title}`} onClick={() => onPreview(index)} sx={{ display: 'block', width: '100%', overflow: 'hidden', border: cardTokens.border, borderRadius: panelRadius }}>
+          <Box
+            component="figure"
+            key={`${index}:${url}`}
+            sx={{ flexShrink: 0, width: byWidth(width => `calc(${width})`), m: 0, scrollSnapAlign: 'start' }}
+          >
+            <ButtonBase
+              aria-label={`放大查看${title}`}
+              onClick={() => onPreview(index)}
+              sx={{ display: 'block', width: '100%', overflow: 'hidden', border: cardTokens.border, borderRadius: panelRadius }}
+            >
               <Box component="img" src={url} alt={title} loading="lazy" draggable={false} sx={screenshotLook} />
             </ButtonBase>
             {caption && (

@@ -8,7 +8,12 @@ export interface ListingActions {
   onAction(listing: SaasMarketplaceListing): void;
 }
 
-export function ListingActionButton({ listing, busyId, onAction, large }: ListingActions & { listing: SaasMarketplaceListing; large?: boolean }) {
+export function ListingActionButton({
+  listing,
+  busyId,
+  onAction,
+  large,
+}: ListingActions & { listing: SaasMarketplaceListing; large?: boolean }) {
   const { id, installation } = listing;
   const verb = installation ? '升级' : '添加';
   const done = installation && !installation.updateAvailable;
@@ -25,11 +30,21 @@ export function ListingActionButton({ listing, busyId, onAction, large }: Listin
   );
 }
 
-export function MarketplaceAppIcon({ listing: { name, iconUrl }, size = 64 }: { listing: SaasMarketplaceListing; size?: number | { xs: number; sm: number } }) {
+export function MarketplaceAppIcon({
+  listing: { name, iconUrl },
+  size = 64,
+}: {
+  listing: SaasMarketplaceListing;
+  size?: number | { xs: number; sm: number };
+}) {
   const look = { flexShrink: 0, width: size, height: size, borderRadius: '22%', backgroundColor: cleanTokens.color.brandSoft };
   if (iconUrl) return <Box component="img" src={iconUrl} alt="" sx={{ ...look, objectFit: 'cover' }} />;
   return (
-    <Box component="span" aria-hidden sx={{ ...look, display: 'grid', placeItems: 'center', fontSize: 22, fontWeight: 600, color: brandColor.main }}>
+    <Box
+      component="span"
+      aria-hidden
+      sx={{ ...look, display: 'grid', placeItems: 'center', fontSize: 22, fontWeight: 600, color: brandColor.main }}
+    >
       {[...name][0]}
     </Box>
   );
@@ -52,7 +67,18 @@ function DeveloperBadge({ kind }: { kind: string }) {
       data-developer-identity={kind}
       aria-label={title}
       title={title}
-      sx={{ display: 'inline-flex', alignItems: 'center', gap: 0.25, flexShrink: 0, px: 0.5, borderRadius: '4px', fontSize: 11, lineHeight: '18px', color: tone.color, backgroundColor: tone.background }}
+      sx={{
+        display: 'inline-flex',
+        alignItems: 'center',
+        gap: 0.25,
+        flexShrink: 0,
+        px: 0.5,
+        borderRadius: '4px',
+        fontSize: 11,
+        lineHeight: '18px',
+        color: tone.color,
+        backgroundColor: tone.background,
+      }}
     >
       <Icon sx={{ fontSize: 13 }} />
       {short}
@@ -73,4 +99,10 @@ export function DeveloperLine({ listing }: { listing: SaasMarketplaceListing }) 
 }
 
 /** A whole screenshot in a frame of 16 to 9. */
-export const screenshotLook = { display: 'block', width: '100%', aspectRatio: '16 / 9', objectFit: 'contain', backgroundColor: uiColors.canvas } as const;
+export const screenshotLook = {
+  display: 'block',
+  width: '100%',
+  aspectRatio: '16 / 9',
+  objectFit: 'contain',
+  backgroundColor: uiColors.canvas,
+} as const;

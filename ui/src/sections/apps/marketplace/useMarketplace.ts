@@ -4,7 +4,12 @@ import { sentenceOf } from '../../../kit';
 
 const pageSize = 12;
 type Answer = Awaited<ReturnType<typeof enterpriseApi.listSaasMarketplaceApplications>>;
-const nothing: Answer = { applications: [], categories: [], promotions: [], pagination: { page: 0, pageSize, total: 0, totalPages: 0, hasMore: false } };
+const nothing: Answer = {
+  applications: [],
+  categories: [],
+  promotions: [],
+  pagination: { page: 0, pageSize, total: 0, totalPages: 0, hasMore: false },
+};
 
 export type Marketplace = ReturnType<typeof useMarketplace>;
 

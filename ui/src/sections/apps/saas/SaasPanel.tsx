@@ -20,7 +20,17 @@ interface SaasPanelProps {
 }
 
 /** What stands between a marketplace application and its page: its deployment, and an upgrade that the developer requires. */
-export function SaasPanel({ application, manager, isEnterpriseAdmin, upgrading, onChange, onUpgrade, onLeave, onRemoved, children }: SaasPanelProps) {
+export function SaasPanel({
+  application,
+  manager,
+  isEnterpriseAdmin,
+  upgrading,
+  onChange,
+  onUpgrade,
+  onLeave,
+  onRemoved,
+  children,
+}: SaasPanelProps) {
   const deployment = useSaasDeployment(application.id, manager, onChange);
   if (deployment.status !== 'active')
     return (
@@ -100,7 +110,9 @@ function DeploymentDialog({ application, deployment, manager, onLeave, onRemoved
         <Stack spacing={1.5}>
           <NoticeAlert severity="error">{startError || '应用部署失败，请联系应用提供商。'}</NoticeAlert>
           {!startError && manager && (
-            <NoticeAlert severity="warning">移除实例前请先备份需要的数据：再次添加应用会创建新的实例，不会继承旧实例的任何内容。</NoticeAlert>
+            <NoticeAlert severity="warning">
+              移除实例前请先备份需要的数据：再次添加应用会创建新的实例，不会继承旧实例的任何内容。
+            </NoticeAlert>
           )}
         </Stack>
       ) : (

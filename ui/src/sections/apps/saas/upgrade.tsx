@@ -1,9 +1,21 @@
 import { useState } from 'react';
 import type { AiApplication } from '../../../../../common/api/apps';
 import { enterpriseApi } from '../../../api';
-import { Box, Button, Dialog, DialogActions, DialogContent, fontSizes, NoticeAlert, OverlayFrame, Stack, useFrozenView, useSave } from '../../../kit';
-import { DataFlowList } from '../../../shared/applications/ManifestDeclaration';
+import {
+  Box,
+  Button,
+  Dialog,
+  DialogActions,
+  DialogContent,
+  fontSizes,
+  NoticeAlert,
+  OverlayFrame,
+  Stack,
+  useFrozenView,
+  useSave,
+} from '../../../kit';
 import { closeHostedView } from '../../../shared/applications/hostedViews';
+import { DataFlowList } from '../../../shared/applications/ManifestDeclaration';
 import { capabilityLine } from '../../../shared/applications/manifestTexts';
 import { ProgressView } from './ProgressView';
 
@@ -32,7 +44,8 @@ export function useUpgrade(onUpgraded: (appKey: string, change: Partial<AiApplic
     confirmingKey,
     noticeOpen,
     isRunningHere,
-    isUpgrading: (application: AiApplication) => application.source === 'saas' && (!!application.upgradeInProgress || isRunningHere(application)),
+    isUpgrading: (application: AiApplication) =>
+      application.source === 'saas' && (!!application.upgradeInProgress || isRunningHere(application)),
     ask: ({ appKey }: AiApplication) => setConfirmingKey(appKey),
     showNotice: () => setNoticeOpen(true),
     close() {
@@ -80,7 +93,11 @@ export function UpgradeDialogs({ selected, upgrade }: { selected?: AiApplication
           <Button variant="text" color="inherit" onClick={upgrade.close}>
             取消
           </Button>
-          <Button variant="contained" color={confirming.updateRequired ? 'error' : 'primary'} onClick={() => upgrade.upgradeOpenApplication(confirming)}>
+          <Button
+            variant="contained"
+            color={confirming.updateRequired ? 'error' : 'primary'}
+            onClick={() => upgrade.upgradeOpenApplication(confirming)}
+          >
             确认升级
           </Button>
         </>
