@@ -7,7 +7,7 @@ import { codeTable } from './code';
 import { joinTables } from './contract';
 import { imageTable, videoTable } from './creation';
 import { developerTable } from './developer';
-import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
+import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, performanceTable, recruitmentTable } from './hr';
 import { legalTable } from './legal';
 import { knowledgeTable } from './library';
 import { teamTable } from './team';
@@ -33,6 +33,7 @@ export const enterpriseTable = joinTables(
   hrTable,
   attendanceTable,
   payTable,
+  performanceTable,
   recruitmentTable,
   approvalTable,
   archiveTable,
