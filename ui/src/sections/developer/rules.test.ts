@@ -12,7 +12,7 @@ const shared = (fields: object) =>
     latestVersion: version,
     latestPublishedRelease: version,
     ...fields,
-  }) as DeveloperSaasApplication;
+  }) as unknown as DeveloperSaasApplication;
 const newer = { latestPublishedRelease: { sourceReleaseId: 'r3' } };
 const listed = (id: string, status = 'listed') => ({ marketplaceListingStatus: status, marketplaceListingVersionId: id });
 const submitted = (status: string) => ({ marketplaceSubmissionStatus: status, marketplaceSubmissionVersionId: 'v2' });
