@@ -1,8 +1,21 @@
 import { useState } from 'react';
 import { collaborationApi, type TaskArtifact, type TaskAttachment, type TaskView } from '../../api';
 import {
-  Box, DownloadIcon, downloadFile, EmptyBlock, FileIcon, IconButton, LoadMoreSentinel, LockIcon, oneLine, outsideLink, RegionalLoading, SearchField, Tooltip,
-  thumbnailUrl, uiColors,
+  Box,
+  DownloadIcon,
+  downloadFile,
+  EmptyBlock,
+  FileIcon,
+  IconButton,
+  LoadMoreSentinel,
+  LockIcon,
+  oneLine,
+  outsideLink,
+  RegionalLoading,
+  SearchField,
+  Tooltip,
+  thumbnailUrl,
+  uiColors,
 } from '../../kit';
 import { MediaPreviewDialog, type PreviewMedia } from '../../shared/media/MediaPreviewDialog';
 import { VideoIcon } from './icons';
@@ -11,7 +24,13 @@ import { formatTaskTime, textWithoutAttachments } from './taskTexts';
 import { PersonBadge, useTeam } from './team';
 import { sentinelOf, usePagedList } from './usePagedList';
 
-const columns = { display: 'grid', alignItems: 'center', columnGap: 2, px: 2, gridTemplateColumns: { xs: 'minmax(0, 1fr) 40px', md: 'minmax(0, 1fr) 140px 130px 40px' } };
+const columns = {
+  display: 'grid',
+  alignItems: 'center',
+  columnGap: 2,
+  px: 2,
+  gridTemplateColumns: { xs: 'minmax(0, 1fr) 40px', md: 'minmax(0, 1fr) 140px 130px 40px' },
+};
 const wideOnly = { display: { xs: 'none', md: 'block' } };
 
 /** Every file that was attached to progress and completion summaries in the current view. */
@@ -25,7 +44,11 @@ export function TaskArtifactsView({ scope, keyword, onSearch }: { scope: TaskVie
     },
     failure: '加载产出物失败',
   });
-  const rows = replacing ? [] : items.flatMap(artifact => artifact.attachments.map((file, index) => ({ artifact, file, key: `${artifact.id}/${file.url}/${index}` })));
+  const rows = replacing
+    ? []
+    : items.flatMap(artifact =>
+        artifact.attachments.map((file, index) => ({ artifact, file, key: `${artifact.id}/${file.url}/${index}` })),
+      );
   const empty = keyword
     ? { text: `没有匹配「${keyword}」的产出物`, hint: '可以搜索附件名、任务名或附件说明。' }
     : { text: '暂无产出物', hint: '任务进展和完成总结中上传的附件会自动沉淀在这里。' };
@@ -48,7 +71,16 @@ export function TaskArtifactsView({ scope, keyword, onSearch }: { scope: TaskVie
           />
         </Box>
         {rows.length > 0 && (
-          <Box sx={{ ...columns, ...caption, display: { xs: 'none', md: 'grid' }, height: 40, fontWeight: 600, backgroundColor: uiColors.canvas }}>
+          <Box
+            sx={{
+              ...columns,
+              ...caption,
+              display: { xs: 'none', md: 'grid' },
+              height: 40,
+              fontWeight: 600,
+              backgroundColor: uiColors.canvas,
+            }}
+          >
             <span>产出物</span>
             <span>上传人</span>
             <span>上传时间</span>
@@ -76,23 +108,52 @@ function mediaTypeOf({ kind, name }: TaskAttachment): PreviewMedia['type'] | und
   return /\.(mp4|mov|m4v|webm)$/i.test(name) ? 'video' : undefined;
 }
 
-function ArtifactRow({ artifact, file, onPreview }: { artifact: TaskArtifact; file: TaskAttachment; onPreview(media: PreviewMedia): void }) {
+function ArtifactRow({
+  artifact,
+  file,
+  onPreview,
+}: {
+  artifact: TaskArtifact;
+  file: TaskAttachment;
+  onPreview(media: PreviewMedia): void;
+}) {
   const { name, url } = file;
   const uploader = useTeam().people.get(artifact.userId)?.displayName || '团队成员';
   const type = mediaTypeOf(file);
   const time = formatTaskTime(artifact.createdAt);
-  const opens = type ? ({ component: 'button', type: 'button', onClick: () => onPreview({ type, url, name }) } as const) : ({ component: 'a', ...outsideLink(url) } as const);
+  const opens = type
+    ? ({ component: 'button', type: 'button', onClick: () => onPreview({ type, url, name }) } as const)
+    : ({ component: 'a', ...outsideLink(url) } as const);
   return (
-    <Box role="listitem" sx={{ ...columns, minHeight: 64, py: 1, borderBottom: line, '&:hover, &:focus-within': { backgroundColor: uiColors.canvas } }}>
+    <Box
+      role="listitem"
+      sx={{ ...columns, minHeight: 64, py: 1, borderBottom: line, '&:hover, &:focus-within': { backgroundColor: uiColors.canvas } }}
+    >
       <Box sx={{ ...row, gap: 1.5 }}>
-        <Box sx={{ ...card, display: 'grid', placeItems: 'center', flexShrink: 0, width: 38, height: 38, overflow: 'hidden', color: uiColors.subtle }}>
-          {type === 'image' && <img src={thumbnailUrl(url, 96)} alt="" loading="lazy" style={{ width: 36, height: 36, objectFit: 'cover' }} />}
+        <Box
+          sx={{
+            ...card,
+            display: 'grid',
+            placeItems: 'center',
+            flexShrink: 0,
+            width: 38,
+            height: 38,
+            overflow: 'hidden',
+            color: uiColors.subtle,
+          }}
+        >
+          {type === 'image' && (
+            <img src={thumbnailUrl(url, 96)} alt="" loading="lazy" style={{ width: 36, height: 36, objectFit: 'cover' }} />
+          )}
           {type === 'video' && <VideoIcon fontSize="small" />}
           {!type && <FileIcon fontSize="small" />}
         </Box>
         <Box sx={{ minWidth: 0 }}>
           <Box sx={{ ...row, gap: 0.5 }}>
-            <Box {...(opens as object)} sx={{ ...bareButton, ...oneLine, fontWeight: 600, textDecoration: 'none', '&:hover': { color: 'primary.main' } }}>
+            <Box
+              {...(opens as object)}
+              sx={{ ...bareButton, ...oneLine, fontWeight: 600, textDecoration: 'none', '&:hover': { color: 'primary.main' } }}
+            >
               {name}
             </Box>
             {artifact.isConfidential && (
@@ -101,7 +162,9 @@ function ArtifactRow({ artifact, file, onPreview }: { artifact: TaskArtifact; fi
               </Tooltip>
             )}
           </Box>
-          <Box sx={{ ...caption, ...oneLine }}>来自任务：{[artifact.taskTitle, textWithoutAttachments(artifact.content)].filter(Boolean).join(' · ')}</Box>
+          <Box sx={{ ...caption, ...oneLine }}>
+            来自任务：{[artifact.taskTitle, textWithoutAttachments(artifact.content)].filter(Boolean).join(' · ')}
+          </Box>
           <Box sx={{ ...caption, display: { md: 'none' } }}>{`${uploader} · ${time}`}</Box>
         </Box>
       </Box>

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { TaskFilter, TaskView } from '../../api';
-import { Box, PersonnelTabs, RegionalLoading, SearchField, Tab, Typography, useRecord } from '../../kit';
+import { Box, fontSizes, PersonnelTabs, RegionalLoading, SearchField, Tab, Typography, useRecord } from '../../kit';
 import { CollaborationSidebar } from './groups/CollaborationSidebar';
 import { useTaskGroups } from './groups/useTaskGroups';
 import { TaskQuickCreate } from './list/TaskQuickCreate';
@@ -46,8 +46,21 @@ function Workspace({ request }: { request: TaskRequest }) {
   const operations = useTaskOperations({ list, groups: groups.items, currentGroupIds, counts, request });
 
   return (
-    <Box data-application-workspace="" sx={{ ...card, display: 'flex', flexDirection: 'column', height: '100%', minHeight: 0, overflow: 'hidden' }}>
-      <Box component="header" sx={{ ...row, justifyContent: 'space-between', px: 2, py: 1.25, borderBottom: line }}>
+    <Box
+      data-application-workspace=""
+      sx={{ ...card, display: 'flex', flexDirection: 'column', height: '100%', minHeight: 0, overflow: 'hidden' }}
+    >
+      <Box
+        component="header"
+        sx={{
+          ...row,
+          justifyContent: 'space-between',
+          px: 2,
+          py: 1.25,
+          borderBottom: line,
+          '& input::placeholder': { fontSize: fontSizes.caption },
+        }}
+      >
         <div>
           <Typography data-app-title="" variant="h2">
             任务协作

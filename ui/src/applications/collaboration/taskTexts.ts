@@ -1,7 +1,12 @@
 import type { CollaborationTask, TaskPriority, TaskRecurrenceRule, TaskType } from '../../api';
 import { codeTable, toBeijingValue } from '../../kit';
 
-export const taskPriorities = codeTable<TaskPriority>({ urgent: ['紧急', 'danger'], high: ['高', 'warning'], normal: ['普通', 'info'], low: ['低', 'muted'] });
+export const taskPriorities = codeTable<TaskPriority>({
+  urgent: ['紧急', 'danger'],
+  high: ['高', 'warning'],
+  normal: ['普通', 'info'],
+  low: ['低', 'muted'],
+});
 export const taskTypes = codeTable<TaskType>({ fixed_time: ['定时任务'], recurring: ['循环任务'], long_term: ['长期任务'] });
 export const taskStatuses = codeTable({ todo: ['进行中'], done: ['已完成'] });
 export const taskVisibilities = codeTable({ enterprise: ['团队全员'], participants: ['仅任务参与人'] });
@@ -16,7 +21,8 @@ export const formatShortTaskTime = timeText(5, 16);
 
 export const describeRecurrence = ({ freq }: TaskRecurrenceRule) => `${recurrenceFrequencies.label(freq)}重复`;
 
-export const recurrenceText = (rule: TaskRecurrenceRule | null) => (rule ? [describeRecurrence(rule), rule.time].filter(Boolean).join(' · ') : '未设置循环规则');
+export const recurrenceText = (rule: TaskRecurrenceRule | null) =>
+  rule ? [describeRecurrence(rule), rule.time].filter(Boolean).join(' · ') : '未设置循环规则';
 
 export function scheduleText({ taskType, dueAt, recurrenceRule }: CollaborationTask): string {
   if (taskType === 'recurring') return recurrenceText(recurrenceRule);

@@ -41,13 +41,25 @@ export async function loadTeam(): Promise<Team> {
     enterpriseApi.listDepartments().catch(none),
     wecomApi.directory().catch(none),
   ]);
-  const departmentIdsOf = (userId: string) => local.departments.filter(({ memberUserIds }) => memberUserIds.includes(userId)).map(({ id }) => id);
+  const departmentIdsOf = (userId: string) =>
+    local.departments.filter(({ memberUserIds }) => memberUserIds.includes(userId)).map(({ id }) => id);
   const active = members.filter(member => member.status === 'active');
   return {
     currentUserId: me.user?.id ?? '',
-    people: new Map(active.map(({ userId, displayName, avatarUrl }) => [userId, { userId, displayName, avatarUrl, departmentIds: departmentIdsOf(userId) }])),
+    people: new Map(
+      active.map(({ userId, displayName, avatarUrl }) => [
+        userId,
+        { userId, displayName, avatarUrl, departmentIds: departmentIdsOf(userId) },
+      ]),
+    ),
     departments: [
-      ...local.departments.map(({ id, name, parentId, memberUserIds }) => ({ id, name, parentId, memberUserIds, source: 'local' as const })),
+      ...local.departments.map(({ id, name, parentId, memberUserIds }) => ({
+        id,
+        name,
+        parentId,
+        memberUserIds,
+        source: 'local' as const,
+      })),
       ...wecom.departments.map(department => fromWecom(department, wecom.departments)),
     ],
   };
@@ -60,9 +72,22 @@ function fromWecom({ id, name, connectionId, parentWecomDepartmentId }: WecomDep
 
 /** The first two names that are found, and how many were found when there are more. */
 export const summaryOf = (ids: string[], nameOf: (id: string) => string | undefined, unit: string) =>
-  pickedSummary(ids.map(id => ({ id, name: nameOf(id) ?? '' })).filter(({ name }) => name), unit);
+  pickedSummary(
+    ids.map(id => ({ id, name: nameOf(id) ?? '' })).filter(({ name }) => name),
+    unit,
+  );
 
-export function PersonBadge({ userId, fallback, initial = '未', bold = false }: { userId?: string | null; fallback: string; initial?: string; bold?: boolean }) {
+export function PersonBadge({
+  userId,
+  fallback,
+  initial = '未',
+  bold = false,
+}: {
+  userId?: string | null;
+  fallback: string;
+  initial?: string;
+  bold?: boolean;
+}) {
   const member = useTeam().people.get(userId ?? '');
   return (
     <Box component="span" sx={{ ...row, gap: 0.75 }}>
@@ -75,9 +100,17 @@ export function PersonBadge({ userId, fallback, initial = '未', bold = false }:
 }
 
 /** The picker over the team's members and departments. */
-export function TeamPicker({ without, ...props }: Omit<MemberDepartmentPickerProps, 'open' | 'members' | 'departments'> & { without?: string }) {
+export function TeamPicker({
+  without,
+  ...props
+}: Omit<MemberDepartmentPickerProps, 'open' | 'members' | 'departments'> & { without?: string }) {
   const { people, departments } = useTeam();
   const offered = [...people.values()].filter(member => member.userId !== without);
-  const members = offered.map(({ userId, displayName, avatarUrl, departmentIds }) => ({ id: userId, name: displayName, avatarUrl, departmentIds }));
+  const members = offered.map(({ userId, displayName, avatarUrl, departmentIds }) => ({
+    id: userId,
+    name: displayName,
+    avatarUrl,
+    departmentIds,
+  }));
   return <MemberDepartmentPicker {...props} open members={members} departments={departments} />;
 }

@@ -11,10 +11,17 @@ export interface CollaborationPaging extends CollaborationPage {
 
 export const emptyPaging: CollaborationPaging = { page: 0, hasMore: false, loading: false, loaded: false, failed: false };
 export const pagingAfter = ({ page, hasMore }: CollaborationPage): CollaborationPaging => ({ ...emptyPaging, page, hasMore, loaded: true });
-export const failedPaging = (before: CollaborationPaging): CollaborationPaging => ({ ...before, hasMore: true, loading: false, failed: true });
+export const failedPaging = (before: CollaborationPaging): CollaborationPaging => ({
+  ...before,
+  hasMore: true,
+  loading: false,
+  failed: true,
+});
 
 /** Known records keep their place and take the newer values; the others follow. */
-export const mergeById = <Item extends { id: string }>(items: Item[], more: Item[]) => [...new Map([...items, ...more].map(item => [item.id, item])).values()];
+export const mergeById = <Item extends { id: string }>(items: Item[], more: Item[]) => [
+  ...new Map([...items, ...more].map(item => [item.id, item])).values(),
+];
 
 interface Options<Item> {
   /** Everything that the answer depends on. Another key replaces the list; without one nothing is loaded. */

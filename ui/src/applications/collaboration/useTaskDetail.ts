@@ -46,6 +46,7 @@ export function useTaskDetail({ requestedTaskId, taskRequestVersion = 0, onTaskA
       setStack(stack.slice(0, -1));
     },
     closeIfShowing: (id: string) => setStack(now => (now.at(-1)?.id === id ? [] : now)),
-    change: (id: string, changes: Partial<CollaborationTask>) => setStack(now => now.map(other => (other.id === id ? { ...other, ...changes } : other))),
+    change: (id: string, changes: Partial<CollaborationTask>) =>
+      setStack(now => now.map(other => (other.id === id ? { ...other, ...changes } : other))),
   };
 }

@@ -57,8 +57,12 @@ export function useTaskList(query: TaskFilter & TaskView, shown: boolean) {
     expanded,
     childPaging,
     loadChildren,
-    toggle: useCallback((id: string) => setExpanded(now => new Set(now.has(id) ? [...now].filter(other => other !== id) : [...now, id])), []),
-    change: (id: string, changes: Partial<CollaborationTask>) => setItems(now => now.map(task => (task.id === id ? { ...task, ...changes } : task))),
+    toggle: useCallback(
+      (id: string) => setExpanded(now => new Set(now.has(id) ? [...now].filter(other => other !== id) : [...now, id])),
+      [],
+    ),
+    change: (id: string, changes: Partial<CollaborationTask>) =>
+      setItems(now => now.map(task => (task.id === id ? { ...task, ...changes } : task))),
     /** A new task is shown at once, whatever the view and the filter. */
     add(task: CollaborationTask) {
       const withParentMarked = (other: CollaborationTask) => (other.id === task.parentTaskId ? { ...other, hasChildren: true } : other);

@@ -47,7 +47,10 @@ export function useTaskOperations({ list, groups, currentGroupIds, counts, reque
     void list.reload();
   }
 
-  const recycle = useSave('collaboration-counts', (id: string) => collaborationApi.deleted(id, true), { success: '任务已移入回收站', failure: '删除任务失败' });
+  const recycle = useSave('collaboration-counts', (id: string) => collaborationApi.deleted(id, true), {
+    success: '任务已移入回收站',
+    failure: '删除任务失败',
+  });
   async function moveTaskToRecycleBin({ id, title }: CollaborationTask) {
     const message = `确认将“${title}”移入回收站吗？它的可见子任务会继续按虚拟根节点展示。`;
     if (!(await confirm({ title: '删除任务', message, confirmText: '移入回收站', danger: true }, () => recycle.run(id)))) return;
@@ -69,14 +72,30 @@ export function useTaskOperations({ list, groups, currentGroupIds, counts, reque
           onOpenTask={detail.push}
           onEdit={() => setEditing(task)}
           onDelete={() => moveTaskToRecycleBin(task)}
-          onAddSubtask={() => setEditing({ parentTaskId: task.id, groupIds: task.groupIds.filter(id => groups.some(group => group.id === id)), visibilityMode: task.visibilityMode })}
+          onAddSubtask={() =>
+            setEditing({
+              parentTaskId: task.id,
+              groupIds: task.groupIds.filter(id => groups.some(group => group.id === id)),
+              visibilityMode: task.visibilityMode,
+            })
+          }
           onLoadSubtasks={() => list.loadChildren(task.id)}
           onStatus={status => setStatus(task, status)}
           onProgress={latestProgress => change(task.id, { latestProgress, lastProgressAt: latestProgress.createdAt })}
         />
       )}
-      {editing && <TaskEditorDialog task={editing} initialGroupIds={currentGroupIds} groups={groups} onSaved={onSaved} onClose={() => setEditing(undefined)} />}
-      {completing && <TaskCompletionDialog task={completing} onCompleted={() => afterCompletion(completing)} onClose={() => setCompleting(undefined)} />}
+      {editing && (
+        <TaskEditorDialog
+          task={editing}
+          initialGroupIds={currentGroupIds}
+          groups={groups}
+          onSaved={onSaved}
+          onClose={() => setEditing(undefined)}
+        />
+      )}
+      {completing && (
+        <TaskCompletionDialog task={completing} onCompleted={() => afterCompletion(completing)} onClose={() => setCompleting(undefined)} />
+      )}
     </>
   );
 

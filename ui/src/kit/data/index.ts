@@ -6,6 +6,7 @@ export * from './onceWithRetry';
 export * from './outcome';
 export * from './page';
 export * from './useCachedUrls';
+export * from './useDebounced';
 export * from './useInfiniteList';
 export * from './useInstantSwitch';
 export * from './useLatest';

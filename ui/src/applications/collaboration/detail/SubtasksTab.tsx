@@ -1,12 +1,30 @@
 import type { CollaborationTask } from '../../../api';
-import { AddIcon, Box, Button, ClickableCard, EmptyState, LoadMoreSentinel, oneLine, panelRadius, RegionalLoading, uiColors } from '../../../kit';
+import {
+  AddIcon,
+  Box,
+  Button,
+  ClickableCard,
+  EmptyState,
+  LoadMoreSentinel,
+  oneLine,
+  panelRadius,
+  RegionalLoading,
+  uiColors,
+} from '../../../kit';
 import { DoneCheckbox, TaskMetaChips } from '../list/TaskMetaChips';
 import { caption, column, row } from '../look';
 import { latestProgressSummary } from '../taskTexts';
 import { PersonBadge } from '../team';
 import { type CollaborationPaging, sentinelOf } from '../usePagedList';
 
-export function SubtasksTab({ subtasks, paging, canAdd, onOpen, onAdd, onLoadMore }: {
+export function SubtasksTab({
+  subtasks,
+  paging,
+  canAdd,
+  onOpen,
+  onAdd,
+  onLoadMore,
+}: {
   subtasks: CollaborationTask[];
   paging: CollaborationPaging;
   canAdd: boolean;

@@ -29,7 +29,8 @@ export function TaskChangeLogTab({ task, onBack, ...names }: Names & { task: Col
       </Box>
     );
   if (!value) return <RegionalLoading />;
-  if (value.changeLogs.length === 0) return <EmptyState title="暂无变更记录" description="后续对名称、人员、时间和类型的修改会记录在这里。" />;
+  if (value.changeLogs.length === 0)
+    return <EmptyState title="暂无变更记录" description="后续对名称、人员、时间和类型的修改会记录在这里。" />;
   return (
     <Timeline>
       {value.changeLogs.map(entry => (
@@ -39,7 +40,13 @@ export function TaskChangeLogTab({ task, onBack, ...names }: Names & { task: Col
   );
 }
 
-const changeLine = { display: 'grid', columnGap: 1, fontSize: 13, overflowWrap: 'anywhere', gridTemplateColumns: { sm: '80px fit-content(40%) auto minmax(0, 1fr)' } };
+const changeLine = {
+  display: 'grid',
+  columnGap: 1,
+  fontSize: 13,
+  overflowWrap: 'anywhere',
+  gridTemplateColumns: { sm: '80px fit-content(40%) auto minmax(0, 1fr)' },
+};
 
 function TaskChangeLogEntry({ entry, tasks, groups }: Names & { entry: TaskChangeLog }) {
   const { people } = useTeam();

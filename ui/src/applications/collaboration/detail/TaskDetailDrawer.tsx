@@ -87,7 +87,13 @@ function TaskMenu({ task: { id, permissions }, onEdit, onDelete }: DetailProps) 
   );
 }
 
-const canvas = { display: 'grid', gap: 2, height: { md: '100%' }, gridTemplateColumns: { xs: 'minmax(0, 1fr)', md: 'minmax(0, 1fr) 344px' }, gridTemplateRows: { md: 'minmax(0, 1fr)' } };
+const canvas = {
+  display: 'grid',
+  gap: 2,
+  height: { md: '100%' },
+  gridTemplateColumns: { xs: 'minmax(0, 1fr)', md: 'minmax(0, 1fr) 344px' },
+  gridTemplateRows: { md: 'minmax(0, 1fr)' },
+};
 
 function DetailBody({ sending, ...props }: DetailProps & { sending: { current: boolean } }) {
   const { task, tasks, groups, subtaskPaging } = props;
@@ -112,7 +118,13 @@ function DetailBody({ sending, ...props }: DetailProps & { sending: { current: b
     <Box data-task-detail-canvas="" sx={canvas}>
       <Box data-task-detail-main="" sx={{ display: 'flex', flexDirection: 'column', gap: 1.5, minHeight: 0 }}>
         <Box data-task-detail-panel="" sx={{ ...card, display: 'flex', flexDirection: 'column', flex: 1, minHeight: 0 }}>
-          <Tabs variant="fullWidth" aria-label="任务详情" value={tab} onChange={(_, next) => openTab(next)} sx={{ flexShrink: 0, borderBottom: line }}>
+          <Tabs
+            variant="fullWidth"
+            aria-label="任务详情"
+            value={tab}
+            onChange={(_, next) => openTab(next)}
+            sx={{ flexShrink: 0, borderBottom: line }}
+          >
             <Tab value="progress" label={updates.items.length > 0 ? `任务动态 ${updates.items.length}` : '任务动态'} />
             <Tab value="subtasks" label={`子任务 ${props.childCount}`} />
             {canViewHistory && <Tab value="history" label="变更记录" />}
@@ -131,7 +143,9 @@ function DetailBody({ sending, ...props }: DetailProps & { sending: { current: b
                 onLoadMore={props.onLoadSubtasks}
               />
             )}
-            {tab === 'history' && canViewHistory && <TaskChangeLogTab task={task} tasks={tasks} groups={groups} onBack={() => setTab('progress')} />}
+            {tab === 'history' && canViewHistory && (
+              <TaskChangeLogTab task={task} tasks={tasks} groups={groups} onBack={() => setTab('progress')} />
+            )}
           </Box>
         </Box>
         <div data-task-detail-composer="" hidden={tab !== 'progress'}>

@@ -1,6 +1,20 @@
 import { type ComponentType, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import type { CollaborationGroup, CollaborationTask } from '../../../api';
-import { Box, Button, CalendarIcon, Chip, ClockIcon, Divider, FolderIcon, MemberAvatar, MemberIcon, MembersIcon, ToneChip, Typography, uiColors } from '../../../kit';
+import {
+  Box,
+  Button,
+  CalendarIcon,
+  Chip,
+  ClockIcon,
+  Divider,
+  FolderIcon,
+  MemberAvatar,
+  MemberIcon,
+  MembersIcon,
+  ToneChip,
+  Typography,
+  uiColors,
+} from '../../../kit';
 import { MarkdownMessage } from '../../../shared/thread';
 import { groupNameOf } from '../groups/TaskGroupPicker';
 import { FlagIcon, ParentIcon, RepeatIcon, TypeIcon } from '../icons';
@@ -8,7 +22,15 @@ import { caption, card, column, row } from '../look';
 import { formatTaskDay, formatTaskTime, recurrenceText, taskPriorities, taskTypes } from '../taskTexts';
 import { PersonBadge, useTeam } from '../team';
 
-export function TaskInfoCards({ task, parent, groups }: { task: CollaborationTask; parent?: CollaborationTask; groups: CollaborationGroup[] }) {
+export function TaskInfoCards({
+  task,
+  parent,
+  groups,
+}: {
+  task: CollaborationTask;
+  parent?: CollaborationTask;
+  groups: CollaborationGroup[];
+}) {
   const { people } = useTeam();
   const collaborators = task.collaboratorUserIds.map(id => {
     const { displayName = '成员', avatarUrl } = people.get(id) ?? {};
@@ -18,7 +40,9 @@ export function TaskInfoCards({ task, parent, groups }: { task: CollaborationTas
   const isPressing = task.priority === 'urgent' || task.priority === 'high';
   return (
     <Box data-task-detail-aside="" sx={{ ...column, gap: 1.5, overflowY: { md: 'auto' } }}>
-      <InfoCard title="任务描述">{task.description.trim() ? <CollapsibleMarkdown content={task.description} /> : <Box sx={caption}>暂无任务描述</Box>}</InfoCard>
+      <InfoCard title="任务描述">
+        {task.description.trim() ? <CollapsibleMarkdown content={task.description} /> : <Box sx={caption}>暂无任务描述</Box>}
+      </InfoCard>
       <InfoCard title="基础信息">
         <DetailInfoRow Icon={MemberIcon} label="创建人" value={<PersonBadge userId={task.createdByUserId} fallback="未知" />} />
         <DetailInfoRow Icon={ClockIcon} label="创建时间" value={formatTaskTime(task.createdAt)} />
@@ -36,14 +60,24 @@ export function TaskInfoCards({ task, parent, groups }: { task: CollaborationTas
         <DetailInfoRow
           Icon={FlagIcon}
           label="优先级"
-          value={<ToneChip label={`${taskPriorities.label(task.priority)}优先级`} tone={isPressing ? taskPriorities.tone(task.priority) : 'neutral'} />}
+          value={
+            <ToneChip
+              label={`${taskPriorities.label(task.priority)}优先级`}
+              tone={isPressing ? taskPriorities.tone(task.priority) : 'neutral'}
+            />
+          }
         />
       </InfoCard>
     </Box>
   );
 }
 
-function scheduleRows({ taskType, startAt, dueAt, recurrenceRule: rule }: CollaborationTask): [Icon: ComponentType, label: string, value: string][] {
+function scheduleRows({
+  taskType,
+  startAt,
+  dueAt,
+  recurrenceRule: rule,
+}: CollaborationTask): [Icon: ComponentType, label: string, value: string][] {
   if (taskType === 'long_term') return [[CalendarIcon, '时间安排', '长期推进，不设截止时间']];
   if (taskType === 'recurring')
     return [

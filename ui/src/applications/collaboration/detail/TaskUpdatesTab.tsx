@@ -1,6 +1,18 @@
 import { useCallback, useState } from 'react';
 import type { TaskPermissions, TaskUpdate, TaskUpdateFeedback } from '../../../api';
-import { Box, Button, codeTable, DeleteIcon, EmptyState, IconButton, isComposing, LoadMoreSentinel, RegionalLoading, TextField, ToneChip } from '../../../kit';
+import {
+  Box,
+  Button,
+  codeTable,
+  DeleteIcon,
+  EmptyState,
+  IconButton,
+  isComposing,
+  LoadMoreSentinel,
+  RegionalLoading,
+  TextField,
+  ToneChip,
+} from '../../../kit';
 import { MediaPreviewDialog, type PreviewMedia } from '../../../shared/media/MediaPreviewDialog';
 import { MarkdownMessage } from '../../../shared/thread';
 import { caption, card, column, line, row } from '../look';
@@ -11,7 +23,10 @@ import { sentinelOf } from '../usePagedList';
 import { Timeline, TimelineEntry } from './Timeline';
 import type { TaskUpdates } from './useTaskUpdates';
 
-const updateTypes = codeTable({ comment: ['评论', 'neutral'], completion_summary: ['完成总结', 'success'], progress: ['进展', 'attention'] }, '进展');
+const updateTypes = codeTable(
+  { comment: ['评论', 'neutral'], completion_summary: ['完成总结', 'success'], progress: ['进展', 'attention'] },
+  '进展',
+);
 
 interface TabProps {
   updates: TaskUpdates;
@@ -21,7 +36,10 @@ interface TabProps {
 export function TaskUpdatesTab(props: TabProps) {
   const { items, paging, replacing, loadMore } = props.updates;
   const [preview, setPreview] = useState<PreviewMedia>();
-  const showImage = useCallback((url: string, displayUrl: string) => setPreview({ type: 'image', url, displayUrl, name: '任务进展图片' }), []);
+  const showImage = useCallback(
+    (url: string, displayUrl: string) => setPreview({ type: 'image', url, displayUrl, name: '任务进展图片' }),
+    [],
+  );
   if (replacing) return <RegionalLoading />;
   return (
     <>
@@ -43,7 +61,12 @@ function contentWithAttachments({ content, attachments }: TaskUpdate): string {
   return [content, ...unnamed.map(attachmentMarkdown)].join('\n\n');
 }
 
-function TaskUpdateCard({ update, updates, permissions, onImageClick }: TabProps & { update: TaskUpdate; onImageClick(url: string, displayUrl: string): void }) {
+function TaskUpdateCard({
+  update,
+  updates,
+  permissions,
+  onImageClick,
+}: TabProps & { update: TaskUpdate; onImageClick(url: string, displayUrl: string): void }) {
   const { currentUserId } = useTeam();
   const { feedbacks = [] } = update;
   const head = (
@@ -55,7 +78,14 @@ function TaskUpdateCard({ update, updates, permissions, onImageClick }: TabProps
   return (
     <TimelineEntry head={head} time={update.createdAt}>
       <Box sx={{ ...card, ...column, gap: 1, p: 1.5 }}>
-        <MarkdownMessage content={contentWithAttachments(update)} fontSize={13.5} preserveSoftBreaks imageMaxWidth="min(240px, 100%)" imageMaxHeight={180} onImageClick={onImageClick} />
+        <MarkdownMessage
+          content={contentWithAttachments(update)}
+          fontSize={13.5}
+          preserveSoftBreaks
+          imageMaxWidth="min(240px, 100%)"
+          imageMaxHeight={180}
+          onImageClick={onImageClick}
+        />
         {feedbacks.length > 0 && (
           <Box sx={{ ...column, gap: 1, pt: 1, borderTop: line }}>
             {feedbacks.map(feedback => (
@@ -113,7 +143,10 @@ function CommentInput({ updateId, comment }: { updateId: string; comment: TaskUp
           event.preventDefault();
           void send();
         }}
-        slotProps={{ htmlInput: { 'aria-label': '添加评论' }, input: { sx: { '&&': { minHeight: 32, py: 0.5, borderRadius: '16px', fontSize: 13 } } } }}
+        slotProps={{
+          htmlInput: { 'aria-label': '添加评论' },
+          input: { sx: { '&&': { minHeight: 32, py: 0.5, borderRadius: '16px', fontSize: 13 } } },
+        }}
       />
       <Button disabled={!canSend} onClick={send}>
         发送

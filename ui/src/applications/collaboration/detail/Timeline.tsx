@@ -9,7 +9,16 @@ const look = {
   listStyle: 'none',
   '& > li': { position: 'relative', ml: 0.5, pl: 2, pb: 2, borderLeft: line },
   '& > li:last-child': { borderLeftColor: 'transparent' },
-  '& > li::before': { content: '""', position: 'absolute', left: -4.5, top: 8, width: 8, height: 8, borderRadius: '50%', backgroundColor: brandColor.main },
+  '& > li::before': {
+    content: '""',
+    position: 'absolute',
+    left: -4.5,
+    top: 8,
+    width: 8,
+    height: 8,
+    borderRadius: '50%',
+    backgroundColor: brandColor.main,
+  },
 };
 
 export function Timeline({ children }: { children: ReactNode }) {

@@ -21,7 +21,11 @@ export function useTaskUpdates(task: CollaborationTask, currentUserId: string, o
     [],
     async ({ content, attachments }: Omit<NewTaskUpdate, 'updateType'>, call) => {
       const updateType = task.permissions.canProgress ? 'progress' : 'comment';
-      const { update } = await collaborationApi.createUpdate(task.id, { content: content || '上传了附件', attachments, updateType }, call.requestKey);
+      const { update } = await collaborationApi.createUpdate(
+        task.id,
+        { content: content || '上传了附件', attachments, updateType },
+        call.requestKey,
+      );
       list.setItems(now => mergeById([update], now));
       if (update.updateType === 'progress') onProgress({ ...update, userId: update.userId || currentUserId });
     },

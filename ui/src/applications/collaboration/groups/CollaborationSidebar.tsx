@@ -1,14 +1,39 @@
 import { type DragEvent, type HTMLAttributes, type ReactNode, useState } from 'react';
 import type { CollaborationGroup, TaskCounts } from '../../../api';
 import {
-  AddIcon, Box, brandColor, Divider, EditIcon, FolderIcon, fontSizes, IconButton, ListIcon, LoadMoreSentinel, MemberIcon, oneLine, panelRadius, Tooltip, uiColors, workspaceTokens,
+  AddIcon,
+  Box,
+  brandColor,
+  Divider,
+  EditIcon,
+  FolderIcon,
+  fontSizes,
+  IconButton,
+  ListIcon,
+  LoadMoreSentinel,
+  MemberIcon,
+  oneLine,
+  panelRadius,
+  Tooltip,
+  uiColors,
+  workspaceTokens,
 } from '../../../kit';
 import { bareButton, caption, line, row } from '../look';
 import { sentinelOf } from '../usePagedList';
 import { TaskGroupDialog } from './TaskGroupDialog';
 import type { TaskGroups } from './useTaskGroups';
 
-export function CollaborationSidebar({ view, counts, groups, onView }: { view: string; counts: TaskCounts; groups: TaskGroups; onView(view: string): void }) {
+export function CollaborationSidebar({
+  view,
+  counts,
+  groups,
+  onView,
+}: {
+  view: string;
+  counts: TaskCounts;
+  groups: TaskGroups;
+  onView(view: string): void;
+}) {
   const [editing, setEditing] = useState<CollaborationGroup | 'new'>();
   const [draggingGroupId, setDraggingGroupId] = useState<string>();
   const entry = (id: string) => ({ selected: view === id, onClick: () => onView(id) });
@@ -68,7 +93,16 @@ export function CollaborationSidebar({ view, counts, groups, onView }: { view: s
   );
 }
 
-function CollaborationNavItem({ icon, label, count, selected, action, drag, dragged, onClick }: {
+function CollaborationNavItem({
+  icon,
+  label,
+  count,
+  selected,
+  action,
+  drag,
+  dragged,
+  onClick,
+}: {
   icon: ReactNode;
   label: string;
   count: number;
@@ -89,11 +123,22 @@ function CollaborationNavItem({ icon, label, count, selected, action, drag, drag
     opacity: dragged ? 0.5 : 1,
     cursor: drag ? 'grab' : 'pointer',
     ...(drag && { '&:active': { cursor: 'grabbing' } }),
-    ...(selected ? { color: brandColor.main, fontWeight: 600, backgroundColor: workspaceTokens.navActiveBg } : { '&:hover': { backgroundColor: uiColors.canvas } }),
+    ...(selected
+      ? { color: brandColor.main, fontWeight: 600, backgroundColor: workspaceTokens.navActiveBg }
+      : { '&:hover': { backgroundColor: uiColors.canvas } }),
   };
   // The button's area covers the whole entry, and the action lies above it.
-  const button = { ...bareButton, ...row, flex: 1, cursor: 'inherit', '& svg': { fontSize: 18 }, '&::after': { content: '""', position: 'absolute', inset: 0 } };
-  const badge = selected ? { color: uiColors.surface, backgroundColor: brandColor.main } : { color: uiColors.muted, backgroundColor: uiColors.border };
+  const button = {
+    ...bareButton,
+    ...row,
+    flex: 1,
+    cursor: 'inherit',
+    '& svg': { fontSize: 18 },
+    '&::after': { content: '""', position: 'absolute', inset: 0 },
+  };
+  const badge = selected
+    ? { color: uiColors.surface, backgroundColor: brandColor.main }
+    : { color: uiColors.muted, backgroundColor: uiColors.border };
   return (
     <Box {...drag} sx={look}>
       <Box component="button" type="button" aria-current={selected || undefined} onClick={onClick} sx={button}>
@@ -101,7 +146,18 @@ function CollaborationNavItem({ icon, label, count, selected, action, drag, drag
         <span style={oneLine}>{label}</span>
       </Box>
       {action}
-      <Box sx={{ ...badge, flexShrink: 0, minWidth: 20, px: 0.5, borderRadius: '10px', fontSize: fontSizes.caption, lineHeight: '20px', textAlign: 'center' }}>
+      <Box
+        sx={{
+          ...badge,
+          flexShrink: 0,
+          minWidth: 20,
+          px: 0.5,
+          borderRadius: '10px',
+          fontSize: fontSizes.caption,
+          lineHeight: '20px',
+          textAlign: 'center',
+        }}
+      >
         {count > 99 ? '99+' : count}
       </Box>
     </Box>

@@ -1,6 +1,17 @@
 import { useState } from 'react';
 import { type CollaborationGroup, type CollaborationGroupFields, collaborationApi } from '../../../api';
-import { Box, confirm, DefinedFields, FieldGroup, FolderIcon, FormDialog, type FormStore, PickerFieldButton, Switch, useSave } from '../../../kit';
+import {
+  Box,
+  confirm,
+  DefinedFields,
+  FieldGroup,
+  FolderIcon,
+  FormDialog,
+  type FormStore,
+  PickerFieldButton,
+  Switch,
+  useSave,
+} from '../../../kit';
 import { ChoiceToggle } from '../ChoiceToggle';
 import { caption, column, row } from '../look';
 import { PersonBadge, TeamPicker, useTeam } from '../team';
@@ -14,9 +25,24 @@ const visibilities = [
 ];
 
 const pickers = {
-  managerUserIds: { label: '分组管理员', placeholder: '选择可以编辑该分组的成员', helperText: '分组管理员可以编辑名称、可见范围、关联部门和管理员设置，但不能删除分组。', title: '选择分组管理员' },
-  departmentIds: { label: '关联部门', placeholder: '选择部门', helperText: '关联部门用于控制指定范围可见，并可作为部门任务自动入组的依据。', title: '选择关联部门' },
-  memberUserIds: { label: '额外可见成员', placeholder: '选择成员', helperText: '用于补充不在关联部门内、但需要访问此分组的成员。', title: '选择额外可见成员' },
+  managerUserIds: {
+    label: '分组管理员',
+    placeholder: '选择可以编辑该分组的成员',
+    helperText: '分组管理员可以编辑名称、可见范围、关联部门和管理员设置，但不能删除分组。',
+    title: '选择分组管理员',
+  },
+  departmentIds: {
+    label: '关联部门',
+    placeholder: '选择部门',
+    helperText: '关联部门用于控制指定范围可见，并可作为部门任务自动入组的依据。',
+    title: '选择关联部门',
+  },
+  memberUserIds: {
+    label: '额外可见成员',
+    placeholder: '选择成员',
+    helperText: '用于补充不在关联部门内、但需要访问此分组的成员。',
+    title: '选择额外可见成员',
+  },
 };
 type Picked = keyof typeof pickers;
 
@@ -30,7 +56,8 @@ const toForm = (group?: CollaborationGroup): Form => ({
 });
 
 const isComplete = (form: Form) =>
-  form.name.trim() !== '' && (form.visibilityMode === 'enterprise' || [form.memberUserIds, form.departmentIds, form.managerUserIds].some(ids => ids.length > 0));
+  form.name.trim() !== '' &&
+  (form.visibilityMode === 'enterprise' || [form.memberUserIds, form.departmentIds, form.managerUserIds].some(ids => ids.length > 0));
 
 export function TaskGroupDialog({ group, groups, onClose }: { group?: CollaborationGroup; groups: TaskGroups; onClose(): void }) {
   const [picking, setPicking] = useState<Picked>();
@@ -49,7 +76,10 @@ export function TaskGroupDialog({ group, groups, onClose }: { group?: Collaborat
     },
     { success: group ? '分组设置已更新' : '分组已创建', failure: '保存分组失败' },
   );
-  const remove = useSave('collaboration-counts', (id: string) => collaborationApi.deleteGroup(id), { success: '分组已删除，任务仍保留', failure: '删除分组失败' });
+  const remove = useSave('collaboration-counts', (id: string) => collaborationApi.deleteGroup(id), {
+    success: '分组已删除，任务仍保留',
+    failure: '删除分组失败',
+  });
 
   async function removeGroup({ id, name }: CollaborationGroup) {
     setAsking(true);
@@ -79,7 +109,17 @@ export function TaskGroupDialog({ group, groups, onClose }: { group?: Collaborat
   );
 }
 
-function GroupFields({ form, group, picking, onPicking }: { form: FormStore<Form>; group?: CollaborationGroup; picking?: Picked; onPicking(picked?: Picked): void }) {
+function GroupFields({
+  form,
+  group,
+  picking,
+  onPicking,
+}: {
+  form: FormStore<Form>;
+  group?: CollaborationGroup;
+  picking?: Picked;
+  onPicking(picked?: Picked): void;
+}) {
   const { currentUserId, people, departments } = useTeam();
   const { values } = form;
   const creatorId = group?.createdByUserId ?? currentUserId;
@@ -109,7 +149,9 @@ function GroupFields({ form, group, picking, onPicking }: { form: FormStore<Form
       <Box sx={{ ...row, justifyContent: 'space-between' }}>
         <div>
           部门任务自动入组
-          <Box sx={caption}>{hasDepartments ? '开启后，负责人属于关联部门的任务会自动加入该分组。' : '请先选择关联部门，再开启自动入组。'}</Box>
+          <Box sx={caption}>
+            {hasDepartments ? '开启后，负责人属于关联部门的任务会自动加入该分组。' : '请先选择关联部门，再开启自动入组。'}
+          </Box>
         </div>
         <Switch
           checked={hasDepartments && values.autoAssignDepartmentTasks}
@@ -119,7 +161,12 @@ function GroupFields({ form, group, picking, onPicking }: { form: FormStore<Form
         />
       </Box>
       <FieldGroup title="谁可以看到这个分组">
-        <ChoiceToggle label="谁可以看到这个分组" options={visibilities} value={values.visibilityMode} onChange={visibilityMode => form.set({ visibilityMode })} />
+        <ChoiceToggle
+          label="谁可以看到这个分组"
+          options={visibilities}
+          value={values.visibilityMode}
+          onChange={visibilityMode => form.set({ visibilityMode })}
+        />
       </FieldGroup>
       {values.visibilityMode === 'restricted' && (
         <>

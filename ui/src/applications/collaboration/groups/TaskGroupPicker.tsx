@@ -1,7 +1,21 @@
 import { useState } from 'react';
 import type { CollaborationGroup } from '../../../api';
 import {
-  Box, Button, Checkbox, CheckIcon, ChevronRightIcon, Chip, EmptyState, FieldGroup, FolderIcon, OverlayFrame, oneLine, panelRadius, TextField, ToneChip, uiColors,
+  Box,
+  Button,
+  Checkbox,
+  CheckIcon,
+  ChevronRightIcon,
+  Chip,
+  EmptyState,
+  FieldGroup,
+  FolderIcon,
+  OverlayFrame,
+  oneLine,
+  panelRadius,
+  TextField,
+  ToneChip,
+  uiColors,
 } from '../../../kit';
 import { caption, row } from '../look';
 import { summaryOf } from '../team';
@@ -18,7 +32,15 @@ export function TaskGroupSelectField({ groups, selectedIds, onClick }: GroupChoi
   const text = selectedIds.length > 0 ? { color: 'text.primary', fontWeight: 600 } : { color: uiColors.subtle, fontWeight: 400 };
   return (
     <FieldGroup title="任务分组">
-      <Button fullWidth variant="outlined" color="inherit" startIcon={<FolderIcon />} endIcon={<ChevronRightIcon />} onClick={onClick} sx={{ minHeight: 40 }}>
+      <Button
+        fullWidth
+        variant="outlined"
+        color="inherit"
+        startIcon={<FolderIcon />}
+        endIcon={<ChevronRightIcon />}
+        onClick={onClick}
+        sx={{ minHeight: 40 }}
+      >
         <Box component="span" sx={{ ...oneLine, ...text, flex: 1, textAlign: 'left' }}>
           {summary || '选择任务分组'}
         </Box>
@@ -27,7 +49,12 @@ export function TaskGroupSelectField({ groups, selectedIds, onClick }: GroupChoi
   );
 }
 
-export function TaskGroupPickerDialog({ groups, selectedIds, onConfirm, onClose }: GroupChoice & { onConfirm(ids: string[]): void; onClose(): void }) {
+export function TaskGroupPickerDialog({
+  groups,
+  selectedIds,
+  onConfirm,
+  onClose,
+}: GroupChoice & { onConfirm(ids: string[]): void; onClose(): void }) {
   const [chosen, setChosen] = useState(selectedIds);
   const [search, setSearch] = useState('');
   const found = groups.filter(group => group.name.toLowerCase().includes(search.trim().toLowerCase()));
@@ -58,9 +85,19 @@ export function TaskGroupPickerDialog({ groups, selectedIds, onConfirm, onClose 
       </Button>
     </>
   );
-  const empty = groups.length > 0 ? { title: '没有找到匹配的分组', description: '可以尝试其他关键词。' } : { title: '还没有任务分组', description: '请先在任务列表左侧创建分组。' };
+  const empty =
+    groups.length > 0
+      ? { title: '没有找到匹配的分组', description: '可以尝试其他关键词。' }
+      : { title: '还没有任务分组', description: '请先在任务列表左侧创建分组。' };
   return (
-    <OverlayFrame title="选择任务分组" subtitle={`支持多选 · 已选择 ${chosen.length} 个分组`} closeLabel="关闭分组选择" height={560} footer={footer} onClose={onClose}>
+    <OverlayFrame
+      title="选择任务分组"
+      subtitle={`支持多选 · 已选择 ${chosen.length} 个分组`}
+      closeLabel="关闭分组选择"
+      height={560}
+      footer={footer}
+      onClose={onClose}
+    >
       <TextField
         fullWidth
         autoFocus
@@ -81,7 +118,10 @@ export function TaskGroupPickerDialog({ groups, selectedIds, onConfirm, onClose 
 function GroupOption({ group, selected, onToggle }: { group: CollaborationGroup; selected: boolean; onToggle(): void }) {
   const restricted = group.visibilityMode === 'restricted';
   return (
-    <Box component="label" sx={{ ...row, py: 1, pr: 1.5, borderRadius: panelRadius, cursor: 'pointer', '&:hover': { backgroundColor: uiColors.canvas } }}>
+    <Box
+      component="label"
+      sx={{ ...row, py: 1, pr: 1.5, borderRadius: panelRadius, cursor: 'pointer', '&:hover': { backgroundColor: uiColors.canvas } }}
+    >
       <Checkbox size="small" checked={selected} onChange={onToggle} />
       <FolderIcon fontSize="small" color="action" />
       <Box sx={{ flex: 1, minWidth: 0 }}>

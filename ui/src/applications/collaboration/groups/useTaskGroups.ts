@@ -25,7 +25,12 @@ export function useTaskGroups({ onCreated, onRemoved }: { onCreated(id: string):
       try {
         await collaborationApi.reorderGroups(moved.map(group => group.id));
       } catch (error) {
-        setItems(now => mergeById(items.filter(group => now.some(({ id }) => id === group.id)), now));
+        setItems(now =>
+          mergeById(
+            items.filter(group => now.some(({ id }) => id === group.id)),
+            now,
+          ),
+        );
         toast.error(sentenceOf(error, '分组排序保存失败'));
       }
     },

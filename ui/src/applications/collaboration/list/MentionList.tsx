@@ -15,7 +15,9 @@ export const mentionOptionId = ({ id }: Candidate) => `quick-create-mention-${id
 
 async function findMembers(search: string, page: number) {
   const { members, pagination } = await enterpriseApi.listMembers({ page, pageSize: 20, search });
-  const items = members.filter(member => member.status === 'active').map(({ userId, displayName, avatarUrl }) => ({ id: userId, displayName, avatarUrl }));
+  const items = members
+    .filter(member => member.status === 'active')
+    .map(({ userId, displayName, avatarUrl }) => ({ id: userId, displayName, avatarUrl }));
   return { items, page: pagination?.page ?? page, hasMore: pagination?.hasMore === true };
 }
 
@@ -66,7 +68,18 @@ export function MentionList({ mentions, onPick }: { mentions: ReturnType<typeof 
       ref={box}
       onScroll={loadNearBottom}
       onMouseDown={event => event.preventDefault()}
-      sx={{ ...card, position: 'absolute', top: 48, left: 32, zIndex: 5, width: 276, maxHeight: 284, p: 0.5, overflowY: 'auto', boxShadow: cleanTokens.shadow.floating }}
+      sx={{
+        ...card,
+        position: 'absolute',
+        top: 'calc(100% + 4px)',
+        left: 32,
+        zIndex: 5,
+        width: 276,
+        maxHeight: 284,
+        p: 0.5,
+        overflowY: 'auto',
+        boxShadow: cleanTokens.shadow.floating,
+      }}
     >
       <div id={mentionListId} role="listbox" aria-label="选择任务成员">
         {candidates.map((member, index) => (
@@ -77,7 +90,14 @@ export function MentionList({ mentions, onPick }: { mentions: ReturnType<typeof 
             aria-selected={member === highlighted}
             onMouseMove={() => member !== highlighted && mentions.highlightAt(index)}
             onClick={() => onPick(member)}
-            sx={{ ...row, px: 1, py: 0.5, borderRadius: 1, cursor: 'pointer', '&[aria-selected="true"]': { backgroundColor: cleanTokens.color.brandSoft } }}
+            sx={{
+              ...row,
+              px: 1,
+              py: 0.5,
+              borderRadius: 1,
+              cursor: 'pointer',
+              '&[aria-selected="true"]': { backgroundColor: cleanTokens.color.brandSoft },
+            }}
           >
             <MemberAvatar size={28} name={member.displayName} url={member.avatarUrl} />
             <div>

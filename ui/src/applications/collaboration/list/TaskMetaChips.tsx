@@ -5,7 +5,14 @@ import { DoneIcon, RepeatIcon } from '../icons';
 import { caption, row } from '../look';
 import { scheduleText, taskPriorities } from '../taskTexts';
 
-const look = { ...row, ...caption, gap: 0.75, mt: 0.25, '& [data-tone]': { flexShrink: 0, height: 18 }, '& > svg': { fontSize: 14, mr: -0.25 } };
+const look = {
+  ...row,
+  ...caption,
+  gap: 0.75,
+  mt: 0.25,
+  '& [data-tone]': { flexShrink: 0, height: 18 },
+  '& > svg': { fontSize: 14, mr: -0.25 },
+};
 
 export function TaskMetaChips({ task }: { task: CollaborationTask }) {
   return (
@@ -19,7 +26,12 @@ export function TaskMetaChips({ task }: { task: CollaborationTask }) {
 }
 
 /** The round box that says whether a task is done. */
-export function DoneCheckbox(props: { task: CollaborationTask; label: string; disabled?: boolean; onStatus?(status: CollaborationTask['status']): void }) {
+export function DoneCheckbox(props: {
+  task: CollaborationTask;
+  label: string;
+  disabled?: boolean;
+  onStatus?(status: CollaborationTask['status']): void;
+}) {
   return (
     <Checkbox
       size="small"

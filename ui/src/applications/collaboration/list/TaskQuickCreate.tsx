@@ -55,7 +55,11 @@ export function TaskQuickCreate({ defaultGroupIds, onSaved, onMore }: { defaultG
     setDismissed(false);
   }
   function pick(member: Candidate) {
-    change({ text: completeMention(text, member.displayName), selected: [...selected, member], pickedNames: [...pickedNames, member.displayName] });
+    change({
+      text: completeMention(text, member.displayName),
+      selected: [...selected, member],
+      pickedNames: [...pickedNames, member.displayName],
+    });
     input.current?.focus();
   }
   function press(event: KeyboardEvent) {
@@ -80,7 +84,10 @@ export function TaskQuickCreate({ defaultGroupIds, onSaved, onMore }: { defaultG
     autoComplete: 'off',
   };
   return (
-    <Box data-task-quick-create="" sx={{ ...card, position: 'relative', px: 1.5, py: 0.75, '&:focus-within': { borderColor: brandColor.main } }}>
+    <Box
+      data-task-quick-create=""
+      sx={{ ...card, position: 'relative', px: 1.5, py: 0.75, '&:focus-within': { borderColor: brandColor.main } }}
+    >
       <Box sx={row}>
         <AddIcon fontSize="small" color="primary" />
         <TextField
@@ -94,7 +101,7 @@ export function TaskQuickCreate({ defaultGroupIds, onSaved, onMore }: { defaultG
           onFocus={() => setDismissed(false)}
           onKeyDown={press}
           slotProps={{ input: { disableUnderline: true }, htmlInput: combobox }}
-          sx={{ '&& input': { py: 0.5 } }}
+          sx={{ '&& input': { py: 0.5, outline: 'none' } }}
         />
         <Button color="inherit" onClick={onMore} sx={{ flexShrink: 0 }}>
           更多设置

@@ -1,6 +1,18 @@
 import { memo, useMemo } from 'react';
 import type { CollaborationTask } from '../../../api';
-import { Box, brandColor, ChevronRightIcon, EmptyBlock, ExpandMoreIcon, fontSizes, LoadMoreSentinel, oneLine, RegionalLoading, Spinner, uiColors } from '../../../kit';
+import {
+  Box,
+  brandColor,
+  ChevronRightIcon,
+  EmptyBlock,
+  ExpandMoreIcon,
+  fontSizes,
+  LoadMoreSentinel,
+  oneLine,
+  RegionalLoading,
+  Spinner,
+  uiColors,
+} from '../../../kit';
 import { ChoiceToggle } from '../ChoiceToggle';
 import { bareButton, caption, line, row } from '../look';
 import { formatShortTaskTime, latestProgressSummary } from '../taskTexts';
@@ -26,7 +38,14 @@ interface RowActions {
 
 const indent = 24;
 const rowHeight = 62;
-const columns = { display: 'grid', gridTemplateColumns: '360px minmax(0, 1fr) 140px 84px', alignItems: 'center', columnGap: 2, px: 1.5, borderBottom: line };
+const columns = {
+  display: 'grid',
+  gridTemplateColumns: '360px minmax(0, 1fr) 140px 84px',
+  alignItems: 'center',
+  columnGap: 2,
+  px: 1.5,
+  borderBottom: line,
+};
 
 // Styled once for all rows, which are plain elements: thousands of them may be loaded.
 const tableLook = {
@@ -34,16 +53,41 @@ const tableLook = {
   '& [data-task-row]': { ...columns, minHeight: rowHeight, '&:hover': { backgroundColor: uiColors.canvas } },
   '& [data-lead]': { ...row, gap: 0.5 },
   '& [data-task-row] button': { ...bareButton, minWidth: 0 },
-  '& [data-task-row] [data-toggle]': { display: 'grid', placeItems: 'center', flex: '0 0 26px', height: 26, '&:disabled': { opacity: 0.25, cursor: 'default' } },
-  '& [data-task-row] [data-opens]': { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', alignContent: 'center', flex: 1, height: rowHeight - 1 },
+  '& [data-task-row] [data-toggle]': {
+    display: 'grid',
+    placeItems: 'center',
+    flex: '0 0 26px',
+    height: 26,
+    '&:disabled': { opacity: 0.25, cursor: 'default' },
+  },
+  '& [data-task-row] [data-opens]': {
+    display: 'grid',
+    gridTemplateColumns: 'minmax(0, 1fr)',
+    alignContent: 'center',
+    flex: 1,
+    height: rowHeight - 1,
+  },
   '& [data-title]': { ...oneLine, fontWeight: 600 },
   '& [data-title="done"]': { color: uiColors.subtle, textDecoration: 'line-through' },
   '& [data-progress]': { ...oneLine, fontSize: fontSizes.caption, color: uiColors.subtle },
   '& [data-progress="some"]': { color: uiColors.textStrong, fontWeight: 500 },
-  '& [data-task-row] [data-details]': { ...row, gap: 0, justifySelf: 'end', whiteSpace: 'nowrap', color: brandColor.main, '& svg': { fontSize: 18 } },
+  '& [data-task-row] [data-details]': {
+    ...row,
+    gap: 0,
+    justifySelf: 'end',
+    whiteSpace: 'nowrap',
+    color: brandColor.main,
+    '& svg': { fontSize: 18 },
+  },
 };
 
-export function TaskTable({ list, statusFilter, empty, onStatusFilterChange, ...actions }: Pick<RowActions, 'onOpen' | 'onStatus'> & {
+export function TaskTable({
+  list,
+  statusFilter,
+  empty,
+  onStatusFilterChange,
+  ...actions
+}: Pick<RowActions, 'onOpen' | 'onStatus'> & {
   list: TaskList;
   statusFilter: StatusFilter;
   empty: { text: string; hint: string };
@@ -57,7 +101,14 @@ export function TaskTable({ list, statusFilter, empty, onStatusFilterChange, ...
         <RegionalLoading minHeight={280} />
       ) : (
         <>
-          <TaskRows tasks={items} expanded={expanded} childPaging={childPaging} onToggle={list.toggle} onLoadChildren={list.loadChildren} {...actions} />
+          <TaskRows
+            tasks={items}
+            expanded={expanded}
+            childPaging={childPaging}
+            onToggle={list.toggle}
+            onLoadChildren={list.loadChildren}
+            {...actions}
+          />
           {(paging.loaded || paging.failed) && <LoadMoreSentinel {...sentinelOf(paging)} label="继续加载任务" onLoad={list.loadMore} />}
           {items.length === 0 && paging.loaded && !paging.hasMore && <EmptyBlock {...empty} height={300} />}
         </>
@@ -66,9 +117,17 @@ export function TaskTable({ list, statusFilter, empty, onStatusFilterChange, ...
   );
 }
 
-function TaskTableHeader({ statusFilter, onStatusFilterChange }: { statusFilter: StatusFilter; onStatusFilterChange(value: StatusFilter): void }) {
+function TaskTableHeader({
+  statusFilter,
+  onStatusFilterChange,
+}: {
+  statusFilter: StatusFilter;
+  onStatusFilterChange(value: StatusFilter): void;
+}) {
   return (
-    <Box sx={{ ...columns, ...caption, position: 'sticky', top: 0, zIndex: 2, height: 44, fontWeight: 600, backgroundColor: uiColors.canvas }}>
+    <Box
+      sx={{ ...columns, ...caption, position: 'sticky', top: 0, zIndex: 2, height: 44, fontWeight: 600, backgroundColor: uiColors.canvas }}
+    >
       <Box sx={{ ...row, gap: 2, pl: '62px' }}>
         任务
         <ChoiceToggle compact label="任务状态筛选" options={statusOptions} value={statusFilter} onChange={onStatusFilterChange} />
@@ -94,11 +153,16 @@ const TaskRows = memo(function TaskRows({ tasks, ...tree }: TreeProps & { tasks:
     const childrenByParent = new Map(tasks.map(task => [task.id, [] as CollaborationTask[]]));
     const roots: CollaborationTask[] = [];
     for (const task of tasks) (childrenByParent.get(task.parentTaskId ?? '') ?? roots).push(task);
-    const blocks = Array.from({ length: Math.ceil(roots.length / blockSize) }, (_, index) => roots.slice(index * blockSize, (index + 1) * blockSize));
+    const blocks = Array.from({ length: Math.ceil(roots.length / blockSize) }, (_, index) =>
+      roots.slice(index * blockSize, (index + 1) * blockSize),
+    );
     return { blocks, childrenByParent };
   }, [tasks]);
   return blocks.map((block, index) => (
-    <div key={index} style={index > 0 ? { contentVisibility: 'auto', containIntrinsicHeight: `auto ${block.length * rowHeight}px` } : undefined}>
+    <div
+      key={index}
+      style={index > 0 ? { contentVisibility: 'auto', containIntrinsicHeight: `auto ${block.length * rowHeight}px` } : undefined}
+    >
       {block.map(task => (
         <TaskRow key={task.id} {...tree} task={task} level={0} childrenByParent={childrenByParent} />
       ))}
@@ -106,7 +170,9 @@ const TaskRows = memo(function TaskRows({ tasks, ...tree }: TreeProps & { tasks:
   ));
 });
 
-function TaskRow(props: TreeProps & { task: CollaborationTask; level: number; childrenByParent: ReadonlyMap<string, CollaborationTask[]> }) {
+function TaskRow(
+  props: TreeProps & { task: CollaborationTask; level: number; childrenByParent: ReadonlyMap<string, CollaborationTask[]> },
+) {
   const { expanded, childPaging, childrenByParent, ...own } = props;
   const { task, level } = own;
   const children = childrenByParent.get(task.id) ?? [];
@@ -130,7 +196,14 @@ function TaskRow(props: TreeProps & { task: CollaborationTask; level: number; ch
   );
 }
 
-type LineProps = RowActions & { task: CollaborationTask; level: number; unfolded: boolean; canUnfold: boolean; childrenLoaded: boolean; childrenLoading: boolean };
+type LineProps = RowActions & {
+  task: CollaborationTask;
+  level: number;
+  unfolded: boolean;
+  canUnfold: boolean;
+  childrenLoaded: boolean;
+  childrenLoading: boolean;
+};
 
 const TaskLine = memo(function TaskLine({ task, level, unfolded, canUnfold, childrenLoaded, childrenLoading, ...actions }: LineProps) {
   const { id, title, status, latestProgress } = task;
@@ -146,7 +219,14 @@ const TaskLine = memo(function TaskLine({ task, level, unfolded, canUnfold, chil
   return (
     <div data-task-row="">
       <div data-lead="" style={{ paddingLeft: level * indent }}>
-        <button type="button" data-toggle="" aria-label={`子任务：${title}`} aria-expanded={unfolded} disabled={!canUnfold} onClick={toggle}>
+        <button
+          type="button"
+          data-toggle=""
+          aria-label={`子任务：${title}`}
+          aria-expanded={unfolded}
+          disabled={!canUnfold}
+          onClick={toggle}
+        >
           {childrenLoading && !childrenLoaded ? <Spinner placement="inline" /> : <Chevron fontSize="small" />}
         </button>
         <DoneCheckbox

@@ -1,6 +1,19 @@
 import { type DragEvent, type ReactNode, type SyntheticEvent, useEffect, useRef, useState } from 'react';
 import type { TaskAttachment } from '../../../api';
-import { Box, brandColor, CloseIcon, cleanTokens, FileIcon, filesFromTransfer, IconButton, oneLine, panelRadius, Spinner, Tooltip, uiColors } from '../../../kit';
+import {
+  Box,
+  brandColor,
+  CloseIcon,
+  cleanTokens,
+  FileIcon,
+  filesFromTransfer,
+  IconButton,
+  oneLine,
+  panelRadius,
+  Spinner,
+  Tooltip,
+  uiColors,
+} from '../../../kit';
 import { AttachIcon } from '../icons';
 import { caption, card, row } from '../look';
 import type { CaretPosition, TextBlock } from './editorBlocks';
@@ -25,9 +38,24 @@ interface BodyProps {
   children: ReactNode;
 }
 
-const caretIn = (area: HTMLTextAreaElement): CaretPosition => ({ blockId: area.dataset.block ?? '', offset: area.selectionStart ?? area.value.length });
+const caretIn = (area: HTMLTextAreaElement): CaretPosition => ({
+  blockId: area.dataset.block ?? '',
+  offset: area.selectionStart ?? area.value.length,
+});
 
-const areaLook = { display: 'block', width: '100%', p: 0, border: 0, outline: 0, resize: 'none', overflow: 'hidden', fieldSizing: 'content', font: 'inherit', color: 'inherit', background: 'none' };
+const areaLook = {
+  display: 'block',
+  width: '100%',
+  p: 0,
+  border: 0,
+  outline: 0,
+  resize: 'none',
+  overflow: 'hidden',
+  fieldSizing: 'content',
+  font: 'inherit',
+  color: 'inherit',
+  background: 'none',
+};
 const dropLook = {
   position: 'absolute',
   inset: 0,
@@ -83,16 +111,39 @@ export function BlockEditorBody(props: BodyProps) {
     );
   }
 
-  const look = { ...card, position: 'relative', '&:focus-within': { borderColor: brandColor.main }, ...(disabled && { backgroundColor: uiColors.canvas }) };
-  const bodyLook = { display: 'flex', flexDirection: 'column', gap: 0.75, minHeight: props.minHeight, maxHeight: '50vh', p: 1.5, pb: 0, overflowY: 'auto' };
+  const look = {
+    ...card,
+    position: 'relative',
+    '&:focus-within': { borderColor: brandColor.main },
+    ...(disabled && { backgroundColor: uiColors.canvas }),
+  };
+  const bodyLook = {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: 0.75,
+    minHeight: props.minHeight,
+    maxHeight: '50vh',
+    p: 1.5,
+    pb: 0,
+    overflowY: 'auto',
+  };
   return (
     <Box {...drops.handlers} sx={look}>
-      <Box ref={body} role="group" aria-label={label} sx={{ ...bodyLook, '& textarea': { ...areaLook, flexShrink: 0, lineHeight: `${lineHeight}px`, '&:last-child': { flexGrow: 1 } } }}>
+      <Box
+        ref={body}
+        role="group"
+        aria-label={label}
+        sx={{ ...bodyLook, '& textarea': { ...areaLook, flexShrink: 0, lineHeight: `${lineHeight}px`, '&:last-child': { flexGrow: 1 } } }}
+      >
         {blocks.map((block, index) =>
           block.type === 'text' ? (
             drawText(block, index === 0)
           ) : (
-            <AttachmentBlock key={block.id} attachment={block.attachment} onRemove={props.canRemove ? () => editor.remove(block.id) : undefined} />
+            <AttachmentBlock
+              key={block.id}
+              attachment={block.attachment}
+              onRemove={props.canRemove ? () => editor.remove(block.id) : undefined}
+            />
           ),
         )}
       </Box>
@@ -129,7 +180,12 @@ function AttachmentBlock({ attachment: { kind, name, url }, onRemove }: { attach
   return (
     <Box sx={{ position: 'relative', alignSelf: 'flex-start', maxWidth: '100%' }}>
       {kind === 'image' ? (
-        <Box component="img" src={url} alt={name} sx={{ ...card, display: 'block', minWidth: 40, minHeight: 40, maxWidth: 240, maxHeight: 180, objectFit: 'contain' }} />
+        <Box
+          component="img"
+          src={url}
+          alt={name}
+          sx={{ ...card, display: 'block', minWidth: 40, minHeight: 40, maxWidth: 240, maxHeight: 180, objectFit: 'contain' }}
+        />
       ) : (
         <Box title={name} sx={{ ...card, ...row, width: 280, maxWidth: '100%', p: 1 }}>
           <FileIcon color="action" />
@@ -143,7 +199,17 @@ function AttachmentBlock({ attachment: { kind, name, url }, onRemove }: { attach
         aria-label={`移除${name}`}
         disabled={!onRemove}
         onClick={onRemove}
-        sx={{ ...card, position: 'absolute', top: -6, right: -8, width: 20, height: 20, p: 0, borderRadius: '50%', '&:hover': { backgroundColor: uiColors.canvas } }}
+        sx={{
+          ...card,
+          position: 'absolute',
+          top: -6,
+          right: -8,
+          width: 20,
+          height: 20,
+          p: 0,
+          borderRadius: '50%',
+          '&:hover': { backgroundColor: uiColors.canvas },
+        }}
       >
         <CloseIcon sx={{ fontSize: 13 }} />
       </IconButton>
@@ -155,7 +221,13 @@ export function AttachButton({ editor, label, disabled }: { editor: BlockEditor;
   return (
     <Tooltip describeChild title="上传图片或文件并插入当前光标位置；单个文件最大 100MB">
       <span>
-        <IconButton size="small" aria-label={label} disabled={disabled || editor.uploading} onClick={editor.chooseAttachments} sx={{ borderRadius: '50%' }}>
+        <IconButton
+          size="small"
+          aria-label={label}
+          disabled={disabled || editor.uploading}
+          onClick={editor.chooseAttachments}
+          sx={{ borderRadius: '50%' }}
+        >
           {editor.uploading ? <Spinner placement="inline" /> : <AttachIcon fontSize="small" />}
         </IconButton>
       </span>

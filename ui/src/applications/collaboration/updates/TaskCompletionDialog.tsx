@@ -31,14 +31,20 @@ export function TaskCompletionDialog({ task, onCompleted, onClose }: { task: Col
       <Button color="inherit" disabled={busy} onClick={onClose}>
         取消
       </Button>
-      <Button variant="contained" disabled={busy || !hasText} onClick={() => complete.run({ content, attachments, updateType: 'completion_summary' })}>
+      <Button
+        variant="contained"
+        disabled={busy || !hasText}
+        onClick={() => complete.run({ content, attachments, updateType: 'completion_summary' })}
+      >
         {(editor.uploading && '附件上传中…') || (complete.busy ? '正在提交…' : '提交并完成任务')}
       </Button>
     </>
   );
   return (
     <OverlayFrame title="填写完成总结" width={640} busy={busy} footer={footer} onClose={onClose}>
-      <Box sx={{ mb: 1.5, color: 'text.secondary' }}>总结本次完成内容、交付结果或需要后续关注的事项。提交后将作为“完成总结”记录到任务动态。</Box>
+      <Box sx={{ mb: 1.5, color: 'text.secondary' }}>
+        总结本次完成内容、交付结果或需要后续关注的事项。提交后将作为“完成总结”记录到任务动态。
+      </Box>
       <CompletionSummaryEditor editor={editor} disabled={locked} />
       <Box sx={{ ...row, ...caption, mt: 0.5 }}>
         {recorded && !complete.busy && <span>完成总结已记录，再次提交只会完成任务。</span>}

@@ -13,7 +13,11 @@ const sendLook = {
 };
 
 /** Writes progress. The text stays until it has been posted, and cannot change while it is on its way. */
-export function TaskProgressComposer({ disabled, sending, onSubmit }: {
+export function TaskProgressComposer({
+  disabled,
+  sending,
+  onSubmit,
+}: {
   disabled: boolean;
   sending: boolean;
   onSubmit(update: { content: string; attachments: TaskAttachment[] }): Promise<Outcome>;

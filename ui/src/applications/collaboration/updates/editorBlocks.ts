@@ -12,7 +12,12 @@ export interface CaretPosition {
 const textsOf = (blocks: EditorBlock[]) => blocks.filter(block => block.type === 'text');
 
 /** Splits the caret's text, or the last one when that is gone, and puts the attachments between its halves. */
-export function insertAttachmentsAtCaret(blocks: EditorBlock[], caret: CaretPosition, attachments: TaskAttachment[], newTextBlockId: string): EditorBlock[] {
+export function insertAttachmentsAtCaret(
+  blocks: EditorBlock[],
+  caret: CaretPosition,
+  attachments: TaskAttachment[],
+  newTextBlockId: string,
+): EditorBlock[] {
   const texts = textsOf(blocks);
   const split = texts.find(block => block.id === caret.blockId) ?? texts[texts.length - 1];
   const offset = Math.max(0, caret.offset);
@@ -50,7 +55,10 @@ export function draftOf(blocks: EditorBlock[]) {
   const texts = textsOf(blocks).map(block => block.value);
   const pieces = blocks.map(block => (block.type === 'text' ? block.value : attachmentMarkdown(block.attachment)));
   return {
-    content: pieces.filter(piece => piece.trim()).join('\n\n').trim(),
+    content: pieces
+      .filter(piece => piece.trim())
+      .join('\n\n')
+      .trim(),
     attachments: blocks.flatMap(block => (block.type === 'attachment' ? [block.attachment] : [])),
     textLength: texts.join('').length,
     hasText: texts.some(text => text.trim()),

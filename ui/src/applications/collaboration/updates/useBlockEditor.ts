@@ -66,6 +66,7 @@ export type BlockEditor = ReturnType<typeof useBlockEditor>;
 
 function refuseTooLarge(files: File[]): File[] {
   const names = files.filter(file => file.size > maxBytes).map(file => file.name);
-  if (names.length > 0) toast.error(`${names.slice(0, 2).join('、')}${names.length > 2 ? ` 等 ${names.length} 个文件` : ''}超过 100MB，无法上传`);
+  if (names.length > 0)
+    toast.error(`${names.slice(0, 2).join('、')}${names.length > 2 ? ` 等 ${names.length} 个文件` : ''}超过 100MB，无法上传`);
   return files.filter(file => file.size <= maxBytes);
 }
