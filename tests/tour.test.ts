@@ -16,12 +16,19 @@ async function findingsOn(page: Page): Promise<string[]> {
   const failures = await page.locator(failureMarks).filter({ visible: true }).allInnerTexts();
   const others = await page.evaluate(async () => {
     const check = (window as unknown as { axe: typeof axe }).axe;
-    const serious = check.getRules(['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa']).map(rule => rule.ruleId).filter(id => id !== 'color-contrast');
+    const serious = check
+      .getRules(['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'])
+      .map(rule => rule.ruleId)
+      .filter(id => id !== 'color-contrast');
     const { violations } = await check.run('main', { runOnly: serious, resultTypes: ['violations'], iframes: false, preload: false });
     const main = document.querySelector('main')!;
     return [
-      ...(Math.max(document.documentElement.scrollWidth, main.offsetLeft + main.scrollWidth) > innerWidth + 1 ? ['wider than the window'] : []),
-      ...violations.filter(({ impact }) => impact === 'serious' || impact === 'critical').map(({ id, nodes }) => `${id}: ${nodes[0].html.slice(0, 260)}`),
+      ...(Math.max(document.documentElement.scrollWidth, main.offsetLeft + main.scrollWidth) > innerWidth + 1
+        ? ['wider than the window']
+        : []),
+      ...violations
+        .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+        .map(({ id, nodes }) => `${id}: ${nodes[0].html.slice(0, 260)}`),
     ];
   });
   return [...failures, ...others];
@@ -37,10 +44,10 @@ test.each([
   const { page } = await app.page('栖梧');
   await page.setViewportSize({ width: Number(width), height: Math.round(Number(width) * 0.625) });
   const tour = tourOf(page);
-  const findings: string[] = [];
+  const errors: string[] = [];
   const visited: string[] = [];
-  page.on('pageerror', error => findings.push(`after ${visited.at(-1)}: ${error.stack}`));
-  page.on('response', answer => answer.status() >= 500 && findings.push(`after ${visited.at(-1)}: ${answer.status()} ${answer.url()}`));
+  page.on('pageerror', error => errors.push(`after ${visited.at(-1)}: ${error.stack}`));
+  page.on('response', answer => answer.status() >= 500 && errors.push(`after ${visited.at(-1)}: ${answer.status()} ${answer.url()}`));
 
   await page.getByRole('tab', { name: '账号登录' }).click();
   const account = server.people.accounts.find(({ displayName }) => displayName === name)!;
@@ -53,9 +60,16 @@ test.each([
   await tour(async path => {
     const place = path.join(' › ');
     visited.push(place);
-    findings.push(...(await findingsOn(page)).map(finding => `${place}: ${finding}`));
-    if (pictures) await page.screenshot({ path: join(pictures, name, `${String(visited.length).padStart(3, '0')} ${place.replaceAll('/', ' ')}.png`), animations: 'disabled' });
+    expect.soft(await findingsOn(page), place).toEqual([]);
+    if (pictures)
+      await page.screenshot({
+        path: join(pictures, name, `${String(visited.length).padStart(3, '0')} ${place.replaceAll('/', ' ')}.png`),
+        animations: 'disabled',
+      });
   });
-  expect(findings).toEqual([]);
-  expect(landmarks.filter(landmark => !visited.some(place => place.startsWith(landmark))), visited.join('\n')).toEqual([]);
+  expect(errors).toEqual([]);
+  expect(
+    landmarks.filter(landmark => !visited.some(place => place.startsWith(landmark))),
+    visited.join('\n'),
+  ).toEqual([]);
 });

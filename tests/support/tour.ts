@@ -26,7 +26,8 @@ function watchLoading(page: Page) {
   };
 }
 
-const labelOf = async (control: Locator) => ((await control.getAttribute('aria-label')) || (await control.innerText())).trim().split('\n')[0];
+const labelOf = async (control: Locator) =>
+  ((await control.getAttribute('aria-label')) || (await control.innerText())).trim().split('\n')[0];
 
 /** Opens every page that the product's own navigation offers the signed-in member: sections, applications, their modules and tabs. */
 export function tourOf(page: Page) {
@@ -36,12 +37,25 @@ export function tourOf(page: Page) {
   const modules = shown('nav:is([data-workspace-subnav], [data-application-module-navigation], [data-center-section-nav]) button:enabled');
   const tabs = shown('[role=tablist]:not([aria-label^="AI 应用"]) [role=tab]:enabled');
 
+  /** A guide or notice that a page opens by itself is left by Escape, or else by its last button. */
+  async function dismissDialogs(path: string[]) {
+    const dialogs = page.locator('[role=dialog]').filter({ visible: true });
+    for (let tries = 0; (await dialogs.count()) > 0; tries++) {
+      if (tries === 6) throw new Error(`${path.join(' › ')}: a dialog can't be left`);
+      if (tries % 2 === 0) await page.keyboard.press('Escape');
+      else await dialogs.last().getByRole('button').last().click();
+      await page.waitForFunction(() => !document.querySelector('.MuiDialog-container[style*="opacity: 0"]'));
+      await loaded(path);
+    }
+  }
+
   /** Presses each of the controls in turn; one that a press brings up is pressed too. */
   async function each(controls: Locator, path: string[], then: Visit) {
     for (let index = 0; index < (await controls.count()); index++) {
       const inner = [...path, await labelOf(controls.nth(index))];
       await controls.nth(index).click();
       await loaded(inner);
+      await dismissDialogs(inner);
       await then(inner);
     }
   }
@@ -57,9 +71,10 @@ export function tourOf(page: Page) {
     const sections = page.getByRole('navigation', { name: '主导航' }).getByRole('button').or(page.locator('[data-developer-center-nav]'));
     await sections.first().waitFor();
     await loaded([]);
+    await dismissDialogs([]);
     await each(sections, [], async path => {
       await throughModules(path);
-      await each(shown('[data-app-card][data-built-in]'), path, async inner => {
+      await each(shown('[data-app-card=platform], [data-app-card=desktop]'), path, async inner => {
         await throughModules(inner);
         await sections.filter({ hasText: path[0] }).click();
         await loaded(path);
