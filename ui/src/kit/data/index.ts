@@ -12,6 +12,8 @@ export * from './useLatest';
 export * from './useLedger';
 export * from './useOncePerRequest';
 export * from './useRecord';
+export * from './useRefresh';
+export * from './useReportedRecord';
 export * from './useSave';
 export * from './useStream';
 export * from './useTaskPolling';
