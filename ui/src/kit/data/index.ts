@@ -13,7 +13,6 @@ export * from './useLedger';
 export * from './useOncePerRequest';
 export * from './useRecord';
 export * from './useRefresh';
-export * from './useReportedRecord';
 export * from './useSave';
 export * from './useStream';
 export * from './useTaskPolling';

@@ -12,7 +12,7 @@ import {
   OverlayFrame,
   oneLine,
   uiColors,
-  useReportedRecord,
+  useRecord,
   useSave,
 } from '../../../kit';
 import { FolderPath, FolderRow } from '../../../shared/libraryPicker';
@@ -119,8 +119,8 @@ function FolderDialog({ browser: { space, path, setPosition }, folder, onClose }
 /** An item's editor or the import, with all folders of the space to choose from. */
 function Editor({ browser, source, imports, onClose }: DialogProps & { source?: KnowledgeSource; imports?: boolean }) {
   const spaceId = source?.spaceId ?? browser.space?.id;
-  const { value } = useReportedRecord('knowledge-folder-choice', spaceId, id => enterpriseApi.listKnowledgeFolders({ spaceId: id }), {
-    failure: '目录内容加载失败',
+  const { value } = useRecord('knowledge-folder-choice', spaceId, id => enterpriseApi.listKnowledgeFolders({ spaceId: id }), {
+    failureText: '目录内容加载失败',
   });
   const editor = {
     knowledgeBases: browser.bases,

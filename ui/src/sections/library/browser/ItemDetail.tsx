@@ -17,7 +17,7 @@ import {
   SparkIcon,
   ToneChip,
   uiColors,
-  useReportedRecord,
+  useRecord,
   useSave,
 } from '../../../kit';
 import {
@@ -45,11 +45,11 @@ function statusText({ status, syncStatus }: KnowledgeSource) {
 /** The open item, read whole. While the server still parses it, it is read again and again. */
 export function ItemDetail({ browser, item }: { browser: Browser; item: KnowledgeSource }) {
   const { dataSource, setPosition } = browser;
-  const { value, loading, reload } = useReportedRecord(
+  const { value, loading, reload } = useRecord(
     knowledgeData,
     item.id,
     id => enterpriseApi.getKnowledgeSource(id, { dataSource, spaceId: item.spaceId }),
-    { failure: '资料加载失败' },
+    { failureText: '资料加载失败' },
   );
   const whole = value?.source;
   const source = whole ?? item;

@@ -17,7 +17,7 @@ import {
   Typography,
   toast,
   uiColors,
-  useReportedRecord,
+  useRecord,
 } from '../../../kit';
 import { KnowledgeEmptyState } from '../KnowledgeEmptyState';
 import { knowledgeData, pathTo, shownText } from '../knowledgeItems';
@@ -41,8 +41,8 @@ async function searchLibrary(dataSource: KnowledgeDataSource, q: string) {
 /** What the browser's search found in all spaces. */
 export function SearchResults({ browser }: { browser: Browser }) {
   const { dataSource, query } = browser;
-  const { value, loading, reload } = useReportedRecord(knowledgeData, query, () => searchLibrary(dataSource, query), {
-    failure: `${browser.title}搜索失败`,
+  const { value, loading, reload } = useRecord(knowledgeData, query, () => searchLibrary(dataSource, query), {
+    failureText: `${browser.title}搜索失败`,
   });
   const [chosenTab, setTab] = useState<ResultTab>();
   if (!value) return loading ? <LoadingBlock height="100%" /> : <LoadFailure onReload={reload} />;

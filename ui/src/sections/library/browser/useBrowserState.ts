@@ -1,7 +1,7 @@
 import { useEffect, useId, useState } from 'react';
 import { enterpriseApi } from '../../../api';
 import type { KnowledgeDataSource, KnowledgeFolder, KnowledgeSource, KnowledgeSpace } from '../../../api/library';
-import { useReportedRecord } from '../../../kit';
+import { useRecord } from '../../../kit';
 import { knowledgeData, type TypeFilter } from '../knowledgeItems';
 import { buildColumns, type Entry, keyOf, type Level, lastSpace, type Position } from './position';
 
@@ -32,7 +32,7 @@ export function useBrowserState({ dataSource, title, readOnly }: BrowserOptions)
   const [selection, setSelection] = useState<ReadonlyMap<string, Entry>>();
   const [dialog, setDialog] = useState<BrowserDialog>();
 
-  const library = useReportedRecord(knowledgeData, dataSource, () => loadLibrary(dataSource), { failure: `${title}加载失败` });
+  const library = useRecord(knowledgeData, dataSource, () => loadLibrary(dataSource), { failureText: `${title}加载失败` });
   const spaces = library.value?.spaces ?? [];
   const space = spaces.find(({ id }) => id === position.spaceId);
   const spaceIsGone = library.value !== undefined && position.spaceId !== undefined && !space;
@@ -95,13 +95,13 @@ async function loadLibrary(dataSource: KnowledgeDataSource) {
   return { ...listed, ...bases };
 }
 
-const levelOptions = { failure: '目录内容加载失败', freshMs: 600_000 };
+const levelOptions = { failureText: '目录内容加载失败', freshMs: 600_000 };
 
 /** The folders and items of one level. A level that this browser has read before is not asked for again until something changes. */
 export function useLevel({ instance, dataSource, filter: { type, keyword } }: BrowserState, { key, spaceId, parentId }: Level) {
   const sourceType = type === 'all' ? undefined : type === 'link' ? 'url' : type;
   const folders = useLevelFolders(instance, dataSource, spaceId, parentId);
-  const items = useReportedRecord(
+  const items = useRecord(
     knowledgeData,
     `${instance}:${key}:${type}:${keyword}`,
     () => enterpriseApi.listKnowledgeSources({ dataSource, spaceId, folderId: parentId, sourceType, keyword }),
@@ -116,7 +116,7 @@ export function useLevel({ instance, dataSource, filter: { type, keyword } }: Br
 }
 
 export const useLevelFolders = (instance: string, dataSource: KnowledgeDataSource, spaceId: string, parentId: string) =>
-  useReportedRecord(
+  useRecord(
     knowledgeData,
     `${instance}:${spaceId}:${parentId}`,
     () => enterpriseApi.listKnowledgeFolders({ dataSource, spaceId, parentId }),

@@ -15,15 +15,15 @@ import {
   panelRadius,
   Typography,
   uiColors,
-  useReportedRecord,
+  useRecord,
 } from '../../../kit';
 import { MemberProfileEditor, memberProfileData } from './MemberProfileEditor';
 import { summarizeProfileRecord } from './profileValues';
 
 /** The records that fill a team's extra profile fields. */
 export function MemberProfileExtension() {
-  const { value, error, loading, reload } = useReportedRecord(memberProfileData, 'all', () => memberProfileApi.listMemberProfileRecords(), {
-    failure: '加载拓展资料失败',
+  const { value, error, loading, reload } = useRecord(memberProfileData, 'all', () => memberProfileApi.listMemberProfileRecords(), {
+    failureText: '加载拓展资料失败',
   });
   const [editing, setEditing] = useState<MemberProfileRecord | 'new'>();
   if (!value) return error && !loading ? <LoadFailure onReload={reload} /> : <LoadingBlock height={280} />;
