@@ -1,5 +1,6 @@
 import type { RecorderPageApi, RecordToggle } from '../../common/recording';
 import { createLayers } from '../overlay/layers';
+import { markOwnFrame } from '../tab/blankFrames';
 import { createAnnotations } from './annotations';
 import { createBar } from './bar';
 import { createCapture } from './capture';
@@ -14,6 +15,7 @@ import { createRecorderState, createSession } from './session';
  * own scripts run, so that its guards hear each event first.
  */
 export function startRecorder(api: RecorderPageApi): void {
+  markOwnFrame();
   const state = createRecorderState();
   const layers = createLayers();
   const session = createSession(state, api, () => bar.updateHudMode());
