@@ -6,7 +6,7 @@ import { assistantAdminTable } from './chat';
 import { codeTable } from './code';
 import { joinTables } from './contract';
 import { imageTable, videoTable } from './creation';
-import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
+import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, performanceTable, recruitmentTable } from './hr';
 import { legalTable } from './legal';
 import { knowledgeTable } from './library';
 import { teamTable } from './team';
@@ -28,6 +28,7 @@ export const enterpriseTable = joinTables(
   hrTable,
   attendanceTable,
   payTable,
+  performanceTable,
   recruitmentTable,
   approvalTable,
   archiveTable,

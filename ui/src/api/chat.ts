@@ -13,11 +13,12 @@ import {
   traceIdHeader,
 } from '../../../common/api/chat';
 import { fillPath } from '../../../common/api/contract';
+import { type ImageGenerationTask, imageTable, type SiblingTaskQuery } from '../../../common/api/creation';
 import { isTerminalEvent } from '../../../common/assistantReply';
 import { createClient, requestPath } from './client';
 import { standard } from './clients';
 import { reportUiError } from './diagnostics';
-import { type ApiRequestOptions, failureText, readJson, serverOrigin, withOwn, withToken } from './request';
+import { type ApiRequestOptions, apiRequest, failureText, readJson, serverOrigin, withOwn, withToken } from './request';
 import { readSseEvents } from './streams';
 import { uploadAssistantFile, uploadImageByCredential } from './uploads';
 
@@ -194,3 +195,7 @@ export async function uploadAssistantAttachment(file: File): Promise<AssistantAt
   if (file.type.startsWith('image/')) return { type: 'image', url: await uploadImageByCredential(file, 'assistant-images'), ...described };
   return { type: 'file', ...(await uploadAssistantFile(file)), ...described };
 }
+
+/** Reads the image task behind a card of the chat; the card's time limit aborts it. */
+export const readImageTask = (taskId: string, query: SiblingTaskQuery, signal: AbortSignal) =>
+  apiRequest<{ task: ImageGenerationTask }>(requestPath(imageTable.getTask, imageTable.getTask.pack(taskId, query)), { signal });

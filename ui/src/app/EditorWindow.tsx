@@ -1,9 +1,10 @@
-import { EmptyState, KitProviders } from '../kit';
+import { KitProviders } from '../kit';
+import { StandaloneWorkflowEditorPage } from '../sections/browser/editor/StandaloneWorkflowEditorPage';
 
 export function EditorWindow() {
   return (
     <KitProviders>
-      <EmptyState title="流程编辑" description="你将在这里修改网页技能的每一步，并试着运行。" />
+      <StandaloneWorkflowEditorPage />
     </KitProviders>
   );
 }

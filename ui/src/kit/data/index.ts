@@ -1,11 +1,12 @@
+export * from '../../../../common/onceWithRetry';
 export { createRequestId, getDiagnosticsSnapshot, installUiDiagnostics, readSseEvents, reportUiError } from '../../api';
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';
 export { type Loaded, ownId } from './names';
-export * from './onceWithRetry';
 export * from './outcome';
 export * from './page';
 export * from './useCachedUrls';
+export * from './useDebounced';
 export * from './useInfiniteList';
 export * from './useInstantSwitch';
 export * from './useLatest';

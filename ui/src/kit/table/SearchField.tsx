@@ -24,6 +24,9 @@ export interface SearchFieldProps {
   /** Adds a button after the field. */
   buttonText?: string;
   width?: number;
+  maxLength?: number;
+  /** Accessible name of the button that empties the field. */
+  clearLabel?: string;
   /** For a search button that stands elsewhere. */
   ref?: Ref<{ search(): void }>;
 }
@@ -39,6 +42,8 @@ export function SearchField({
   label = placeholder,
   buttonText,
   width = workspaceTokens.filterFieldWidth.search,
+  maxLength,
+  clearLabel = '清空搜索',
   ref,
 }: SearchFieldProps) {
   const [typed, setTyped] = useState(value);
@@ -100,7 +105,7 @@ export function SearchField({
         }}
         sx={{ '&&.MuiFormControl-root': { width, maxWidth: '100%' } }}
         slotProps={{
-          htmlInput: { 'aria-label': label, role: 'searchbox' },
+          htmlInput: { 'aria-label': label, role: 'searchbox', maxLength },
           input: {
             sx: { height: workspaceTokens.toolbarButtonHeight, pr: 0.5 },
             startAdornment: (
@@ -110,7 +115,7 @@ export function SearchField({
             ),
             endAdornment: typed !== '' && (
               <InputAdornment position="end">
-                <IconButton size="small" aria-label="清空搜索" onClick={clear}>
+                <IconButton size="small" aria-label={clearLabel} onClick={clear}>
                   <ClearIcon sx={{ fontSize: 16 }} />
                 </IconButton>
               </InputAdornment>

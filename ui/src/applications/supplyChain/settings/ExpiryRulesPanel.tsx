@@ -1,3 +1,4 @@
+import type { MouseEvent } from 'react';
 import { defaultExpiryRules, type ExpiryRuleSettings, expiryRulesProblem, supplyChainApi } from '../../../api/supplyChain';
 import {
   Box,
@@ -7,6 +8,7 @@ import {
   NoticeAlert,
   RegionalLoading,
   SearchSelect,
+  stopAtUnsettled,
   TextField,
   toast,
   useForm,
@@ -82,7 +84,8 @@ function RulesForm({ start }: { start: Form }) {
   });
   const mode = modes[form.values.expiryRuleMode];
 
-  function submit() {
+  function submit(event: MouseEvent) {
+    if (stopAtUnsettled(event.currentTarget.parentElement)) return;
     const rules = toRules(form.values, () => 0);
     const problem = expiryRulesProblem(rules);
     if (problem) toast.error(problem);

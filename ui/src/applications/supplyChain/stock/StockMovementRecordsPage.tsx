@@ -172,7 +172,7 @@ function Filters({ ledger, fromSource }: { ledger: Ledger<ListedMovement, typeof
 
 const box = {
   p: 2,
-  '& dl': { gridTemplateColumns: 'repeat(auto-fill, minmax(108px, 1fr))', columnGap: 2 },
+  '& dl': { gridTemplateColumns: { md: 'repeat(4, 1fr) 1.6fr 1.2fr 1.2fr' }, columnGap: 2 },
   '& dd': { fontWeight: 600, fontVariantNumeric: 'tabular-nums' },
 };
 

@@ -1,0 +1,46 @@
+import { useEffect, useRef } from 'react';
+import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
+import { jsonStorage } from '../../../kit';
+
+// A window can be closed by its frame or with the application, without the editor being asked. Edits that are not saved are
+// therefore kept on this computer until they are saved or given up.
+
+export interface EditorDraft {
+  spec: BrowserSkillSpec;
+  valuesText: string;
+  /** The version of the skill that was edited. */
+  version?: number;
+}
+
+const typingPauseMs = 300;
+const keyOf = (skillId: string) => `qiwu-workflow-draft:${skillId}`;
+
+export function readDraft(skillId: string): EditorDraft | undefined {
+  const draft = jsonStorage.get<EditorDraft | undefined>(keyOf(skillId), undefined);
+  return Array.isArray(draft?.spec?.steps) && typeof draft.valuesText === 'string' ? draft : undefined;
+}
+
+/** Keeps the draft, or removes it when there is none. The returned function gives it up for good. */
+export function useKeptDraft(skillId: string, draft: EditorDraft | undefined): () => void {
+  const waiting = useRef<EditorDraft>(undefined);
+  useEffect(() => {
+    const write = () => waiting.current && jsonStorage.set(keyOf(skillId), waiting.current);
+    window.addEventListener('pagehide', write);
+    return () => {
+      window.removeEventListener('pagehide', write);
+      write();
+    };
+  }, [skillId]);
+
+  useEffect(() => {
+    waiting.current = draft;
+    if (!draft) return jsonStorage.remove(keyOf(skillId));
+    const timer = setTimeout(() => waiting.current && jsonStorage.set(keyOf(skillId), waiting.current), typingPauseMs);
+    return () => clearTimeout(timer);
+  }, [skillId, draft]);
+
+  return () => {
+    waiting.current = undefined;
+    jsonStorage.remove(keyOf(skillId));
+  };
+}

@@ -1,0 +1,54 @@
+import type { ParamDefinition, Variables } from '../../../../../common/skill/spec';
+import { hasPlaceholder, isRecord } from '../../../../../common/skill/values';
+
+export type Definitions = Record<string, ParamDefinition>;
+
+export function parseDynamicValues(text: string): { values: Variables; error?: undefined } | { values?: undefined; error: string } {
+  try {
+    const values: unknown = text.trim() ? JSON.parse(text) : {};
+    return isRecord(values) ? { values } : { error: '动态内容必须是 JSON 对象' };
+  } catch {
+    return { error: 'JSON 格式有误' };
+  }
+}
+
+export const toValuesText = (values: unknown) => JSON.stringify(values, null, 2);
+
+export function nextValueName(values: Variables): string {
+  let number = 1;
+  while (Object.hasOwn(values, `variable${number}`)) number++;
+  return `variable${number}`;
+}
+
+/** What a typed default is stored as. Long numbers and those with leading zeros stay texts: as numbers they would change. */
+export function readDefaultValue(typed: string): unknown {
+  const text = typed.trim();
+  if (/^-?\d+(\.\d+)?$/.test(text)) return String(Number(text)) === text ? Number(text) : typed;
+  if (!/^(true$|false$|null$|\[|\{)/.test(text)) return typed;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return typed;
+  }
+}
+
+/** Why a value can't take this name; empty when it can. */
+export function renameProblem(values: Variables, from: string, to: string): string {
+  if (!to) return '名称不能为空';
+  return to !== from && Object.hasOwn(values, to) ? '已有同名的动态内容' : '';
+}
+
+/** The record with one key renamed where it stands. */
+export const withKeyRenamed = <Value>(record: Record<string, Value>, from: string, to: string): Record<string, Value> =>
+  Object.fromEntries(Object.entries(record).map(([key, value]) => [key === from ? to : key, value]));
+
+export const withoutKeys = <Fields extends object>(record: Fields, ...keys: string[]) =>
+  Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key))) as Fields;
+
+/** What a numeric field stores: a placeholder as it is, a number within the limits, else the fallback. */
+export function coerceNumberOrTemplate(text: string, fallback: number, min = 0, max = Number.MAX_SAFE_INTEGER): number | string {
+  if (hasPlaceholder(text)) return text;
+  // Input methods give full-width digits and a Chinese full stop.
+  const number = Number(text.normalize('NFKC').replaceAll('。', '.'));
+  return Number.isFinite(number) ? Math.min(max, Math.max(min, number)) : fallback;
+}

@@ -1,0 +1,100 @@
+import type { PickerSelection } from '../../../../../common/browser/elementPicker';
+import { type LocatorAnchor, type LocatorRelation, type MatchPolicy, pathInRecords } from '../../../../../common/locator';
+import type { StepLocator } from '../../../../../common/skill/pageOperations';
+import { listOf, textOf } from '../../../../../common/skill/values';
+import { withoutKeys } from './dynamicValues';
+
+/** What the last pick has told about the target's duplicates. */
+export interface Matches {
+  count?: number;
+  /** Which of them was picked, from 1. */
+  place?: number;
+  asksForAnchors: boolean;
+}
+export interface Picked {
+  locator: StepLocator;
+  matches: Partial<Matches>;
+}
+export interface TargetKind {
+  /** Its text is another one at each run. */
+  dynamicContent?: boolean;
+  /** It is looked for in each item of a list. */
+  inListItem?: boolean;
+}
+
+const atLeast = (least: number, value: unknown) => (typeof value === 'number' ? Math.max(least, value) : undefined);
+const policyOf = ({ matchPolicy }: StepLocator) => matchPolicy || 'unique';
+const mayBeSeveral = (count: number | undefined, locator: StepLocator) =>
+  (count === undefined || count > 1) && policyOf(locator) === 'unique';
+
+export const anchorsOf = ({ anchors }: StepLocator) => listOf<LocatorAnchor>(anchors);
+
+export const isLocated = ({ css, xpath, text, ariaLabel, labelText, placeholder, domText, textStable }: StepLocator) =>
+  [css, xpath, text, ariaLabel, labelText, placeholder, domText, textStable].some(Boolean);
+
+/** How the user knows an element again. */
+export function summaryOf({ sampleText, text, ariaLabel, labelText, placeholder, domText, textStable }: StepLocator = {}): string {
+  const texts = [sampleText, text, ariaLabel, labelText, placeholder, domText, textStable].map(value => textOf(value).trim());
+  return (texts.find(Boolean) ?? '').slice(0, 48);
+}
+
+export function withPickedTarget(current: StepLocator, answer: PickerSelection, { dynamicContent, inListItem }: TargetKind): Picked {
+  const count = atLeast(1, answer.matchCount);
+  const matchPolicy = answer.locator.matchPolicy || (count === 1 ? 'unique' : policyOf(current));
+  // These were worked out for the element that was the target before.
+  const kept = withoutKeys(current, 'anchors', 'textVolatile', 'textStable', 'sampleText', 'toggle', 'wantChecked');
+  let locator: StepLocator = { ...kept, ...answer.locator, matchPolicy };
+  if (matchPolicy !== 'nth') locator = withoutKeys(locator, 'matchIndex');
+  if (dynamicContent) locator = withSampleOnly(locator);
+  if (current.scope === 'loopItem' || inListItem) return { locator: inEveryItem(locator), matches: { count: 1, asksForAnchors: false } };
+  return { locator, matches: { count, place: atLeast(1, answer.selectedMatchIndex), asksForAnchors: mayBeSeveral(count, locator) } };
+}
+
+function withSampleOnly(locator: StepLocator): StepLocator {
+  const sampleText = locator.sampleText || locator.text || '';
+  const changing = ['text', 'domText', 'textStable', ...(locator.ariaLabel === sampleText ? ['ariaLabel'] : [])];
+  return { ...withoutKeys(locator, ...changing), sampleText, dynamicContent: true };
+}
+
+/** The picker describes the element of one item. Its path and its neighbours would lead back to that item from all others. */
+function inEveryItem(locator: StepLocator): StepLocator {
+  const css = pathInRecords(locator.css ?? '');
+  return { ...withoutKeys(locator, 'xpath', 'cssSelector', 'anchors', 'matchIndex'), css, scope: 'loopItem', matchPolicy: 'unique' };
+}
+
+/** The selector of the items of the list in which a picked element lies; empty when its path shows no list. */
+export function listAround({ listIteration, locator: { css = '' } }: PickerSelection): string {
+  if (listIteration?.over?.css) return listIteration.over.css.trim();
+  const item = /^(.*(?:^|> )(?:tr|li)):nth-of-type\(\d+\)/.exec(css) ?? /^(.*?):nth-of-type\(\d+\)/.exec(css);
+  // A bare row would also mean the table's head.
+  return item?.[1] === 'tr' ? 'tbody > tr' : (item?.[1] ?? '');
+}
+
+/** With a picked anchor at `slot`: one of those that are there, or the next. */
+export function withPickedAnchor(current: StepLocator, slot: number, answer: PickerSelection): Picked {
+  const count = atLeast(0, answer.remainingMatchCount);
+  const resolved = answer.resolvedTargetLocator;
+  if (resolved) return { locator: resolved, matches: { count, asksForAnchors: mayBeSeveral(count, resolved) } };
+  const anchors = anchorsOf(current);
+  const locator = withoutKeys(answer.locator, 'matchPolicy', 'matchIndex', 'anchors', 'fallbacks') as LocatorAnchor['locator'];
+  const relation = answer.suggestedRelation || anchors[slot]?.relation || 'sameRow';
+  const anchor = { ...(anchors[slot] ?? { maxDistance: relation === 'near' ? 300 : 24 }), relation, locator };
+  return { locator: { ...current, anchors: anchors.toSpliced(slot, 1, anchor) }, matches: { count, asksForAnchors: (count ?? 0) > 1 } };
+}
+
+export const withoutAnchor = (locator: StepLocator, slot: number): StepLocator => ({
+  ...locator,
+  anchors: anchorsOf(locator).toSpliced(slot, 1),
+});
+
+export function withRelation(locator: StepLocator, slot: number, relation: LocatorRelation): StepLocator {
+  const anchors = anchorsOf(locator);
+  const maxDistance = { sameRow: 24, sameColumn: 24, near: 300, within: 0, contains: 0 }[relation];
+  const anchor = { ...withoutKeys(anchors[slot], 'maxDistance'), relation, ...(maxDistance && { maxDistance }) };
+  return { ...locator, anchors: anchors.with(slot, anchor) };
+}
+
+export function withPolicy(locator: StepLocator, matchPolicy: MatchPolicy, index: unknown = locator.matchIndex): StepLocator {
+  const matchIndex = Math.max(1, Math.trunc(Number(index)) || 1);
+  return { ...withoutKeys(locator, 'matchIndex'), matchPolicy, ...(matchPolicy === 'nth' && { matchIndex }) };
+}

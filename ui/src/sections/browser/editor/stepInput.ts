@@ -1,0 +1,27 @@
+import type { DragEvent, KeyboardEvent } from 'react';
+import { isComposing } from '../../../kit';
+
+const namedKey = /^(F([1-9]|1[0-2])|Enter|Tab|Escape|Backspace|Delete|Insert|Home|End|Page(Up|Down)|Arrow(Up|Down|Left|Right))$/;
+const within = (value: number, most: number) => Math.min(most, Math.max(0, value));
+
+/** The row itself is the drag's picture, held where the pointer took it. */
+export function startStepRowDrag({ dataTransfer, currentTarget, clientX, clientY }: DragEvent<HTMLElement>, stepId: string) {
+  dataTransfer.effectAllowed = 'move';
+  dataTransfer.setData('text/plain', stepId);
+  const { left, top, width, height } = currentTarget.getBoundingClientRect();
+  dataTransfer.setDragImage?.(currentTarget, within(clientX - left, width), within(clientY - top, height));
+}
+
+export function dropPosition({ currentTarget, clientY }: DragEvent<HTMLElement>): 'before' | 'after' {
+  const { top, height } = currentTarget.getBoundingClientRect();
+  return clientY >= top + height / 2 ? 'after' : 'before';
+}
+
+/** The name under which a pressed key is stored; empty for a key that is typing or editing the field. */
+export function readShortcutKey(event: KeyboardEvent, hasValue: boolean): string {
+  const { key } = event;
+  const hasModifier = event.ctrlKey || event.metaKey || event.altKey || event.shiftKey;
+  if (isComposing(event) || (hasValue && !hasModifier && (key === 'Backspace' || key === 'Delete'))) return '';
+  if (key === ' ' || key === 'Spacebar') return 'Space';
+  return (hasModifier && key.length === 1) || namedKey.test(key) ? key : '';
+}

@@ -1,0 +1,13 @@
+export { default as BreakpointIcon } from '@mui/icons-material/AdjustOutlined';
+export { default as DebugIcon } from '@mui/icons-material/BugReportOutlined';
+export { default as SuccessIcon } from '@mui/icons-material/CheckCircleOutlined';
+export { default as CopyIcon } from '@mui/icons-material/ContentCopyOutlined';
+export { default as VariableIcon } from '@mui/icons-material/DataObjectOutlined';
+export { default as DragIcon } from '@mui/icons-material/DragIndicatorOutlined';
+export { default as CollapseIcon } from '@mui/icons-material/KeyboardDoubleArrowRightOutlined';
+export { default as LibraryIcon } from '@mui/icons-material/LocalLibraryOutlined';
+export { default as PlayIcon } from '@mui/icons-material/PlayArrowOutlined';
+export { default as TeachIcon } from '@mui/icons-material/SchoolOutlined';
+export { default as AutomationIcon } from '@mui/icons-material/SmartToyOutlined';
+export { default as NestedIcon } from '@mui/icons-material/SubdirectoryArrowRightOutlined';
+export { default as WarningIcon } from '@mui/icons-material/WarningAmberOutlined';
