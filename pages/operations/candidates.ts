@@ -194,19 +194,21 @@ export function candidates(locator: StepLocator, root: Root): Element[] {
   return found.filter(candidate => rules.every(rule => rule(candidate)));
 }
 
-/** The only one that is left of several twins is not the twelfth, unless the path itself holds the position. */
-function meansLaterTwin(locator: StepLocator): boolean {
-  if (locator.matchPolicy !== 'nth' || !(Number(locator.matchIndex) > 1)) return false;
-  return readMeaning(locator).given || !(locator.css ? /:nth-/.test(locator.css) : locator.xpath);
+/** The only one that is left of several twins is not the twelfth, unless a recorded path with positions leads to it. */
+function isInDoubt(element: Element, { matchPolicy, matchIndex, css = '', xpath }: StepLocator, root: Root): boolean {
+  if (matchPolicy !== 'nth' || !(Number(matchIndex) > 1)) return false;
+  const byCss = /:nth-/.test(css) ? withRoot(root, css) : [];
+  const byXPath = xpath ? evaluateXPath(xpath, { root, counts: isShown }) : [];
+  return ![byCss, byXPath].some(found => found.length === 1 && found[0] === element);
 }
 
 function pickSingle(locator: StepLocator, root: Root): Pick {
   let list = candidates(locator, root);
   const count = list.length;
   if (count === 0) return { status: 'miss' };
-  if (count === 1 && !meansLaterTwin(locator)) return { status: 'hit', element: list[0], count };
+  if (count === 1 && !isInDoubt(list[0], locator, root)) return { status: 'hit', element: list[0], count };
   const exact = locator.text ? list.filter(element => renderedText(element) === locator.text) : [];
-  if (exact.length === 1 && !meansLaterTwin(locator)) return { status: 'hit', element: exact[0], count };
+  if (exact.length === 1 && !isInDoubt(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
   if (exact.length) list = exact;
   const hit = (element: Element): Pick => ({ status: 'hit', element, count: list.length });
   switch (locator.matchPolicy) {

@@ -1,4 +1,3 @@
-import { createPressedChoices } from './pressedChoices';
 import type { ElementLocator } from '../../common/locator';
 import { isElement, pickedElement, recordedElement, tagOf } from '../locator';
 import type { Layers } from '../overlay/layers';
@@ -8,6 +7,7 @@ import { clickContext, pointIn, selectionContext } from './context';
 import type { Duplicates } from './duplicates';
 import type { Hovers } from './hovers';
 import { type Inputs, isTextInputElement } from './inputs';
+import { createPressedChoices } from './pressedChoices';
 import type { RecorderSession } from './session';
 import { floatingSurfaceOf, transferActionOf } from './surfaces';
 
@@ -208,6 +208,12 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   );
 
   return {
+    /** Reports what a person has done and is not reported yet. */
+    flush() {
+      if (!isAttached) return;
+      choices.flush();
+      inputs.flushFocusedInput();
+    },
     attach() {
       if (isAttached) return;
       isAttached = true;

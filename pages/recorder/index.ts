@@ -23,7 +23,7 @@ export function startRecorder(api: RecorderPageApi): void {
   const hovers = createHovers(session);
   const inputs = createInputs(session);
   const end = (tell: () => void) => () => {
-    if (state.captureEnabled) inputs.flushFocusedInput();
+    capture.flush();
     tell();
   };
   const bar = createBar(state, layers, {
@@ -68,7 +68,7 @@ export function startRecorder(api: RecorderPageApi): void {
   }
 
   api.onFlush(token => {
-    if (state.captureEnabled) inputs.flushFocusedInput();
+    capture.flush();
     api.flushed(token); // after the value: the recording waits for it
   });
   api.onToggle(apply);
