@@ -13,6 +13,7 @@ export * from './useLatest';
 export * from './useLedger';
 export * from './useOncePerRequest';
 export * from './useRecord';
+export * from './useRefresh';
 export * from './useSave';
 export * from './useStream';
 export * from './useTaskPolling';

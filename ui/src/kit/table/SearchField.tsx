@@ -12,6 +12,8 @@ export interface SearchFieldProps {
   /** The text that is in force. */
   value: string;
   onSearch(text: string): void;
+  /** Told when the clear button is pressed, in place of a search for the empty text. */
+  onClear?(): void;
   /** Enter and the button search, or typing does. */
   apply?: 'submit' | 'typing';
   /** With `typing`: how long the user must pause. */
@@ -35,6 +37,7 @@ export interface SearchFieldProps {
 export function SearchField({
   value,
   onSearch,
+  onClear,
   apply = 'submit',
   waitMs = 0,
   trims = false,
@@ -78,7 +81,8 @@ export function SearchField({
   const input = useRef<HTMLInputElement>(null);
   const clear = () => {
     setTyped('');
-    search('');
+    if (onClear) onClear();
+    else search('');
     // Its button goes with the text.
     input.current?.focus();
   };
