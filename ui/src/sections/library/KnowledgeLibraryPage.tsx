@@ -90,7 +90,7 @@ export function KnowledgeCapacityMeter({ usage }: { usage: KnowledgeStorageUsage
           variant="determinate"
           value={usedPercent(usage)}
           aria-label="已用容量"
-          sx={{ width: 88, height: 6, borderRadius: 3 }}
+          sx={{ width: 88, height: 6, borderRadius: 3, backgroundColor: uiColors.border }}
         />
       )}
       <span>

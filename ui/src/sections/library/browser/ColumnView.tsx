@@ -55,7 +55,7 @@ function Column({ title, wide, action, children }: { title: string; wide?: boole
         display: 'flex',
         flexDirection: 'column',
         minWidth: 0,
-        flex: wide ? '1 0 480px' : { xs: '0 0 280px', md: '0 0 320px' },
+        flex: wide ? '1 0 556px' : { xs: '0 0 280px', md: '0 0 320px' },
         borderRight: wide ? 0 : `1px solid ${uiColors.border}`,
         '@keyframes knowledge-column': { from: { opacity: 0, transform: 'translateX(24px)' } },
         animation: 'knowledge-column 180ms ease-out',
