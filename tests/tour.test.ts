@@ -16,11 +16,8 @@ async function findingsOn(page: Page): Promise<string[]> {
   const failures = await page.locator(failureMarks).filter({ visible: true }).allInnerTexts();
   const others = await page.evaluate(async () => {
     const check = (window as unknown as { axe: typeof axe }).axe;
-    const serious = check
-      .getRules(['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'])
-      .map(rule => rule.ruleId)
-      .filter(id => id !== 'color-contrast');
-    const { violations } = await check.run('main', { runOnly: serious, resultTypes: ['violations'], iframes: false, preload: false });
+    const rules = { 'color-contrast': { enabled: false } };
+    const { violations } = await check.run('main', { rules, resultTypes: ['violations'], iframes: false, preload: false });
     const main = document.querySelector('main')!;
     return [
       ...(Math.max(document.documentElement.scrollWidth, main.offsetLeft + main.scrollWidth) > innerWidth + 1
@@ -35,7 +32,7 @@ async function findingsOn(page: Page): Promise<string[]> {
 }
 
 test.each([
-  ['the owner', '林晓', ['AI应用 › 打开人事管理 › 考勤管理 › 考勤月报', '设置 ›', '开发者中心']],
+  ['the owner', '林晓', ['AI应用 › 打开人事管理 › 考勤管理 › 考勤月报', '设置', '开发者中心']],
   ['a plain member', '陈思雨', ['梧宝', 'AI应用 › 打开任务协作']],
 ])('every page opens for %s', { timeout: 600_000 }, async (_role, name, landmarks) => {
   const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });
