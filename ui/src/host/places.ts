@@ -5,7 +5,8 @@ type Nothing = Record<never, never>;
 /** What each section can be asked to show. A new kind of link is a field here, followed in the section by `usePlaceRequest`. */
 export interface Places {
   wubao: { sessionId?: string };
-  code: { projectId?: string; createProject?: boolean };
+  /** `marketplaceReview` asks the assistant to prepare the project's listing. */
+  code: { projectId?: string; createProject?: boolean; marketplaceReview?: { projectName: string } };
   /** `skillId` offers a run of that skill; `prompt` is the server's wish, `aiEdit` that of a run's own window. */
   browser: { skillId?: string; skillName?: string; prompt?: ServerPrompt; aiEdit?: SeparateRunAiEdit };
   automation: { skillId?: string };
