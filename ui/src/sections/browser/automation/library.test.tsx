@@ -105,9 +105,9 @@ test('its creator shares, schedules, switches off and deletes a skill; the sched
   });
 
   await manage('共享技能给他人');
-  await text('共享给成员').click();
+  await page.getByRole('radio', { name: '共享给成员' }).click();
   await expect.element(button('保存共享范围')).toBeDisabled();
-  await text('共享给全团队').click();
+  await page.getByRole('radio', { name: '共享给全团队' }).click();
   await button('保存共享范围').click();
   await expect.element(page.getByText(/已共享 \d+ 人/)).toBeVisible();
 

@@ -3,7 +3,7 @@ import { stepActionLabels, stepActions } from '../../../../../common/skill/actio
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi } from '../../../api/browser';
 import { failOnce } from '../../../testing/network';
-import { page, render, userEvent } from '../../../testing/render';
+import { page, render, until, userEvent } from '../../../testing/render';
 import { signInAs } from '../../../testing/signedIn';
 import { StandaloneWorkflowEditorPage } from './StandaloneWorkflowEditorPage';
 import { createStep } from './workflowSpec';
@@ -25,15 +25,14 @@ async function openEditor(spec: BrowserSkillSpec) {
   return { ...open(), open, save };
 }
 
-test('every action has a form and a guide, and looking at them changes nothing', async () => {
-  const steps = stepActions.map(createStep);
+test.each([0, 1, 2])('every action has a form and a guide, and looking at them changes nothing (group %i)', async group => {
+  const steps = stepActions.filter((_, index) => index % 3 === group).map(createStep);
   const { save } = await openEditor({ params: { filePath: '' }, steps });
-  await expect.element(button('保存新版本')).toBeVisible();
-  for (const [index, action] of stepActions.entries()) {
-    const row = button(new RegExp(`^${index + 1}\\. `));
-    await expect.element(row).toBeInTheDocument();
-    (row.element() as HTMLElement).click();
-    await expect.element(page.getByRole('region', { name: `${stepActionLabels[action]}节点使用指南` })).toBeInTheDocument();
+  // Searching by role would take longer than drawing the forms.
+  const find = (selector: string) => until(() => document.querySelector<HTMLElement>(selector));
+  for (const { id, action } of steps) {
+    (await find(`[data-workflow-tree-row="${id}"] [data-workflow-step-selected]`)).click();
+    await find(`[aria-label="${stepActionLabels[action]}节点使用指南"]`);
   }
   expect(await save()).toEqual({ params: { filePath: '' }, steps });
 });
