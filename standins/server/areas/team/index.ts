@@ -89,6 +89,7 @@ export const team: Area = kit => {
       if (status === 'disabled' && member.userId === caller.user.id) throw new Refusal(400, '不能停用自己', 'INVALID_STATUS');
       const changes = { displayName: displayName?.trim() || undefined, role, status, dailyCreditQuota, dailyVideoCreditQuota };
       Object.assign(member, Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined)));
+      if (status) member.disabledReason = undefined;
       kit.records.save();
       return { member: people.toMember(member) };
     },
