@@ -1,11 +1,12 @@
 import { approvalTable } from './approval';
-import { applicationsTable } from './apps';
+import { apiApplicationsTable, applicationsTable, desktopMenuTable, marketplaceTable } from './apps';
 import { archiveTable } from './archive';
 import { brandsTable } from './brands';
 import { assistantAdminTable } from './chat';
 import { codeTable } from './code';
 import { joinTables } from './contract';
 import { imageTable, videoTable } from './creation';
+import { developerTable } from './developer';
 import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, performanceTable, recruitmentTable } from './hr';
 import { legalTable } from './legal';
 import { knowledgeTable } from './library';
@@ -18,7 +19,11 @@ export const enterpriseTable = joinTables(
   teamTable,
   employeesTable,
   employeeArchivesTable,
+  desktopMenuTable,
   applicationsTable,
+  marketplaceTable,
+  apiApplicationsTable,
+  developerTable,
   codeTable,
   knowledgeTable,
   brandsTable,

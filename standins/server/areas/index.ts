@@ -1,6 +1,7 @@
 // Every area of the development server, one folder and one line each.
 
 export { approval } from './approval';
+export { apps } from './apps';
 export { archive } from './archive';
 export { assets } from './assets';
 export { accounts } from './auth';
@@ -12,6 +13,7 @@ export { preview } from './code/preview';
 export { codePublishing } from './code/publishing';
 export { collaboration } from './collaboration';
 export { desktop } from './desktop';
+export { developer } from './developer';
 export { device } from './device';
 export { diagnostics } from './diagnostics';
 export { feedback } from './feedback';

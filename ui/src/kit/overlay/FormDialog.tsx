@@ -31,7 +31,7 @@ export type FormDialogProps<Form extends object> = OverlayProps & {
   blocked?: boolean;
   /** Something is on its way, such as an upload: until it ends there is no saving and no way out. */
   waiting?: boolean;
-  submitText?: string;
+  submitText?: string | ((form: Form) => string);
   submitColor?: 'error' | 'warning';
   busyText?: string;
   leftCommands?: Command[];
@@ -139,7 +139,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
           </Button>
           <Button type="submit" form={formId} variant="contained" color={submitColor} disabled={busy || cannotSave}>
             {busy && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
-            {busy ? busyText : submitText}
+            {busy ? busyText : typeof submitText === 'function' ? submitText(form.values) : submitText}
           </Button>
         </>
       )}
