@@ -1,3 +1,4 @@
+/// <reference types="vite/client" />
 // The chat's store with the real client against a development server; only the network between them is the test's.
 
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -7,7 +8,6 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { assistantTable } from '../common/api/chat';
 import { chat as chatArea } from '../standins/server/areas/chat';
 import { developmentToken } from '../standins/server/company';
-import { openServer } from './support/server';
 import * as client from '../ui/src/api/chat';
 import { type Chat, createChat, waitingMessages } from '../ui/src/shared/chat/store/chatState';
 import { createDrafts } from '../ui/src/shared/chat/store/drafts';
@@ -17,6 +17,7 @@ import { stopReply } from '../ui/src/shared/chat/store/replies';
 import { continueReply, retryMessage, sendChatMessage } from '../ui/src/shared/chat/store/sending';
 import { viewSession } from '../ui/src/shared/chat/store/sessions';
 import { runChat } from '../ui/src/shared/chat/store/watching';
+import { openServer } from './support/server';
 
 const realFetch = fetch;
 

@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
 import { assistantTable } from '../../../../common/api/chat';
 import { openServer } from '../../../../tests/support/server';
 import { developmentToken } from '../../company';
@@ -55,4 +58,15 @@ test('messages that the server sends for a user take turns in their session, and
   const [{ id, sessionId, metadata }] = (await api.listMessages('chat-autumn-launch', { limit: 1 })).messages;
   expect([metadata?.processDetailsDeferred, metadata?.processSteps?.[0].detail]).toEqual([true, undefined]);
   expect((await api.getMessageProcessDetails(sessionId, id)).processSteps[0].detail).toContain('先弄清问题');
+});
+
+test('a reply that a crash cut off is failed at the next start', async () => {
+  const data = mkdtempSync(join(tmpdir(), 'chat-crash-'));
+  onTestFinished(() => rmSync(data, { recursive: true, force: true }));
+  const { kit, people } = await openServer();
+  const { sessionId } = askAssistant(kit, people.caller({ token: developmentToken() }), { title: '日报', text: '计划' });
+  kit.records.flush();
+  cpSync(kit.records.folder('.'), data, { recursive: true });
+  const restarted = (await openServer({ data })).signedIn('林晓').client(assistantTable);
+  expect(await restarted.listMessages(sessionId)).toMatchObject({ session: { replying: false }, run: { status: 'failed' } });
 });

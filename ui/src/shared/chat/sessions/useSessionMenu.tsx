@@ -31,7 +31,7 @@ export function useSessionMenu(chat: Chat) {
     overlays: (
       <>
         {menu && (
-          <Menu open disableRestoreFocus anchorEl={menu.anchor} onClose={() => setMenu(undefined)}>
+          <Menu open anchorEl={menu.anchor} onClose={() => setMenu(undefined)}>
             {commands.map(command => (
               <MenuItem
                 key={command.label}
