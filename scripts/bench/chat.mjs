@@ -33,8 +33,8 @@ async function fillSession(origin, count) {
 async function opening(page, origin) {
   const times = { 100: [], 10000: [] };
   const work = { 100: [], 10000: [] };
-  for (let round = 0; round < 7; round++)
-    for (const count of [100, 10_000]) {
+  for (let round = 0; round < 16; round++)
+    for (const count of round % 2 ? [100, 10_000] : [10_000, 100]) {
       await page.goto(origin);
       await page.locator('[data-assistant-empty-state]').waitFor();
       await page.evaluate(settled);
@@ -92,6 +92,8 @@ async function streaming(page) {
   await composer.press('Enter');
   await page.getByText('第 235 节').waitFor({ timeout: 180_000 }); // about 20,000 characters
   const watch = await page.evaluateHandle(watchKeysAndRows);
+  const busyMs = await mainThreadClock(page);
+  const idle = await busyMs();
   for (const letter of 'abcdefghijklmnopqrstuvwxyz'.repeat(2)) {
     await composer.press(letter);
     await page.evaluate(nextFrame);
@@ -100,6 +102,7 @@ async function streaming(page) {
   if (!stillStreaming) throw new Error('the reply ended before the typing did');
   return [
     `a key during a reply of 20,000 characters: drawn after ${median(keys).toFixed(0)} ms, at worst ${Math.max(...keys).toFixed(0)} ms`,
+    `the page's own work for a key and the text that arrives with it: ${(((await busyMs()) - idle) / keys.length).toFixed(0)} ms`,
     `finished messages drawn again meanwhile: ${redrawn}`,
   ];
 }
