@@ -39,6 +39,7 @@ async function openingCost(browser, origin, count) {
   };
 
   // The mouse goes to a known place, since looking for an element would itself cost more among more rows.
+  await page.getByText(`测量任务 ${count - 1}`, { exact: true }).waitFor();
   const { x, y } = await page.locator('[data-task-row] [data-details]').first().boundingBox();
   const costs = [];
   for (let round = 0; round < rounds; round++) {
@@ -53,11 +54,12 @@ async function openingCost(browser, origin, count) {
   return costs.sort((one, other) => one - other)[Math.floor(rounds / 2)];
 }
 
-/** Scrolls to the end of the list, which loads its next page, until it has enough rows. */
+/** Scrolls to the end of the list, which loads its next page, until it is as high as that many rows. */
 function loadUntil(count) {
   const list = document.querySelector('[data-task-list]');
   list?.scrollTo(0, list.scrollHeight);
-  return document.querySelectorAll('[data-task-row]').length >= count;
+  const rowHeight = 62;
+  return (list?.scrollHeight ?? 0) >= count * rowHeight;
 }
 
 const settled = () => new Promise(resolve => setTimeout(resolve, 700));

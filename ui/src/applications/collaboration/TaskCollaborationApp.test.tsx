@@ -145,3 +145,18 @@ test('a new group becomes the view, a refused order is taken back, and a failed 
   await until(() => list.mock.calls.length === 3);
   expect(list.mock.calls.map(([query]) => query?.page)).toEqual([1, 2, 2]);
 });
+
+test('a long list keeps only the rows near the visible part, and has them again when they are scrolled to', async () => {
+  await renderSignedIn(<TaskCollaborationApp />);
+  await expect.element(details('西湖店续租谈判')).toBeVisible();
+  const [lease] = await tasksCalled('续租');
+  const tasks = Array.from({ length: 100 }, (_, index) => ({ ...lease, id: `long-${index}`, title: `任务 ${index}` }));
+  vi.spyOn(collaborationApi, 'list').mockResolvedValue({ tasks, page: 1, hasMore: false });
+  await button('全部任务').click();
+  await expect.element(details('任务 0')).toBeVisible();
+  await expect.element(details('任务 99')).not.toBeInTheDocument();
+  const box = document.querySelector('[data-task-list]')!;
+  box.scrollTo(0, box.scrollHeight);
+  await expect.element(details('任务 99')).toBeInViewport();
+  await expect.element(details('任务 0')).not.toBeInTheDocument();
+});

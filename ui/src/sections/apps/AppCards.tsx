@@ -76,7 +76,7 @@ function AppCard({
 }: { application: AiApplication; unreadCount?: number } & Pick<ApplicationsProps, 'onOpen'>) {
   return (
     <ButtonBase
-      data-app-card=""
+      data-app-card={application.source}
       aria-label={`打开${application.name}`}
       onClick={() => onOpen(application)}
       sx={{ ...cardLook, height: 92, pl: 2, pr: 1 }}

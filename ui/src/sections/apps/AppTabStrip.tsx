@@ -215,6 +215,7 @@ function StripTab({
         role="tab"
         aria-selected={active}
         aria-controls={panelIdOf(id)}
+        aria-keyshortcuts={fixed ? undefined : 'Delete'}
         tabIndex={active ? 0 : -1}
         title={fixed ? label : `${label}（拖动排序，Alt + 方向键移动）`}
         onClick={onSelect}
@@ -244,6 +245,8 @@ function StripTab({
       {!fixed && (
         <IconButton
           data-tab-close=""
+          // For the pointer: a tab list holds only tabs, and the keyboard closes them with Delete.
+          aria-hidden
           size="small"
           tabIndex={-1}
           aria-label={`关闭${label}`}

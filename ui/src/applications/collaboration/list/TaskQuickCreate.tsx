@@ -101,7 +101,8 @@ export function TaskQuickCreate({ defaultGroupIds, onSaved, onMore }: { defaultG
           onFocus={() => setDismissed(false)}
           onKeyDown={press}
           slotProps={{ input: { disableUnderline: true }, htmlInput: combobox }}
-          sx={{ '&& input': { py: 0.5, outline: 'none' } }}
+          // The border of the whole box shows the focus.
+          sx={{ '&& input': { py: 0.5 }, '&&& *': { outline: 'none' } }}
         />
         <Button color="inherit" onClick={onMore} sx={{ flexShrink: 0 }}>
           更多设置

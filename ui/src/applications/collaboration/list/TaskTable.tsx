@@ -19,6 +19,7 @@ import { formatShortTaskTime, latestProgressSummary } from '../taskTexts';
 import { PersonBadge, useTeam } from '../team';
 import { emptyPaging, sentinelOf } from '../usePagedList';
 import type { ChildPagings, TaskList } from '../useTaskList';
+import { NearViewport } from './NearViewport';
 import { DoneCheckbox, TaskMetaChips } from './TaskMetaChips';
 
 export type StatusFilter = 'all' | 'active' | 'overdue';
@@ -47,7 +48,7 @@ const columns = {
   borderBottom: line,
 };
 
-// Styled once for all rows, which are plain elements: thousands of them may be loaded.
+// Styled once for all rows, which are plain elements: scrolling draws many of them at once.
 const tableLook = {
   minWidth: 780,
   '& [data-task-row]': { ...columns, minHeight: rowHeight, '&:hover': { backgroundColor: uiColors.canvas } },
@@ -144,8 +145,8 @@ interface TreeProps extends RowActions {
   childPaging: ChildPagings;
 }
 
-/** Root rows are drawn in blocks, and the browser skips the blocks that are out of sight. */
-const blockSize = 50;
+/** Root rows are drawn in blocks, and only the blocks near the visible part are in the page. */
+const blockSize = 20;
 
 /** A task whose parent is not in the list stands at the root. */
 const TaskRows = memo(function TaskRows({ tasks, ...tree }: TreeProps & { tasks: CollaborationTask[] }) {
@@ -159,14 +160,11 @@ const TaskRows = memo(function TaskRows({ tasks, ...tree }: TreeProps & { tasks:
     return { blocks, childrenByParent };
   }, [tasks]);
   return blocks.map((block, index) => (
-    <div
-      key={index}
-      style={index > 0 ? { contentVisibility: 'auto', containIntrinsicHeight: `auto ${block.length * rowHeight}px` } : undefined}
-    >
+    <NearViewport key={index}>
       {block.map(task => (
         <TaskRow key={task.id} {...tree} task={task} level={0} childrenByParent={childrenByParent} />
       ))}
-    </div>
+    </NearViewport>
   ));
 });
 

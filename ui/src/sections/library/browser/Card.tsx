@@ -32,25 +32,24 @@ const stop = (event: SyntheticEvent) => event.stopPropagation();
 /** A space, folder or item: a row of a column or of the list, or a tile of the grid. */
 export function Card({ mode, picture, name, meta, highlighted, checked, arrow, actions, ...events }: CardProps) {
   return (
-    <Box
-      role={checked === undefined ? 'button' : 'checkbox'}
-      aria-label={name}
-      aria-checked={checked}
-      tabIndex={0}
-      data-mode={mode}
-      data-highlighted={highlighted || checked || undefined}
-      onKeyDown={activateOnEnterOrSpace}
-      {...events}
-      sx={cardLook}
-    >
+    <Box data-mode={mode} data-highlighted={highlighted || checked || undefined} {...events} sx={cardLook}>
       {checked !== undefined && (
         <span data-mark="">{checked ? <CheckboxCheckedIcon color="primary" /> : <CheckboxIcon color="action" />}</span>
       )}
       {picture}
+      {/* The control for the keyboard lies beside the actions, not around them; its click reaches the whole card. */}
       <div data-texts="">
-        <div data-name="" title={name}>
+        <Box
+          data-name=""
+          title={name}
+          role={checked === undefined ? 'button' : 'checkbox'}
+          aria-label={name}
+          aria-checked={checked}
+          tabIndex={0}
+          onKeyDown={activateOnEnterOrSpace}
+        >
           {name}
-        </div>
+        </Box>
         {meta && <div data-meta="">{meta}</div>}
       </div>
       {actions && (
@@ -72,14 +71,14 @@ const cardLook = {
   px: 1,
   py: 0.75,
   cursor: 'pointer',
-  outlineOffset: -2,
+  '&:has([data-texts]:focus-visible)': { outline: `2px solid ${cleanTokens.color.focus}`, outlineOffset: -2 },
   border: '1px solid transparent',
   borderRadius: panelRadius,
   '&:hover': { backgroundColor: cleanTokens.color.surfaceSubtle },
   '&:not([data-mode=columns])': { borderColor: uiColors.border },
   '&&[data-highlighted]': { borderColor: brandColor.main, backgroundColor: cleanTokens.color.brandSoft },
   '& [data-mark], & [data-actions]': { display: 'flex', flexShrink: 0 },
-  '& [data-texts]': { flex: 1, minWidth: 0, maxWidth: '100%' },
+  '& [data-texts]': { flex: 1, minWidth: 0, maxWidth: '100%', outline: 0 },
   '& [data-name]': { ...oneLine, fontWeight: 500 },
   '& [data-meta]': { ...oneLine, fontSize: fontSizes.caption, color: uiColors.muted },
   '&[data-mode=grid]': {
