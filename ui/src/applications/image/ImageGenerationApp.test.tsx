@@ -17,9 +17,11 @@ const noCredits = () => new ApiError({ error: '余额不够', code: 'CREDIT_BALA
 test('four pictures are made once, in spite of too few credits and a lost answer, and announced', async () => {
   const { session } = await renderSignedIn(<ImageGenerationApp />, { as: 'member' });
   noticeStore.setNoticeOwner({ userId: session.user.id, enterpriseId: session.enterpriseId, enterpriseName: '' });
+  const report = vi.spyOn(toast, 'error');
+  const reports = (text: string) => expect.poll(() => report.mock.lastCall).toEqual([text]);
   await button(/节日海报/).click();
   await button(/开始生成/).click();
-  await shows('请填写文案或添加参考图');
+  await reports('请填写文案或添加参考图');
   await button(/商品主图/).click();
   await page.getByRole('textbox', { name: '商品卖点' }).fill(' 明前龙井 ');
   paste(...Array.from({ length: 7 }, () => picture()));
@@ -28,10 +30,13 @@ test('four pictures are made once, in spite of too few credits and a lost answer
 
   failOnce(imageGenerationApi, 'createImageGenerationTask', noCredits());
   await button(/开始生成/).click();
-  await shows('算力不足，请充值');
+  await reports('算力不足，请充值');
   const create = loseAnswer(imageGenerationApi, 'createImageGenerationTask');
   await button(/开始生成/).click();
-  await shows('生成失败');
+  await reports('生成失败');
+  // On a slow machine the job may be over by now; the notice needs a reading that still saw it run.
+  const read = enterpriseApi.getTask;
+  vi.spyOn(enterpriseApi, 'getTask').mockImplementationOnce(async id => ({ task: { ...(await read(id)).task, status: 'running' } }));
   await button(/开始生成/).click();
   await expect.element(page.getByAltText('生成结果').nth(3)).toBeVisible();
 

@@ -47,6 +47,11 @@ test('a video is scripted, paid once in spite of a lost answer, played and redon
   await button('关闭脚本共创').click();
   await button('继续上次创作').click();
   await page.getByRole('dialog').getByRole('button', { name: '继续上次创作' }).click();
+  // On a slow machine the job may be over by now; the notice needs a reading that still saw it run.
+  const read = enterpriseApi.getVideoGenerationRecordTasks;
+  vi.spyOn(enterpriseApi, 'getVideoGenerationRecordTasks').mockImplementationOnce(async record => ({
+    tasks: (await read(record)).tasks.map(task => ({ ...task, status: 'running', resultVideoUrl: undefined })),
+  }));
   await confirm.click();
 
   await button('播放视频').click();
@@ -54,7 +59,9 @@ test('a video is scripted, paid once in spite of a lost answer, played and redon
   await button('关闭预览').click();
   const [{ id, recordId, prompt, firstFrameUrl, lastFrameUrl }, ...others] = await ownTasks();
   expect([others, jsonStorage.get(draftKey, null)]).toEqual([[], null]);
-  expect(noticeStore.listDesktopNotices()).toMatchObject([{ title: '生成完成', target: { appKey: 'video-generation', taskId: id } }]);
+  await expect
+    .poll(noticeStore.listDesktopNotices)
+    .toMatchObject([{ title: '生成完成', target: { appKey: 'video-generation', taskId: id } }]);
   expect([firstFrameUrl, lastFrameUrl]).toEqual([expect.stringContaining('a.png'), expect.stringContaining('b.png')]);
 
   await button('重做').click();
@@ -140,7 +147,8 @@ test('the album loads no video that has a cover or is out of sight, and releases
   await tab('记录').click();
   await button('相册').click();
   await expect.element(button('查看视频').nth(35)).toBeInTheDocument();
-  const hasFrame = (canvas: HTMLCanvasElement) => canvas.getContext('2d')!.getImageData(0, 0, 1, 1).data[3] > 0;
+  // The pixels of another origin cannot be read, but a canvas takes the upright shape of the frame that it holds.
+  const hasFrame = (canvas: HTMLCanvasElement) => canvas.height > canvas.width;
   await expect.poll(() => [...document.querySelectorAll('canvas')].map(hasFrame)).toEqual([true, false]);
   expect([...document.querySelectorAll('video')].map(video => video.src)).toEqual(['', '']);
 });
