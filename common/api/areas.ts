@@ -19,6 +19,7 @@ export * as library from './library';
 export * as onboarding from './onboarding';
 export * as stores from './stores';
 export * as supplyChain from './supplyChain';
+export * as settings from './settings';
 export * as tasks from './tasks';
 export * as team from './team';
 export * as uploads from './uploads';

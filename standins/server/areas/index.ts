@@ -36,6 +36,7 @@ export { notices } from './notices';
 export { stores } from './stores';
 export { supplyChain } from './supplyChain';
 export { scheduledTasks } from './tasks';
+export { settings } from './settings';
 export { team } from './team';
 export { tools } from './tools';
 export { updates } from './updates';

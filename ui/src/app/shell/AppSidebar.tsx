@@ -6,7 +6,7 @@ import { Badge, Box, ButtonBase, brandColor, cleanTokens, Divider, MemberAvatar,
 import { AssistantAvatar } from '../../shared/assistant/AssistantAvatar';
 import { BrandWordmark } from './BrandWordmark';
 import { NavTooltip } from './NavTooltip';
-import { WindowControls } from './WindowControls';
+import { WindowControls } from '../../host/WindowControls';
 
 export const sidebarMetrics = {
   width: 80,

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Box, hasTitleBar, uiColors } from '../../kit';
-import { WindowControls } from './WindowControls';
+import { WindowControls } from '../../host/WindowControls';
 
 const titleBarHeight = 32;
 

@@ -3,7 +3,7 @@ import logo from '../../../../assets/icon.svg';
 import type { EnterpriseSession } from '../../api';
 import { Box, Button, hasTitleBar, isDesktop, NoticeAlert, radii, Tab, Tabs, uiColors } from '../../kit';
 import { BrandWordmark } from '../shell/BrandWordmark';
-import { WindowControls } from '../shell/WindowControls';
+import { WindowControls } from '../../host/WindowControls';
 import { PasswordSignIn } from './PasswordSignIn';
 import { ScanSignIn, useScanSignIn } from './ScanSignIn';
 
