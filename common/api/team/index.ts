@@ -116,9 +116,13 @@ export const teamTable = {
   getAiKnowledgeArchive: operation('GET /api/enterprise/ai-knowledge-archive')
     .takes<undefined>()
     .returns<{ enabled: boolean; eligibility: { eligible: boolean; reason?: string } }>(),
-  updateAiKnowledgeArchive: operation('PUT /api/enterprise/ai-knowledge-archive', (enabled: boolean) => ({ body: { enabled } })).returns<{ enabled: boolean }>(),
+  updateAiKnowledgeArchive: operation('PUT /api/enterprise/ai-knowledge-archive', (enabled: boolean) => ({ body: { enabled } })).returns<{
+    enabled: boolean;
+  }>(),
   getAmbassadorMe: operation('GET /api/enterprise/ambassador/me').takes<undefined>().returns<{ ambassador?: AmbassadorRecord }>(),
-  getMemberAmbassadorPermissionStatus: operation('GET /api/enterprise/ambassador/member-permissions').takes<undefined>().returns<{ enabled: boolean }>(),
+  getMemberAmbassadorPermissionStatus: operation('GET /api/enterprise/ambassador/member-permissions')
+    .takes<undefined>()
+    .returns<{ enabled: boolean }>(),
   updateMemberAmbassadorPermissions: operation('PUT /api/enterprise/ambassador/member-permissions', (enabled: boolean) => ({
     body: { enabled },
   })).returns<{ enabled: boolean; createdCount?: number; enabledCount?: number; disabledUpdatedCount?: number }>(),

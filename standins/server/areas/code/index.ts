@@ -202,7 +202,9 @@ export const code: Area = kit => {
       const { team } = people.manager(call);
       const { hostname = '', includeSubdomains = false, allowEnterpriseData = false, credential } = call.body ?? {};
       checkHostname(domains.all(team), hostname);
-      return { domain: domains.add(team, { hostname, includeSubdomains, allowEnterpriseData, isEnabled: true, hasCredential: !!credential }) };
+      return {
+        domain: domains.add(team, { hostname, includeSubdomains, allowEnterpriseData, isEnabled: true, hasCredential: !!credential }),
+      };
     },
     /** No gateway runs here, so of a key only the fact that there is one is kept. */
     updateCodeAllowedDomain(call) {
@@ -210,7 +212,9 @@ export const code: Area = kit => {
       const { credential, ...changes } = call.body ?? {};
       const others = domains.all(team).filter(({ id }) => id !== call.params.id);
       if (changes.hostname !== undefined) checkHostname(others, changes.hostname);
-      return { domain: domains.change(team, call.params.id, { ...changes, hasCredential: credential === undefined ? undefined : !!credential }) };
+      return {
+        domain: domains.change(team, call.params.id, { ...changes, hasCredential: credential === undefined ? undefined : !!credential }),
+      };
     },
     deleteCodeAllowedDomain(call) {
       domains.remove(people.manager(call).team, call.params.id);

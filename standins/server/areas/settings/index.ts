@@ -12,7 +12,8 @@ const beijingDayOf = (instant: string) => new Date(Date.parse(instant) + 8 * 3_6
 /** What only the settings ask: the team's computers, its credit ledger, and the nightly archiving of knowledge. */
 export const settings: Area = kit => {
   const people = company(kit);
-  const archiveOf = (call: Pick<Call, 'token'>) => kit.records.list(`knowledgeArchive/${people.manager(call).team.id}`, () => [{ enabled: false }])[0];
+  const archiveOf = (call: Pick<Call, 'token'>) =>
+    kit.records.list(`knowledgeArchive/${people.manager(call).team.id}`, () => [{ enabled: false }])[0];
 
   kit.serve(teamTable, {
     getAiKnowledgeArchive: call => ({ ...archiveOf(call), eligibility: { eligible: true } }),
@@ -45,7 +46,8 @@ export const settings: Area = kit => {
 function serveDevices(kit: ServerKit) {
   const people = company(kit);
   const hub = deviceHub(kit);
-  const runningOn = (id: string) => (hub.isOnline(id) ? hub.tasks.findLast(({ deviceId, endedAt }) => deviceId === id && !endedAt) : undefined);
+  const runningOn = (id: string) =>
+    hub.isOnline(id) ? hub.tasks.findLast(({ deviceId, endedAt }) => deviceId === id && !endedAt) : undefined;
 
   function devicesOf(call: Pick<Call, 'token'>) {
     const { team, user, isManager } = people.caller(call);
@@ -59,7 +61,13 @@ function serveDevices(kit: ServerKit) {
 
   kit.serve(devicesTable, {
     listDevices: call => ({
-      devices: devicesOf(call).map(({ id, name, platform }) => ({ id, name, platform, online: hub.isOnline(id), running: !!runningOn(id) })),
+      devices: devicesOf(call).map(({ id, name, platform }) => ({
+        id,
+        name,
+        platform,
+        online: hub.isOnline(id),
+        running: !!runningOn(id),
+      })),
     }),
     stopDeviceTask(call) {
       const { id } = find(call);

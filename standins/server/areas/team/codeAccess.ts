@@ -22,7 +22,8 @@ export function codeAccess(kit: ServerKit) {
 
   function of(member: Member): MemberCodeAccess {
     const { userId, enterpriseId, displayName, avatarUrl, role } = people.toMember(member);
-    const { mode = 'disabled', canPublish = false } = role === 'owner' ? ({ mode: 'full', canPublish: true } as const) : (grantOf(member) ?? {});
+    const { mode = 'disabled', canPublish = false } =
+      role === 'owner' ? ({ mode: 'full', canPublish: true } as const) : (grantOf(member) ?? {});
     return {
       ...{ userId, enterpriseId, displayName, avatarUrl, role, canPublish },
       enterpriseGrantedMode: mode,
@@ -42,7 +43,8 @@ export function codeAccess(kit: ServerKit) {
     },
     grant(member: Member, mode: CodeMode, canPublish: boolean) {
       if (member.role === 'owner') throw new Refusal(403, '不能修改团队负责人的 Code 权限', 'FORBIDDEN');
-      if (!modes.slice(0, modes.indexOf(of(member).platformMaxMode) + 1).includes(mode)) throw new Refusal(400, '超出该成员的平台权限上限', 'MODE_NOT_ALLOWED');
+      if (!modes.slice(0, modes.indexOf(of(member).platformMaxMode) + 1).includes(mode))
+        throw new Refusal(400, '超出该成员的平台权限上限', 'MODE_NOT_ALLOWED');
       const team = { id: member.enterpriseId };
       const fields = { userId: member.userId, mode, canPublish: canPublish && mode !== 'disabled' };
       grants.change(team, (grantOf(member) ?? grants.add(team, fields)).id, fields);
@@ -53,7 +55,8 @@ export function codeAccess(kit: ServerKit) {
 export function serveCodeAccess(kit: ServerKit) {
   const people = company(kit);
   const access = codeAccess(kit);
-  const membersOf = ({ team }: Caller) => people.members.filter(({ enterpriseId, status }) => enterpriseId === team.id && status === 'active');
+  const membersOf = ({ team }: Caller) =>
+    people.members.filter(({ enterpriseId, status }) => enterpriseId === team.id && status === 'active');
 
   kit.serve(teamTable, {
     getCodeAccess: call => ({ access: access.of(people.caller(call).member) }),

@@ -179,7 +179,12 @@ export const team: Area = kit => {
     },
     updateProfile(call) {
       const { team } = people.manager(call);
-      const { name = team.name, logoUrl = team.logoUrl, industryCategoryIds = team.industryCategoryIds, publicLibraryEnabled = team.publicLibraryEnabled } = call.body ?? {};
+      const {
+        name = team.name,
+        logoUrl = team.logoUrl,
+        industryCategoryIds = team.industryCategoryIds,
+        publicLibraryEnabled = team.publicLibraryEnabled,
+      } = call.body ?? {};
       if (!name.trim()) throw new Refusal(400, '请输入团队名称', 'INVALID_NAME');
       Object.assign(team, { name: name.trim(), logoUrl, industryCategoryIds, publicLibraryEnabled });
       kit.records.save();

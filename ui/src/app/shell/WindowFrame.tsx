@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { Box, hasTitleBar, uiColors } from '../../kit';
 import { WindowControls } from '../../host/WindowControls';
+import { Box, hasTitleBar, uiColors } from '../../kit';
 
 const titleBarHeight = 32;
 

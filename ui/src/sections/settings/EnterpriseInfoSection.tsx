@@ -1,7 +1,30 @@
 import { useState } from 'react';
 import { authApi, enterpriseApi, type IndustryCategory, type TeamProfile } from '../../api';
 import { useAppRoot } from '../../host/root';
-import { Avatar, Box, Button, brandColor, CameraIcon, cardTokens, cleanTokens, EmptyState, IconButton, LoadFailure, MenuItem, PageHeader, RegionalLoading, Spinner, Stack, sentenceOf, TextField, toast, uiColors, useInstantSwitch, useRecord, useSave } from '../../kit';
+import {
+  Avatar,
+  Box,
+  Button,
+  brandColor,
+  CameraIcon,
+  cardTokens,
+  cleanTokens,
+  EmptyState,
+  IconButton,
+  LoadFailure,
+  MenuItem,
+  PageHeader,
+  RegionalLoading,
+  Spinner,
+  Stack,
+  sentenceOf,
+  TextField,
+  toast,
+  uiColors,
+  useInstantSwitch,
+  useRecord,
+  useSave,
+} from '../../kit';
 import { captionLook, Rows, rowLook, SettingSwitchRow, Titled } from './parts';
 import { useImageUpload } from './useImageUpload';
 
@@ -27,7 +50,9 @@ export function EnterpriseInfoSection() {
 
 /** The stored industry is one of the second level, or one of the first that has none below it. */
 function toForm({ name = '', logoUrl = '', industryCategoryIds = [], publicLibraryEnabled }: TeamProfile, industries: IndustryCategory[]) {
-  const choices = industries.flatMap(top => (top.children?.length ? top.children : [top]).map(({ id }) => ({ topIndustry: top.id, industry: id })));
+  const choices = industries.flatMap(top =>
+    (top.children?.length ? top.children : [top]).map(({ id }) => ({ topIndustry: top.id, industry: id })),
+  );
   const chosen = choices.find(({ industry }) => industryCategoryIds.includes(industry));
   return { name, logoUrl, publicLibraryEnabled: publicLibraryEnabled !== false, topIndustry: '', industry: '', ...chosen };
 }
@@ -41,7 +66,12 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
     async ({ name, logoUrl, industry, publicLibraryEnabled }: typeof form) => {
       // Without the list of industries nothing could be chosen, so the stored one stays.
       const industryCategoryIds = industries.length === 0 ? enterprise.industryCategoryIds : industry ? [industry] : [];
-      const answer = await enterpriseApi.updateProfile({ name: name.trim(), industryCategoryIds, publicLibraryEnabled, logoUrl: logoUrl || undefined });
+      const answer = await enterpriseApi.updateProfile({
+        name: name.trim(),
+        industryCategoryIds,
+        publicLibraryEnabled,
+        logoUrl: logoUrl || undefined,
+      });
       onSaved(answer.enterprise);
       setForm(toForm(answer.enterprise, industries));
       await authApi.getMe().then(updateSession, () => {}); // it is saved all the same
@@ -50,7 +80,14 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
   );
   const below = (id: string) => industries.find(top => top.id === id)?.children ?? [];
   const select = (label: string, value: string, choices: IndustryCategory[], onChange: (id: string) => void) => (
-    <TextField select fullWidth label={label} value={value} disabled={!canEdit || saveTeamProfile.busy} onChange={event => onChange(event.target.value)}>
+    <TextField
+      select
+      fullWidth
+      label={label}
+      value={value}
+      disabled={!canEdit || saveTeamProfile.busy}
+      onChange={event => onChange(event.target.value)}
+    >
       {choices.map(({ id, name }) => (
         <MenuItem key={id} value={id}>
           {name}
@@ -63,9 +100,21 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
     <Stack spacing={2} sx={{ maxWidth: 720 }}>
       <PageHeader heading="h2" title="企业信息" />
       <Logo url={form.logoUrl} name={form.name.trim() || enterprise.name} canEdit={canEdit} onChange={logoUrl => set({ logoUrl })} />
-      <TextField label="企业名称" value={form.name} disabled={!canEdit} onChange={event => set({ name: event.target.value })} slotProps={{ htmlInput: { maxLength: 160 } }} />
+      <TextField
+        label="企业名称"
+        value={form.name}
+        disabled={!canEdit}
+        onChange={event => set({ name: event.target.value })}
+        slotProps={{ htmlInput: { maxLength: 160 } }}
+      />
       {industries.length === 0 ? (
-        <TextField disabled label="所属行业" placeholder="暂无可选行业" helperText="后台未配置该场景的行业分类，暂时无法选择" slotProps={{ inputLabel: { shrink: true } }} />
+        <TextField
+          disabled
+          label="所属行业"
+          placeholder="暂无可选行业"
+          helperText="后台未配置该场景的行业分类，暂时无法选择"
+          slotProps={{ inputLabel: { shrink: true } }}
+        />
       ) : (
         <Stack direction="row" spacing={2}>
           {select('所属行业', form.topIndustry, industries, id => set({ topIndustry: id, industry: below(id).length > 0 ? '' : id }))}
@@ -82,7 +131,12 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
       />
       {canEdit && <InstantSwitches />}
       {canEdit ? (
-        <Button variant="contained" size="large" disabled={saveTeamProfile.busy || !form.name.trim()} onClick={() => saveTeamProfile.run(form)}>
+        <Button
+          variant="contained"
+          size="large"
+          disabled={saveTeamProfile.busy || !form.name.trim()}
+          onClick={() => saveTeamProfile.run(form)}
+        >
           {saveTeamProfile.busy ? '保存中…' : '保存企业信息'}
         </Button>
       ) : (
@@ -97,11 +151,29 @@ function Logo({ url, name, canEdit, onChange }: { url: string; name: string; can
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 3 }}>
       <Box sx={{ position: 'relative' }}>
-        <Avatar variant="rounded" src={url || undefined} alt="企业 Logo" sx={{ width: 64, height: 64, fontSize: 26, color: brandColor.main, backgroundColor: cleanTokens.color.brandSoft }}>
+        <Avatar
+          variant="rounded"
+          src={url || undefined}
+          alt="企业 Logo"
+          sx={{ width: 64, height: 64, fontSize: 26, color: brandColor.main, backgroundColor: cleanTokens.color.brandSoft }}
+        >
           {[...name][0]}
         </Avatar>
         {canEdit && (
-          <IconButton aria-label="更换企业 Logo" disabled={upload.busy} onClick={() => upload.pick(onChange)} sx={{ position: 'absolute', top: -8, right: -10, width: 26, height: 26, border: cardTokens.border, '&, &:hover': { backgroundColor: uiColors.surface } }}>
+          <IconButton
+            aria-label="更换企业 Logo"
+            disabled={upload.busy}
+            onClick={() => upload.pick(onChange)}
+            sx={{
+              position: 'absolute',
+              top: -8,
+              right: -10,
+              width: 26,
+              height: 26,
+              border: cardTokens.border,
+              '&, &:hover': { backgroundColor: uiColors.surface },
+            }}
+          >
             {upload.busy ? <Spinner placement="inline" /> : <CameraIcon sx={{ fontSize: 15 }} />}
           </IconButton>
         )}
@@ -176,7 +248,12 @@ async function saveArchive(on: boolean) {
 }
 
 async function savePromotion(on: boolean) {
-  const { enabled, createdCount = 0, enabledCount = 0, disabledUpdatedCount = 0 } = await enterpriseApi.updateMemberAmbassadorPermissions(on);
+  const {
+    enabled,
+    createdCount = 0,
+    enabledCount = 0,
+    disabledUpdatedCount = 0,
+  } = await enterpriseApi.updateMemberAmbassadorPermissions(on);
   toast.success(on ? `已开启 ${createdCount + enabledCount} 人` : `已关闭 ${disabledUpdatedCount} 人`);
   return enabled;
 }

@@ -48,8 +48,29 @@ export function HideRegionPicker(props: HideRegionPickerProps) {
   if (!qiwu) return null;
   return (
     <Portal>
-      <Box sx={{ position: 'fixed', inset: 0, top: hasTitleBar ? 32 : 0, zIndex: 'tooltip', display: 'flex', flexDirection: 'column', backgroundColor: uiColors.surface }}>
-        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, minHeight: 48, px: 2, borderBottom: cardTokens.border, WebkitAppRegion: 'drag', '& button': { WebkitAppRegion: 'no-drag' } }}>
+      <Box
+        sx={{
+          position: 'fixed',
+          inset: 0,
+          top: hasTitleBar ? 32 : 0,
+          zIndex: 'tooltip',
+          display: 'flex',
+          flexDirection: 'column',
+          backgroundColor: uiColors.surface,
+        }}
+      >
+        <Box
+          sx={{
+            display: 'flex',
+            alignItems: 'center',
+            gap: 1.5,
+            minHeight: 48,
+            px: 2,
+            borderBottom: cardTokens.border,
+            WebkitAppRegion: 'drag',
+            '& button': { WebkitAppRegion: 'no-drag' },
+          }}
+        >
           <WindowControls />
           <b>选择要隐藏的区域</b>
           <Box role="status" sx={{ ...oneLine, flex: 1, color: uiColors.muted }}>

@@ -20,7 +20,12 @@ export default function SettingsCenterPage() {
     setUpdateRequest(0);
   };
   return (
-    <CenterPage data-settings-page="" title="设置" description="管理企业、桌面端与个人使用偏好" nav={{ label: '设置分类', items: pages, value, onChange }}>
+    <CenterPage
+      data-settings-page=""
+      title="设置"
+      description="管理企业、桌面端与个人使用偏好"
+      nav={{ label: '设置分类', items: pages, value, onChange }}
+    >
       <Page autoCheckUpdateRequest={updateRequest} />
     </CenterPage>
   );

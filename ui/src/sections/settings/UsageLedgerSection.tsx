@@ -1,9 +1,27 @@
 import { useState } from 'react';
 import { listUserLedger, type UserLedgerEntry } from '../../api';
-import { BeijingDateTimePicker, Box, Button, codeTable, currentBeijingValue, EmptyState, PageHeader, RegionalLoading, Stack, toBeijingValue, useInfiniteList } from '../../kit';
+import {
+  BeijingDateTimePicker,
+  Box,
+  Button,
+  codeTable,
+  currentBeijingValue,
+  EmptyState,
+  PageHeader,
+  RegionalLoading,
+  Stack,
+  toBeijingValue,
+  useInfiniteList,
+} from '../../kit';
 import { captionLook, Rows, rowLook, Titled } from './parts';
 
-const entryTypes = codeTable({ consume: ['算力消耗'], refund: ['算力退回'], grant: ['算力赠送'], recharge: ['算力充值'], adjust: ['算力调整'] });
+const entryTypes = codeTable({
+  consume: ['算力消耗'],
+  refund: ['算力退回'],
+  grant: ['算力赠送'],
+  recharge: ['算力充值'],
+  adjust: ['算力调整'],
+});
 const grouped = (credits: number | string = 0) => Number(credits).toLocaleString('zh-CN');
 
 /** The team's computing credits, month by month and day by day. */
@@ -19,7 +37,16 @@ export function UsageLedgerSection() {
     },
   });
   const dayOf = ({ createdAt }: UserLedgerEntry) => toBeijingValue(createdAt, 'date');
-  const picker = <BeijingDateTimePicker mode="month" size="small" ariaLabel="月份" value={month} onChange={next => setMonth(next || month)} style={{ width: 168 }} />;
+  const picker = (
+    <BeijingDateTimePicker
+      mode="month"
+      size="small"
+      ariaLabel="月份"
+      value={month}
+      onChange={next => setMonth(next || month)}
+      style={{ width: 168 }}
+    />
+  );
 
   return (
     <Stack spacing={1.5} sx={{ maxWidth: 720 }}>
@@ -42,7 +69,9 @@ export function UsageLedgerSection() {
         );
       })}
       {items.length === 0 && loading && <RegionalLoading />}
-      {items.length === 0 && !loading && !hasMore && <EmptyState compact title="本月暂无算力记录" description="产生算力消耗后，会在这里展示明细。" />}
+      {items.length === 0 && !loading && !hasMore && (
+        <EmptyState compact title="本月暂无算力记录" description="产生算力消耗后，会在这里展示明细。" />
+      )}
       {hasMore && (
         <Button variant="text" disabled={loading} onClick={loadMore}>
           {loading ? '加载中…' : '加载更多'}

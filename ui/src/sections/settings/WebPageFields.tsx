@@ -22,7 +22,12 @@ export function WebPageFields({ url, value, providers, picking, onPicking, onCha
   const count = hideRules.length;
   return (
     <>
-      <SettingSwitchRow label="隐藏网页自带的导航" desc={count ? `按已选的 ${count} 处区域精确隐藏` : '自动识别并隐藏网站顶部导航、侧边菜单等与客户端重复的区域'} checked={hideSiteNav} onChange={on => onChange({ hideSiteNav: on })} />
+      <SettingSwitchRow
+        label="隐藏网页自带的导航"
+        desc={count ? `按已选的 ${count} 处区域精确隐藏` : '自动识别并隐藏网站顶部导航、侧边菜单等与客户端重复的区域'}
+        checked={hideSiteNav}
+        onChange={on => onChange({ hideSiteNav: on })}
+      />
       {isDesktop && (
         <Box sx={{ ...rowLook, ...borderedLook, flexWrap: 'wrap' }}>
           <Titled title="精确指定隐藏区域">{count ? `已选 ${count} 处，不再使用自动识别` : '打开网页手动点选，比自动识别更准'}</Titled>
@@ -37,7 +42,12 @@ export function WebPageFields({ url, value, providers, picking, onPicking, onCha
           {count > 0 && (
             <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, width: '100%' }}>
               {hideRules.map(({ selector, note }) => (
-                <Chip key={selector} size="small" label={note || selector} onDelete={() => onChange({ hideRules: hideRules.filter(rule => rule.selector !== selector) })} />
+                <Chip
+                  key={selector}
+                  size="small"
+                  label={note || selector}
+                  onDelete={() => onChange({ hideRules: hideRules.filter(rule => rule.selector !== selector) })}
+                />
               ))}
             </Box>
           )}
@@ -48,7 +58,9 @@ export function WebPageFields({ url, value, providers, picking, onPicking, onCha
           select
           label="联合登录"
           value={providers.find(provider => provider === ssoProvider) ?? ''}
-          onChange={({ target }) => onChange({ ssoProvider: target.value as SsoProvider, ssoClientId: target.value === 'qiwu' ? ssoClientId : '' })}
+          onChange={({ target }) =>
+            onChange({ ssoProvider: target.value as SsoProvider, ssoClientId: target.value === 'qiwu' ? ssoClientId : '' })
+          }
           slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
         >
           <MenuItem value="">不启用</MenuItem>
@@ -60,7 +72,14 @@ export function WebPageFields({ url, value, providers, picking, onPicking, onCha
         </TextField>
       )}
       {ssoProvider === 'qiwu' && (
-        <TextField required label="联合登录 App ID" placeholder="qiwu_app_..." helperText="填写应用管理中该应用的 App ID；网页地址必须属于该应用已上线域名。" value={ssoClientId} onChange={({ target }) => onChange({ ssoClientId: target.value })} />
+        <TextField
+          required
+          label="联合登录 App ID"
+          placeholder="qiwu_app_..."
+          helperText="填写应用管理中该应用的 App ID；网页地址必须属于该应用已上线域名。"
+          value={ssoClientId}
+          onChange={({ target }) => onChange({ ssoClientId: target.value })}
+        />
       )}
       {picking && (
         <HideRegionPicker

@@ -1,5 +1,21 @@
 import type { HTMLAttributes, ReactNode } from 'react';
-import { Box, Button, brandColor, cardTokens, fontSizes, IconButton, ListPanel, NoticeAlert, oneLine, panelRadius, Switch, Tab, Tabs, Tooltip, uiColors } from '../../kit';
+import {
+  Box,
+  Button,
+  brandColor,
+  cardTokens,
+  fontSizes,
+  IconButton,
+  ListPanel,
+  NoticeAlert,
+  oneLine,
+  panelRadius,
+  Switch,
+  Tab,
+  Tabs,
+  Tooltip,
+  uiColors,
+} from '../../kit';
 import { DragIcon } from './icons';
 
 export const captionLook = { fontSize: fontSizes.caption, color: 'text.secondary' } as const;
@@ -28,7 +44,14 @@ export function Titled({ title, chips, children }: { title: string; chips?: Reac
 }
 
 export function NamedSwitch({ label, checked, disabled, onChange }: Omit<SettingSwitchRowProps, 'desc'>) {
-  return <Switch checked={checked} disabled={disabled} onChange={(_, on) => onChange(on)} slotProps={{ input: { role: 'switch', 'aria-label': label } }} />;
+  return (
+    <Switch
+      checked={checked}
+      disabled={disabled}
+      onChange={(_, on) => onChange(on)}
+      slotProps={{ input: { role: 'switch', 'aria-label': label } }}
+    />
+  );
 }
 
 interface SettingSwitchRowProps {
@@ -48,7 +71,17 @@ export function SettingSwitchRow({ desc, ...control }: SettingSwitchRowProps) {
   );
 }
 
-export function IconAction({ label, disabled, onClick, children }: { label: string; disabled?: boolean; onClick(): void; children: ReactNode }) {
+export function IconAction({
+  label,
+  disabled,
+  onClick,
+  children,
+}: {
+  label: string;
+  disabled?: boolean;
+  onClick(): void;
+  children: ReactNode;
+}) {
   return (
     <IconButton size="small" aria-label={label} title={label} disabled={disabled} onClick={onClick} sx={{ '& svg': { fontSize: 18 } }}>
       {children}
@@ -60,7 +93,13 @@ export function IconAction({ label, disabled, onClick, children }: { label: stri
 export function DragHandle({ name, handle }: { name: string; handle?: HTMLAttributes<HTMLElement> }) {
   return (
     <Tooltip title="拖动排序" describeChild disableInteractive>
-      <Box role="button" aria-disabled={!handle} {...handle} aria-label={`拖动${name}排序`} sx={{ display: 'flex', color: uiColors.subtle, cursor: handle && 'grab' }}>
+      <Box
+        role="button"
+        aria-disabled={!handle}
+        {...handle}
+        aria-label={`拖动${name}排序`}
+        sx={{ display: 'flex', color: uiColors.subtle, cursor: handle && 'grab' }}
+      >
         <DragIcon fontSize="small" />
       </Box>
     </Tooltip>
@@ -73,19 +112,30 @@ interface TabbedProps<Value extends string> {
   label: string;
   tabs: readonly (readonly [Value, string])[];
   value: Value;
-  onChange(value: Value): void;
+  onChange(value: NoInfer<Value>): void;
   children: ReactNode;
 }
 
 export function Tabbed<Value extends string>({ name, label, tabs, value, onChange, children }: TabbedProps<Value>) {
   return (
     <>
-      <Tabs variant="scrollable" aria-label={label} value={value} onChange={(_, next) => onChange(next)} sx={{ borderBottom: cardTokens.border }}>
+      <Tabs
+        variant="scrollable"
+        aria-label={label}
+        value={value}
+        onChange={(_, next) => onChange(next)}
+        sx={{ borderBottom: cardTokens.border }}
+      >
         {tabs.map(([id, text]) => (
           <Tab key={id} value={id} label={text} id={`${name}-tab-${id}`} aria-controls={`${name}-panel-${id}`} />
         ))}
       </Tabs>
-      <Box role="tabpanel" id={`${name}-panel-${value}`} aria-labelledby={`${name}-tab-${value}`} sx={{ display: 'grid', gridTemplateColumns: '100%', gap: 1.5, pt: 1.5 }}>
+      <Box
+        role="tabpanel"
+        id={`${name}-panel-${value}`}
+        aria-labelledby={`${name}-tab-${value}`}
+        sx={{ display: 'grid', gridTemplateColumns: '100%', gap: 1.5, pt: 1.5 }}
+      >
         {children}
       </Box>
     </>

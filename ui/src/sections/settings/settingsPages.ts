@@ -18,7 +18,13 @@ interface SettingsPage extends CenterNavEntry {
 
 /** The pages of the settings in their order: one file and one line each. `value` is what links name. */
 export const settingsPages: SettingsPage[] = [
-  { value: 'enterprise', label: '企业信息', icon: TeamIcon, Page: EnterpriseInfoSection, opens: ({ admin, personal }) => admin && !personal },
+  {
+    value: 'enterprise',
+    label: '企业信息',
+    icon: TeamIcon,
+    Page: EnterpriseInfoSection,
+    opens: ({ admin, personal }) => admin && !personal,
+  },
   { value: 'ledger', label: '算力明细', icon: ReceiptIcon, Page: UsageLedgerSection, opens: ({ admin }) => admin },
   { value: 'remote', label: '设备管理', icon: ComputerIcon, Page: RemoteDevicesPage, opens: ({ desktop }) => desktop },
   {
@@ -29,6 +35,12 @@ export const settingsPages: SettingsPage[] = [
     opens: viewer => mayManageCode(viewer) || (viewer.desktop && (viewer.codeAccess?.effectiveMode ?? 'disabled') !== 'disabled'),
   },
   { value: 'desktop-menu', label: '菜单管理', icon: ListIcon, Page: DesktopMenuSettings, opens: ({ admin }) => admin },
-  { value: 'enterprise-ai-applications', label: 'AI 应用管理', icon: ApplicationsIcon, Page: AiApplicationManagementSection, opens: ({ admin }) => admin },
+  {
+    value: 'enterprise-ai-applications',
+    label: 'AI 应用管理',
+    icon: ApplicationsIcon,
+    Page: AiApplicationManagementSection,
+    opens: ({ admin }) => admin,
+  },
   { value: 'about', label: '关于栖梧AI', icon: InfoIcon, Page: AboutSection },
 ];

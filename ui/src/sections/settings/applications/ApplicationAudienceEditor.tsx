@@ -1,6 +1,22 @@
 import { useCallback, useState } from 'react';
 import { type ApplicationAudience, type ApplicationAudienceOptions, membersWithAccess } from '../../../../../common/api/apps';
-import { Box, Button, Chip, CloseIcon, DepartmentPickerDialog, departmentPath, FormControlLabel, IconButton, MemberAccountPicker, MemberAvatar, NoticeAlert, Radio, RadioGroup, SearchField, Stack } from '../../../kit';
+import {
+  Box,
+  Button,
+  Chip,
+  CloseIcon,
+  DepartmentPickerDialog,
+  departmentPath,
+  FormControlLabel,
+  IconButton,
+  MemberAccountPicker,
+  MemberAvatar,
+  NoticeAlert,
+  Radio,
+  RadioGroup,
+  SearchField,
+  Stack,
+} from '../../../kit';
 import { borderedLook, captionLook, RetryNotice, rowLook, Titled } from '../parts';
 
 interface AudienceProps {
@@ -10,12 +26,21 @@ interface AudienceProps {
 }
 
 /** Who may use an application, with the members that this comes to. */
-export function ApplicationAudienceEditor({ options, onReload, ...props }: Omit<AudienceProps, 'options'> & { options?: ApplicationAudienceOptions; onReload(): void }) {
+export function ApplicationAudienceEditor({
+  options,
+  onReload,
+  ...props
+}: Omit<AudienceProps, 'options'> & { options?: ApplicationAudienceOptions; onReload(): void }) {
   const { value, onChange } = props;
   return (
     <Stack spacing={1}>
       <b>成员可见范围</b>
-      <RadioGroup row aria-label="成员可见范围" value={value.visibilityMode} onChange={(_, mode) => onChange({ visibilityMode: mode === 'all' ? 'all' : 'restricted' })}>
+      <RadioGroup
+        row
+        aria-label="成员可见范围"
+        value={value.visibilityMode}
+        onChange={(_, mode) => onChange({ visibilityMode: mode === 'all' ? 'all' : 'restricted' })}
+      >
         <FormControlLabel value="all" label="团队内公开（全员可见）" control={<Radio />} />
         <FormControlLabel value="restricted" label="部分成员可见" control={<Radio />} />
       </RadioGroup>
@@ -40,7 +65,10 @@ function Choices({ value: { visibleDepartmentIds, visibleUserIds }, options, onC
     onChange(patch);
     close();
   };
-  const pathOf = (id: string) => departmentPath(options.departments, id).map(({ name }) => name).join(' / ');
+  const pathOf = (id: string) =>
+    departmentPath(options.departments, id)
+      .map(({ name }) => name)
+      .join(' / ');
   return (
     <>
       <Stack direction="row" spacing={1}>
@@ -56,13 +84,30 @@ function Choices({ value: { visibleDepartmentIds, visibleUserIds }, options, onC
           <Box sx={captionLook}>包含该部门及全部子部门的成员。</Box>
           <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, maxHeight: 120, overflowY: 'auto' }}>
             {visibleDepartmentIds.map(id => (
-              <Chip key={id} size="small" label={pathOf(id)} title={pathOf(id)} onDelete={() => onChange({ visibleDepartmentIds: visibleDepartmentIds.filter(other => other !== id) })} />
+              <Chip
+                key={id}
+                size="small"
+                label={pathOf(id)}
+                title={pathOf(id)}
+                onDelete={() => onChange({ visibleDepartmentIds: visibleDepartmentIds.filter(other => other !== id) })}
+              />
             ))}
           </Box>
         </>
       )}
-      {visibleDepartmentIds.length + visibleUserIds.length === 0 && <NoticeAlert severity="warning">至少选择一个部门或成员，才能保存部分成员可见。</NoticeAlert>}
-      <DepartmentPickerDialog open={picker === 'departments'} multiple title="选择可见部门" selectionHint="包含所选部门及全部子部门的成员" idList={visibleDepartmentIds} departmentLoader={departmentLoader} onConfirm={ids => take({ visibleDepartmentIds: ids })} onClose={close} />
+      {visibleDepartmentIds.length + visibleUserIds.length === 0 && (
+        <NoticeAlert severity="warning">至少选择一个部门或成员，才能保存部分成员可见。</NoticeAlert>
+      )}
+      <DepartmentPickerDialog
+        open={picker === 'departments'}
+        multiple
+        title="选择可见部门"
+        selectionHint="包含所选部门及全部子部门的成员"
+        idList={visibleDepartmentIds}
+        departmentLoader={departmentLoader}
+        onConfirm={ids => take({ visibleDepartmentIds: ids })}
+        onClose={close}
+      />
       <MemberAccountPicker
         open={picker === 'members'}
         multiple
@@ -81,10 +126,17 @@ function Choices({ value: { visibleDepartmentIds, visibleUserIds }, options, onC
 function AdmittedMembers({ value, options, onChange }: AudienceProps) {
   const [search, setSearch] = useState('');
   const admitted = membersWithAccess(options, value);
-  const found = admitted.filter(({ displayName, departmentNames }) => [displayName, ...departmentNames].join(' ').toLowerCase().includes(search.toLowerCase()));
+  const found = admitted.filter(({ displayName, departmentNames }) =>
+    [displayName, ...departmentNames].join(' ').toLowerCase().includes(search.toLowerCase()),
+  );
   const reason = (userId: string, name: string) =>
     value.visibleUserIds.includes(userId) ? (
-      <IconButton size="small" title="移除单独授权" aria-label={`移除${name}的单独授权`} onClick={() => onChange({ visibleUserIds: value.visibleUserIds.filter(other => other !== userId) })}>
+      <IconButton
+        size="small"
+        title="移除单独授权"
+        aria-label={`移除${name}的单独授权`}
+        onClick={() => onChange({ visibleUserIds: value.visibleUserIds.filter(other => other !== userId) })}
+      >
         <CloseIcon fontSize="small" />
       </IconButton>
     ) : (
@@ -94,9 +146,16 @@ function AdmittedMembers({ value, options, onChange }: AudienceProps) {
     <>
       <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between' }}>
         <b>有权限的成员（{admitted.length}）</b>
-        {(admitted.length > 6 || search) && <SearchField apply="typing" value={search} onSearch={setSearch} placeholder="搜索姓名或组织、部门" />}
+        {(admitted.length > 6 || search) && (
+          <SearchField apply="typing" value={search} onSearch={setSearch} placeholder="搜索姓名或组织、部门" />
+        )}
       </Box>
-      <Box role="region" aria-label="有权限的成员清单" tabIndex={0} sx={{ ...borderedLook, maxHeight: 'min(320px, 42vh)', overflowY: 'auto' }}>
+      <Box
+        role="region"
+        aria-label="有权限的成员清单"
+        tabIndex={0}
+        sx={{ ...borderedLook, maxHeight: 'min(320px, 42vh)', overflowY: 'auto' }}
+      >
         {found.map(({ userId, displayName, avatarUrl, departmentNames }) => (
           <Box key={userId} sx={{ ...rowLook, py: 0.75 }}>
             <MemberAvatar name={displayName} url={avatarUrl} />

@@ -3,9 +3,15 @@ import { moveKey, useDragReorder, useInstantSwitch, useRecord, useSave } from '.
 import { closeHostedView } from '../../../shared/applications/hostedViews';
 import { catalogName, highestFirst, placeApplication, placeOf, renumbered, settingsKeyOf, toCategoryFields } from './catalogRules';
 
-const lifecycleTexts = { disable: '应用已停用', enable: '应用已重新启用', uninstall: '应用实例已移除；历史记录仍保留，新实例需重新选择套餐并部署' };
-const savePlace = (application: CatalogApplication) => enterpriseApi.updateCatalogApplication(settingsKeyOf(application), placeOf(application));
-const saveCategory = (category: ApplicationCategory) => enterpriseApi.updateApplicationCategory(category.categoryKey, toCategoryFields(category));
+const lifecycleTexts = {
+  disable: '应用已停用',
+  enable: '应用已重新启用',
+  uninstall: '应用实例已移除；历史记录仍保留，新实例需重新选择套餐并部署',
+};
+const savePlace = (application: CatalogApplication) =>
+  enterpriseApi.updateCatalogApplication(settingsKeyOf(application), placeOf(application));
+const saveCategory = (category: ApplicationCategory) =>
+  enterpriseApi.updateApplicationCategory(category.categoryKey, toCategoryFields(category));
 
 /** A category is a drop target for applications under this key. */
 export const categoryTarget = ({ categoryKey }: ApplicationCategory) => `category/${categoryKey}`;
@@ -21,16 +27,26 @@ export function useCatalog() {
   const categoryOf = (key?: string) => categories.find(({ categoryKey }) => categoryKey === key)!;
 
   // Read again after every outcome: later saves send `enabled` along, and a save whose answer was lost may have arrived.
-  const categorySwitch = useInstantSwitch((key, enabled) => saveCategory({ ...categoryOf(key), enabled }).finally(record.reload), { failure: '更新分类可见性失败，已恢复原状态' });
-  const applicationSwitch = useInstantSwitch((key, enabled) => savePlace({ ...applicationOf(key)!, enabled }).finally(record.reload), { failure: '更新应用可见性失败，已恢复原状态' });
+  const categorySwitch = useInstantSwitch((key, enabled) => saveCategory({ ...categoryOf(key), enabled }).finally(record.reload), {
+    failure: '更新分类可见性失败，已恢复原状态',
+  });
+  const applicationSwitch = useInstantSwitch((key, enabled) => savePlace({ ...applicationOf(key)!, enabled }).finally(record.reload), {
+    failure: '更新应用可见性失败，已恢复原状态',
+  });
 
   async function saveAll(saves: Promise<unknown>[]) {
     await Promise.allSettled(saves);
     await record.reload();
     await Promise.all(saves);
   }
-  const moveApplications = useSave([], (placed: CatalogApplication[]) => saveAll(placed.map(savePlace)), { lock: catalogName, failure: '调整应用位置失败' });
-  const moveCategories = useSave([], (ordered: ApplicationCategory[]) => saveAll(ordered.map(saveCategory)), { lock: catalogName, failure: '调整分类顺序失败' });
+  const moveApplications = useSave([], (placed: CatalogApplication[]) => saveAll(placed.map(savePlace)), {
+    lock: catalogName,
+    failure: '调整应用位置失败',
+  });
+  const moveCategories = useSave([], (ordered: ApplicationCategory[]) => saveAll(ordered.map(saveCategory)), {
+    lock: catalogName,
+    failure: '调整分类顺序失败',
+  });
 
   const applicationDrag = useDragReorder({
     type: 'application/x-qiwu-application',
@@ -64,5 +80,16 @@ export function useCatalog() {
   );
 
   const locked = !canEdit || moveApplications.busy;
-  return { record, categories, locked, categorySwitch, applicationSwitch, applicationDrag, categoryDrag, removeCategory, removeApplication, lifecycle };
+  return {
+    record,
+    categories,
+    locked,
+    categorySwitch,
+    applicationSwitch,
+    applicationDrag,
+    categoryDrag,
+    removeCategory,
+    removeApplication,
+    lifecycle,
+  };
 }

@@ -1,15 +1,43 @@
 import { useState } from 'react';
 import type { CodeAllowedDomain } from '../../../../../common/api/code';
 import { enterpriseApi } from '../../../api';
-import { Button, type Column, DataTable, DefinedFields, type FieldDefinition, FormDialog, OverflowMenuButton, PageHeader, RecordBody, RegionalLoading, Stack, TextField, ToneChip, useRecord, useSave } from '../../../kit';
+import {
+  Button,
+  type Column,
+  DataTable,
+  DefinedFields,
+  type FieldDefinition,
+  FormDialog,
+  OverflowMenuButton,
+  PageHeader,
+  RecordBody,
+  RegionalLoading,
+  Stack,
+  TextField,
+  ToneChip,
+  useRecord,
+  useSave,
+} from '../../../kit';
 
 const name = 'allowed-domains';
 
 export function AllowedDomainsTab() {
   const [editing, setEditing] = useState<CodeAllowedDomain | 'new'>();
-  const domains = useRecord(name, 'all', async () => (await enterpriseApi.listCodeAllowedDomains()).domains.toSorted((one, other) => one.hostname.localeCompare(other.hostname)), { failureText: '安全域名加载失败' });
-  const turn = useSave([], ({ id, isEnabled }: CodeAllowedDomain) => enterpriseApi.updateCodeAllowedDomain(id, { isEnabled: !isEnabled }).finally(domains.reload), { failure: '域名状态保存失败' });
-  const remove = useSave(name, ({ id }: CodeAllowedDomain) => enterpriseApi.deleteCodeAllowedDomain(id), { success: '安全域名已删除', failure: '域名删除失败' });
+  const domains = useRecord(
+    name,
+    'all',
+    async () => (await enterpriseApi.listCodeAllowedDomains()).domains.toSorted((one, other) => one.hostname.localeCompare(other.hostname)),
+    { failureText: '安全域名加载失败' },
+  );
+  const turn = useSave(
+    [],
+    ({ id, isEnabled }: CodeAllowedDomain) => enterpriseApi.updateCodeAllowedDomain(id, { isEnabled: !isEnabled }).finally(domains.reload),
+    { failure: '域名状态保存失败' },
+  );
+  const remove = useSave(name, ({ id }: CodeAllowedDomain) => enterpriseApi.deleteCodeAllowedDomain(id), {
+    success: '安全域名已删除',
+    failure: '域名删除失败',
+  });
   const busy = turn.busy || remove.busy;
 
   const title = ({ hostname, isEnabled, hasCredential }: CodeAllowedDomain) => (
@@ -20,7 +48,11 @@ export function AllowedDomainsTab() {
     </Stack>
   );
   function actions(domain: CodeAllowedDomain) {
-    const ask = { title: '删除安全域名', message: `确认删除域名“${domain.hostname}”？标准 Code 将立即无法通过平台网关访问该域名。`, confirmText: '确认删除' };
+    const ask = {
+      title: '删除安全域名',
+      message: `确认删除域名“${domain.hostname}”？标准 Code 将立即无法通过平台网关访问该域名。`,
+      confirmText: '确认删除',
+    };
     const commands = [
       { label: '编辑域名', onClick: () => setEditing(domain) },
       { label: '删除域名', danger: true, ask, onClick: () => remove.run(domain) },
@@ -52,7 +84,14 @@ export function AllowedDomainsTab() {
         <RegionalLoading label="正在加载安全域名" />
       ) : (
         <RecordBody record={domains}>
-          {rows => <DataTable label="安全域名" rows={rows} columns={columns} empty={{ title: '尚未配置安全域名', description: '标准 Code 仍可使用平台已授权的内部 API。' }} />}
+          {rows => (
+            <DataTable
+              label="安全域名"
+              rows={rows}
+              columns={columns}
+              empty={{ title: '尚未配置安全域名', description: '标准 Code 仍可使用平台已授权的内部 API。' }}
+            />
+          )}
         </RecordBody>
       )}
       {editing && <DomainDialog domain={editing === 'new' ? undefined : editing} onClose={() => setEditing(undefined)} />}
@@ -60,7 +99,19 @@ export function AllowedDomainsTab() {
   );
 }
 
-const toForm = ({ hostname = '', includeSubdomains = false, allowEnterpriseData = false, isEnabled = true }: Partial<CodeAllowedDomain> = {}) => ({ hostname, includeSubdomains, allowEnterpriseData, isEnabled, credential: '', clearCredential: false });
+const toForm = ({
+  hostname = '',
+  includeSubdomains = false,
+  allowEnterpriseData = false,
+  isEnabled = true,
+}: Partial<CodeAllowedDomain> = {}) => ({
+  hostname,
+  includeSubdomains,
+  allowEnterpriseData,
+  isEnabled,
+  credential: '',
+  clearCredential: false,
+});
 type DomainForm = ReturnType<typeof toForm>;
 
 /** A key that the platform holds is never shown; it can only be replaced or removed. */
@@ -69,25 +120,50 @@ function DomainDialog({ domain, onClose }: { domain?: CodeAllowedDomain; onClose
     name,
     ({ hostname, credential, clearCredential, isEnabled, ...rules }: DomainForm) => {
       const fields = { ...rules, hostname: hostname.trim(), credential: clearCredential ? null : credential.trim() || undefined };
-      return domain ? enterpriseApi.updateCodeAllowedDomain(domain.id, { ...fields, isEnabled }) : enterpriseApi.createCodeAllowedDomain(fields);
+      return domain
+        ? enterpriseApi.updateCodeAllowedDomain(domain.id, { ...fields, isEnabled })
+        : enterpriseApi.createCodeAllowedDomain(fields);
     },
     domain ? { success: '域名配置已保存', failure: '域名配置保存失败' } : { success: '安全域名已添加', failure: '域名添加失败' },
   );
   const keyField = (cleared: boolean): FieldDefinition<DomainForm> => ({
     key: 'credential',
     label: domain?.hasCredential ? '替换 Bearer 密钥（留空则不修改）' : 'Bearer 密钥（可选）',
-    control: ({ onChange, ...field }) => <TextField {...field} fullWidth type="password" autoComplete="new-password" disabled={cleared} onChange={event => onChange(event.target.value)} />,
+    control: ({ onChange, ...field }) => (
+      <TextField
+        {...field}
+        fullWidth
+        type="password"
+        autoComplete="new-password"
+        disabled={cleared}
+        onChange={event => onChange(event.target.value)}
+      />
+    ),
   });
   const fields = ({ clearCredential }: DomainForm): FieldDefinition<DomainForm>[] => [
     { key: 'hostname', label: '域名', placeholder: 'api.example.com', hint: '只填写域名，不包含协议、端口和路径' },
     keyField(clearCredential),
-    { key: 'clearCredential', label: '清除已托管的密钥', type: 'switch', shown: () => !!domain?.hasCredential, also: () => ({ credential: '' }) },
+    {
+      key: 'clearCredential',
+      label: '清除已托管的密钥',
+      type: 'switch',
+      shown: () => !!domain?.hasCredential,
+      also: () => ({ credential: '' }),
+    },
     { key: 'includeSubdomains', label: '包含所有子域名', type: 'switch' },
     { key: 'allowEnterpriseData', label: '允许向该域名发送企业数据', type: 'switch' },
     { key: 'isEnabled', label: '启用该域名', type: 'switch', shown: () => !!domain },
   ];
   return (
-    <FormDialog width={480} title={domain ? '编辑安全域名' : '添加安全域名'} start={toForm(domain)} ready={({ hostname }) => hostname.trim() !== ''} submitText={domain ? '保存' : '添加域名'} onSubmit={saveAllowedDomain.run} onClose={onClose}>
+    <FormDialog
+      width={480}
+      title={domain ? '编辑安全域名' : '添加安全域名'}
+      start={toForm(domain)}
+      ready={({ hostname }) => hostname.trim() !== ''}
+      submitText={domain ? '保存' : '添加域名'}
+      onSubmit={saveAllowedDomain.run}
+      onClose={onClose}
+    >
       {form => <DefinedFields form={form} fields={fields(form.values)} columns={1} />}
     </FormDialog>
   );

@@ -1,6 +1,20 @@
 import { useState } from 'react';
 import { type ApiApplication, type ApiCapabilityGroup, enterpriseApi } from '../../../api';
-import { Checkbox, type Column, codeTable, DataTable, FieldGroup, type FieldDefinition, FormControlLabel, FormDialog, PageHeader, SearchField, Stack, useLedger, useSave } from '../../../kit';
+import {
+  Checkbox,
+  type Column,
+  codeTable,
+  DataTable,
+  type FieldDefinition,
+  FieldGroup,
+  FormControlLabel,
+  FormDialog,
+  PageHeader,
+  SearchField,
+  Stack,
+  useLedger,
+  useSave,
+} from '../../../kit';
 import { Titled } from '../parts';
 import { type ApiApplicationForm, problemsOf, toChanges, toForm } from './apiApplicationForm';
 
@@ -19,13 +33,18 @@ export function ApiApplicationsTab() {
   const ledger = useLedger(
     'api-applications',
     async query => {
-      const [{ applications, pagination }, { groups }] = await Promise.all([enterpriseApi.listApiApplications(query), enterpriseApi.listApiApplicationCapabilities()]);
+      const [{ applications, pagination }, { groups }] = await Promise.all([
+        enterpriseApi.listApiApplications(query),
+        enterpriseApi.listApiApplicationCapabilities(),
+      ]);
       return { items: applications, total: pagination.total, extra: groups.filter(({ scope }) => scope === 'platform') };
     },
     { search: '' },
     { pageSize: 10, idOf: ({ appId }) => appId, failureText: '应用加载失败' },
   );
-  const search = <SearchField value={ledger.filters.search} onSearch={search => ledger.filter({ search })} placeholder="搜索应用名称或 App ID" />;
+  const search = (
+    <SearchField value={ledger.filters.search} onSearch={search => ledger.filter({ search })} placeholder="搜索应用名称或 App ID" />
+  );
   return (
     <>
       <PageHeader level="section" title="API 应用" description="设置每个自建应用可调用的平台能力与每日预算。" actions={search} />
@@ -35,26 +54,56 @@ export function ApiApplicationsTab() {
         rowKey="appId"
         columns={columns}
         commands={application => [{ label: '编辑', onClick: () => setEditing(application) }]}
-        empty={narrowed => (narrowed ? { title: '没有匹配的应用' } : { title: '还没有应用', description: '在 AI 编程中创建应用后，会在这里展示。' })}
+        empty={narrowed =>
+          narrowed ? { title: '没有匹配的应用' } : { title: '还没有应用', description: '在 AI 编程中创建应用后，会在这里展示。' }
+        }
       />
       {editing && <ApiApplicationDialog application={editing} groups={ledger.extra ?? []} onClose={() => setEditing(undefined)} />}
     </>
   );
 }
 
-function ApiApplicationDialog({ application, groups, onClose }: { application: ApiApplication; groups: ApiCapabilityGroup[]; onClose(): void }) {
-  const saveApiApplication = useSave('api-applications', (form: ApiApplicationForm) => enterpriseApi.updateApiApplication(application.appId, toChanges(form)), { success: '应用配置已更新', failure: '应用保存失败' });
+function ApiApplicationDialog({
+  application,
+  groups,
+  onClose,
+}: {
+  application: ApiApplication;
+  groups: ApiCapabilityGroup[];
+  onClose(): void;
+}) {
+  const saveApiApplication = useSave(
+    'api-applications',
+    (form: ApiApplicationForm) => enterpriseApi.updateApiApplication(application.appId, toChanges(form)),
+    { success: '应用配置已更新', failure: '应用保存失败' },
+  );
   const withTool = (form: ApiApplicationForm) => form.aiAssistantToolEnabled;
   const fields: FieldDefinition<ApiApplicationForm>[] = [
     { key: 'name', label: '应用名称', required: true },
     { key: 'description', label: '应用说明' },
     { key: 'dailyCreditBudget', label: '每日算力预算', hint: '留空表示不限' },
-    { key: 'specIds', label: '平台能力', control: ({ value, onChange }) => <CapabilityChoice groups={groups} value={value} onChange={onChange} /> },
+    {
+      key: 'specIds',
+      label: '平台能力',
+      control: ({ value, onChange }) => <CapabilityChoice groups={groups} value={value} onChange={onChange} />,
+    },
     { key: 'aiAssistantToolEnabled', label: '允许 AI 助手调用该应用', type: 'switch' },
     { key: 'aiAssistantToolPath', label: 'Tool 服务路径', shown: withTool },
     { key: 'aiAssistantToolRiskLevel', label: '风险等级', type: 'select', options: riskLevels.options, shown: withTool },
   ];
-  return <FormDialog title="编辑应用" subtitle={application.appId} start={toForm(application)} fields={fields} columns={1} problemsOf={problemsOf} ready={({ name }) => name.trim() !== ''} onSubmit={saveApiApplication.run} onClose={onClose} />;
+  return (
+    <FormDialog
+      title="编辑应用"
+      subtitle={application.appId}
+      start={toForm(application)}
+      fields={fields}
+      columns={1}
+      problemsOf={problemsOf}
+      ready={({ name }) => name.trim() !== ''}
+      onSubmit={saveApiApplication.run}
+      onClose={onClose}
+    />
+  );
 }
 
 function CapabilityChoice({ groups, value, onChange }: { groups: ApiCapabilityGroup[]; value: string[]; onChange(ids: string[]): void }) {
@@ -66,7 +115,13 @@ function CapabilityChoice({ groups, value, onChange }: { groups: ApiCapabilityGr
             <FormControlLabel
               key={spec.id}
               label={spec.isBillable ? `${spec.name}（可能计费）` : spec.name}
-              control={<Checkbox size="small" checked={value.includes(spec.id)} onChange={(_, on) => onChange(on ? [...value, spec.id] : value.filter(other => other !== spec.id))} />}
+              control={
+                <Checkbox
+                  size="small"
+                  checked={value.includes(spec.id)}
+                  onChange={(_, on) => onChange(on ? [...value, spec.id] : value.filter(other => other !== spec.id))}
+                />
+              }
             />
           ))}
         </FieldGroup>

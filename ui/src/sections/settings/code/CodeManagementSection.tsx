@@ -18,7 +18,8 @@ const memberTabs = [
   ['mcp', 'MCP 服务'],
 ] as const;
 
-export const mayManageCode = ({ manager, codeAccess }: Rights): boolean => manager && (codeAccess?.enterpriseMaxMode ?? 'disabled') !== 'disabled';
+export const mayManageCode = ({ manager, codeAccess }: Rights): boolean =>
+  manager && (codeAccess?.enterpriseMaxMode ?? 'disabled') !== 'disabled';
 
 export function CodeManagementSection() {
   const root = useAppRoot();

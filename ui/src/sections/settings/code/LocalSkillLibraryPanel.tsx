@@ -2,7 +2,24 @@ import { useEffect, useState } from 'react';
 import type { Qiwu } from '../../../../../common/bridge';
 import type { CodeMode, SkillLibraryItem } from '../../../../../common/bridge/skills';
 import { qiwu } from '../../../host/desktop';
-import { Box, Button, type Column, DataTable, EmptyState, lineClamp, NoticeAlert, OverflowMenuButton, PageHeader, RefreshIcon, RegionalLoading, sentenceOf, ToneChip, Tooltip, useRecord, useSave } from '../../../kit';
+import {
+  Box,
+  Button,
+  type Column,
+  DataTable,
+  EmptyState,
+  lineClamp,
+  NoticeAlert,
+  OverflowMenuButton,
+  PageHeader,
+  RefreshIcon,
+  RegionalLoading,
+  sentenceOf,
+  ToneChip,
+  Tooltip,
+  useRecord,
+  useSave,
+} from '../../../kit';
 import { captionLook, IconAction, NamedSwitch, RetryNotice, Rows, rowLook, Tabbed, Titled } from '../parts';
 import { assistants, libraryName, SkillLibraryEditorDialog } from './SkillLibraryEditorDialog';
 
@@ -43,7 +60,9 @@ export function LocalSkillLibraryPanel({ kind, codeMode }: { kind: Kind; codeMod
 function LibraryPanel({ library, kind, mayAdd }: { library: Library; kind: Kind; mayAdd: boolean }) {
   const [tab, setTab] = useState<'installed' | 'catalog'>('installed');
   const [adding, setAdding] = useState(false);
-  const list = useRecord(libraryName, kind, () => library.list().catch(error => Promise.reject(new Error(sentenceOf(error, '加载技能库失败')))));
+  const list = useRecord(libraryName, kind, () =>
+    library.list().catch(error => Promise.reject(new Error(sentenceOf(error, '加载技能库失败')))),
+  );
   if (list.loading) return <RegionalLoading label="正在加载技能库" />;
 
   const items = (kind === 'skill' ? list.value?.skills : list.value?.mcpServers) ?? [];
@@ -107,7 +126,11 @@ function InstalledItems({ library, kind, items }: { library: Library; kind: Kind
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
         <NamedSwitch label={`启用 ${name}`} checked={enabled} disabled={busy} onChange={on => turn.run({ ...item, enabled: on })} />
         {enabled ? '已启用' : '已停用'}
-        <OverflowMenuButton label={name} disabled={busy} actions={[{ label: '移除', danger: true, ask, onClick: () => remove.run(item) }]} />
+        <OverflowMenuButton
+          label={name}
+          disabled={busy}
+          actions={[{ label: '移除', danger: true, ask, onClick: () => remove.run(item) }]}
+        />
       </Box>
     );
   }
@@ -121,7 +144,11 @@ function InstalledItems({ library, kind, items }: { library: Library; kind: Kind
 
 function PlatformServers({ library, installed }: { library: Library; installed: SkillLibraryItem[] }) {
   const { value, error, reload } = useRecord('platform-mcp-servers', 'all', async () => (await library.platformCatalog()).mcpServers ?? []);
-  const install = useSave(libraryName, (name: string) => library.installPlatform({ kind: 'mcp', name, assistants }), { idOf: name => name, success: '已安装', failure: '操作失败' });
+  const install = useSave(libraryName, (name: string) => library.installPlatform({ kind: 'mcp', name, assistants }), {
+    idOf: name => name,
+    success: '已安装',
+    failure: '操作失败',
+  });
   if (!value) return error ? <RetryNotice onRetry={reload}>平台目录加载失败，请重试</RetryNotice> : <RegionalLoading />;
   const offered = value.filter(server => !installed.some(({ name }) => name === server.name));
   if (value.length === 0) return <EmptyState title="暂无可安装的 MCP 服务" description="平台发布服务后，会在这里展示。" />;

@@ -1,6 +1,29 @@
 import { useState } from 'react';
 import type { CodeMode, MemberCodeAccess } from '../../../api';
-import { Box, Button, type Column, codeTable, DataTable, FormControlLabel, FormDialog, FormLabel, MemberAvatar, MemberDepartmentPicker, NoticeAlert, OverflowMenuButton, PageHeader, PagerBar, Radio, RadioGroup, RegionalLoading, Spinner, Stack, Switch, ToneChip, teamRoleLabel } from '../../../kit';
+import {
+  Box,
+  Button,
+  type Column,
+  codeTable,
+  DataTable,
+  FormControlLabel,
+  FormDialog,
+  FormLabel,
+  MemberAvatar,
+  MemberDepartmentPicker,
+  NoticeAlert,
+  OverflowMenuButton,
+  PageHeader,
+  PagerBar,
+  Radio,
+  RadioGroup,
+  RegionalLoading,
+  Spinner,
+  Stack,
+  Switch,
+  ToneChip,
+  teamRoleLabel,
+} from '../../../kit';
 import { captionLook, RetryNotice, SettingSwitchRow } from '../parts';
 import { isGranted } from './grantCodeAccessBatch';
 import type { MemberAccess } from './useMemberAccess';
@@ -30,7 +53,9 @@ export function MemberAccessTab({ access, publishingEnabled }: Props) {
       {text}
     </Button>
   );
-  const pendingNames = pending.map(({ userId, mode }) => `${members.find(member => member.userId === userId)?.displayName || userId}（${modes.label(mode)}）`);
+  const pendingNames = pending.map(
+    ({ userId, mode }) => `${members.find(member => member.userId === userId)?.displayName || userId}（${modes.label(mode)}）`,
+  );
   return (
     <>
       <PageHeader
@@ -66,7 +91,7 @@ export function MemberAccessTab({ access, publishingEnabled }: Props) {
           id: member.userId,
           name: nameOf(member),
           avatarUrl: member.avatarUrl,
-          subtitle: `${isGranted(member) ? '已添加 · ' : ''}${teamRoleLabel(member.role)} · 平台上限：${modes.label(member.platformMaxMode)}`,
+          subtitle: `${isGranted(member) ? '已添加 · ' : ''}${teamRoleLabel(member)} · 平台上限：${modes.label(member.platformMaxMode)}`,
           departmentIds: organisation?.members.find(({ userId }) => userId === member.userId)?.departmentIds,
         }))}
         departments={organisation?.departments ?? []}
@@ -76,7 +101,9 @@ export function MemberAccessTab({ access, publishingEnabled }: Props) {
         onConfirm={setStep}
         onClose={() => setStep(undefined)}
       />
-      {step && step !== 'picking' && <GrantDialog access={access} publishingEnabled={publishingEnabled} chosen={step} onClose={() => setStep(undefined)} />}
+      {step && step !== 'picking' && (
+        <GrantDialog access={access} publishingEnabled={publishingEnabled} chosen={step} onClose={() => setStep(undefined)} />
+      )}
     </>
   );
 }
@@ -90,7 +117,7 @@ function GrantedMembers({ access: { members, change, busy }, publishingEnabled }
     <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
       <MemberAvatar name={nameOf(member)} url={member.avatarUrl} size={28} />
       <span>{nameOf(member)}</span>
-      <ToneChip label={teamRoleLabel(member.role)} />
+      <ToneChip label={teamRoleLabel(member)} />
     </Stack>
   );
   const publishing = ({ userId, role, canPublish, enterpriseGrantedMode: mode }: MemberCodeAccess) => (
@@ -107,7 +134,11 @@ function GrantedMembers({ access: { members, change, busy }, publishingEnabled }
       hidden: !allowed || now === mode,
       onClick: () => change.run({ userId, mode, canPublish }),
     });
-    const ask = { title: '移除成员 Code 权限', message: `确认移除“${nameOf(member)}”的 Code 权限？该成员之后将无法继续进入 Code 工作区。`, confirmText: '确认移除' };
+    const ask = {
+      title: '移除成员 Code 权限',
+      message: `确认移除“${nameOf(member)}”的 Code 权限？该成员之后将无法继续进入 Code 工作区。`,
+      confirmText: '确认移除',
+    };
     const remove = { label: '移除成员权限', danger: true, ask, onClick: () => change.run({ userId, mode: 'disabled', canPublish: false }) };
     const actions = [switchTo('standard', most !== 'disabled'), switchTo('full', most === 'full'), remove];
     return <OverflowMenuButton label={nameOf(member)} disabled={busy} actions={role === 'owner' ? [] : actions} />;
@@ -120,13 +151,24 @@ function GrantedMembers({ access: { members, change, busy }, publishingEnabled }
   ];
   return (
     <div>
-      <DataTable label="已授权成员" rowKey="userId" rows={granted.slice((page - 1) * pageSize, page * pageSize)} columns={columns} empty={{ title: '尚未添加成员', description: '添加后才能在桌面端使用 Code。' }} />
+      <DataTable
+        label="已授权成员"
+        rowKey="userId"
+        rows={granted.slice((page - 1) * pageSize, page * pageSize)}
+        columns={columns}
+        empty={{ title: '尚未添加成员', description: '添加后才能在桌面端使用 Code。' }}
+      />
       {granted.length > 0 && <PagerBar page={page} pageSize={pageSize} total={granted.length} onChange={setPage} />}
     </div>
   );
 }
 
-function GrantDialog({ access: { eligible, batch }, publishingEnabled, chosen, onClose }: Props & { chosen: 'all' | string[]; onClose(): void }) {
+function GrantDialog({
+  access: { eligible, batch },
+  publishingEnabled,
+  chosen,
+  onClose,
+}: Props & { chosen: 'all' | string[]; onClose(): void }) {
   const requested = eligible.filter(({ userId }) => chosen === 'all' || chosen.includes(userId));
   const limited = requested.filter(({ platformMaxMode }) => platformMaxMode !== 'full').length;
   return (
@@ -150,8 +192,20 @@ function GrantDialog({ access: { eligible, batch }, publishingEnabled, chosen, o
               <FormControlLabel value="full" label="全功能版" disabled={limited > 0} control={<Radio />} />
             </RadioGroup>
           </div>
-          {limited > 0 && <NoticeAlert severity="warning">所选成员中有 {limited} 位受企业或平台权限上限限制，无法开通全功能版。请选择标准版，或重新选择成员。</NoticeAlert>}
-          {publishingEnabled && <SettingSwitchRow label="允许发布" desc="勾选后，本次新开通的成员可以正式发布应用。" checked={values.canPublish} disabled={requested.length === 0} onChange={canPublish => set({ canPublish })} />}
+          {limited > 0 && (
+            <NoticeAlert severity="warning">
+              所选成员中有 {limited} 位受企业或平台权限上限限制，无法开通全功能版。请选择标准版，或重新选择成员。
+            </NoticeAlert>
+          )}
+          {publishingEnabled && (
+            <SettingSwitchRow
+              label="允许发布"
+              desc="勾选后，本次新开通的成员可以正式发布应用。"
+              checked={values.canPublish}
+              disabled={requested.length === 0}
+              onChange={canPublish => set({ canPublish })}
+            />
+          )}
           {requested.length === 0 && <NoticeAlert severity="info">没有需要新开通的成员，请返回重新选择。</NoticeAlert>}
           {chosen === 'all' && <Box sx={captionLook}>以后新增成员需另行开通。</Box>}
         </Stack>

@@ -1,6 +1,21 @@
 import type { Qiwu } from '../../../../../common/bridge';
 import type { Assistant, SkillLibraryItem } from '../../../../../common/bridge/skills';
-import { Box, Button, chooseFiles, DefinedFields, FormDialog, type FormStore, NoticeAlert, Stack, sentenceOf, TextField, ToggleButton, ToggleButtonGroup, toast, useSave } from '../../../kit';
+import {
+  Box,
+  Button,
+  chooseFiles,
+  DefinedFields,
+  FormDialog,
+  type FormStore,
+  NoticeAlert,
+  Stack,
+  sentenceOf,
+  TextField,
+  ToggleButton,
+  ToggleButtonGroup,
+  toast,
+  useSave,
+} from '../../../kit';
 import { captionLook } from '../parts';
 
 export const libraryName = 'skill-library';
@@ -23,7 +38,9 @@ export function SkillLibraryEditorDialog({ library, kind, onClose }: Props) {
     libraryName,
     ({ packed, name, description, text, zipPath }: EntryForm) => {
       const entry = { name, description, assistants };
-      return isSkill ? library.upload({ ...entry, ...(packed ? { zipPath } : { content: text }) }) : library.upsertMcp({ ...entry, config: text });
+      return isSkill
+        ? library.upload({ ...entry, ...(packed ? { zipPath } : { content: text }) })
+        : library.upsertMcp({ ...entry, config: text });
     },
     { success: '已保存到本地技能库', failure: '保存失败' },
   );
@@ -32,12 +49,23 @@ export function SkillLibraryEditorDialog({ library, kind, onClose }: Props) {
     return packed ? '留空就用包里 SKILL.md 的 description' : 'AI 据此判断什么时候用这个技能';
   };
   return (
-    <FormDialog title={isSkill ? '上传技能' : '添加 MCP 服务'} start={start} ready={({ name, packed, zipPath, text }) => !!name.trim() && !!(packed ? zipPath : text.trim())} onSubmit={save.run} onClose={onClose}>
+    <FormDialog
+      title={isSkill ? '上传技能' : '添加 MCP 服务'}
+      start={start}
+      ready={({ name, packed, zipPath, text }) => !!name.trim() && !!(packed ? zipPath : text.trim())}
+      onSubmit={save.run}
+      onClose={onClose}
+    >
       {form => (
         <Stack spacing={2}>
           <NoticeAlert severity="info">只保存在这台电脑上，不会同步给其他成员；我们会在服务器留一份备份供管理员查看。</NoticeAlert>
           {isSkill && (
-            <ToggleButtonGroup exclusive size="small" value={form.values.packed} onChange={(_, packed) => packed !== null && form.set({ packed })}>
+            <ToggleButtonGroup
+              exclusive
+              size="small"
+              value={form.values.packed}
+              onChange={(_, packed) => packed !== null && form.set({ packed })}
+            >
               <ToggleButton value={false}>单个 SKILL.md</ToggleButton>
               <ToggleButton value={true}>技能包（含脚本）</ToggleButton>
             </ToggleButtonGroup>
@@ -92,7 +120,15 @@ function TextSource({ form, isSkill }: { form: FormStore<EntryForm>; isSkill: bo
         </Button>
         也可以直接粘贴到下面
       </Box>
-      <TextField multiline minRows={8} maxRows={16} label={isSkill ? 'SKILL.md 内容' : 'MCP 配置 JSON'} value={form.values.text} onChange={event => form.set({ text: event.target.value })} sx={{ '& textarea': { fontFamily: 'monospace' } }} />
+      <TextField
+        multiline
+        minRows={8}
+        maxRows={16}
+        label={isSkill ? 'SKILL.md 内容' : 'MCP 配置 JSON'}
+        value={form.values.text}
+        onChange={event => form.set({ text: event.target.value })}
+        sx={{ '& textarea': { fontFamily: 'monospace' } }}
+      />
     </>
   );
 }

@@ -24,6 +24,8 @@ export function problemsOf(form: ApiApplicationForm) {
   const path = form.aiAssistantToolPath;
   return [
     (!Number.isInteger(budget) || budget < 0) && (['dailyCreditBudget', '每日算力预算必须是大于等于 0 的整数'] as const),
-    form.aiAssistantToolEnabled && (!path.startsWith('/') || path.includes('..')) && (['aiAssistantToolPath', 'Tool 服务路径必须以 / 开头，且不能包含 ..'] as const),
+    form.aiAssistantToolEnabled &&
+      (!path.startsWith('/') || path.includes('..')) &&
+      (['aiAssistantToolPath', 'Tool 服务路径必须以 / 开头，且不能包含 ..'] as const),
   ];
 }

@@ -11,7 +11,9 @@ export type MemberAccess = ReturnType<typeof useMemberAccess>;
 
 /** The Code access of the team's members. Single changes, the opening of a grant and batches exclude each other. */
 export function useMemberAccess(enabled: boolean, onChanged: (entry: MemberCodeAccess) => void) {
-  const list = useRecord('code-members', enabled ? 'all' : undefined, () => listMembers().catch(error => Promise.reject(new Error(sentenceOf(error, '成员权限加载失败')))));
+  const list = useRecord('code-members', enabled ? 'all' : undefined, () =>
+    listMembers().catch(error => Promise.reject(new Error(sentenceOf(error, '成员权限加载失败')))),
+  );
   const [organisation, setOrganisation] = useState<ApplicationAudienceOptions>();
   const [pending, setPending] = useState<CodeGrantRequest[]>([]);
   const members = list.value ?? [];

@@ -1,7 +1,21 @@
 import type { Qiwu } from '../../../../../common/bridge';
 import { getAuthToken } from '../../../api';
 import { deviceApi, type RemoteDevice } from '../../../api/settings';
-import { Box, Button, brandColor, codeTable, EmptyState, MemberAvatar, PageHeader, RefreshIcon, RegionalLoading, ToneChip, uiColors, useLedger, useSave } from '../../../kit';
+import {
+  Box,
+  Button,
+  brandColor,
+  codeTable,
+  EmptyState,
+  MemberAvatar,
+  PageHeader,
+  RefreshIcon,
+  RegionalLoading,
+  ToneChip,
+  uiColors,
+  useLedger,
+  useSave,
+} from '../../../kit';
 import { ComputerIcon } from '../icons';
 import { borderedLook, captionLook, IconAction, Rows, rowLook, Titled } from '../parts';
 import type { ThisComputer } from './useThisComputer';
@@ -20,7 +34,18 @@ interface DevicesTabProps {
 export function DevicesTab(props: DevicesTabProps) {
   const { bridge, computer } = props;
   const isThisOne = ({ id }: RemoteDevice) => id === computer.status?.deviceId;
-  const list = useLedger('devices', async () => ({ items: (await deviceApi.listDevices()).devices }), {}, { local: () => true, pageSize: Number.MAX_SAFE_INTEGER, failure: 'notice', failureText: '获取设备列表失败', reloadEvery: () => listEveryMs });
+  const list = useLedger(
+    'devices',
+    async () => ({ items: (await deviceApi.listDevices()).devices }),
+    {},
+    {
+      local: () => true,
+      pageSize: Number.MAX_SAFE_INTEGER,
+      failure: 'notice',
+      failureText: '获取设备列表失败',
+      reloadEvery: () => listEveryMs,
+    },
+  );
   const stop = useSave(
     'devices',
     async (device: RemoteDevice) => {
@@ -63,7 +88,11 @@ export function DevicesTab(props: DevicesTabProps) {
   function devices() {
     if (list.error) return <Box sx={{ color: 'error.main' }}>{list.error}</Box>;
     if (list.rows.length > 0) return <Rows>{list.rows.map(deviceRow)}</Rows>;
-    return list.read ? <EmptyState compact title="还没有绑定的电脑" description="绑定电脑后，可在这里查看和管理设备。" /> : <RegionalLoading minHeight={144} />;
+    return list.read ? (
+      <EmptyState compact title="还没有绑定的电脑" description="绑定电脑后，可在这里查看和管理设备。" />
+    ) : (
+      <RegionalLoading minHeight={144} />
+    );
   }
 
   const refresh = (
@@ -88,7 +117,10 @@ function OwnBinding({ bridge, computer: { status, readStatus }, onOpenPermission
   return (
     <Box sx={{ ...rowLook, ...borderedLook, flexWrap: 'wrap', py: 2 }}>
       <MemberAvatar name={userDisplayName || '栖梧AI'} url={status.userAvatarUrl} size={40} />
-      <Titled title={`本机 · ${userDisplayName || deviceName || '当前账号'}`} chips={<ToneChip dot table={states} code={bound ? stateOf(taskRunning, online) : 'unbound'} />}>
+      <Titled
+        title={`本机 · ${userDisplayName || deviceName || '当前账号'}`}
+        chips={<ToneChip dot table={states} code={bound ? stateOf(taskRunning, online) : 'unbound'} />}
+      >
         {status.enterpriseName || '—'}
       </Titled>
       <Box sx={captionLook}>截图{available(capabilities.screenshot)}</Box>

@@ -44,7 +44,11 @@ function FoldersTab({ bridge, computer: { security, save } }: { bridge: Qiwu; co
   }
   return (
     <>
-      <PageHeader level="section" title="可访问的文件夹" description="AI 可读写以下文件夹。其他路径由“操作权限”控制，敏感文件始终受保护。" />
+      <PageHeader
+        level="section"
+        title="可访问的文件夹"
+        description="AI 可读写以下文件夹。其他路径由“操作权限”控制，敏感文件始终受保护。"
+      />
       <Rows>
         {folders.map(folder => (
           <Box key={folder} sx={{ ...rowLook, py: 0.75 }}>
@@ -69,10 +73,24 @@ function PermissionsTab({ bridge, computer: { security, missingGrants, save } }:
   return (
     <>
       <PageHeader level="section" title="本机操作权限" description="设置 AI 在这台电脑上可以执行的操作。" />
-      <SettingSwitchRow label="允许启动应用" desc="允许启动软件和跨目录读写，敏感文件仍受保护。" checked={!!security?.allowOpenApps} disabled={!security} onChange={allowOpenApps => save({ allowOpenApps })} />
-      <SettingSwitchRow label="允许截图与鼠标键盘操作" desc="需系统授权；关闭后仅支持文件和命令操作。" checked={!!security?.allowComputerUse} disabled={!security} onChange={allowComputerUse => save({ allowComputerUse })} />
+      <SettingSwitchRow
+        label="允许启动应用"
+        desc="允许启动软件和跨目录读写，敏感文件仍受保护。"
+        checked={!!security?.allowOpenApps}
+        disabled={!security}
+        onChange={allowOpenApps => save({ allowOpenApps })}
+      />
+      <SettingSwitchRow
+        label="允许截图与鼠标键盘操作"
+        desc="需系统授权；关闭后仅支持文件和命令操作。"
+        checked={!!security?.allowComputerUse}
+        disabled={!security}
+        onChange={allowComputerUse => save({ allowComputerUse })}
+      />
       {security?.allowOpenApps && (
-        <NoticeAlert severity="warning">已允许打开应用：AI 可读写电脑上大部分文件并启动应用；敏感文件（.env/.ssh/密钥）始终禁止，危险命令与高危动作仍会拦截/确认。</NoticeAlert>
+        <NoticeAlert severity="warning">
+          已允许打开应用：AI 可读写电脑上大部分文件并启动应用；敏感文件（.env/.ssh/密钥）始终禁止，危险命令与高危动作仍会拦截/确认。
+        </NoticeAlert>
       )}
       {missingGrants.length > 0 && (
         <NoticeAlert severity="warning">

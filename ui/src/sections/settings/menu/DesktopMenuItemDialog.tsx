@@ -2,7 +2,20 @@ import { useState } from 'react';
 import type { AiApplication, DesktopNavItem, SsoProvider } from '../../../api';
 import { NavIcon } from '../../../host/menu/NavIcon';
 import { navIconGroups } from '../../../host/menu/navIcons';
-import { Box, Button, DefinedFields, FieldGroup, FormDialog, type FormStore, MenuItem, oneLine, Stack, TextField, ToggleButton, ToggleButtonGroup } from '../../../kit';
+import {
+  Box,
+  Button,
+  DefinedFields,
+  FieldGroup,
+  FormDialog,
+  type FormStore,
+  MenuItem,
+  oneLine,
+  Stack,
+  TextField,
+  ToggleButton,
+  ToggleButtonGroup,
+} from '../../../kit';
 import { borderedLook, captionLook, SettingSwitchRow } from '../parts';
 import { useImageUpload } from '../useImageUpload';
 import { WebPageFields } from '../WebPageFields';
@@ -33,7 +46,8 @@ export function DesktopMenuItemDialog({ item, applications, providers, onSubmit,
       {form => {
         const { values, set } = form;
         const web = values.targetType !== 'application';
-        const changeType = (targetType: DesktopNavItem['targetType'] | null) => targetType && set(targetType === 'url' ? { targetType, applicationKey: '' } : { targetType, ssoProvider: '', ssoClientId: '' });
+        const changeType = (targetType: DesktopNavItem['targetType'] | null) =>
+          targetType && set(targetType === 'url' ? { targetType, applicationKey: '' } : { targetType, ssoProvider: '', ssoClientId: '' });
         return (
           <Stack spacing={2}>
             <FieldGroup title="菜单类型">
@@ -54,11 +68,28 @@ export function DesktopMenuItemDialog({ item, applications, providers, onSubmit,
             <IconChoice form={form} upload={upload} />
             {web && (
               <>
-                <SettingSwitchRow label="隐藏客户端的浏览器外壳" desc="不显示标签栏、地址栏和收藏栏，网页占满整个区域" checked={values.hideBrowserChrome} onChange={hideBrowserChrome => set({ hideBrowserChrome })} />
-                <WebPageFields url={values.url} value={values} providers={providers} picking={picking} onPicking={setPicking} onChange={set} />
+                <SettingSwitchRow
+                  label="隐藏客户端的浏览器外壳"
+                  desc="不显示标签栏、地址栏和收藏栏，网页占满整个区域"
+                  checked={values.hideBrowserChrome}
+                  onChange={hideBrowserChrome => set({ hideBrowserChrome })}
+                />
+                <WebPageFields
+                  url={values.url}
+                  value={values}
+                  providers={providers}
+                  picking={picking}
+                  onPicking={setPicking}
+                  onChange={set}
+                />
               </>
             )}
-            <SettingSwitchRow label="启用该菜单" desc="关闭后菜单项保留配置但不在侧栏显示" checked={values.enabled} onChange={enabled => set({ enabled })} />
+            <SettingSwitchRow
+              label="启用该菜单"
+              desc="关闭后菜单项保留配置但不在侧栏显示"
+              checked={values.enabled}
+              onChange={enabled => set({ enabled })}
+            />
           </Stack>
         );
       }}
@@ -112,7 +143,16 @@ function IconChoice({ form: { values, set }, upload }: { form: FormStore<Desktop
           <Box key={group} sx={{ display: 'grid', gridTemplateColumns: 'repeat(8, 1fr)', gap: 0.5, mb: 1 }}>
             <Box sx={{ ...captionLook, gridColumn: '1 / -1' }}>{group}</Box>
             {items.map(({ key, icon: Icon }, index) => (
-              <ToggleButton key={key} value={key} color="primary" size="small" aria-label={`${group}图标 ${index + 1}`} selected={key === values.iconKey} onClick={() => set({ iconKey: key, iconUrl: '' })} sx={{ border: 0 }}>
+              <ToggleButton
+                key={key}
+                value={key}
+                color="primary"
+                size="small"
+                aria-label={`${group}图标 ${index + 1}`}
+                selected={key === values.iconKey}
+                onClick={() => set({ iconKey: key, iconUrl: '' })}
+                sx={{ border: 0 }}
+              >
                 <Icon sx={{ fontSize: 22 }} />
               </ToggleButton>
             ))}

@@ -2,7 +2,28 @@ import { useState } from 'react';
 import { type AiApplication, type DesktopNav, type DesktopNavConfig, type DesktopNavItem, enterpriseApi } from '../../../api';
 import { NavIcon } from '../../../host/menu/NavIcon';
 import { type NavEntry, notifyDesktopNavUpdated, orderNavEntries } from '../../../host/menu/navigation';
-import { AddIcon, Box, Button, DeleteIcon, EditIcon, isEqual, LoadFailure, moveKey, oneLine, PageHeader, type Place, RegionalLoading, readAllPages, readPage, Stack, ToneChip, Tooltip, useDragReorder, useRecord, useSave } from '../../../kit';
+import {
+  AddIcon,
+  Box,
+  Button,
+  DeleteIcon,
+  EditIcon,
+  isEqual,
+  LoadFailure,
+  moveKey,
+  oneLine,
+  PageHeader,
+  type Place,
+  RegionalLoading,
+  readAllPages,
+  readPage,
+  Stack,
+  ToneChip,
+  Tooltip,
+  useDragReorder,
+  useRecord,
+  useSave,
+} from '../../../kit';
 import { DownIcon, UpIcon } from '../icons';
 import { borderedLook, DragHandle, dropMarkLook, IconAction, NamedSwitch, rowLook, Titled } from '../parts';
 import { DesktopMenuItemDialog } from './DesktopMenuItemDialog';
@@ -11,12 +32,19 @@ import { newItem, toSent } from './menuItemForm';
 /** The sidebar that every member of the team sees. Nothing is sent until it is saved. */
 export function DesktopMenuSettings() {
   const config = useRecord('desktop-menu', 'team', () => enterpriseApi.getDesktopNav(), { failureText: '加载失败' });
-  const applications = useRecord('menu-applications', 'all', () => readAllPages(async page => readPage(await enterpriseApi.listApplications({ page, pageSize: 100 }), 'applications')));
-  if (!config.value) return config.error ? <LoadFailure title={config.error} onReload={config.reload} /> : <RegionalLoading label="正在加载设置" />;
+  const applications = useRecord('menu-applications', 'all', () =>
+    readAllPages(async page => readPage(await enterpriseApi.listApplications({ page, pageSize: 100 }), 'applications')),
+  );
+  if (!config.value)
+    return config.error ? <LoadFailure title={config.error} onReload={config.reload} /> : <RegionalLoading label="正在加载设置" />;
   return <MenuEditor config={config.value} applications={applications.value?.filter(({ enabled }) => enabled) ?? []} />;
 }
 
-const toMenu = ({ items = [], order = [], hiddenBuiltinKeys = [] }: Partial<DesktopNav>): DesktopNav => ({ items, order, hiddenBuiltinKeys });
+const toMenu = ({ items = [], order = [], hiddenBuiltinKeys = [] }: Partial<DesktopNav>): DesktopNav => ({
+  items,
+  order,
+  hiddenBuiltinKeys,
+});
 
 function MenuEditor({ config, applications }: { config: DesktopNavConfig; applications: AiApplication[] }) {
   const { canEdit, ssoAvailable, qiwuSsoAvailable = true } = config;
@@ -49,7 +77,18 @@ function MenuEditor({ config, applications }: { config: DesktopNavConfig; applic
     const custom = items.find(({ id }) => key === `custom:${id}`);
     const isHidden = hidden.includes(key);
     return (
-      <Box key={key} data-desktop-menu-card="" {...drag.item(key)} sx={{ ...rowLook, ...borderedLook, py: 1, opacity: drag.dragged === key ? 0.46 : 1, ...dropMarkLook(drag.mark?.key === key ? drag.mark.place : undefined) }}>
+      <Box
+        key={key}
+        data-desktop-menu-card=""
+        {...drag.item(key)}
+        sx={{
+          ...rowLook,
+          ...borderedLook,
+          py: 1,
+          opacity: drag.dragged === key ? 0.46 : 1,
+          ...dropMarkLook(drag.mark?.key === key ? drag.mark.place : undefined),
+        }}
+      >
         <DragHandle name={entry.item.label} handle={locked ? undefined : drag.handle(key)} />
         <CardText entry={entry} custom={custom} hidden={isHidden} applications={applications} />
         <IconAction label="上移" disabled={locked || index === 0} onClick={() => move(key, keys[index - 1], 'there')}>
@@ -71,7 +110,12 @@ function MenuEditor({ config, applications }: { config: DesktopNavConfig; applic
           ) : (
             <Tooltip title={isHidden ? '显示菜单' : '隐藏菜单'} describeChild disableInteractive>
               <span>
-                <NamedSwitch label={`显示${entry.item.label}`} checked={!isHidden} disabled={locked} onChange={on => change({ hiddenBuiltinKeys: on ? hidden.filter(other => other !== key) : [...hidden, key] })} />
+                <NamedSwitch
+                  label={`显示${entry.item.label}`}
+                  checked={!isHidden}
+                  disabled={locked}
+                  onChange={on => change({ hiddenBuiltinKeys: on ? hidden.filter(other => other !== key) : [...hidden, key] })}
+                />
               </span>
             </Tooltip>
           )}
@@ -82,7 +126,8 @@ function MenuEditor({ config, applications }: { config: DesktopNavConfig; applic
 
   const description = `可拖动菜单卡片或使用上下箭头调整顺序；自定义菜单可打开网页或企业已开通的 AI 应用，最多 ${most} 个。${canEdit ? '' : ' 只有企业负责人或管理员可以修改。'}`;
   const providers = [...(ssoAvailable ? (['dudarez'] as const) : []), ...(qiwuSsoAvailable ? (['qiwu'] as const) : [])];
-  const take = (item: DesktopNavItem) => change({ items: editing?.id ? items.map(old => (old === editing ? item : old)) : [...items, item] });
+  const take = (item: DesktopNavItem) =>
+    change({ items: editing?.id ? items.map(old => (old === editing ? item : old)) : [...items, item] });
   return (
     <Stack spacing={1} sx={{ maxWidth: 820 }}>
       <PageHeader heading="h2" title="桌面端菜单" description={description} />
@@ -95,12 +140,30 @@ function MenuEditor({ config, applications }: { config: DesktopNavConfig; applic
           {save.busy ? '保存中…' : '保存'}
         </Button>
       </Box>
-      {editing && <DesktopMenuItemDialog item={editing} applications={applications} providers={providers} onSubmit={take} onClose={() => setEditing(undefined)} />}
+      {editing && (
+        <DesktopMenuItemDialog
+          item={editing}
+          applications={applications}
+          providers={providers}
+          onSubmit={take}
+          onClose={() => setEditing(undefined)}
+        />
+      )}
     </Stack>
   );
 }
 
-function CardText({ entry: { item }, custom, hidden, applications }: { entry: NavEntry; custom?: DesktopNavItem; hidden: boolean; applications: AiApplication[] }) {
+function CardText({
+  entry: { item },
+  custom,
+  hidden,
+  applications,
+}: {
+  entry: NavEntry;
+  custom?: DesktopNavItem;
+  hidden: boolean;
+  applications: AiApplication[];
+}) {
   const applicationName = applications.find(({ appKey }) => appKey === custom?.applicationKey)?.name ?? custom?.applicationKey;
   const target = custom?.targetType === 'application' ? `AI 应用 · ${applicationName}` : custom?.url;
   const chips = (
