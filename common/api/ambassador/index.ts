@@ -52,8 +52,14 @@ const base = '/api/enterprise/ambassador';
 /** What an ambassador hands out, and whom it has brought. Amounts are cents. */
 export const ambassadorTable = {
   getPromotionCode: operation(`GET ${base}/promotion-code`).takes<{ kind: string }>().returns<{ code: { imageDataUrl: string } }>(),
-  getStatistics: operation(`GET ${base}/statistics`).takes<{ month: string }>().returns<{ month: AmbassadorStatistics; total: AmbassadorStatistics }>(),
+  getStatistics: operation(`GET ${base}/statistics`)
+    .takes<{ month: string }>()
+    .returns<{ month: AmbassadorStatistics; total: AmbassadorStatistics }>(),
   listCustomers: operation(`GET ${base}/customers`).takes<PageQuery & { month: string }>().returns<EndlessPage<AmbassadorCustomer>>(),
-  listMembers: operation(`GET ${base}/members`).takes<PageQuery & { kind: AmbassadorMemberKind }>().returns<EndlessPage<AmbassadorMemberRow>>(),
-  updateMember: operation(`PATCH ${base}/members/:id`).takes<{ remark: string; status: string }>().returns<{ member: AmbassadorMemberRow }>(),
+  listMembers: operation(`GET ${base}/members`)
+    .takes<PageQuery & { kind: AmbassadorMemberKind }>()
+    .returns<EndlessPage<AmbassadorMemberRow>>(),
+  updateMember: operation(`PATCH ${base}/members/:id`)
+    .takes<{ remark: string; status: string }>()
+    .returns<{ member: AmbassadorMemberRow }>(),
 };

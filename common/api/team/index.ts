@@ -1,3 +1,4 @@
+import type { AmbassadorRecord } from '../ambassador';
 import type { TeamRole } from '../auth';
 import { operation, type PageQuery, type Pagination } from '../contract';
 
@@ -96,11 +97,13 @@ export const teamTable = {
     .returns<{ categories: IndustryCategory[] }>(),
   getAiKnowledgeArchive: operation('GET /api/enterprise/ai-knowledge-archive'),
   updateAiKnowledgeArchive: operation('PUT /api/enterprise/ai-knowledge-archive', (enabled: boolean) => ({ body: { enabled } })),
-  getAmbassadorMe: operation('GET /api/enterprise/ambassador/me'),
-  getMemberAmbassadorPermissionStatus: operation('GET /api/enterprise/ambassador/member-permissions'),
+  getAmbassadorMe: operation('GET /api/enterprise/ambassador/me').takes<undefined>().returns<{ ambassador?: AmbassadorRecord | null }>(),
+  getMemberAmbassadorPermissionStatus: operation('GET /api/enterprise/ambassador/member-permissions')
+    .takes<undefined>()
+    .returns<{ enabled: boolean }>(),
   updateMemberAmbassadorPermissions: operation('PUT /api/enterprise/ambassador/member-permissions', (enabled: boolean) => ({
     body: { enabled },
-  })),
+  })).returns<{ enabled: boolean; createdCount?: number; enabledCount?: number; disabledUpdatedCount?: number }>(),
   getCodeAccess: operation('GET /api/enterprise/code-access').takes<undefined>().returns<{ access: CodeAccess }>(),
   listMemberCodeAccess: operation('GET /api/enterprise/code-access/members'),
   updateMemberCodeAccess: operation(

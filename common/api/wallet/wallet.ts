@@ -6,6 +6,9 @@ export interface Wallet {
   pendingCents: number;
 }
 
+export const walletTotalCents = ({ withdrawableCents, pendingCents }: { [Figure in keyof Wallet]?: unknown }): number =>
+  (Number(withdrawableCents) || 0) + (Number(pendingCents) || 0);
+
 export interface WalletSummary {
   totalIncomeCents: number;
   totalWithdrawnCents: number;
@@ -68,8 +71,12 @@ export const walletTable = {
   getWalletEntries: operation('GET /api/wallet/entries', paged).returns<ItemPage<WalletEntry>>(),
   getWalletWithdrawals: operation('GET /api/wallet/withdrawals', paged).returns<ItemPage<WalletWithdrawal>>(),
   getWalletBankAccounts: operation('GET /api/wallet/bank-accounts').takes<undefined>().returns<{ accounts: BankAccount[] }>(),
-  getSupportedBanks: operation('GET /api/wallet/supported-banks', (accountType: string) => ({ query: { accountType } })).returns<{ banks: SupportedBank[] }>(),
+  getSupportedBanks: operation('GET /api/wallet/supported-banks', (accountType: string) => ({ query: { accountType } })).returns<{
+    banks: SupportedBank[];
+  }>(),
   createBankAccount: operation('POST /api/wallet/bank-accounts').takes<BankAccountForm>().keyed().returns<{ account: BankAccount }>(),
   deleteBankAccount: operation('DELETE /api/wallet/bank-accounts/:id').takes<undefined>().returns<object>(),
-  withdrawAll: operation('POST /api/wallet/withdrawals/full', (bankAccountId: string) => ({ body: { bankAccountId } })).keyed().returns<{ withdrawal: WalletWithdrawal }>(),
+  withdrawAll: operation('POST /api/wallet/withdrawals/full', (bankAccountId: string) => ({ body: { bankAccountId } }))
+    .keyed()
+    .returns<{ withdrawal: WalletWithdrawal }>(),
 };

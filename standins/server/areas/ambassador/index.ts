@@ -20,7 +20,8 @@ export const ambassador: Area = kit => {
 function teamAmbassadors(kit: ServerKit) {
   const people = company(kit);
   const rows = teamRecords<StoredAmbassador>(kit, 'ambassadors', '代理', {
-    seed: team => seedAmbassadors(name => people.members.find(member => member.enterpriseId === team.id && member.displayName === name)?.userId),
+    seed: team =>
+      seedAmbassadors(name => people.members.find(member => member.enterpriseId === team.id && member.displayName === name)?.userId),
   });
 
   function standing(call: Asker) {
@@ -96,13 +97,20 @@ function serveMemberPermissions(kit: ServerKit, { rows, enter }: Ambassadors) {
       for (const row of changed) rows.change(team, row.id, { status });
 
       const known = new Set(rows.all(team).map(row => row.userId));
-      const newcomers = company(kit).members.filter(member => enabled && member.enterpriseId === team.id && member.status === 'active' && !known.has(member.userId));
+      const newcomers = company(kit).members.filter(
+        member => enabled && member.enterpriseId === team.id && member.status === 'active' && !known.has(member.userId),
+      );
       const createdAt = new Date().toISOString();
       for (const { userId, displayName } of newcomers)
         rows.add(team, { userId, name: displayName, parentId: me.id, kind: 'members', level: 'V1', status, createdAt });
 
       rows.change(team, me.id, { membersMayPromote: enabled });
-      return { enabled, createdCount: newcomers.length, enabledCount: enabled ? changed.length : 0, disabledUpdatedCount: enabled ? 0 : changed.length };
+      return {
+        enabled,
+        createdCount: newcomers.length,
+        enabledCount: enabled ? changed.length : 0,
+        disabledUpdatedCount: enabled ? 0 : changed.length,
+      };
     },
   });
 }

@@ -23,7 +23,11 @@ export const wallet: Area = kit => {
   const accounts = userRecords<BankAccount>('wallet-bank-accounts', '银行卡', seedAccounts);
 
   const sum = (user: User, counts: (entry: WalletEntry) => boolean) =>
-    entries.all(user).map(toEntry).filter(counts).reduce((cents, entry) => cents + entry.amountCents, 0);
+    entries
+      .all(user)
+      .map(toEntry)
+      .filter(counts)
+      .reduce((cents, entry) => cents + entry.amountCents, 0);
   const withdrawable = (user: User) => sum(user, entry => entry.status === 'settled');
 
   kit.serve(walletTable, {
@@ -77,5 +81,7 @@ function toEntry(entry: StoredEntry): WalletEntry {
 
 function toWithdrawal(withdrawal: StoredWithdrawal): WalletWithdrawal {
   const paidAt = new Date(Date.parse(withdrawal.createdAt) + transferMs);
-  return paidAt.getTime() > Date.now() ? { ...withdrawal, status: 'processing' } : { ...withdrawal, status: 'paid', paidAt: paidAt.toISOString() };
+  return paidAt.getTime() > Date.now()
+    ? { ...withdrawal, status: 'processing' }
+    : { ...withdrawal, status: 'paid', paidAt: paidAt.toISOString() };
 }

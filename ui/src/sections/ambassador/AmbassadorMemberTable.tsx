@@ -1,5 +1,17 @@
 import type { AmbassadorMemberKind, AmbassadorMemberRow } from '../../api/ambassador';
-import { Box, type Column, codeTable, DataTable, formatLocalDateTime, formatYuanFromCents, IconButton, MemberAvatar, SettingsIcon, ToneChip, Typography } from '../../kit';
+import {
+  Box,
+  type Column,
+  codeTable,
+  DataTable,
+  formatLocalDateTime,
+  formatYuanFromCents,
+  IconButton,
+  MemberAvatar,
+  SettingsIcon,
+  ToneChip,
+  Typography,
+} from '../../kit';
 
 interface AmbassadorMemberTableProps {
   members: AmbassadorMemberRow[];
@@ -20,7 +32,11 @@ export function AmbassadorMemberTable({ members, kind, readonly = false, onEdit 
     { title: '注册客户', cell: row => row.registeredCount ?? 0 },
     { title: agents ? '版本客户' : '付费客户', cell: row => (agents ? row.planCustomerCount : row.paidCustomerCount) ?? 0 },
     { title: agents ? '开通客户' : '充值客户', cell: row => (agents ? row.paidCustomerCount : row.rechargeCustomerCount) ?? 0 },
-    { title: '累计付费', align: 'right', cell: row => <Box sx={{ color: 'primary.main', fontWeight: 600 }}>{formatYuanFromCents(row.totalPaidAmountCents)}</Box> },
+    {
+      title: '累计付费',
+      align: 'right',
+      cell: row => <Box sx={{ color: 'primary.main', fontWeight: 600 }}>{formatYuanFromCents(row.totalPaidAmountCents)}</Box>,
+    },
   ];
   const manage: Column<AmbassadorMemberRow> = {
     title: '操作',

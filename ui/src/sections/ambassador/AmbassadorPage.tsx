@@ -1,6 +1,17 @@
 import { useRef, useState } from 'react';
 import { enterpriseApi } from '../../api';
-import { AmbassadorIcon, Box, CenterSectionNav, Chip, MembersIcon, PageHeader, QrCodeIcon, RecordBody, ReportIcon, useRecord } from '../../kit';
+import {
+  AmbassadorIcon,
+  Box,
+  CenterSectionNav,
+  Chip,
+  MembersIcon,
+  PageHeader,
+  QrCodeIcon,
+  RecordBody,
+  ReportIcon,
+  useRecord,
+} from '../../kit';
 import { CenterLayout } from '../../shared/center/CenterLayout';
 import { levelBadgeStyle, levelLabel } from './ambassadorTexts';
 import { CustomersSection } from './CustomersSection';
@@ -31,7 +42,14 @@ export function AmbassadorPage() {
   const title = (
     <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
       代理中心
-      {record.value && <Chip component="span" size="small" label={levelLabel(level)} style={{ ...levelBadgeStyle(level), color: 'white', borderRadius: 999 }} />}
+      {record.value && (
+        <Chip
+          component="span"
+          size="small"
+          label={levelLabel(level)}
+          style={{ ...levelBadgeStyle(level), color: 'white', borderRadius: 999 }}
+        />
+      )}
     </Box>
   );
   const offered = sections.filter(({ value }) => value !== 'agents' || canInviteAgents);
@@ -46,7 +64,9 @@ export function AmbassadorPage() {
           <>
             {section === 'promotion' && <PromotionSection ambassador={ambassador} />}
             {section === 'customers' && <CustomersSection scrollRoot={panel} />}
-            {(section === 'members' || section === 'agents') && <MembersSection kind={section} readonly={ambassador.status !== 'active'} scrollRoot={panel} />}
+            {(section === 'members' || section === 'agents') && (
+              <MembersSection kind={section} readonly={ambassador.status !== 'active'} scrollRoot={panel} />
+            )}
           </>
         )}
       </RecordBody>

@@ -1,6 +1,18 @@
 import { useState } from 'react';
 import { type AmbassadorCustomer, type AmbassadorStatistics, ambassadorApi } from '../../api/ambassador';
-import { BeijingDateTimePicker, Box, type Column, DataTable, formatLocalDateTime, formatYuanFromCents, panelRadius, RecordBody, uiColors, useInfiniteList, useRecord } from '../../kit';
+import {
+  BeijingDateTimePicker,
+  Box,
+  type Column,
+  DataTable,
+  formatLocalDateTime,
+  formatYuanFromCents,
+  panelRadius,
+  RecordBody,
+  uiColors,
+  useInfiniteList,
+  useRecord,
+} from '../../kit';
 import { currentBeijingMonth, customerDisplayName } from './ambassadorTexts';
 import { AmbassadorCard, AmbassadorStat, AmbassadorStatRow, EndlessRows, type ScrollRoot } from './pieces';
 
@@ -19,7 +31,9 @@ export function CustomersSection({ scrollRoot }: { scrollRoot: ScrollRoot }) {
     errorMessage: '客户加载失败',
     fetchPage: page => ambassadorApi.listCustomers({ month, page }),
   });
-  const picker = <BeijingDateTimePicker mode="month" label="注册月份" value={month} onChange={next => setMonth(next || currentBeijingMonth())} />;
+  const picker = (
+    <BeijingDateTimePicker mode="month" label="注册月份" value={month} onChange={next => setMonth(next || currentBeijingMonth())} />
+  );
   return (
     <AmbassadorCard title="我的客户" subtitle="通过你的二维码注册的客户" control={picker}>
       <RecordBody record={statistics} minHeight={110}>

@@ -38,7 +38,8 @@ const fields: FieldDefinition<MemberForm>[] = [
 function MemberDialog({ row, onClose }: { row: AmbassadorMemberRow; onClose(): void }) {
   const save = useSave(
     listName,
-    ({ remark, active }: MemberForm) => ambassadorApi.updateMember(row.id, { remark: remark.trim(), status: active ? 'active' : 'disabled' }),
+    ({ remark, active }: MemberForm) =>
+      ambassadorApi.updateMember(row.id, { remark: remark.trim(), status: active ? 'active' : 'disabled' }),
     { success: '已保存', failure: '保存失败' },
   );
   const start = { remark: row.remark ?? '', active: row.status === 'active' };

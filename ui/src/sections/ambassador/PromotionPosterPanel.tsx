@@ -14,8 +14,17 @@ interface PromotionPosterPanelProps {
   onPoster(): void;
 }
 
-export const posterColumns = { display: 'grid', gridTemplateColumns: { xs: '1fr', lg: 'minmax(240px, 300px) minmax(420px, 1fr)' }, gap: 3 } as const;
-export const posterFrame = { width: '100%', maxWidth: 300, height: 'auto', aspectRatio: `${posterSize.width} / ${posterSize.height}` } as const;
+export const posterColumns = {
+  display: 'grid',
+  gridTemplateColumns: { xs: '1fr', lg: 'minmax(240px, 300px) minmax(420px, 1fr)' },
+  gap: 3,
+} as const;
+export const posterFrame = {
+  width: '100%',
+  maxWidth: 300,
+  height: 'auto',
+  aspectRatio: `${posterSize.width} / ${posterSize.height}`,
+} as const;
 
 const codeSquareLook = {
   position: 'absolute',
@@ -41,7 +50,12 @@ export function PromotionPosterPanel(props: PromotionPosterPanelProps) {
   return (
     <Box sx={posterColumns}>
       <Box sx={{ ...posterFrame, position: 'relative', overflow: 'hidden', borderRadius: panelRadius }}>
-        <Box component="img" src={posterUrl} alt={`${title}推广海报`} sx={{ display: 'block', width: '100%', height: '100%', objectFit: 'cover' }} />
+        <Box
+          component="img"
+          src={posterUrl}
+          alt={`${title}推广海报`}
+          sx={{ display: 'block', width: '100%', height: '100%', objectFit: 'cover' }}
+        />
         <Box sx={codeSquareLook}>
           <CodeImage {...props} />
         </Box>
@@ -58,7 +72,9 @@ export function PromotionPosterPanel(props: PromotionPosterPanelProps) {
         )}
         <Box sx={{ p: 2, borderRadius: panelRadius, backgroundColor: uiColors.canvas }}>
           <Typography sx={{ fontWeight: 600, mb: 0.5 }}>使用说明</Typography>
-          <Typography color="textSecondary">海报已自动合成当前推广二维码，可直接下载后发送给客户；单独下载二维码可用于自有物料。</Typography>
+          <Typography color="textSecondary">
+            海报已自动合成当前推广二维码，可直接下载后发送给客户；单独下载二维码可用于自有物料。
+          </Typography>
         </Box>
         <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1 }}>
           <PosterButtons {...props} />

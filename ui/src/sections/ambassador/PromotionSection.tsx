@@ -20,7 +20,9 @@ export function PromotionSection({ ambassador }: { ambassador: AmbassadorRecord 
   const disabled = ambassador.status !== 'active';
   const posterUrl = resolvePosterUrl(ambassador, kind);
   // A refresh asks under a new id, so the old code is neither shown nor downloaded meanwhile.
-  const answer = useRecord('ambassador-code', disabled ? undefined : `${kind}/${refreshes}`, () => ambassadorApi.getPromotionCode({ kind }));
+  const answer = useRecord('ambassador-code', disabled ? undefined : `${kind}/${refreshes}`, () =>
+    ambassadorApi.getPromotionCode({ kind }),
+  );
   const code = answer.value?.code;
 
   async function downloadPoster(codeImageUrl: string) {

@@ -8,7 +8,17 @@ export type ScrollRoot = RefObject<HTMLElement | null>;
 const spread = { display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: 2 } as const;
 
 /** The card of one section: a title with a subtitle and a control, above its content. */
-export function AmbassadorCard({ title, subtitle, control, children }: { title: ReactNode; subtitle: ReactNode; control?: ReactNode; children: ReactNode }) {
+export function AmbassadorCard({
+  title,
+  subtitle,
+  control,
+  children,
+}: {
+  title: ReactNode;
+  subtitle: ReactNode;
+  control?: ReactNode;
+  children: ReactNode;
+}) {
   return (
     <Box sx={centerCard}>
       <Box sx={{ ...spread, mb: 2 }}>
@@ -65,7 +75,17 @@ function InfiniteScrollSentinel({ onLoadMore, scrollRoot, ...state }: InfiniteSc
 }
 
 /** The rows of an endless list with the sentinel after them, or a note when it has ended without any. */
-export function EndlessRows<Item>({ list, emptyText, scrollRoot, children }: { list: InfiniteList<Item, unknown>; emptyText: string; scrollRoot: ScrollRoot; children: ReactNode }) {
+export function EndlessRows<Item>({
+  list,
+  emptyText,
+  scrollRoot,
+  children,
+}: {
+  list: InfiniteList<Item, unknown>;
+  emptyText: string;
+  scrollRoot: ScrollRoot;
+  children: ReactNode;
+}) {
   const { items, hasMore, loading, failed } = list;
   if (!items.length && !loading && !hasMore) return <EmptyState title={emptyText} />;
   return (
@@ -87,8 +107,18 @@ export function AmbassadorPageSkeleton() {
     </Box>
   );
   return (
-    <CenterLayout role="status" aria-label="正在加载代理中心" data-ambassador-page-skeleton="" header={header} nav={<CenterNavSkeleton entries={4} />}>
-      <AmbassadorCard title={<Skeleton width={96} />} subtitle={<Skeleton width={220} />} control={<Skeleton variant="rounded" height={32} />}>
+    <CenterLayout
+      role="status"
+      aria-label="正在加载代理中心"
+      data-ambassador-page-skeleton=""
+      header={header}
+      nav={<CenterNavSkeleton entries={4} />}
+    >
+      <AmbassadorCard
+        title={<Skeleton width={96} />}
+        subtitle={<Skeleton width={220} />}
+        control={<Skeleton variant="rounded" height={32} />}
+      >
         <Box sx={posterColumns}>
           <Skeleton variant="rounded" sx={posterFrame} />
           <Stack spacing={2}>

@@ -24,7 +24,10 @@ const assetKeys = new Map([
   ['enterprise_annual', 'team'],
 ]);
 
-export function resolvePosterUrl(record: Pick<AmbassadorRecord, 'promotionAssets' | 'generalPosterUrl'> | undefined, kind?: string): string {
+export function resolvePosterUrl(
+  record: Pick<AmbassadorRecord, 'promotionAssets' | 'generalPosterUrl'> | undefined,
+  kind?: string,
+): string {
   const asset = (key: string) => record?.promotionAssets?.[key]?.posterUrl?.trim();
   if (kind === 'agent-invite') return asset('agentInvite') || defaultPosters.agentInvite;
   const key = kind ? (assetKeys.get(kind) ?? kind) : 'general';

@@ -17,14 +17,23 @@ export function BankAccountDialog({ onClose }: { onClose(): void }) {
     failure: '保存失败',
   });
   return (
-    <FormDialog title="添加银行卡" start={emptyBankAccountForm} problemsOf={problemsOf} problemsAs="toast" onSubmit={save.run} onClose={onClose}>
+    <FormDialog
+      title="添加银行卡"
+      start={emptyBankAccountForm}
+      problemsOf={problemsOf}
+      problemsAs="toast"
+      onSubmit={save.run}
+      onClose={onClose}
+    >
       {form => <DefinedFields form={form} fields={fieldsFor(form.values.accountType)} />}
     </FormDialog>
   );
 }
 
 function BankSelect({ accountType, ...field }: FieldProps<string> & { accountType: string }) {
-  const supported = useRecord('wallet-banks', accountType || undefined, type => walletApi.getSupportedBanks(type), { failureText: '银行列表加载失败' });
+  const supported = useRecord('wallet-banks', accountType || undefined, type => walletApi.getSupportedBanks(type), {
+    failureText: '银行列表加载失败',
+  });
   const banks = supported.value?.banks ?? [];
   return (
     <SearchSelect

@@ -1,6 +1,19 @@
 import { useState } from 'react';
 import { walletApi, walletTotalCents } from '../../api/wallet';
-import { Box, Button, CenterSectionNav, fontSizes, formatYuanFromCents, ListIcon, ReceiptIcon, RecordBody, Typography, toast, useRecord, useRefresh } from '../../kit';
+import {
+  Box,
+  Button,
+  CenterSectionNav,
+  fontSizes,
+  formatYuanFromCents,
+  ListIcon,
+  ReceiptIcon,
+  RecordBody,
+  Typography,
+  toast,
+  useRecord,
+  useRefresh,
+} from '../../kit';
 import { CenterLayout } from '../../shared/center/CenterLayout';
 import { BankAccountDialog } from './BankAccountDialog';
 import { walletData } from './bankAccountForm';
@@ -28,7 +41,7 @@ type Overview = Awaited<ReturnType<typeof readOverview>>;
 
 export function WalletPage() {
   const overview = useRecord(walletData, 'overview', readOverview);
-  const refresh = useRefresh();
+  const refresh = useRefresh(walletData);
   const [view, setView] = useState('entries');
   const [dialog, setDialog] = useState<'withdraw' | 'addCard'>();
   const close = () => setDialog(undefined);
@@ -47,11 +60,13 @@ export function WalletPage() {
         {value => (
           <>
             <WalletSummaryCard {...value} onWithdraw={() => startWithdrawal(value)} />
-            {view === 'entries' && <EntryList onRefresh={() => refresh(walletData)} />}
-            {view === 'withdrawals' && <WithdrawalList onRefresh={() => refresh(walletData)} />}
+            {view === 'entries' && <EntryList onRefresh={refresh} />}
+            {view === 'withdrawals' && <WithdrawalList onRefresh={refresh} />}
             {view === 'accounts' && <BankAccountList accounts={value.accounts} onAdd={() => setDialog('addCard')} />}
             {dialog === 'addCard' && <BankAccountDialog onClose={close} />}
-            {dialog === 'withdraw' && <WithdrawDialog amountCents={value.wallet.withdrawableCents} accounts={value.accounts} onClose={close} />}
+            {dialog === 'withdraw' && (
+              <WithdrawDialog amountCents={value.wallet.withdrawableCents} accounts={value.accounts} onClose={close} />
+            )}
           </>
         )}
       </RecordBody>
@@ -77,7 +92,9 @@ function Figure({ label, cents, note }: { label: string; cents: number; note: st
   return (
     <Box role="group" aria-label={label}>
       <Typography color="textSecondary">{label}</Typography>
-      <Typography sx={{ fontSize: fontSizes.metric, fontWeight: 600, fontVariantNumeric: 'tabular-nums' }}>{formatYuanFromCents(cents)}</Typography>
+      <Typography sx={{ fontSize: fontSizes.metric, fontWeight: 600, fontVariantNumeric: 'tabular-nums' }}>
+        {formatYuanFromCents(cents)}
+      </Typography>
       <Typography variant="caption" color="textSecondary">
         {note}
       </Typography>

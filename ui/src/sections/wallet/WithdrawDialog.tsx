@@ -17,7 +17,13 @@ export function WithdrawDialog({ amountCents, accounts, onClose }: WithdrawDialo
   });
   const options = accounts.map(account => ({ value: account.id, label: cardName(account) }));
   return (
-    <FormDialog title="全部提现" start={{ bankAccountId: accounts[0]?.id ?? '' }} submitText="确认提现" onSubmit={form => withdraw.run(form.bankAccountId)} onClose={onClose}>
+    <FormDialog
+      title="全部提现"
+      start={{ bankAccountId: accounts[0]?.id ?? '' }}
+      submitText="确认提现"
+      onSubmit={form => withdraw.run(form.bankAccountId)}
+      onClose={onClose}
+    >
       {form => (
         <>
           <Typography sx={{ mb: 1 }}>确定将可提现余额 {formatYuanFromCents(amountCents)} 全部提现到这张银行卡吗？</Typography>

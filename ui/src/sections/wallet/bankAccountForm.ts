@@ -9,7 +9,13 @@ export const accountTypes = [
   { value: 'corporate', label: '对公账户' },
 ];
 
-export const emptyBankAccountForm: BankAccountForm = { accountType: '', supportedBankId: '', accountHolder: '', bankBranch: '', cardNumber: '' };
+export const emptyBankAccountForm: BankAccountForm = {
+  accountType: '',
+  supportedBankId: '',
+  accountHolder: '',
+  bankBranch: '',
+  cardNumber: '',
+};
 
 export const toPayload = (form: BankAccountForm): BankAccountForm => ({
   ...form,

@@ -17,7 +17,13 @@ const placeholderRows = 4;
 
 export function WalletPageSkeleton() {
   return (
-    <CenterLayout role="status" aria-label="正在加载我的钱包" data-wallet-page-skeleton="" header={<WalletPageHeader />} nav={<CenterNavSkeleton entries={3} />}>
+    <CenterLayout
+      role="status"
+      aria-label="正在加载我的钱包"
+      data-wallet-page-skeleton=""
+      header={<WalletPageHeader />}
+      nav={<CenterNavSkeleton entries={3} />}
+    >
       <Box sx={summaryCard}>
         {[0, 1, 2].map(figure => (
           <Skeleton key={figure} variant="rounded" width="70%" height={64} />

@@ -1,6 +1,18 @@
 import type { ReactNode } from 'react';
 import { type BankAccount, type WalletEntry, type WalletWithdrawal, walletApi } from '../../api/wallet';
-import { Box, Button, type Column, codeTable, DataTable, formatYuanFromCents, Typography, ToneChip, toBeijingValue, useLedger, useSave } from '../../kit';
+import {
+  Box,
+  Button,
+  type Column,
+  codeTable,
+  DataTable,
+  formatYuanFromCents,
+  ToneChip,
+  Typography,
+  toBeijingValue,
+  useLedger,
+  useSave,
+} from '../../kit';
 import { BankAccountLogo } from './BankLogo';
 import { accountTypes, cardName, walletData } from './bankAccountForm';
 
@@ -70,7 +82,9 @@ export function BankAccountList({ accounts, onAdd }: { accounts: BankAccount[]; 
         label="银行卡"
         rows={accounts}
         columns={accountColumns}
-        commands={account => [{ label: '删除', danger: true, ask: `确定删除“${cardName(account)}”吗？`, onClick: () => remove.run(account.id) }]}
+        commands={account => [
+          { label: '删除', danger: true, ask: `确定删除“${cardName(account)}”吗？`, onClick: () => remove.run(account.id) },
+        ]}
         empty={{ title: '还没有银行卡' }}
       />
     </TitledList>

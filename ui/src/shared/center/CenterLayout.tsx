@@ -1,7 +1,12 @@
 import type { HTMLAttributes, ReactNode, Ref } from 'react';
 import { Box, PageContainer, panelRadius, Skeleton, uiColors, workspaceTokens } from '../../kit';
 
-export const centerCard = { p: 2.5, border: `1px solid ${uiColors.border}`, borderRadius: panelRadius, backgroundColor: uiColors.surface } as const;
+export const centerCard = {
+  p: 2.5,
+  border: `1px solid ${uiColors.border}`,
+  borderRadius: panelRadius,
+  backgroundColor: uiColors.surface,
+} as const;
 
 interface CenterLayoutProps extends Pick<HTMLAttributes<HTMLElement>, 'role' | 'aria-label' | 'children'> {
   header: ReactNode;
@@ -17,7 +22,18 @@ export function CenterLayout({ header, nav, panelRef, children, ...rest }: Cente
       {header}
       <Box sx={{ flex: 1, minHeight: 0, display: 'flex', flexDirection: { xs: 'column', md: 'row' }, gap: 2 }}>
         {nav}
-        <Box ref={panelRef} sx={{ flex: 1, minWidth: 0, overflowY: 'auto', display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', alignContent: 'start', gap: 2 }}>
+        <Box
+          ref={panelRef}
+          sx={{
+            flex: 1,
+            minWidth: 0,
+            overflowY: 'auto',
+            display: 'grid',
+            gridTemplateColumns: 'minmax(0, 1fr)',
+            alignContent: 'start',
+            gap: 2,
+          }}
+        >
           {children}
         </Box>
       </Box>
