@@ -23,7 +23,9 @@ test.each([
   ['茶舍', ' 沈清和 ', 'personal', '沈清和'],
   ['茶舍', ' ', 'personal', '茶舍'],
   [' ', undefined, 'enterprise', '客户'],
-])('the customer %s / %s (%s) is called %s', (primary, secondary, type, name) => expect(customerDisplayName(primary, secondary, type)).toBe(name));
+])('the customer %s / %s (%s) is called %s', (primary, secondary, type, name) =>
+  expect(customerDisplayName(primary, secondary, type)).toBe(name),
+);
 
 test.each([
   ['v2', '#10B981'],

@@ -98,7 +98,7 @@ export function EndlessRows<Item>({
 
 export function AmbassadorPageSkeleton() {
   const header = (
-    <Box sx={{ mb: 2 }}>
+    <Box>
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
         <Skeleton width={96} height={32} />
         <Skeleton variant="circular" width={24} height={24} />

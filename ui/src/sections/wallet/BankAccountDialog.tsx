@@ -42,7 +42,7 @@ function BankSelect({ accountType, ...field }: FieldProps<string> & { accountTyp
       placeholder={accountType ? '请选择或搜索' : '请先选择银行卡类型'}
       options={banks.map(bank => ({ value: bank.id, label: bank.bankName }))}
       contentOf={({ value, label }) => (
-        <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+        <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 200 }}>
           <BankLogo bank={banks.find(bank => bank.id === value)!} />
           {label}
         </Box>

@@ -18,7 +18,7 @@ interface CenterLayoutProps extends Pick<HTMLAttributes<HTMLElement>, 'role' | '
 /** A page with a head, and below it a column of sections beside the panel of the chosen one. */
 export function CenterLayout({ header, nav, panelRef, children, ...rest }: CenterLayoutProps) {
   return (
-    <PageContainer {...rest} sx={{ height: '100%', minHeight: 0, display: 'flex', flexDirection: 'column' }}>
+    <PageContainer {...rest} sx={{ height: '100%', minHeight: 0, display: 'flex', flexDirection: 'column', gap: 2 }}>
       {header}
       <Box sx={{ flex: 1, minHeight: 0, display: 'flex', flexDirection: { xs: 'column', md: 'row' }, gap: 2 }}>
         {nav}
