@@ -104,3 +104,14 @@ test('no field that gets the focus lies under the sticky footer', async () => {
     expect(document.activeElement!.getBoundingClientRect().bottom).toBeLessThanOrEqual(footerTop);
   }
 });
+
+test('a select that locks while it creates the typed name sets no state during its rendering', async () => {
+  const warned = vi.spyOn(console, 'error');
+  const onChange = vi.fn();
+  render(<SearchSelect label="供应商" value="" options={suppliers} onChange={onChange} onCreate={() => new Promise(() => {})} />);
+  await supplier.fill('临安竹器厂');
+  await page.getByRole('option', { name: '新建' }).click();
+  await expect.element(supplier).toBeDisabled();
+  await expect.element(supplier).toHaveValue('');
+  expect(warned).not.toHaveBeenCalled();
+});

@@ -1,7 +1,5 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
-import ButtonBase from '@mui/material/ButtonBase';
-import Checkbox from '@mui/material/Checkbox';
 import Popover from '@mui/material/Popover';
 import type { SxProps, Theme } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
@@ -10,7 +8,8 @@ import { enterpriseApi } from '../../api';
 import { errorMessageOf } from '../data/outcome';
 import { PickerTextField } from '../form/PickerTextField';
 import { ExpandMoreIcon } from '../icons';
-import { cleanTokens, oneLine, RegionalLoading, radii, toast, uiColors } from '../layout';
+import { RegionalLoading, toast, uiColors } from '../layout';
+import { DepartmentEntry, DepartmentRows, type TreeChoice } from './DepartmentRows';
 import {
   buildDepartmentTree,
   departmentPath,
@@ -19,7 +18,7 @@ import {
   type HrDepartmentNode,
   toggled,
 } from './departmentTree';
-import { ExpandButton } from './ExpandButton';
+import { plainList, rowLook } from './rowLook';
 
 interface Shared {
   /** Shown for chosen departments that are not (yet) in the list. */
@@ -52,145 +51,31 @@ export type DepartmentTreeSelectProps = Shared &
 
 /** One or several departments, chosen from the organisation's tree; the list is read anew at every opening. */
 export function DepartmentTreeSelect(props: DepartmentTreeSelectProps) {
-  const {
-    multiple = false,
-    valueLabel = '',
-    label,
-    allowAll = false,
-    allLabel = '全部部门',
-    selectableDepartmentIds,
-    selectableDepartmentHint,
-    disabled,
-  } = props;
-  const { departmentLoader = enterpriseApi.listHrDepartments } = props;
+  const { multiple = false, label, allowAll = false, allLabel = '全部部门', selectableDepartmentIds, selectableDepartmentHint } = props;
   const placeholder = props.placeholder ?? (multiple ? '请选择部门' : '所属部门');
+  const { departments, tree, loading, load } = useDepartments(props.departmentLoader ?? enterpriseApi.listHrDepartments);
   const [open, setOpen] = useState(false);
-  const [departments, setDepartments] = useState<HrDepartment[]>([]);
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
-  const [loading, setLoading] = useState(false);
   const anchor = useRef<HTMLDivElement>(null);
-  const request = useRef(0);
-  const tree = useMemo(() => buildDepartmentTree(departments), [departments]);
-  const chosen = (multiple ? (props.value as string[]) : [props.value as string]).filter(Boolean);
-  const found = flattenDepartmentTree(tree).filter(node => chosen.includes(node.department.id));
+  const chosen = [props.value].flat().filter(Boolean);
 
-  useEffect(
-    () => () => {
-      request.current++;
-    },
-    [],
-  );
-
-  async function show() {
-    const own = ++request.current;
+  function show() {
     setOpen(true);
-    setLoading(true);
-    try {
-      const answer = await departmentLoader();
-      if (request.current === own) setDepartments(answer.departments);
-    } catch (failure) {
-      if (request.current === own) toast.error(errorMessageOf(failure, '部门数据加载失败'));
-    } finally {
-      if (request.current === own) setLoading(false);
-    }
+    void load();
   }
 
-  const text =
-    found.length === 1
-      ? found[0].path
-      : found.length > 1
-        ? `已选择 ${found.length} 个部门`
-        : chosen.length
-          ? valueLabel || (multiple ? `已选择 ${chosen.length} 个部门` : '')
-          : allowAll
-            ? allLabel
-            : '';
-
-  const isSelectable = (id: string) => !selectableDepartmentIds || selectableDepartmentIds.includes(id);
-  function choose(id: string) {
-    if (!isSelectable(id)) return;
-    if (props.multiple) {
-      const ids = props.value.includes(id) ? props.value.filter(other => other !== id) : [...props.value, id];
-      const paths = ids.map(other => departmentPath(departments, other)).filter(path => path.length);
-      props.onChange(
-        ids,
-        paths.map(path => path.at(-1)!),
-        paths,
-      );
-    } else {
-      props.onChange(
-        id,
-        departments.find(department => department.id === id),
-      );
-      setOpen(false);
-    }
-  }
-
-  const entry = (id: string, name: string, selected: boolean) => (
-    <ButtonBase
-      disabled={!isSelectable(id)}
-      aria-current={selected}
-      onClick={() => choose(id)}
-      title={name}
-      sx={{
-        display: 'block',
-        flex: 1,
-        px: 1,
-        py: 0.75,
-        font: 'inherit',
-        fontWeight: selected ? 600 : 400,
-        textAlign: 'left',
-        ...oneLine,
-        '&.Mui-disabled': { opacity: 0.48 },
-      }}
-    >
-      {name}
-    </ButtonBase>
-  );
-  const rowLook = (selected: boolean) => ({
-    display: 'flex',
-    alignItems: 'center',
-    minHeight: 36,
-    borderRadius: `${radii.control}px`,
-    backgroundColor: selected ? cleanTokens.color.brandSoft : undefined,
-    '&:hover': { backgroundColor: selected ? undefined : uiColors.canvas },
-  });
-  const rows = (nodes: HrDepartmentNode[], depth: number): React.ReactNode =>
-    nodes.map(({ department: { id, name }, children }) => {
-      const selected = chosen.includes(id);
-      const isOpen = expanded.has(id);
-      return (
-        <Box
-          component="li"
-          key={id}
-          role="treeitem"
-          aria-expanded={children.length ? isOpen : undefined}
-          aria-selected={selected}
-          aria-disabled={!isSelectable(id)}
-        >
-          <Box sx={{ ...rowLook(selected), pl: depth * 2.25 }}>
-            <ExpandButton name={name} open={isOpen} hidden={!children.length} onToggle={() => setExpanded(old => toggled(old, id))} />
-            {multiple && (
-              <Checkbox
-                size="small"
-                checked={selected}
-                disabled={!isSelectable(id)}
-                onChange={() => choose(id)}
-                slotProps={{ input: { 'aria-label': `选择${name}` } }}
-                sx={{ p: 0.5 }}
-              />
-            )}
-            {entry(id, name, selected)}
-          </Box>
-          {isOpen && children.length > 0 && (
-            // biome-ignore lint/a11y/useSemanticElements: the group of a tree item
-            <Box component="ul" role="group" sx={{ m: 0, p: 0, listStyle: 'none' }}>
-              {rows(children, depth + 1)}
-            </Box>
-          )}
-        </Box>
-      );
-    });
+  const choice: TreeChoice = {
+    multiple,
+    chosen,
+    expanded,
+    isSelectable: id => !selectableDepartmentIds || selectableDepartmentIds.includes(id),
+    onToggle: id => setExpanded(old => toggled(old, id)),
+    onChoose(id) {
+      if (!choice.isSelectable(id)) return;
+      reportChoice(props, departments, id);
+      if (!multiple) setOpen(false);
+    },
+  };
 
   return (
     <>
@@ -198,15 +83,15 @@ export function DepartmentTreeSelect(props: DepartmentTreeSelectProps) {
         ref={anchor}
         name={props.name}
         label={label}
-        text={text}
+        text={chosen.length ? chosenText(props, tree, chosen) : allowAll ? allLabel : ''}
         placeholder={placeholder}
         inputName={label || placeholder}
         popup="tree"
         open={open}
-        onOpen={() => void show()}
+        onOpen={show}
         icon={<ExpandMoreIcon fontSize="small" />}
         required={props.required}
-        disabled={disabled}
+        disabled={props.disabled}
         error={props.error}
         helperText={props.helperText}
         size={props.size}
@@ -218,39 +103,15 @@ export function DepartmentTreeSelect(props: DepartmentTreeSelectProps) {
         anchorEl={anchor.current}
         onClose={() => setOpen(false)}
         anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
-        slotProps={{
-          paper: {
-            sx: {
-              mt: 0.5,
-              p: 1,
-              width: Math.max(280, anchor.current?.offsetWidth ?? 0),
-              maxHeight: 420,
-              display: 'flex',
-              flexDirection: 'column',
-            },
-          },
-        }}
+        slotProps={{ paper: { sx: { ...popoverLook, width: Math.max(280, anchor.current?.offsetWidth ?? 0) } } }}
       >
-        {allowAll && <Box sx={rowLook(!chosen.length)}>{entry('', allLabel, !chosen.length)}</Box>}
+        {allowAll && (
+          <Box sx={{ ...rowLook(!chosen.length), minHeight: 36 }}>
+            <DepartmentEntry id="" name={allLabel} selected={!chosen.length} choice={choice} />
+          </Box>
+        )}
         <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto' }}>
-          {loading ? (
-            <RegionalLoading minHeight={120} />
-          ) : tree.length ? (
-            // biome-ignore lint/a11y/useSemanticElements: there is no element for a tree
-            <Box
-              component="ul"
-              role="tree"
-              aria-label={label || '部门'}
-              aria-multiselectable={multiple}
-              sx={{ m: 0, p: 0, listStyle: 'none' }}
-            >
-              {rows(tree, 0)}
-            </Box>
-          ) : (
-            <Typography color="textSecondary" sx={{ py: 3, textAlign: 'center' }}>
-              暂无部门
-            </Typography>
-          )}
+          {loading ? <RegionalLoading minHeight={120} /> : <Tree label={label || '部门'} nodes={tree} choice={choice} />}
         </Box>
         {selectableDepartmentHint && (
           <Typography variant="caption" color="textSecondary" sx={{ px: 1, pt: 1 }}>
@@ -270,4 +131,70 @@ export function DepartmentTreeSelect(props: DepartmentTreeSelectProps) {
       </Popover>
     </>
   );
+}
+
+const popoverLook = { mt: 0.5, p: 1, maxHeight: 420, display: 'flex', flexDirection: 'column' } as const;
+
+function Tree({ label, nodes, choice }: { label: string; nodes: HrDepartmentNode[]; choice: TreeChoice }) {
+  if (!nodes.length)
+    return (
+      <Typography color="textSecondary" sx={{ py: 3, textAlign: 'center' }}>
+        暂无部门
+      </Typography>
+    );
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: there is no element for a tree
+    <Box component="ul" role="tree" aria-label={label} aria-multiselectable={choice.multiple} sx={plainList}>
+      <DepartmentRows nodes={nodes} depth={0} choice={choice} />
+    </Box>
+  );
+}
+
+/** The departments as last read; only the newest request counts. */
+function useDepartments(departmentLoader: NonNullable<Shared['departmentLoader']>) {
+  const [departments, setDepartments] = useState<HrDepartment[]>([]);
+  const [loading, setLoading] = useState(false);
+  const request = useRef(0);
+  const tree = useMemo(() => buildDepartmentTree(departments), [departments]);
+
+  useEffect(
+    () => () => {
+      request.current++;
+    },
+    [],
+  );
+
+  async function load() {
+    const own = ++request.current;
+    setLoading(true);
+    try {
+      const answer = await departmentLoader();
+      if (request.current === own) setDepartments(answer.departments);
+    } catch (failure) {
+      if (request.current === own) toast.error(errorMessageOf(failure, '部门数据加载失败'));
+    } finally {
+      if (request.current === own) setLoading(false);
+    }
+  }
+
+  return { departments, tree, loading, load };
+}
+
+function chosenText({ multiple, valueLabel }: DepartmentTreeSelectProps, tree: HrDepartmentNode[], chosen: string[]): string {
+  const found = flattenDepartmentTree(tree).filter(node => chosen.includes(node.department.id));
+  if (found.length === 1) return found[0].path;
+  if (found.length > 1) return `已选择 ${found.length} 个部门`;
+  return valueLabel || (multiple ? `已选择 ${chosen.length} 个部门` : '');
+}
+
+function reportChoice(props: DepartmentTreeSelectProps, departments: HrDepartment[], id: string): void {
+  if (props.multiple) {
+    const ids = props.value.includes(id) ? props.value.filter(other => other !== id) : [...props.value, id];
+    const paths = ids.map(other => departmentPath(departments, other)).filter(path => path.length);
+    const picked = paths.map(path => path.at(-1)!);
+    props.onChange(ids, picked, paths);
+  } else {
+    const picked = departments.find(department => department.id === id);
+    props.onChange(id, picked);
+  }
 }

@@ -1,0 +1,69 @@
+import type { LegalContract, LegalIntellectualProperty, LegalLitigation } from '../../../../common/api/legal';
+import { applicationAccess } from '../../applicationAccess';
+import type { Caller, Team } from '../../company';
+import { Refusal, type ServerKit } from '../../kit';
+import { storeFile } from '../../storage';
+import { teamRecords } from '../../teamRecords';
+import { archiveSubjects, teamName } from '../archive';
+import { sampleContract, seedContracts, seedLitigations, seedProperties } from './seed';
+
+const menus = ['contract-review', 'contracts', 'intellectual-properties', 'litigations'];
+const mostAttachments = 20;
+/** Where a new record begins; the name of its subject is looked up for each answer. */
+export const fresh = { version: 1, archiveSubjectName: '' };
+
+/** The three legal collections with the rules that they share. */
+export function legalRecords(kit: ServerKit) {
+  const access = applicationAccess(kit, 'legal-compliance', '法务合规', menus);
+  const subjects = archiveSubjects(kit);
+  const ownSubject = (team: { id: string }) => subjects.all(team).find(subject => subject.isPrimary)?.id ?? '';
+  const contracts = teamRecords<LegalContract>(kit, 'legal-contracts', '合同', {
+    seed: team => seedContracts(ownSubject(team), storeFile(kit, '明前龙井年度采购合同.docx', sampleContract())),
+  });
+  const properties = teamRecords<LegalIntellectualProperty>(kit, 'legal-properties', '产权记录', {
+    seed: team => seedProperties(ownSubject(team), teamName(kit, team.id)),
+  });
+  const litigations = teamRecords<LegalLitigation>(kit, 'legal-litigations', '案件', { seed: team => seedLitigations(ownSubject(team)) });
+
+  const subjectName = (team: Team, id: string) => subjects.all(team).find(subject => subject.id === id)?.name ?? '';
+
+  /** What every legal record must keep to, new or changed. The subject of a record stays. */
+  function check<Row extends { archiveSubjectId: string; attachments: unknown[] }>(
+    { team }: Caller,
+    fields: Partial<Row>,
+    stored?: Row,
+  ): Partial<Row> {
+    const archiveSubjectId = stored?.archiveSubjectId ?? fields.archiveSubjectId ?? '';
+    if (!stored && !subjectName(team, archiveSubjectId)) throw new Refusal(400, '请选择企业主体', 'SUBJECT_NOT_FOUND');
+    if ((fields.attachments?.length ?? 0) > mostAttachments)
+      throw new Refusal(400, `最多可添加 ${mostAttachments} 个附件`, 'TOO_MANY_FILES');
+    return { ...fields, archiveSubjectId };
+  }
+
+  return { access, contracts, properties, litigations, subjectName, check };
+}
+export type LegalRecords = ReturnType<typeof legalRecords>;
+
+export function need(value: unknown, sentence: string) {
+  if (typeof value !== 'string' || !value.trim()) throw new Refusal(400, sentence, 'FIELD_REQUIRED');
+}
+
+/**
+ * Changes a record. A state that somebody else has changed since it was read is refused; the own last change is not one,
+ * because its answer may have been lost on the way.
+ */
+export function change<Row extends LegalContract | LegalIntellectualProperty | LegalLitigation>(
+  records: { change(team: Team, id: string, fields: Partial<Row>): Row },
+  { team, user }: Caller,
+  stored: Row & { changedBy?: string },
+  { version, ...fields }: Partial<Row>,
+): Row {
+  const current = stored.version ?? 1;
+  if (version !== undefined && version !== current && stored.changedBy !== user.id)
+    throw new Refusal(409, '该记录已被其他人修改，请刷新后重试', 'VERSION_CONFLICT', { currentVersion: current });
+  const changed = records.change(team, stored.id, fields as Partial<Row>);
+  return Object.assign(changed, { version: current + 1, changedBy: user.id });
+}
+
+export const ofSubject = (asked: string | undefined) => (row: { archiveSubjectId: string }) =>
+  !asked || asked === 'all' || row.archiveSubjectId === asked;

@@ -1,0 +1,90 @@
+import { type ClipboardEvent, useCallback, useEffect, useRef, useState } from 'react';
+import { useLatest } from '../data/useLatest';
+import { askText } from '../overlay/questions';
+import { cleanHtml, toLinkAddress } from './cleanHtml';
+
+/** Drives an editable element: keeps its content and selection, runs formatting commands and reports cleaned HTML. */
+export function useRichEditor(value: string, onChange: (html: string) => void, disabled: boolean) {
+  const editor = useRef<HTMLDivElement>(null);
+  const selection = useRef<Range>(undefined);
+  const shown = useRef<string>(undefined);
+  const latest = useLatest({ onChange });
+  const [empty, setEmpty] = useState(!value);
+
+  // The editor keeps its own content while typing; only a value from elsewhere replaces it.
+  useEffect(() => {
+    if (!editor.current || value === shown.current) return;
+    editor.current.innerHTML = cleanHtml(value ?? '');
+    shown.current = value;
+    setEmpty(!editor.current.textContent?.trim());
+  }, [value]);
+
+  const report = useCallback(() => {
+    if (!editor.current) return;
+    const html = cleanHtml(editor.current.innerHTML);
+    setEmpty(!editor.current.textContent?.trim() && !editor.current.querySelector('li'));
+    if (html === shown.current) return;
+    shown.current = html;
+    latest.current.onChange(html);
+  }, [latest]);
+
+  const remember = useCallback(() => {
+    const current = getSelection();
+    if (current?.rangeCount && editor.current?.contains(current.getRangeAt(0).commonAncestorContainer))
+      selection.current = current.getRangeAt(0).cloneRange();
+  }, []);
+
+  /** Puts the focus and the remembered selection back; without one, the end of the text. */
+  function restore(): Range {
+    const range = selection.current ?? document.createRange();
+    if (!selection.current) {
+      range.selectNodeContents(editor.current!);
+      range.collapse(false);
+    }
+    editor.current!.focus();
+    const current = getSelection();
+    current?.removeAllRanges();
+    current?.addRange(range);
+    return range;
+  }
+
+  function run(command: string, argument?: string) {
+    if (disabled) return;
+    restore();
+    document.execCommand(command, false, argument);
+    remember();
+    report();
+  }
+
+  async function link() {
+    let address: string | undefined;
+    const typed = await askText({ title: '插入链接', message: '', label: '请输入链接地址', confirmText: '插入' }, async text => {
+      address = toLinkAddress(text);
+      if (!address) throw new Error('请输入网页或邮箱地址');
+    });
+    if (!typed || !address) return;
+    // The question gives the focus back when it has gone.
+    const target = address;
+    setTimeout(() => {
+      if (restore().collapsed) run('insertHTML', `<a href="${target.replaceAll('"', '%22')}">${escapeHtml(typed)}</a>`);
+      else run('createLink', target);
+    });
+  }
+
+  function paste(event: ClipboardEvent) {
+    const html = event.clipboardData.getData('text/html');
+    if (!html) return;
+    event.preventDefault();
+    document.execCommand('insertHTML', false, cleanHtml(html));
+  }
+
+  function onInput() {
+    remember();
+    report();
+  }
+
+  const editorProps = { ref: editor, onInput, onPaste: paste, onMouseUp: remember, onKeyUp: remember, onFocus: remember };
+  return { editorProps, empty, run, link };
+}
+
+const escapeHtml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');

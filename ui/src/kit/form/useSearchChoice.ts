@@ -1,0 +1,120 @@
+import { useRef, useState } from 'react';
+import { toast } from '../layout';
+import type { Choice } from './fields';
+import { useFetchedChoices } from './useFetchedChoices';
+
+export interface SearchChoiceOptions {
+  value: string;
+  onChange(next: string): void;
+  options: Choice[] | ((typed: string, signal: AbortSignal) => Promise<Choice[]>);
+  /** Also told which option it was; nothing when the field was cleared. */
+  onPick?(option: Choice | undefined): void;
+  /** Makes a new entry of a typed name; nothing when none was made. */
+  onCreate?(name: string): Promise<Choice | undefined>;
+  /** Any text may stand; the value then is the text, also of a picked option. */
+  freeText?: boolean;
+  /** What is shown for a stored value that is not among the options. */
+  chosenLabel?: string;
+}
+
+/** An option, or the offer to create one of the typed name. */
+export type Entry = Choice & { creates?: string };
+
+const plain = (text: string) => text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase().trim();
+export const textOf = (option: Choice) => option.searchText ?? option.label;
+
+/** The state behind a `SearchSelect`: what is typed, listed, chosen and being created. */
+export function useSearchChoice({ value, onChange, options: source, onPick, onCreate, freeText, chosenLabel }: SearchChoiceOptions) {
+  const fetched = useFetchedChoices(typeof source === 'function' ? source : undefined);
+  const [made, setMade] = useState<Choice[]>([]);
+  const [picked, setPicked] = useState<Choice>();
+  const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
+  const [creating, setCreating] = useState(false);
+  const [typed, setTyped] = useState('');
+  /** The text of a search that has not ended in a choice yet. */
+  const [searched, setSearched] = useState<string>();
+  const running = useRef(false);
+
+  const given = typeof source === 'function' ? fetched.options : source;
+  const listed: Entry[] = [...given, ...made.filter(option => !given.some(other => other.value === option.value))];
+  const known = listed.find(option => option.value === value) ?? (picked?.value === value ? picked : undefined);
+  const chosen: Entry | null = known ?? (value ? { value, label: chosenLabel ?? '' } : null);
+  const isTree = listed.some(option => option.depth);
+  // Whoever keeps the text may trim it; the blank between two words still has to stay while the second one is typed.
+  const freeInput = typed.trim() === value ? typed : value;
+
+  const unsettled = !freeText && searched !== undefined && searched.trim() !== (chosen ? textOf(chosen).trim() : '');
+  const named = (text: string) => listed.find(option => textOf(option).trim() === text || option.label.trim() === text);
+
+  function pick(option: Entry | null) {
+    setSearched(undefined);
+    setPicked(option ?? undefined);
+    onChange(option ? (freeText ? textOf(option) : option.value) : '');
+    onPick?.(option ?? undefined);
+  }
+
+  async function create(typed: string) {
+    if (running.current) return;
+    running.current = true;
+    setCreating(true);
+    try {
+      const option = await onCreate!(typed);
+      if (!option) return;
+      setMade(old => [...old.filter(other => other.value !== option.value), option]);
+      pick(option);
+    } catch (failure) {
+      toast.error((failure instanceof Error && failure.message) || '新建失败');
+    } finally {
+      running.current = false;
+      setCreating(false);
+    }
+  }
+
+  function shownFor(typed: string): Entry[] {
+    const wanted = plain(typed);
+    const fits = wanted
+      ? listed.filter(
+          option => typeof source === 'function' || plain(textOf(option)).includes(wanted) || plain(option.label).includes(wanted),
+        )
+      : withoutCollapsed(listed, collapsed);
+    const fresh = typed.trim();
+    const isNew = onCreate && fresh && !fetched.loading && !named(fresh);
+    return isNew ? [...fits, { value: '\0create', label: fresh, creates: fresh }] : fits;
+  }
+
+  /** What is saved is what the field shows: a name that was typed whole counts as chosen. */
+  function takeTypedName() {
+    const option = unsettled && named(searched.trim());
+    if (option && !option.disabled) pick(option);
+  }
+
+  /** `undefined` ends the search: the field has put back the text of its value. */
+  function type(text: string | undefined) {
+    fetched.type(text ?? '');
+    setSearched(text);
+    if (!freeText || text === undefined) return;
+    setTyped(text);
+    onChange(text);
+  }
+
+  function choose(option: Entry | string | null) {
+    if (typeof option === 'string') onChange(option);
+    else if (option?.creates) void create(option.creates);
+    else pick(option);
+  }
+
+  // The chosen option is always among them, so that the field accepts it; `shownFor` decides what is drawn.
+  const accepted = chosen && !known ? [...listed, chosen] : listed;
+  const branches = isTree ? { collapsed, onToggle: setCollapsed } : undefined;
+  return { fetched, accepted, chosen, freeInput, unsettled, creating, branches, shownFor, type, choose, takeTypedName };
+}
+
+/** Parents come before their children, so one pass hides whole branches. */
+function withoutCollapsed(options: Entry[], collapsed: ReadonlySet<string>): Entry[] {
+  const hidden = new Set<string>();
+  return options.filter(option => {
+    const below = option.parentValue !== undefined && (collapsed.has(option.parentValue) || hidden.has(option.parentValue));
+    if (below) hidden.add(option.value);
+    return !below;
+  });
+}
