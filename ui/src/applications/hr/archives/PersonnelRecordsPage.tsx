@@ -1,8 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { HrEmployeeArchivePayload } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
-import { CenteredLoading, useLatest } from '../../../kit';
-import { useToastedRecord } from '../useToastedRecord';
+import { CenteredLoading, useLatest, useRecord } from '../../../kit';
 import { ArchiveListPage, useArchiveLedger } from './ArchiveListPage';
 import { DraftsBoxPage } from './DraftsBoxPage';
 import { useEmployeeArchiveDrawer } from './detail/EmployeeArchiveDrawer';
@@ -66,7 +65,7 @@ function LoadedEditor({
   onLoadFailed,
   ...editor
 }: EmployeeArchiveEditorProps & { id: string; load(id: string): Promise<EditorStart>; onLoadFailed(): void }) {
-  const { value, error } = useToastedRecord('hr-editor-start', id, load, '加载员工档案失败');
+  const { value, error } = useRecord('hr-editor-start', id, load, { failureText: '加载员工档案失败' });
   const leave = useLatest(onLoadFailed);
   useEffect(() => {
     if (error !== undefined) leave.current();

@@ -1,6 +1,5 @@
 import { enterpriseApi } from '../../../api';
-import { Box, MembersIcon, PersonnelPanel, ReviewIcon, TaskDoneIcon, Typography } from '../../../kit';
-import { useToastedRecord } from '../useToastedRecord';
+import { Box, MembersIcon, PersonnelPanel, ReviewIcon, TaskDoneIcon, Typography, useRecord } from '../../../kit';
 import { ClockedIcon, LateIcon, MissingIcon } from './icons';
 import { AttendanceMetricStrip, AttendanceSectionHeader, NumberedSteps } from './pieces';
 
@@ -14,12 +13,9 @@ const counters = [
 ] as const;
 
 export function AttendanceOverviewPanel() {
-  const { value, loading } = useToastedRecord(
-    'hr-attendance',
-    'overview',
-    () => enterpriseApi.getHrAttendanceOverview(),
-    '考勤概览加载失败',
-  );
+  const { value, loading } = useRecord('hr-attendance', 'overview', () => enterpriseApi.getHrAttendanceOverview(), {
+    failureText: '考勤概览加载失败',
+  });
   const metrics = counters.map(([label, key, tone, Icon]) => ({
     label,
     tone,

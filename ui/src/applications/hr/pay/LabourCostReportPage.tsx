@@ -17,9 +17,9 @@ import {
   RecordBody,
   Tab,
   Typography,
+  useRecord,
   useSave,
 } from '../../../kit';
-import { useToastedRecord } from '../useToastedRecord';
 import { costCellText, costColumnTone, exportLabourCostCard, identityColumns, labourCostTotalsLine } from './labourCosts';
 
 const allCategories = { id: '__all__', name: '全部' };
@@ -28,12 +28,9 @@ export function LabourCostReportPage() {
   const [month, setMonth] = useState(() => currentBeijingValue('month'));
   const [category, setCategory] = useState(allCategories.id);
   const tagId = category === allCategories.id ? undefined : category;
-  const report = useToastedRecord(
-    'hr-costs',
-    `${month} ${category}`,
-    () => enterpriseApi.getHrPayrollCostReport({ month, tagId }),
-    '成本报表加载失败',
-  );
+  const report = useRecord('hr-costs', `${month} ${category}`, () => enterpriseApi.getHrPayrollCostReport({ month, tagId }), {
+    failureText: '成本报表加载失败',
+  });
   // The tabs stay while the next report loads, so that the chosen one keeps the focus.
   const [categories, setCategories] = useState(report.value?.categories);
   if (report.value && report.value.categories !== categories) setCategories(report.value.categories);

@@ -6,8 +6,20 @@ import type {
   PayrollFormulaDraftSnapshot,
 } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
-import { Box, Button, Chip, NoticeAlert, OverlayFrame, RecordBody, SparkIcon, TextField, Typography, toast, useSave } from '../../../kit';
-import { useToastedRecord } from '../useToastedRecord';
+import {
+  Box,
+  Button,
+  Chip,
+  NoticeAlert,
+  OverlayFrame,
+  RecordBody,
+  SparkIcon,
+  TextField,
+  Typography,
+  toast,
+  useRecord,
+  useSave,
+} from '../../../kit';
 import { type FormulaForm, keptDraft, payrollFormulas, questionsOf, toFormulaBody, toFormulaForm } from './formulaForm';
 import { PayrollFormulaCreatingDialog } from './PayrollFormulaCreatingDialog';
 import { PayrollFormulaEmployeePicker } from './PayrollFormulaEmployeePicker';
@@ -19,7 +31,7 @@ const bringIntoView = (element: HTMLElement | null) => void element?.scrollIntoV
 
 /** A stored formula is edited only once its detail is there: without it, saving would release all its employees. */
 export function PayrollFormulaEditor({ formula, onClose }: { formula?: HrPayrollFormula; onClose(): void }) {
-  const detail = useToastedRecord('hr-pay-formula', formula?.id, id => enterpriseApi.getHrPayrollFormula(id), '公式加载失败');
+  const detail = useRecord('hr-pay-formula', formula?.id, id => enterpriseApi.getHrPayrollFormula(id), { failureText: '公式加载失败' });
   if (!formula || detail.value) return <FormulaDialog stored={detail.value?.formula} onClose={onClose} />;
   return (
     <OverlayFrame title="编辑薪资公式" icon={<SparkIcon />} onClose={onClose}>
@@ -62,12 +74,9 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
   const [form, setForm] = useState(() => toFormulaForm(stored));
   const [{ saved, questions }, setEnd] = useState<{ saved?: HrPayrollFormulaDetail; questions?: string[] }>({});
   const [picking, setPicking] = useState(false);
-  const options = useToastedRecord(
-    'hr-pay-options',
-    stored?.id ?? '',
-    id => enterpriseApi.listHrPayrollFormulaAssignmentOptions(id),
-    '员工列表加载失败',
-  );
+  const options = useRecord('hr-pay-options', stored?.id ?? '', id => enterpriseApi.listHrPayrollFormulaAssignmentOptions(id), {
+    failureText: '员工列表加载失败',
+  });
   const employees = options.value?.employees ?? [];
   const save = useFormulaSave(stored);
   const change = (patch: Partial<FormulaForm>) => setForm({ ...form, ...patch });

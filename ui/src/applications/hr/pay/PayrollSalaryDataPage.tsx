@@ -28,10 +28,10 @@ import {
   ToneChip,
   Typography,
   uiColors,
+  useRecord,
   useSave,
 } from '../../../kit';
 import { minuteText } from '../minuteText';
-import { useToastedRecord } from '../useToastedRecord';
 import { payrollFormulas } from './formulaForm';
 import { costColumnTone } from './labourCosts';
 
@@ -41,8 +41,10 @@ const spread = { display: 'flex', alignItems: 'center', justifyContent: 'space-b
 export function PayrollSalaryDataPage({ tabs }: { tabs: ReactNode }) {
   const [month, setMonth] = useState(() => currentBeijingValue('month'));
   const [selectedId, select] = useState('');
-  const list = useToastedRecord(payrollFormulas, 'all', () => enterpriseApi.listHrPayrollFormulas(), '薪资公式加载失败');
-  const runs = useToastedRecord('hr-pay-runs', month, of => enterpriseApi.listHrPayrollCalculations({ month: of }), '薪资数据加载失败');
+  const list = useRecord(payrollFormulas, 'all', () => enterpriseApi.listHrPayrollFormulas(), { failureText: '薪资公式加载失败' });
+  const runs = useRecord('hr-pay-runs', month, of => enterpriseApi.listHrPayrollCalculations({ month: of }), {
+    failureText: '薪资数据加载失败',
+  });
   const formulas = list.value?.formulas ?? [];
   const selected = formulas.find(({ id }) => id === selectedId) ?? formulas.at(0);
   const runOf = (formula?: HrPayrollFormula) => runs.value?.runs.find(run => run.formulaId === formula?.id);
@@ -139,7 +141,7 @@ function FormulaCard({ formula, run, known, selected, onSelect }: FormulaCardPro
 }
 
 function RunDetail({ formula, run, month }: { formula?: HrPayrollFormula; run?: HrPayrollCalculationRun; month: string }) {
-  const detail = useToastedRecord('hr-pay-run', run?.id, id => enterpriseApi.getHrPayrollCalculation(id), '薪资明细加载失败');
+  const detail = useRecord('hr-pay-run', run?.id, id => enterpriseApi.getHrPayrollCalculation(id), { failureText: '薪资明细加载失败' });
   const download = useSave(
     [],
     async ({ id, formulaName }: HrPayrollCalculationRun) =>

@@ -16,9 +16,9 @@ import {
   Typography,
   toast,
   useMediaQuery,
+  useRecord,
   useSave,
 } from '../../../kit';
-import { useToastedRecord } from '../useToastedRecord';
 
 /** A line for each grade of the fixed list; rules of other grades are dropped. */
 const toGradeLines = (rules: HrPerformanceGradeRule[]): HrPerformanceGradeRule[] =>
@@ -29,7 +29,7 @@ const toGradeLines = (rules: HrPerformanceGradeRule[]): HrPerformanceGradeRule[]
 
 /** Nothing can be saved before the stored rules are there: it would overwrite them. */
 export function PerformanceGradeRulesPanel() {
-  const record = useToastedRecord('hr-grades', 'all', () => enterpriseApi.listHrPerformanceGradeRules(), '绩效等级规则加载失败');
+  const record = useRecord('hr-grades', 'all', () => enterpriseApi.listHrPerformanceGradeRules(), { failureText: '绩效等级规则加载失败' });
   return (
     <div data-performance-grade-rules="">
       <RecordBody record={record} minHeight={260}>

@@ -22,11 +22,11 @@ import {
   ToneChip,
   Typography,
   useLedger,
+  useRecord,
   useSave,
 } from '../../../kit';
 import { minuteText } from '../minuteText';
 import { NameCell } from '../NameCell';
-import { useToastedRecord } from '../useToastedRecord';
 
 const noFilter: PerformanceResultsQuery = { cycleMonth: '', departmentId: '', query: '' };
 const resetQuestion = {
@@ -174,7 +174,9 @@ const Caption = ({ children }: { children: string }) => (
 );
 
 function PerformanceResultDrawer({ result, onReset, onClose }: { result: HrPerformanceResult; onReset(): void; onClose(): void }) {
-  const record = useToastedRecord('hr-assessment', result.id, id => enterpriseApi.getHrPerformanceAssessment(id), '结果详情加载失败');
+  const record = useRecord('hr-assessment', result.id, id => enterpriseApi.getHrPerformanceAssessment(id), {
+    failureText: '结果详情加载失败',
+  });
   return (
     <OverlayFrame
       as="drawer"

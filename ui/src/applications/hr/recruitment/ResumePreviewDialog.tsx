@@ -1,6 +1,16 @@
 import { useCallback, useEffect, useState } from 'react';
-import { Box, Button, EmptyState, ErrorIcon, OverlayFrame, RegionalLoading, sentenceOf, Typography, uiColors } from '../../../kit';
-import { useToastedRecord } from '../useToastedRecord';
+import {
+  Box,
+  Button,
+  EmptyState,
+  ErrorIcon,
+  OverlayFrame,
+  RegionalLoading,
+  sentenceOf,
+  Typography,
+  uiColors,
+  useRecord,
+} from '../../../kit';
 import { inRow } from './pieces';
 import { renderWordDocument } from './renderWordDocument';
 import { type ResumeFile, useResumeDownload } from './resumeFiles';
@@ -26,12 +36,9 @@ export function ResumePreviewDialog({ file, onClose }: { file: ResumeFile; onClo
   const [attempt, setAttempt] = useState(0);
   const [zoomPercent, setZoomPercent] = useState(100);
   const hasFile = !!file.fileName;
-  const { value, loading, error } = useToastedRecord(
-    'hr-resume-preview',
-    hasFile ? String(attempt) : undefined,
-    () => loadPreview(file),
-    '简历预览加载失败',
-  );
+  const { value, loading, error } = useRecord('hr-resume-preview', hasFile ? String(attempt) : undefined, () => loadPreview(file), {
+    failureText: '简历预览加载失败',
+  });
   const download = useResumeDownload();
   const reload = () => {
     setAttempt(attempt + 1);

@@ -19,9 +19,9 @@ import {
   Tab,
   ToneChip,
   Typography,
+  useRecord,
 } from '../../../../kit';
 import { BadgeIcon, SchoolIcon, WorkIcon } from '../../icons';
-import { useToastedRecord } from '../../useToastedRecord';
 import { fieldText, HR_ARCHIVE_BASE_FIELDS } from '../model/archiveFields';
 import { departmentText, educationLevelText, joinFilled } from '../model/archiveTexts';
 import { ArchiveBaseInfoTab, ArchiveEducationTab, ArchiveEmploymentTab, ArchiveWorkExperienceTab } from './detailTabs';
@@ -81,7 +81,9 @@ async function readArchive(id: string): Promise<HrEmployeeArchive> {
 }
 
 function EmployeeArchiveDetailDrawer({ archiveId, onEdit, onClose }: { archiveId: string; onEdit?(id: string): void; onClose(): void }) {
-  const { value: archive, loading } = useToastedRecord('hr-archive-detail', archiveId || undefined, readArchive, '加载员工档案失败');
+  const { value: archive, loading } = useRecord('hr-archive-detail', archiveId || undefined, readArchive, {
+    failureText: '加载员工档案失败',
+  });
   const [tab, setTab] = useState(0);
   const { label, Content } = tabs[tab];
   const footer = archive && onEdit && (

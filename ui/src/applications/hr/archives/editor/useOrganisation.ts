@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react';
 import type { EmployeePickerItem } from '../../../../../../common/api/hr';
 import { enterpriseApi } from '../../../../api';
 import { isHrFeatureEnabled, readAllPages, uniqueIds, useRecord } from '../../../../kit';
-import { useToastedRecord } from '../../useToastedRecord';
 import { keepKnownIds } from '../model/archivePayload';
 import { accountDepartmentsText, departmentPathsText, departmentText } from '../model/archiveTexts';
 import type { ArchiveForm } from './useArchiveForm';
@@ -14,7 +13,7 @@ const readSupervisor = async (id: string) => (await enterpriseApi.resolveEmploye
 export function useOrganisation({ payload, dispatch }: ArchiveForm) {
   const { employment, tagIds, linkedAccounts } = payload;
 
-  const tags = useToastedRecord('hr-tag-choices', 'all', readTags, '加载员工分类失败');
+  const tags = useRecord('hr-tag-choices', 'all', readTags, { failureText: '加载员工分类失败' });
   // Categories that were deleted meanwhile leave the form.
   useEffect(() => {
     const known = tags.value && keepKnownIds(tagIds, tags.value);

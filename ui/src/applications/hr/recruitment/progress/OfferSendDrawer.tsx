@@ -18,9 +18,9 @@ import {
   Spinner,
   TextField,
   Typography,
+  useRecord,
   useSave,
 } from '../../../../kit';
-import { useToastedRecord } from '../../useToastedRecord';
 import { ChoiceField } from '../ChoiceField';
 import { fillOfferTemplate, plainTextOf } from '../offerTemplates';
 import { choiceCard, clampLines, EditorSection, Fact, twoColumns } from '../pieces';
@@ -38,7 +38,7 @@ async function readSettings() {
 
 /** Writes and sends the offer mail. It is no form, so that Enter in a field never sends it. */
 export function OfferSendDrawer({ progress, onSent, onClose }: { progress: HrRecruitmentProgress; onSent(): void; onClose(): void }) {
-  const { value, loading } = useToastedRecord('hr-offer-settings', 'all', readSettings, '加载发送配置失败');
+  const { value, loading } = useRecord('hr-offer-settings', 'all', readSettings, { failureText: '加载发送配置失败' });
   const { mailboxes = [], templates = [] } = value ?? {};
   const fromTemplate = (template?: HrOfferTemplate) =>
     template ? { templateId: template.id, ...fillOfferTemplate(template, progress) } : { templateId: '', subject: '', contentHtml: '' };

@@ -13,8 +13,8 @@ import {
   RegionalLoading,
   Tab,
   useLedger,
+  useRecord,
 } from '../../../../kit';
-import { useToastedRecord } from '../../useToastedRecord';
 import { jobChoices } from '../ChoiceField';
 import { type RecruitmentPageProps, SidePanelEntry, SidePanelLayout, stack } from '../pieces';
 import { candidateStatuses } from '../recruitmentCodes';
@@ -25,7 +25,7 @@ const unassigned = 'unassigned';
 const readJobs = () => enterpriseApi.listHrRecruitmentJobs({ postingStatus: 'recruiting' });
 
 export function RecruitmentProgressPage({ canManage }: RecruitmentPageProps) {
-  const { value, loading } = useToastedRecord('hr-jobs', 'recruiting', readJobs, '岗位加载失败');
+  const { value, loading } = useRecord('hr-jobs', 'recruiting', readJobs, { failureText: '岗位加载失败' });
   const jobs = value?.jobs ?? [];
   const [chosen, setChosen] = useState<string>();
   /** A job's id, `unassigned`, or the empty text for all jobs. */

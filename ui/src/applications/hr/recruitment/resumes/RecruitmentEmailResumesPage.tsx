@@ -19,9 +19,9 @@ import {
   ToneChip,
   Typography,
   useLedger,
+  useRecord,
   useSave,
 } from '../../../../kit';
-import { useToastedRecord } from '../../useToastedRecord';
 import { MailIcon } from '../icons';
 import {
   CardCommands,
@@ -58,12 +58,9 @@ function useMailboxSync() {
 }
 
 export function RecruitmentEmailResumesPage({ canManage }: RecruitmentPageProps) {
-  const { value, loading } = useToastedRecord(
-    dataName,
-    'mailboxes',
-    () => enterpriseApi.listHrRecruitmentEmailResumeMailboxes(),
-    '邮箱账号加载失败',
-  );
+  const { value, loading } = useRecord(dataName, 'mailboxes', () => enterpriseApi.listHrRecruitmentEmailResumeMailboxes(), {
+    failureText: '邮箱账号加载失败',
+  });
   const mailboxes = value?.mailboxes ?? [];
   const [chosenId, setChosenId] = useState('');
   const mailbox = mailboxes.find(entry => entry.id === chosenId) ?? mailboxes.at(0);

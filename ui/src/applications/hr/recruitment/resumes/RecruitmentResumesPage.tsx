@@ -11,9 +11,9 @@ import {
   ModulePage,
   SearchField,
   useLedger,
+  useRecord,
   useSave,
 } from '../../../../kit';
-import { useToastedRecord } from '../../useToastedRecord';
 import { CandidateProfileDialog } from '../CandidateProfileDialog';
 import { jobChoices } from '../ChoiceField';
 import { type RecruitmentPageProps, stack } from '../pieces';
@@ -30,7 +30,8 @@ type Overlay =
   | { kind: 'preview' | 'progress'; candidate: HrRecruitmentCandidateDetail };
 
 export function RecruitmentResumesPage({ canManage }: RecruitmentPageProps) {
-  const jobs = useToastedRecord('hr-jobs', 'all', () => enterpriseApi.listHrRecruitmentJobs(), '招聘岗位加载失败').value?.jobs ?? [];
+  const jobs =
+    useRecord('hr-jobs', 'all', () => enterpriseApi.listHrRecruitmentJobs(), { failureText: '招聘岗位加载失败' }).value?.jobs ?? [];
   const ledger = useLedger(
     'hr-candidates',
     query => enterpriseApi.listHrRecruitmentCandidates(query),
