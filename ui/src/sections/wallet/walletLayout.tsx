@@ -10,6 +10,7 @@ export const summaryCard = {
   gridTemplateColumns: { xs: '1fr', sm: 'repeat(3, 1fr) auto' },
   alignItems: 'center',
   gap: 2,
+  mb: 2,
 } as const;
 
 const columnWidths = [1.6, 0.8, 0.8, 1.1, 1.1, 0.8];
@@ -30,7 +31,7 @@ export function WalletPageSkeleton() {
         ))}
         <Skeleton variant="rounded" width={88} height={32} />
       </Box>
-      <Box sx={{ display: 'flex', justifyContent: 'space-between' }}>
+      <Box sx={{ display: 'flex', justifyContent: 'space-between', mb: 1.5 }}>
         <Skeleton width={96} />
         <Skeleton variant="rounded" width={64} height={28} />
       </Box>

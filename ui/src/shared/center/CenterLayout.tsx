@@ -18,21 +18,14 @@ interface CenterLayoutProps extends Pick<HTMLAttributes<HTMLElement>, 'role' | '
 /** A page with a head, and below it a column of sections beside the panel of the chosen one. */
 export function CenterLayout({ header, nav, panelRef, children, ...rest }: CenterLayoutProps) {
   return (
-    <PageContainer {...rest} sx={{ height: '100%', minHeight: 0, display: 'flex', flexDirection: 'column', gap: 2 }}>
+    <PageContainer {...rest} sx={{ overflow: 'hidden', pt: 2, pb: 0 }}>
       {header}
-      <Box sx={{ flex: 1, minHeight: 0, display: 'flex', flexDirection: { xs: 'column', md: 'row' }, gap: 2 }}>
+      <Box sx={{ display: 'flex', flexDirection: { xs: 'column', md: 'row' }, gap: 3, flex: 1, minHeight: 0, mt: 1.5 }}>
         {nav}
         <Box
           ref={panelRef}
-          sx={{
-            flex: 1,
-            minWidth: 0,
-            overflowY: 'auto',
-            display: 'grid',
-            gridTemplateColumns: 'minmax(0, 1fr)',
-            alignContent: 'start',
-            gap: 2,
-          }}
+          data-center-content=""
+          sx={{ flex: 1, minWidth: 0, minHeight: 0, overflowY: 'auto', mr: -3, pr: 3, pb: 3, pl: '2px' }}
         >
           {children}
         </Box>
