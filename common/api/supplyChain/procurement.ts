@@ -172,7 +172,7 @@ export const procurementTable = {
   getProcurementSummary: operation(`GET ${base}/procurement/summary`).takes<undefined>().returns<{ summary: ProcurementSummary }>(),
   listPurchaseOrders: operation(`GET ${base}/purchase-orders`).takes<ListQuery>().returns<ItemPage<PurchaseOrder>>(),
   getPurchaseOrder: operation(`GET ${base}/purchase-orders/:id`).takes<undefined>().returns<Order>(),
-  createPurchaseOrder: operation(`POST ${base}/purchase-orders`).takes<PurchaseOrderPayload>().returns<Order>(),
+  createPurchaseOrder: operation(`POST ${base}/purchase-orders`).takes<PurchaseOrderPayload>().keyed().returns<Order>(),
   submitPurchaseOrder: operation(`POST ${base}/purchase-orders/:id/submit`, withoutContent).returns<Order>(),
   closePurchaseOrder: operation(`POST ${base}/purchase-orders/:id/close`, withReason).returns<Order>(),
   createPurchaseReceipt: operation(`POST ${base}/purchase-orders/:id/receipts`)
@@ -182,6 +182,7 @@ export const procurementTable = {
   listPurchaseReceipts: operation(`GET ${base}/purchase-receipts`).takes<ListQuery>().returns<ItemPage<StoredPurchaseReceipt>>(),
   addPurchasePaymentPlan: operation(`POST ${base}/purchase-orders/:id/payment-plans`)
     .takes<PaymentPlanPayload>()
+    .keyed()
     .returns<OneItem<PaymentPlan>>(),
   createPaymentRecord: operation(`POST ${base}/payment-records`).takes<PaymentPayload>().keyed().returns<OneItem<PaymentRecord>>(),
   listQualityInspections: operation(`GET ${base}/quality-inspections`)

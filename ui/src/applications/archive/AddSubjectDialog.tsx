@@ -1,7 +1,19 @@
 import { useState } from 'react';
 import type { ArchiveProfileFields, BusinessDataScope } from '../../../../common/api/archive';
 import { type ArchiveSubject, enterpriseApi } from '../../api';
-import { Box, Button, Checkbox, FileDrop, FormControlLabel, OverlayFrame, TextField, Typography, toast, useSave } from '../../kit';
+import {
+  Box,
+  Button,
+  Checkbox,
+  FileDrop,
+  FormControlLabel,
+  isRefusal,
+  OverlayFrame,
+  TextField,
+  Typography,
+  toast,
+  useSave,
+} from '../../kit';
 import { useQuote, useScreenshotReading } from './archiveData';
 import { EnterpriseIcon } from './icons';
 import { knownProfileFields } from './profileForm';
@@ -89,6 +101,14 @@ export function AddSubjectDialog({
 
 type NewSubject = Partial<ArchiveProfileFields> & { name: string };
 
+/** Nothing when it failed. A lost answer may have been paid for, so it is asked for once more, under the same key. */
+function paidFill(subjectId: string, creditLimit: number, requestKey: string) {
+  const ask = () => enterpriseApi.paidQueryBusinessData(fillScopes, creditLimit, subjectId, requestKey);
+  return ask()
+    .catch(error => (isRefusal(error) ? undefined : ask()))
+    .catch(() => undefined);
+}
+
 /** Once the subject exists the adding has succeeded, whatever becomes of the paid fill. */
 function useAddSubject(onAdded: (subject: ArchiveSubject, filled: boolean) => void) {
   const save = useSave(
@@ -99,9 +119,7 @@ function useAddSubject(onAdded: (subject: ArchiveSubject, filled: boolean) => vo
         async key => (await enterpriseApi.createArchiveSubject(fields, key)).subject,
         async ({ id }) => (await enterpriseApi.updateArchiveSubjectProfile(id, fields)).profile,
       );
-      const fill =
-        creditLimit !== undefined &&
-        (await enterpriseApi.paidQueryBusinessData(fillScopes, creditLimit, subject.id).catch(() => undefined));
+      const fill = creditLimit !== undefined && (await paidFill(subject.id, creditLimit, call.requestKey));
       onAdded(subject, !!fill);
       if (fill) toast.success(`智能补录完成，消耗 ${fill.creditCost ?? 0} 算力`);
       else if (creditLimit === undefined) toast.success('企业已添加，请继续完善档案');

@@ -35,6 +35,23 @@ test('a subject read from a screenshot is added and filled once, even when the l
   await expect.element(page.getByRole('option', { selected: true })).toHaveTextContent('杭州青岚茶业有限公司');
 });
 
+test('a paid fill whose answer is lost is asked for again under its key and reported as done', async () => {
+  await open();
+  await button('添加企业').click();
+  await see('选择、拖入或粘贴截图');
+  paste(picture('德清莫干茶业有限公司 91330521ma2ab0004z.png'));
+  await expect.element(field('统一社会信用代码')).toHaveValue('91330521MA2AB0004Z');
+  await page.getByRole('checkbox', { name: '智能补录' }).click();
+  await see('最多消耗 195 算力');
+  const pay = loseAnswer(enterpriseApi, 'paidQueryBusinessData');
+  await button('添加').click();
+  await see('智能补录完成，消耗 85 算力');
+  expect(pay.mock.calls).toEqual([[expect.any(Array), 195, expect.any(String), expect.any(String)], pay.mock.calls[0]]);
+  await button('移除企业').click();
+  await button('确认移除').click();
+  await expect.element(page.getByRole('option', { selected: true })).toHaveTextContent('杭州青岚茶业有限公司');
+});
+
 test('the paid update needs a quote and is the same request after a lost answer', async () => {
   await open();
   failOnce(enterpriseApi, 'quoteBusinessDataQuery');

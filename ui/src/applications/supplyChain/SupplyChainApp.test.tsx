@@ -147,6 +147,32 @@ test('a purchase is ordered, received for inspection and paid once', async () =>
   await expect.element(row(/礼盒外盒.* 8 6 2 部分合格/)).toBeVisible();
 });
 
+test('lost answers double neither a purchase draft nor its payment plan', async () => {
+  await openModule('procurement');
+  const before = (await supplyChainApi.listPurchaseOrders({})).total;
+  await button('新建采购订单').click();
+  await pick('供应商', '余杭纸品厂', /新建/);
+  await shows('已新建供应商「余杭纸品厂」');
+  await pick('收货仓库', '杭州总仓');
+  await pick('商品 1', '礼盒外盒');
+  await field('数量').fill('8');
+  loseAnswer(supplyChainApi, 'createPurchaseOrder');
+  await button('保存草稿').click();
+  await shows('采购订单创建失败');
+  await button('保存草稿').click();
+  await button('提交订单').click();
+  expect((await supplyChainApi.listPurchaseOrders({})).total).toBe(before + 1);
+
+  await page.getByRole('button', { name: '付款计划' }).click();
+  await field('计划金额').fill('30');
+  const addPlan = loseAnswer(supplyChainApi, 'addPurchasePaymentPlan');
+  await button('保存').click();
+  await shows('操作失败');
+  await button('保存').click();
+  await shows('付款计划已添加');
+  expect((await supplyChainApi.getPurchaseOrder(String(addPlan.mock.calls[0][0]))).item.paymentPlans).toHaveLength(1);
+});
+
 test('a production order is issued its materials, returns some to their batch and is completed', async () => {
   await openModule('production');
   await button('新建生产工单').click();

@@ -59,13 +59,14 @@ const problemsOf = ({ supplier, warehouse, lines }: Form): Problems<Form> => [
 export function PurchaseOrderDialog({ onCreated, onClose }: { onCreated(id: string): void; onClose(): void }) {
   const save = useSave(
     supplyData,
-    async ({ supplier, warehouse, lines, ...head }: Form) => {
-      const { item } = await supplyChainApi.createPurchaseOrder({
+    async ({ supplier, warehouse, lines, ...head }: Form, call) => {
+      const order = {
         ...head,
         supplierId: supplier!.value,
         receiptWarehouseId: warehouse!.value,
         lines: lines.map(({ item, key: _local, ...line }) => ({ ...line, itemId: item!.value })),
-      });
+      };
+      const { item } = await supplyChainApi.createPurchaseOrder(order, call.requestKey);
       onCreated(item.id);
     },
     { success: '采购订单草稿创建成功', failure: '采购订单创建失败' },

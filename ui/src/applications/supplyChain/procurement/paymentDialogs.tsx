@@ -22,7 +22,7 @@ const planFields: FieldDefinition<PlanForm>[] = [
 ];
 
 export function PaymentPlanDialog({ order, onClose }: Props) {
-  const save = useSave(supplyData, (form: PlanForm) => supplyChainApi.addPurchasePaymentPlan(order.id, form), {
+  const save = useSave(supplyData, (form: PlanForm, call) => supplyChainApi.addPurchasePaymentPlan(order.id, form, call.requestKey), {
     success: '付款计划已添加',
     failure: '操作失败',
   });
