@@ -65,6 +65,11 @@ test.for<[string, string, string, PageOptions?]>([
     '[0]<div data-scrollable="bottom=120" >内容 />',
   ],
   [
+    'clickable rows and icons inside a scrolling area',
+    '<div style="height: 50px; overflow-y: auto"><p style="height: 100px; margin: 0; cursor: pointer">甲 <b>急</b></p><p style="height: 70px; margin: 0">乙 <i title="删除" style="cursor: pointer">×</i></p></div>',
+    '[0]<div data-scrollable="bottom=120" >乙 />\n\t[1]<p >甲\n急 />\n\t[2]<i title=删除>× />',
+  ],
+  [
     'shadow content before the light one, and frames in their place',
     '<div id="host"><button>轻</button></div><iframe srcdoc="<button>框</button>"></iframe><button>后</button><script>host.attachShadow({ mode: "open" }).innerHTML = "<button>影</button><slot></slot>"</script>',
     '[0]<button >影 />\n[1]<button >轻 />\n[2]<button >框 />\n[3]<button >后 />',

@@ -10,6 +10,7 @@ export * as chat from './chat';
 export * as code from './code';
 export * as collaboration from './collaboration';
 export * as creation from './creation';
+export * as developer from './developer';
 export * as feedback from './feedback';
 export * as finance from './finance';
 export * as hr from './hr';

@@ -1,12 +1,13 @@
 import { approvalTable } from './approval';
-import { applicationsTable } from './apps';
+import { apiApplicationsTable, applicationsTable, desktopMenuTable, marketplaceTable } from './apps';
 import { archiveTable } from './archive';
 import { brandsTable } from './brands';
 import { assistantAdminTable } from './chat';
 import { codeTable } from './code';
 import { joinTables } from './contract';
 import { imageTable, videoTable } from './creation';
-import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, recruitmentTable } from './hr';
+import { developerTable } from './developer';
+import { attendanceTable, employeeArchivesTable, employeesTable, hrTable, payTable, performanceTable, recruitmentTable } from './hr';
 import { legalTable } from './legal';
 import { knowledgeTable } from './library';
 import { teamTable } from './team';
@@ -18,7 +19,11 @@ export const enterpriseTable = joinTables(
   teamTable,
   employeesTable,
   employeeArchivesTable,
+  desktopMenuTable,
   applicationsTable,
+  marketplaceTable,
+  apiApplicationsTable,
+  developerTable,
   codeTable,
   knowledgeTable,
   brandsTable,
@@ -28,6 +33,7 @@ export const enterpriseTable = joinTables(
   hrTable,
   attendanceTable,
   payTable,
+  performanceTable,
   recruitmentTable,
   approvalTable,
   archiveTable,

@@ -75,6 +75,13 @@ const rowPosition = /^(.*(?:^|> )(?:tr|li)):nth-of-type\(\d+\)(?= > )/;
 /** A path to a place in one record of a list, made one to the same place in each of them: without the record's position. */
 export const pathInRecords = (css: string) => (rowPosition.test(css) ? css.replace(rowPosition, '$1') : css.replace(position, ''));
 
+const blankFramePrefix = 'about:blank#frame=';
+/** The `frameUrl` of a frame that has no address, from the selector of its element. */
+export const blankFrameUrl = (selector: string) => blankFramePrefix + selector;
+/** The selector in such a `frameUrl`; undefined for a real address. */
+export const blankFrameSelector = (frameUrl = '') =>
+  frameUrl.startsWith(blankFramePrefix) ? frameUrl.slice(blankFramePrefix.length) : undefined;
+
 /** Where the repeated record of a list begins and ends. */
 export interface ItemSelectorHint {
   /** Empty when no container was found. */

@@ -1,4 +1,4 @@
-import type { ElementLocator, LocatorAnchor } from '../../common/locator';
+import { blankFrameUrl, type ElementLocator, type LocatorAnchor } from '../../common/locator';
 import { anchorDistance, isElement, modalSurfaceOf, relationBetween } from './context';
 import { checkedStateOf, contentOf, controlValue, labelTextOf, renderedTextOf } from './controls';
 import { pickerDialect, recorderDialect } from './dialect';
@@ -36,6 +36,9 @@ export function recordedElement(raw: unknown): Element | null {
 
 function frameOf(view: Window): Pick<ElementLocator, 'inFrame' | 'frameUrl'> {
   const inFrame = view.self !== view.top;
+  // Editors fill their frames themselves: such a frame has no address, and is known by its element.
+  const hasAddress = view === window && view.location.protocol !== 'about:';
+  if (!hasAddress && view.frameElement) return { inFrame, frameUrl: blankFrameUrl(cssPath(view.frameElement)) };
   return { inFrame, frameUrl: inFrame ? view.location.href.slice(0, 300) : '' };
 }
 

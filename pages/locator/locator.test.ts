@@ -107,10 +107,11 @@ const cover =
 test.for([
   ['every button of a list counts', rows, 3],
   [
-    'hidden, faded, covered and disabled copies do not',
-    `${rows}<div aria-hidden=true><button>领取</button></div><button style="opacity:.01">领取</button>${cover}<button disabled>领取</button>`,
+    'hidden, faded and disabled copies do not',
+    `${rows}<div aria-hidden=true><button>领取</button></div><button style="opacity:.01">领取</button><button disabled>领取</button>`,
     3,
   ],
+  ['a covered copy counts among duplicates, so that no position depends on a cover', rows + cover, 4],
   ['a button below the fold does', `${rows}<div style="height:2000px"></div><button>领取</button>`, 4],
   ['a button behind a dialog counts for the page', `${rows}<div role=dialog><button>取消</button></div>`, 3],
 ] as const)('duplicates: %s', async ([, html, count], { page }) => {

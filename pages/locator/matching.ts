@@ -30,22 +30,59 @@ function isConcealed(element: Element): boolean {
   return position !== 'static' && Number(zIndex) < 0;
 }
 
-/** Drops copies that have a size but are hidden behind the real control. */
-export function isHitTestVisible(element: unknown): element is Element {
+/** Visible, and in nothing that conceals it. Neither scrolling nor what lies over it changes this: positions count these. */
+export function isShown(element: unknown): element is Element {
   if (!isVisible(element)) return false;
   for (let node: Element | null = element; node; node = node.parentElement) if (isConcealed(node)) return false;
+  return true;
+}
+
+/** Drops copies that have a size but are hidden behind the real control. What scrolling would bring into view stays. */
+export function isHitTestVisible(element: unknown): element is Element {
+  if (!isShown(element)) return false;
+  const view = element.ownerDocument.defaultView ?? window;
   const { left, top, width, height } = element.getBoundingClientRect();
   const x = Math.round(left + width / 2);
   const y = Math.round(top + height / 2);
   // Outside the viewport nothing can be asked; the element is scrolled into view when it is used.
-  if (x < 0 || y < 0 || x >= innerWidth || y >= innerHeight) return true;
+  if (x < 0 || y < 0 || x >= view.innerWidth || y >= view.innerHeight) return true;
   let hit: Element | null;
   try {
     hit = element.ownerDocument.elementFromPoint(x, y);
   } catch {
     return true; // the page took the question away: not the element's fault
   }
-  return !!hit && (element.contains(hit) || hit.contains(element));
+  if (hit && (element.contains(hit) || hit.contains(element))) return true;
+  return isScrolledOut(element, x, y) || (!!hit && isUnderBar(element, hit, view));
+}
+
+/** Whether a point of an element lies outside a scrolling container around it. */
+function isScrolledOut(element: Element, x: number, y: number): boolean {
+  const { body } = element.ownerDocument;
+  for (let node = element.parentElement; node && node !== body; node = node.parentElement) {
+    const { left, top, right, bottom } = node.getBoundingClientRect();
+    if (x >= left && x < right && y >= top && y < bottom) continue;
+    if (right > left && bottom > top && /auto|scroll/.test(getComputedStyle(node).overflow)) return true;
+  }
+  return false;
+}
+
+/** Whether the cover is a sticky header or column, or a bar fixed to the window's edge, under which the content scrolls. */
+function isUnderBar(element: Element, cover: Element, { innerHeight }: Window): boolean {
+  for (let node: Element | null = cover; node && !node.contains(element); node = node.parentElement) {
+    const { position } = getComputedStyle(node);
+    if (position === 'sticky') return true;
+    if (position !== 'fixed') continue;
+    const { top, bottom, height } = node.getBoundingClientRect();
+    return height < innerHeight / 3 && (top <= 0 || bottom >= innerHeight);
+  }
+  return false;
+}
+
+/** A covered copy doesn't make an element a duplicate. Among duplicates the covered ones count too, as they do for a position. */
+export function countedAmong(shown: Element[]): Element[] {
+  const uncovered = shown.filter(isHitTestVisible);
+  return uncovered.length > 1 ? shown : uncovered;
 }
 
 /** The elements that contain no other element of the list. */
@@ -95,7 +132,8 @@ export function poolFor(tag: unknown): string {
 /** Restricts matches to one dialog where the locator was recorded in one. */
 export function scopeSemanticCandidates(matches: Element[], locator: PartialLocator): Element[] {
   if (locator.scope !== 'dialog') return matches;
-  const inDialogs = matches.filter(modalSurfaceOf);
+  const all = matches.filter(modalSurfaceOf);
+  const inDialogs = all.filter(isHitTestVisible); // not one that lies under another
   if (inDialogs.length === 0) return [];
   const { rect } = locator;
   let chosen = inDialogs[inDialogs.length - 1];
@@ -107,7 +145,7 @@ export function scopeSemanticCandidates(matches: Element[], locator: PartialLoca
     chosen = inDialogs.reduce((best, element) => (distance(element) < distance(best) ? element : best));
   }
   const surface = modalSurfaceOf(chosen);
-  return inDialogs.filter(element => modalSurfaceOf(element) === surface);
+  return all.filter(element => modalSurfaceOf(element) === surface);
 }
 
 /** The live elements that a locator means, by meaning rather than by path, so that duplicates come to light. */
@@ -126,17 +164,17 @@ export function semanticCandidates(locator: PartialLocator | null | undefined, d
   const asked = criteria.filter(([expected]) => expected);
   // Layout is read last: most elements have been ruled out by then.
   const matches = queryAll(page, poolFor(wanted.tag)).filter(
-    element => asked.every(([expected, read]) => read(element) === expected) && isHitTestVisible(element),
+    element => asked.every(([expected, read]) => read(element) === expected) && isShown(element),
   );
-  const scoped = scopeSemanticCandidates(innermost(matches), wanted);
+  const scoped = countedAmong(scopeSemanticCandidates(innermost(matches), wanted));
   if (scoped.length > 0) return scoped;
-  return scopeSemanticCandidates(queryAll(page, dialect.selectorOf(wanted)).filter(isHitTestVisible), wanted);
+  return countedAmong(scopeSemanticCandidates(queryAll(page, dialect.selectorOf(wanted)).filter(isShown), wanted));
 }
 
 /** The targets that satisfy every anchor. */
 export function applyAnchors(targets: Element[], anchors: readonly LocatorAnchor[] | undefined, dialect: Dialect): Element[] {
   if (!Array.isArray(anchors) || anchors.length === 0) return targets;
-  const references = anchors.map(anchor => semanticCandidates(anchor.locator ?? anchor, dialect));
+  const references = anchors.map(anchor => semanticCandidates(anchor.locator ?? anchor, dialect, targets[0]?.ownerDocument));
   return targets.filter(target =>
     anchors.every((anchor, index) =>
       references[index].some(

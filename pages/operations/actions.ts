@@ -1,17 +1,12 @@
 import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
-import { checkedStateOf, innermost, isVisible, queryAll, tagOf } from '../locator';
+import { checkedStateOf, innermost, isHitTestVisible, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, type Pick, pick, type Root, renderedText } from './candidates';
+import { memory } from './memory';
+import { centreOf, press, pressAt } from './pointer';
 
-/** Inputs that don't keep a form without a button from being sent by Enter. */
-const notSubmitting = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/;
 const menuPool = 'a, button, li, [role="menuitem"], [role="tab"], span, div';
 const hoverEvents = ['pointerover', 'pointerenter', 'mouseover', 'mouseenter', 'mousemove'];
-
-export function centreOf(element: Element) {
-  const { left, top, width, height } = element.getBoundingClientRect();
-  return { x: left + width / 2, y: top + height / 2, empty: !width || !height };
-}
 
 function scrollToCentre(element: Element) {
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
@@ -68,27 +63,10 @@ function chooseOption(element: Element, value: unknown, optionText: unknown): Ac
 
 type ActOptions = PageOperations['act'][0];
 
-/** Icons have no click of their own. */
-function clickOn(element: Element) {
-  if (element instanceof HTMLElement) element.click();
-  else element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, composed: true, view: window, detail: 1 }));
-}
-
-/** A click as a person makes it: many lists open when the button goes down. */
-function press(element: Element) {
-  const { x, y } = centreOf(element);
-  const at = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1, clientX: x, clientY: y };
-  const pointer = { ...at, pointerId: 1, pointerType: 'mouse', isPrimary: true };
-  element.dispatchEvent(new PointerEvent('pointerdown', { ...pointer, buttons: 1 }));
-  element.dispatchEvent(new MouseEvent('mousedown', { ...at, buttons: 1 }));
-  element.dispatchEvent(new PointerEvent('pointerup', pointer));
-  element.dispatchEvent(new MouseEvent('mouseup', at));
-  clickOn(element);
-}
-
 /** Acts on an element that was picked. */
 function act(element: Element, { action, value, optionText, locator }: ActOptions): ActionAnswer {
-  element.scrollIntoView({ block: 'center', inline: 'center' });
+  scrollToCentre(element);
+  if (!isHitTestVisible(element)) return { status: 'miss', count: 0 }; // a position also finds what is covered
   const matchedText = renderedText(element).slice(0, 60);
   let result: ActionResult = {};
   if (action === 'input') result = typeText(element as HTMLElement, value);
@@ -101,6 +79,10 @@ function act(element: Element, { action, value, optionText, locator }: ActOption
 
 export function actOn(options: ActOptions, root: Root | undefined): ActionAnswer {
   if (!root) return { status: 'miss', reason: 'no-dialog', count: 0 };
+  const { prepared } = memory();
+  memory().prepared = undefined;
+  // Scrolling to the target may have changed the list around it: a second pick could take another one.
+  if (prepared?.element.isConnected && prepared.locator === JSON.stringify(options.locator)) return act(prepared.element, options);
   const target = pick(options.locator, root);
   return target.status === 'hit' ? act(target.element, options) : { ...notPicked(target), count: target.count ?? 0 };
 }
@@ -120,6 +102,7 @@ export function actInItem(options: ActOptions, item: Element | undefined): Actio
 /** Whether a click at the target's centre would reach it. */
 export function prepareTarget({ locator }: PageOperations['prepareTarget'][0], root: Root | undefined): PageOperations['prepareTarget'][1] {
   const url = location.href;
+  memory().prepared = undefined;
   if (!root) return { status: 'miss', reason: 'dialog-missing', url };
   const target = pick(locator, root);
   if (target.status !== 'hit') return { ...notPicked(target), count: target.count ?? 0, reason: target.reason ?? '', url };
@@ -131,6 +114,7 @@ export function prepareTarget({ locator }: PageOperations['prepareTarget'][0], r
   const inViewport = width > 0 && height > 0 && x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
   const hit = inViewport ? document.elementFromPoint(x, y) : null;
   const reachable = !!hit && element.contains(hit);
+  if (reachable) memory().prepared = { locator: JSON.stringify(locator), element };
   const describe = (one: Element) => ({ tag: tagOf(one), text: renderedText(one).slice(0, 160) });
   const occluder: PreparedTarget['occluder'] =
     hit && !reachable ? { ...describe(hit), className: (hit.getAttribute('class') ?? '').slice(0, 160) } : null;
@@ -149,6 +133,7 @@ export function clickNext(options: PageOperations['clickNext'][0]): PageOperatio
   const target = pick(options.locator, document);
   if (target.status !== 'hit') return { status: 'miss' };
   const result = act(target.element, { action: 'click' });
+  if (result.status === 'miss') return { status: 'miss' };
   return { status: 'ok', matchedText: 'matchedText' in result ? result.matchedText : '' };
 }
 
@@ -215,9 +200,8 @@ export function visualClick({
   }
   const element = Number.isFinite(x) && Number.isFinite(y) ? document.elementFromPoint(x, y) : null;
   if (!isVisible(element)) return { status: 'miss' };
-  for (const type of ['mousedown', 'mouseup']) element.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: x, clientY: y }));
   const answer = { status: 'ok', matchedText: renderedText(element).slice(0, 60), tag: element.tagName } as const;
-  clickOn(element);
+  pressAt(element, { x, y });
   return answer;
 }
 
@@ -237,29 +221,6 @@ export function drag({ from, to }: PageOperations['drag'][0]): PageOperations['d
   tell(target.element, 'drop');
   tell(source.element, 'dragend', false);
   return { status: 'ok' };
-}
-
-export function pressKey({ locator, key: given, code = '', ...modifiers }: PageOperations['key'][0]): PageOperations['key'][1] {
-  const key = given || 'Enter';
-  const target = locator ? pick(locator, document) : undefined;
-  const element = (target?.status === 'hit' && target.element) || document.activeElement || document.body;
-  const { metaKey, ctrlKey, altKey, shiftKey } = modifiers;
-  const press = (type: string) =>
-    element.dispatchEvent(new KeyboardEvent(type, { key, code, metaKey, ctrlKey, altKey, shiftKey, bubbles: true, cancelable: true }));
-  const isLeftToBrowser = press('keydown');
-  if (isLeftToBrowser && key === 'Enter') submitForm(element);
-  press('keyup');
-  return { status: 'ok' };
-}
-
-/** Enter in a field sends its form. The browser does that for a person's key only. */
-function submitForm(field: Element) {
-  if (!(field instanceof HTMLInputElement) || !field.isConnected || !field.form) return;
-  const controls = Array.from(field.form.elements) as HTMLInputElement[];
-  const button = controls.find(({ type }) => type === 'submit' || type === 'image');
-  if (button) button.click();
-  else if (controls.filter(one => one instanceof HTMLInputElement && !notSubmitting.test(one.type)).length === 1)
-    field.form.requestSubmit();
 }
 
 const fileInput = 'input[type="file" i]';

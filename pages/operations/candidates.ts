@@ -5,6 +5,7 @@ import {
   contentOf,
   innermost,
   isHitTestVisible,
+  isShown,
   labelTextOf,
   matchesRelation,
   poolFor,
@@ -92,59 +93,70 @@ function readMeaning(locator: StepLocator) {
   };
 }
 
-function usable(elements: Element[], fits: (element: Element) => boolean): Element[] {
-  return elements.filter(element => fits(element) && isHitTestVisible(element));
+/** Where a locator is looked for, and which elements count there. */
+interface Scope {
+  root: Root;
+  counts(element: unknown): element is Element;
 }
 
-function evaluateXPath(xpath: string, root: Root): Element[] {
+const isPositional = ({ matchPolicy }: StepLocator) => (matchPolicy ?? 'unique') !== 'unique';
+
+const usable = ({ counts }: Scope, elements: Element[], fits: (element: Element) => boolean) =>
+  elements.filter(element => fits(element) && counts(element));
+
+function evaluateXPath(xpath: string, { root, counts }: Scope): Element[] {
   const page = root instanceof Document ? root : root.ownerDocument;
   try {
     const node = page.evaluate(xpath, root, null, XPathResult.FIRST_ORDERED_NODE_TYPE).singleNodeValue;
-    return node instanceof Element && isHitTestVisible(node) ? [node] : [];
+    return counts(node) ? [node] : [];
   } catch {
     return []; // not an expression
   }
 }
 
-function labelled(recorded: string, root: Root): Element[] {
+function labelled(recorded: string, scope: Scope): Element[] {
+  const { root } = scope;
   const labels = queryAll(root, 'label');
   const wanted = compactText(recorded);
   const textOf = (label: Element) => compactText(renderedText(label), Number.POSITIVE_INFINITY);
-  const exact = usable(labels, label => textOf(label) === wanted);
-  const shown = exact.length ? exact : usable(labels, label => textOf(label).includes(wanted));
+  const exact = usable(scope, labels, label => textOf(label) === wanted);
+  const shown = exact.length ? exact : usable(scope, labels, label => textOf(label).includes(wanted));
   if (shown.length) return innermost(shown);
   for (const label of labels) {
     const id = label.getAttribute('for');
     const control = id && textOf(label).includes(wanted) ? queryAll(root, `[id="${CSS.escape(id)}"]`)[0] : undefined;
-    if (isHitTestVisible(control)) return [control];
+    if (scope.counts(control)) return [control];
   }
   return [];
 }
 
 /** Ways to find an element whose path is gone, from the surest to the weakest; the first that finds anything counts. */
-function* fallbackSearches(locator: StepLocator, root: Root, meaning: ReturnType<typeof readMeaning>): Generator<Element[]> {
+function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnType<typeof readMeaning>): Generator<Element[]> {
+  const { root } = scope;
   const { recorded, text, saysRecorded } = meaning;
   if (recorded || text) {
     const pool = queryAll(root, textPool);
-    yield innermost(usable(pool, element => (recorded ? saysRecorded(element) : renderedText(element) === text)));
-    if (!recorded) yield innermost(usable(pool, element => renderedText(element).includes(text)));
+    yield innermost(usable(scope, pool, element => (recorded ? saysRecorded(element) : renderedText(element) === text)));
+    if (!recorded) yield innermost(usable(scope, pool, element => renderedText(element).includes(text)));
   }
   const { textStable, labelText: label, placeholder, ariaLabel, xpath } = locator;
-  if (textStable) yield innermost(usable(queryAll(root, stableTextPool), element => renderedText(element).includes(textStable)));
-  if (label) yield labelled(label, root);
-  if (placeholder) yield usable(queryAll(root, '[placeholder]'), element => attributeOf(element, 'placeholder').includes(placeholder));
-  if (ariaLabel) yield usable(queryAll(root, '[aria-label]'), element => attributeOf(element, 'aria-label').includes(ariaLabel));
-  if (xpath) yield evaluateXPath(xpath, root);
+  if (textStable) yield innermost(usable(scope, queryAll(root, stableTextPool), element => renderedText(element).includes(textStable)));
+  if (label) yield labelled(label, scope);
+  if (placeholder)
+    yield usable(scope, queryAll(root, '[placeholder]'), element => attributeOf(element, 'placeholder').includes(placeholder));
+  if (ariaLabel) yield usable(scope, queryAll(root, '[aria-label]'), element => attributeOf(element, 'aria-label').includes(ariaLabel));
+  if (xpath) yield evaluateXPath(xpath, scope);
 }
 
-function search(locator: StepLocator, root: Root): Element[] {
+function search(locator: StepLocator, scope: Scope): Element[] {
+  const { root } = scope;
   const meaning = readMeaning(locator);
   const byPath = locator.css ? withRoot(root, locator.css) : [];
   let bound = byPath.length === 1;
-  let found = byPath.filter(isHitTestVisible);
+  let found = byPath.filter(scope.counts);
   if (meaning.given) {
-    const alike = innermost(usable(withRoot(root, poolFor(locator.tag)), meaning.equals));
-    const narrowed = !!locator.anchors?.length || (locator.matchPolicy ?? 'unique') !== 'unique';
+    const alike = innermost(usable(scope, withRoot(root, poolFor(locator.tag)), meaning.equals));
+    const narrowed = !!locator.anchors?.length || isPositional(locator);
     // A unique recorded path must not hide duplicates from anchors and positions, nor be swapped for a single twin.
     if (alike.length > 1 || (alike.length === 1 && (narrowed || !bound))) {
       if (alike.length > 1 || narrowed) bound = false;
@@ -154,14 +166,14 @@ function search(locator: StepLocator, root: Root): Element[] {
     found = found.filter(element => meaning.agrees(element, bindsPath));
   }
   if (bound || found.length) return found;
-  for (const elements of fallbackSearches(locator, root, meaning)) if (elements.length) return elements;
+  for (const elements of fallbackSearches(locator, scope, meaning)) if (elements.length) return elements;
   return [];
 }
 
-function holds(anchor: LocatorAnchor, locator: StepLocator, root: Root): (candidate: Element) => boolean {
+function holds(anchor: LocatorAnchor, locator: StepLocator, scope: Scope): (candidate: Element) => boolean {
   if (!anchor || typeof anchor !== 'object') return () => true;
   const { fallbacks: _fallbacks, anchors: _anchors, ...auxiliary } = (anchor.locator ?? anchor) as StepLocator;
-  const references = search(auxiliary, root);
+  const references = search(auxiliary, scope);
   const label = locator.labelText?.trim();
   // A checkbox's box and its caption, recorded as target and anchor, can both resolve to the same label.
   const mayBeItself = !!label && label === auxiliary.labelText?.trim();
@@ -174,19 +186,29 @@ function holds(anchor: LocatorAnchor, locator: StepLocator, root: Root): (candid
 
 /** The elements that a locator means inside a root. */
 export function candidates(locator: StepLocator, root: Root): Element[] {
-  const found = search(locator, root);
+  // A position must not shift with what happens to be covered; whether the target can be reached is asked after the pick.
+  const scope: Scope = { root, counts: isPositional(locator) ? isShown : isHitTestVisible };
+  const found = search(locator, scope);
   if (!found.length || !locator.anchors?.length) return found;
-  const rules = locator.anchors.map(anchor => holds(anchor, locator, root));
+  const rules = locator.anchors.map(anchor => holds(anchor, locator, scope));
   return found.filter(candidate => rules.every(rule => rule(candidate)));
+}
+
+/** The only one that is left of several twins is not the twelfth, unless a recorded path with positions leads to it. */
+function isInDoubt(element: Element, { matchPolicy, matchIndex, css = '', xpath }: StepLocator, root: Root): boolean {
+  if (matchPolicy !== 'nth' || !(Number(matchIndex) > 1)) return false;
+  const byCss = /:nth-/.test(css) ? withRoot(root, css) : [];
+  const byXPath = xpath ? evaluateXPath(xpath, { root, counts: isShown }) : [];
+  return ![byCss, byXPath].some(found => found.length === 1 && found[0] === element);
 }
 
 function pickSingle(locator: StepLocator, root: Root): Pick {
   let list = candidates(locator, root);
   const count = list.length;
   if (count === 0) return { status: 'miss' };
-  if (count === 1) return { status: 'hit', element: list[0], count };
+  if (count === 1 && !isInDoubt(list[0], locator, root)) return { status: 'hit', element: list[0], count };
   const exact = locator.text ? list.filter(element => renderedText(element) === locator.text) : [];
-  if (exact.length === 1) return { status: 'hit', element: exact[0], count };
+  if (exact.length === 1 && !isInDoubt(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
   if (exact.length) list = exact;
   const hit = (element: Element): Pick => ({ status: 'hit', element, count: list.length });
   switch (locator.matchPolicy) {

@@ -11,11 +11,11 @@ import {
   hoverState,
   markFileInput,
   prepareTarget,
-  pressKey,
   visualClick,
 } from './actions';
 import { candidates, renderedText } from './candidates';
 import { dismissDialogs, topDialog } from './dialogs';
+import { pressKey } from './keys';
 import { deriveItems, itemsOf, itemText, listSig, listState, pageText, verifyOutcome } from './lists';
 import { collectLoadingState, isDisabled, loadingAround, readinessSnapshot, rootFor } from './readiness';
 import { extract } from './values';

@@ -8,6 +8,9 @@ const movements = ['pointermove', 'pointerover', 'pointerout', 'pointerenter', '
 const presses = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'dblclick', 'auxclick', 'contextmenu'];
 const top = 2_147_483_647;
 
+/** A person's click while it is being passed on inside a layer. */
+let deliveredClick: Event | undefined;
+
 export interface Layer {
   host: HTMLElement;
   root: ShadowRoot;
@@ -74,7 +77,9 @@ export function createLayers() {
     event.stopImmediatePropagation();
     const { clientX, clientY, detail } = event;
     const target = detail === 0 ? root.activeElement : root.elementFromPoint(clientX, clientY);
-    target?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, clientX, clientY }));
+    deliveredClick = new MouseEvent('click', { bubbles: true, cancelable: true, clientX, clientY });
+    target?.dispatchEvent(deliveredClick);
+    deliveredClick = undefined;
   }
 
   for (const name of movements) window.addEventListener(name, captureRecordingToolMovement, { capture: true, passive: true });
@@ -108,6 +113,13 @@ button { font: inherit; color: inherit; border: 0; background: none; padding: 0;
 button:disabled { cursor: default; }
 `;
 
+/** Hears a person's clicks on an element of a layer, and none that the page's scripts make. */
+export function onPersonClick(element: HTMLElement, listener: (event: MouseEvent) => void) {
+  element.addEventListener('click', event => {
+    if (event.isTrusted || event === deliveredClick) listener(event);
+  });
+}
+
 type Child = Node | string | false | undefined;
 
 /** An element of a layer: `draw('button', { className: 'main', dataset: { action } }, '确定')`. */
@@ -116,11 +128,13 @@ export function draw<Tag extends keyof HTMLElementTagNameMap>(
   {
     dataset,
     attributes,
+    onclick,
     ...properties
-  }: Record<string, unknown> & { dataset?: Record<string, string>; attributes?: Record<string, string> } = {},
+  }: Record<string, unknown> & { dataset?: Record<string, string>; attributes?: Record<string, string>; onclick?(): void } = {},
   ...children: Child[]
 ): HTMLElementTagNameMap[Tag] {
   const element = Object.assign(document.createElement(tag), properties);
+  if (onclick) onPersonClick(element, onclick);
   Object.assign(element.dataset, dataset);
   for (const [name, value] of Object.entries(attributes ?? {})) element.setAttribute(name, value);
   element.append(...children.filter(child => child !== false && child !== undefined));

@@ -60,7 +60,7 @@ export function createAnalysis(context: PickerContext, locate: (element: Element
   function elementAnalysis(element: Element, locator: ElementLocator): PickAnalysis {
     const deadline = performance.now() + SELECTION_ANALYSIS_BUDGET_MS;
     const hasTime = () => performance.now() < deadline;
-    const targets = candidatesOf(locator);
+    const targets = semanticCandidates(locator, pickerDialect, element.ownerDocument);
     const suggestedAuxiliary = hasTime() ? recommendedAuxiliary(element, targets, locate, deadline) : undefined;
     const listIteration = context.allowListIteration && hasTime() ? listIterationSuggestion(locator, targets) : undefined;
     return {

@@ -3,6 +3,7 @@ import type { elementPickerPage, PickAnalysis, PickerContext, PickerMode } from 
 import { anchorDistance, anchorFor, createSecrets, locatorFor, type PartialLocator, pickedElement } from '../locator';
 import { createLayers, type Layer } from '../overlay/layers';
 import { createPickBoxes } from '../overlay/pickBoxes';
+import { listenInBlankFrames, markOwnFrame } from '../tab/blankFrames';
 import { createAnalysis, type PendingTarget } from './analysis';
 import { showChecking, waitForCheckingPaint } from './checking';
 import { createOutline } from './outline';
@@ -24,6 +25,7 @@ const auxiliaryTexts = { title: '选择辅助元素', helper: '请点击与目�
  * that a pick is taken before the page can respond to it.
  */
 export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: PickerContext): void {
+  markOwnFrame();
   const isTop = window.top === window;
   const isRegionMode = context.selectionMode === 'region';
   const secrets = createSecrets();
@@ -144,8 +146,11 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
     event.stopImmediatePropagation();
   }
   const isPicking = () => active && selecting;
-  const listen = <Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void) =>
+  const listeners: Record<string, (event: never) => void> = {};
+  function listen<Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void) {
+    listeners[name] = listener;
     window.addEventListener(name, listener, true);
+  }
 
   listen('pointermove', event => {
     if (!isPicking()) return;
@@ -156,7 +161,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
     boxes.highlightAuxiliaryCandidate(isPage ? undefined : (element ?? undefined));
   });
   listen('pointerdown', event => {
-    if (!isPicking() || event.button !== 0) return;
+    if (!isPicking() || !event.isTrusted || event.button !== 0) return;
     const element = pickedElement(event.target);
     if (!isRegionMode && !element) return;
     suppressClickUntil = Date.now() + clickFollowsMs;
@@ -187,6 +192,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
   for (const name of ['focusin', 'input'] as const) listen(name, event => void secrets.isSecret(event.target));
 
   function install() {
+    if (!isRegionMode) listenInBlankFrames(listeners); // a region is drawn in this window's own coordinates
     if (isTop) {
       api.onSetMode(next => setSelecting(Boolean(next)));
       return setSelecting(false);

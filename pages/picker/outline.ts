@@ -14,7 +14,7 @@ export function createOutline() {
       if (element === highlighted?.element) return;
       unhighlight();
       const { style } = element as HTMLElement;
-      if (!(style instanceof CSSStyleDeclaration)) return; // an element of a foreign kind, or a form with a field of this name
+      if (typeof style?.setProperty !== 'function') return; // an element of a foreign kind, or a form with a field of this name
       const names = Object.keys(outline);
       highlighted = { element, style, before: names.map(name => [name, style.getPropertyValue(name), style.getPropertyPriority(name)]) };
       for (const [name, value] of Object.entries(outline)) style.setProperty(name, value, 'important');

@@ -12,7 +12,7 @@ export function createBar(state: RecorderState, layers: Layers, { onAnnotationMo
   let layer: Layer | undefined;
   let isPicking = false;
   const status = draw('span', { className: 'status' });
-  const annotate = draw('button', { className: 'annotate', type: 'button' });
+  const annotate = draw('button', { className: 'annotate', type: 'button', onclick: onAnnotationMode });
 
   function updateHudMode() {
     if (!layer) return;
@@ -27,8 +27,6 @@ export function createBar(state: RecorderState, layers: Layers, { onAnnotationMo
     annotate.hidden = !state.captureEnabled;
     annotate.ariaPressed = String(state.annotationMode);
   }
-
-  annotate.addEventListener('click', onAnnotationMode);
 
   return {
     updateHudMode,

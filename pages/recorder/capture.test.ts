@@ -196,3 +196,17 @@ test('a page on standby shows its bar and records nothing', async ({ page }) => 
   await page.evaluate('heard.toggle({ active: false, count: 0, nodes: [] })');
   expect(await page.locator('#__qiwu_rec_hud').count()).toBe(0);
 });
+
+test('a page’s script can neither make up steps nor work the bar', async ({ page }) => {
+  const { brief } = await record(page, '<input id="field" value="假的"><p id="from">甲</p><p id="to">乙</p>');
+  await page.evaluate(`
+    for (const type of ['compositionstart', 'compositionend']) field.dispatchEvent(new CompositionEvent(type, { bubbles: true }));
+    from.dispatchEvent(new DragEvent('dragstart', { bubbles: true }));
+    to.dispatchEvent(new DragEvent('drop', { bubbles: true }));
+    for (const button of document.querySelector('#__qiwu_rec_hud').shadowRoot.querySelectorAll('.finish, .cancel')) {
+      button.click();
+      document.body.append(button);
+      button.click();
+    }`);
+  expect(await brief()).toEqual([]);
+});

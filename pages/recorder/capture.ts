@@ -1,15 +1,18 @@
 import type { ElementLocator } from '../../common/locator';
 import { isElement, pickedElement, recordedElement, tagOf } from '../locator';
 import type { Layers } from '../overlay/layers';
+import { listenInBlankFrames } from '../tab/blankFrames';
 import type { Annotations } from './annotations';
 import { clickContext, pointIn, selectionContext } from './context';
 import type { Duplicates } from './duplicates';
 import type { Hovers } from './hovers';
 import { type Inputs, isTextInputElement } from './inputs';
+import { createPressedChoices } from './pressedChoices';
 import type { RecorderSession } from './session';
 import { floatingSurfaceOf, transferActionOf } from './surfaces';
 
 const recordedKeys = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight']);
+const choosingKeys = new Set(['Enter', 'ArrowUp', 'ArrowDown']);
 const modifierKeys = new Set(['Control', 'Alt', 'AltGraph', 'Meta', 'Shift']);
 const scrollRestMs = 300;
 const leastScroll = 40;
@@ -38,6 +41,7 @@ const selectedRange = () => {
 /** Turns what a person does in this document into events of the recording. Made before the page's own scripts run. */
 export function createCapture({ session, layers, hovers, inputs, duplicates, annotations }: Options) {
   const { state, report, locate } = session;
+  const choices = createPressedChoices(session, inputs);
   let isAttached = false;
   let dragSource: ElementLocator | null = null;
   let scrollTimer: ReturnType<typeof setTimeout> | undefined;
@@ -46,7 +50,9 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   let oldSelection: ReturnType<typeof selectedRange>;
   let lastClick: { at: number; target: EventTarget | null } | undefined;
   let press: { target: EventTarget | null; x: number; y: number } | undefined;
-  const hears = (event: Event) => state.active && !layers.recorderUiEvent(event);
+  let leaveBlankFrames = () => {};
+  // What the page's scripts dispatch is no action of a person.
+  const hears = (event: Event) => state.active && event.isTrusted && !layers.recorderUiEvent(event);
 
   /** A click on a label makes the browser click its control, and Enter in a form its button. Nobody else clicked there. */
   function isConsequence(event: MouseEvent): boolean {
@@ -66,8 +72,8 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   }
 
   function onClick(event: MouseEvent) {
-    // What the page's scripts click is no action of a person.
-    if (!isAttached || state.replayingClick || !event.isTrusted || !hears(event)) return;
+    if (!isAttached || state.replayingClick || !hears(event)) return;
+    choices.forget();
     if (duplicates.isPicking()) {
       swallow(event);
       return duplicates.pickAuxiliary(event);
@@ -112,11 +118,16 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     press = { target: event.target, x: event.clientX, y: event.clientY };
     // A selection that was there before opens no menu again.
     oldSelection = selectedRange();
-    if (isElement(event.target)) inputs.beforePress(event.target);
+    if (!isElement(event.target)) return;
+    inputs.beforeChoice(event.target);
+    inputs.beforePress(event.target);
+    if (event.button === 0 && !duplicates.isPicking()) choices.onPress(event.target);
   }
 
   function onPointerUp(event: Event) {
-    if (!hears(event) || !state.annotationMode || annotations.isMenuOpen() || duplicates.isPicking()) return;
+    if (!hears(event)) return;
+    choices.onRelease();
+    if (!state.annotationMode || annotations.isMenuOpen() || duplicates.isPicking()) return;
     const selected = selectedRange();
     if (!selected || selected.every((value, index) => value === oldSelection?.[index])) return;
     const context = selectionContext();
@@ -131,6 +142,8 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
       return duplicates.isPicking() ? duplicates.cancelPick() : annotations.cancel();
     }
     if (layers.recorderUiEvent(event)) return;
+    if (choosingKeys.has(key)) inputs.beforeChoice();
+    else if (isElement(target) && !recordedKeys.has(key) && !modifierKeys.has(key)) inputs.beforeTyping(target);
     const isTyped = key.length === 1 && (event.getModifierState('AltGraph') || (isElement(target) && session.isSecret(target)));
     if (isTyped || modifierKeys.has(key) || !(recordedKeys.has(key) || metaKey || ctrlKey || altKey)) return;
     report({ type: 'key', key, metaKey, ctrlKey, altKey, shiftKey, element: locate(target) });
@@ -153,11 +166,11 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
     const element = pickedElement(target);
     return element && session.describe(element).element;
   };
-  function onDragStart({ target }: Event) {
-    dragSource = placeOf(target);
+  function onDragStart({ target, isTrusted }: Event) {
+    if (isTrusted) dragSource = placeOf(target);
   }
-  function onDrop({ target }: Event) {
-    const to = dragSource && placeOf(target);
+  function onDrop({ target, isTrusted }: Event) {
+    const to = isTrusted && dragSource && placeOf(target);
     if (!dragSource || !to) return;
     report({ type: 'drag', from: dragSource, to });
     dragSource = null;
@@ -195,12 +208,19 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
   );
 
   return {
+    /** Reports what a person has done and is not reported yet. */
+    flush() {
+      if (!isAttached) return;
+      choices.flush();
+      inputs.flushFocusedInput();
+    },
     attach() {
       if (isAttached) return;
       isAttached = true;
       for (const [name, listener] of Object.entries(documentListeners)) document.addEventListener(name, listener as EventListener, true);
       window.addEventListener('scroll', onScroll, { capture: true, passive: true });
       window.addEventListener('resize', duplicates.redraw);
+      leaveBlankFrames = listenInBlankFrames({ ...documentListeners, click: onClick });
       for (const field of document.querySelectorAll('input[type="password" i]')) session.isSecret(field);
       inputs.focused(document.activeElement);
       restingY = Math.round(scrollY);
@@ -211,6 +231,8 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
       for (const [name, listener] of Object.entries(documentListeners)) document.removeEventListener(name, listener as EventListener, true);
       window.removeEventListener('scroll', onScroll, true);
       window.removeEventListener('resize', duplicates.redraw);
+      leaveBlankFrames();
+      choices.forget();
       clearTimeout(scrollTimer);
       dragSource = null;
       duplicates.close();

@@ -1,6 +1,7 @@
 import type { ElementLocator, LoadingBaseline, RegionRatios, UiSnapshot } from '../../common/locator';
 import type { LoopBoundary, PointRatios } from '../../common/recording';
 import { clip } from '../locator';
+import { toOwnWindow } from '../tab/blankFrames';
 
 /** What a person is asked about: a click that was held back, or a selected text. */
 export interface NodeContext {
@@ -29,7 +30,7 @@ export function clickContext(el: Element, { clientX, clientY }: MouseEvent): Nod
   const { left, bottom } = el.getBoundingClientRect();
   const x = clientX || left;
   const y = clientY || bottom;
-  return { kind: 'click', el, x, y, point: pointIn(el, x, y) };
+  return { kind: 'click', el, ...toOwnWindow(el, x, y), point: pointIn(el, x, y) };
 }
 
 /** The selected text with its place inside the element that holds all of it. */

@@ -1,5 +1,15 @@
 import { type ElementLocator, type LocatorAnchor, pathInRecords } from '../../common/locator';
-import { anchorFor, applyAnchors, isHitTestVisible, queryAll, recorderDialect, roleOf, semanticCandidates } from '../locator';
+import {
+  anchorFor,
+  applyAnchors,
+  countedAmong,
+  isHitTestVisible,
+  isShown,
+  queryAll,
+  recorderDialect,
+  roleOf,
+  semanticCandidates,
+} from '../locator';
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
 const mostTries = 6;
@@ -13,13 +23,26 @@ const fields = 'textarea, select, input:not([type="button" i], [type="submit" i]
 /** The elements that a locator can't tell apart: by what they are, or, where that says nothing, by their place in a list's records. */
 export function twinsOf(element: Element, locator: ElementLocator | null): Element[] {
   if (!locator) return [];
+  const page = element.ownerDocument;
+  const meaning = meaningOf(element, locator);
+  const twins = meaning
+    ? semanticCandidates(meaning, recorderDialect, page)
+    : countedAmong(queryAll(page, pathInRecords(locator.cssSelector)).filter(isShown));
+  return twins.length > 1 && twins.includes(element) ? twins : [];
+}
+
+/** What a locator says its element is; undefined where it has no identifying text. */
+function meaningOf(element: Element, locator: ElementLocator): ElementLocator | undefined {
   // What a field holds doesn't tell which one it is.
   const own = element.matches(fields) ? { ...locator, domText: '', text: '' } : locator;
-  const isTold = [own.domText, own.text, own.ariaLabel, own.placeholder, own.labelText.length < labelLimit && own.labelText].some(Boolean);
-  const twins = isTold
-    ? semanticCandidates({ ...own, role: roleOf(element) }, recorderDialect) // a check box is no duplicate of a text field
-    : queryAll(document, pathInRecords(locator.cssSelector)).filter(isHitTestVisible);
-  return twins.length > 1 && twins.includes(element) ? twins : [];
+  const texts = [own.domText, own.text, own.ariaLabel, own.placeholder, own.labelText.length < labelLimit && own.labelText];
+  return texts.some(Boolean) ? { ...own, role: roleOf(element) } : undefined; // a check box is no duplicate of a text field
+}
+
+/** An element's place among its twins, from 0, as a run counts it: without any text, among what its path leads to. */
+export function positionOf(element: Element, twins: Element[], locator: ElementLocator | null): number {
+  const byPath = locator && !meaningOf(element, locator) ? queryAll(element.ownerDocument, locator.cssSelector).filter(isShown) : [];
+  return Math.max(0, (byPath.length > 1 ? byPath : twins).indexOf(element));
 }
 
 /**
@@ -39,7 +62,7 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
     if (anchor) return { anchors: [anchor] };
   }
-  return inItsRow(element, twins, locate) ?? { matchPolicy: 'nth', matchIndex: twins.indexOf(element) + 1 };
+  return inItsRow(element, twins, locate) ?? { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
 }
 
 /** Several equal buttons of one row are told by its name, and then by their order in it. */

@@ -15,7 +15,7 @@ import { createPickBoxes } from '../overlay/pickBoxes';
 import { keepDuplicates, pickAuxiliary as pickByHand, showReview } from '../overlay/reviewDialog';
 import type { Bar } from './bar';
 import type { NodeContext } from './context';
-import { twinsOf } from './distinction';
+import { positionOf, twinsOf } from './distinction';
 import type { PageFocus } from './pageFocus';
 import { questionOf, type ReviewState } from './reviewTexts';
 import type { RecorderSession } from './session';
@@ -30,7 +30,7 @@ function repeatedItem(element: Element, locator: ElementLocator | null): ItemSel
   const twins = twinsOf(element, locator);
   const hint = twins.length ? deriveItemSelector(element, twins) : null;
   if (!hint) return null;
-  return { sel: hint.sel && exactRange(hint.sel, twins), count: twins.length, matchedIndex: Math.max(0, twins.indexOf(element)) };
+  return { sel: hint.sel && exactRange(hint.sel, twins), count: twins.length, matchedIndex: positionOf(element, twins, locator) };
 }
 
 /** A heading row is a row too, but holds nothing to act on: where a narrower selector meets only the others, it counts. */

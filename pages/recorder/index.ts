@@ -1,5 +1,6 @@
 import type { RecorderPageApi, RecordToggle } from '../../common/recording';
 import { createLayers } from '../overlay/layers';
+import { markOwnFrame } from '../tab/blankFrames';
 import { createAnnotations } from './annotations';
 import { createBar } from './bar';
 import { createCapture } from './capture';
@@ -14,6 +15,7 @@ import { createRecorderState, createSession } from './session';
  * own scripts run, so that its guards hear each event first.
  */
 export function startRecorder(api: RecorderPageApi): void {
+  markOwnFrame();
   const state = createRecorderState();
   const layers = createLayers();
   const session = createSession(state, api, () => bar.updateHudMode());
@@ -21,7 +23,7 @@ export function startRecorder(api: RecorderPageApi): void {
   const hovers = createHovers(session);
   const inputs = createInputs(session);
   const end = (tell: () => void) => () => {
-    if (state.captureEnabled) inputs.flushFocusedInput();
+    capture.flush();
     tell();
   };
   const bar = createBar(state, layers, {
@@ -66,7 +68,7 @@ export function startRecorder(api: RecorderPageApi): void {
   }
 
   api.onFlush(token => {
-    if (state.captureEnabled) inputs.flushFocusedInput();
+    capture.flush();
     api.flushed(token); // after the value: the recording waits for it
   });
   api.onToggle(apply);

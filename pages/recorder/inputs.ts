@@ -1,6 +1,7 @@
 import type { ElementLocator, LoadingBaseline, UiSnapshot } from '../../common/locator';
 import type { SentAnnotation, SentIteration, ValueSource } from '../../common/recording';
 import { captureLoadingBaseline, clip, isElement, isHitTestVisible, renderedTextOf, tagOf } from '../locator';
+import { isBlankFrame } from '../tab/blankFrames';
 import type { RecorderSession } from './session';
 
 const longestValue = 20_000;
@@ -20,6 +21,12 @@ export function isTextInputElement(element: unknown): element is HTMLInputElemen
 
 const typedValue = (element: HTMLInputElement) => (element.isContentEditable ? renderedTextOf(element) : element.value) ?? '';
 
+/** The focused element, also inside a frame that this script serves. */
+function focusedElement(page: Document = document): Element | null {
+  const inner = (page.activeElement as HTMLIFrameElement | null)?.contentDocument;
+  return inner?.defaultView && isBlankFrame(inner.defaultView) ? focusedElement(inner) : page.activeElement;
+}
+
 /** Puts the decision about duplicates onto the locator that it belongs to. */
 export function withDecision(locator: ElementLocator, iteration: SentIteration | undefined): ElementLocator {
   const { anchors, matchPolicy, matchIndex } = iteration ?? {};
@@ -32,6 +39,8 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
   const pendingFormAnnotations = new WeakMap<Element, FormAnnotation>();
   const lastReportedInputValues = new WeakMap<Element, string>();
   const composingInputs = new WeakSet<Element>();
+  /** Fields after whose typing the person went on to a choice: what the page then writes into them is that choice's result. */
+  const settledInputs = new WeakSet<Element>();
   const valuesAtFocus = new WeakMap<Element, string>();
   /** The surroundings of the field being typed into: they are read once, not for every letter. */
   let typing: { element: Element; ui: UiSnapshot | null; distinction: Partial<ElementLocator> } | undefined;
@@ -102,6 +111,13 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
     report({ type, element: target, ...fields, ui, loadingBaseline: baselineFor(element), ...annotation });
   }
 
+  function flushInput(element: unknown) {
+    // Of an unfinished composition, what was there before is reported already.
+    if (!isTextInputElement(element) || composingInputs.has(element) || settledInputs.has(element)) return;
+    const isUntouched = !lastReportedInputValues.has(element) && valuesAtFocus.get(element) === typedValue(element);
+    if (!isUntouched) reportTextInput(element);
+  }
+
   return {
     ...baselines,
     baselineFor,
@@ -109,10 +125,12 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
 
     onInput({ target, isTrusted, isComposing }: InputEvent) {
       if (!isTrusted || isComposing || !isElement(target) || composingInputs.has(target)) return;
+      settledInputs.delete(target);
       reportTextInput(target);
     },
-    onCompositionStart({ target }: Event) {
-      if (isTextInputElement(target)) composingInputs.add(target);
+    // The browser doesn't mark the end of a composition as trusted, so its start decides.
+    onCompositionStart({ target, isTrusted }: Event) {
+      if (isTrusted && isTextInputElement(target)) composingInputs.add(target);
     },
     onCompositionEnd({ target }: Event) {
       if (isElement(target) && composingInputs.delete(target)) reportTextInput(target);
@@ -120,10 +138,10 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
     onChange({ target, isTrusted }: Event) {
       if (!isElement(target) || !('value' in target) || target.matches(toggles)) return;
       // Pages fill text fields and hidden lists by themselves, in answer to clicks that are recorded.
-      if (!isTrusted && !(target.matches(nativeChoice) && isHitTestVisible(target))) return;
-      if (target instanceof HTMLSelectElement) reportSelection(target);
-      else if (target instanceof HTMLInputElement && target.type === 'file') reportChosenFiles(target);
-      else reportTextInput(target);
+      if (!isTrusted && !(navigator.userActivation.isActive && target.matches(nativeChoice) && isHitTestVisible(target))) return;
+      if (target.matches('select')) reportSelection(target as HTMLSelectElement);
+      else if (target.matches('input[type="file" i]')) reportChosenFiles(target as HTMLInputElement);
+      else if (!settledInputs.has(target)) reportTextInput(target);
     },
     /** What a field held before anybody typed is no input. */
     focused(element: unknown) {
@@ -132,13 +150,16 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
       isSecret(element); // it stays so when the page later shows the password
       valuesAtFocus.set(element, typedValue(element));
     },
-    flushFocusedInput() {
-      const { activeElement } = document;
-      // Of an unfinished composition, what was there before is reported already.
-      if (!isTextInputElement(activeElement) || composingInputs.has(activeElement)) return;
-      const isUntouched = !lastReportedInputValues.has(activeElement) && valuesAtFocus.get(activeElement) === typedValue(activeElement);
-      if (!isUntouched) reportTextInput(activeElement);
+    flushFocusedInput: () => flushInput(focusedElement()),
+    /** A press outside the focused field, or a key that moves or confirms: a suggestion or a date may be chosen now. */
+    beforeChoice(pressed?: Element) {
+      const field = focusedElement();
+      if (!isTextInputElement(field) || field.matches(nativeChoice) || (pressed && field.contains(pressed))) return;
+      if (valuesAtFocus.has(field)) flushInput(field);
+      settledInputs.add(field);
     },
+    /** The person edits the field again. */
+    beforeTyping: (field: Element) => void settledInputs.delete(field),
   };
 }
 export type Inputs = ReturnType<typeof createInputs>;

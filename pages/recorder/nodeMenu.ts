@@ -1,5 +1,5 @@
 import type { RecordingNode } from '../../common/recording';
-import { draw, type Layers } from '../overlay/layers';
+import { draw, type Layers, onPersonClick } from '../overlay/layers';
 import type { NodeContext } from './context';
 
 /** `auto` leaves the kind of step to the recorder; the others are no steps of the clicked element. */
@@ -67,7 +67,7 @@ export function showNodeMenu(layers: Layers, { context, nodes, inBatch, onChoose
     draw('div', { className: 'page' }, draw('span', {}, '通用步骤'), choice('page-extract', '采集本页数据', 'plain')),
     draw('footer', { className: 'brief' }, 'Esc 取消本次操作 · 可在录制条关闭“节点标注”'),
   );
-  menu.addEventListener('click', event => {
+  onPersonClick(menu, event => {
     const button = (event.target as Element).closest<HTMLButtonElement>('[data-action]');
     if (button && !button.disabled) onChoose(button.dataset.action as MenuChoice, batch.checked);
   });

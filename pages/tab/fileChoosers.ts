@@ -4,7 +4,8 @@ import { clip, cssPath, renderedTextOf, tagOf } from '../locator';
 /** Reports each file chooser that the guard in the page's own world has kept closed. */
 export function relayBlockedFileChoosers(report: (chooser: Partial<BlockedFileChooser>) => void) {
   window.addEventListener('qiwu-file-chooser-blocked', ({ target }) => {
-    report(target instanceof Element ? { url: location.href, element: describe(target) } : {});
+    // Any script can send this event: only after a person's press may its element become a recorded step.
+    report(target instanceof Element && navigator.userActivation.isActive ? { url: location.href, element: describe(target) } : {});
   });
 }
 

@@ -1,7 +1,7 @@
 import { besideServer } from '../browser.mjs';
+import { mainThreadClock, scrollingCost, settled } from '../measures.mjs';
 
 export const title = 'A table of 10,000 rows beside one of 100';
-const steps = 240;
 
 /** What the page's main thread does for a frame of scrolling by the wheel, and for a letter typed into the search. */
 export function measure() {
@@ -12,23 +12,9 @@ async function costs(browser, origin, rows) {
   const page = await browser.newPage({ viewport: { width: 1500, height: 900 } });
   await page.goto(`${origin}/sample.html?sample=tables&tab=many&rows=${rows}`);
   await page.locator('tr[data-row]').first().waitFor();
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const busyMs = async () => {
-    const { metrics } = await devtools.send('Performance.getMetrics');
-    return metrics.find(metric => metric.name === 'TaskDuration').value * 1000;
-  };
+  const scrolling = await scrollingCost(page, 700, 500);
 
-  await page.mouse.move(700, 500);
-  await page.evaluate(settled);
-  const still = await busyMs();
-  // There and back, since the short table ends early.
-  for (let step = 0; step < steps; step++) {
-    await page.mouse.wheel(0, Math.floor(step / 30) % 2 ? -120 : 120);
-    await page.evaluate(nextFrame);
-  }
-  const scrolling = (await busyMs()) - still;
-
+  const busyMs = await mainThreadClock(page);
   const search = page.getByPlaceholder('搜索合同编号');
   await search.click();
   await page.evaluate(settled);
@@ -40,8 +26,5 @@ async function costs(browser, origin, rows) {
   }
   const filtering = (await busyMs()) - idle;
   await page.close();
-  return `${rows} rows: ${(scrolling / steps).toFixed(1)} ms for a frame of scrolling, ${(filtering / typed.length).toFixed(1)} ms for a typed letter`;
+  return `${rows} rows: ${scrolling.toFixed(1)} ms for a frame of scrolling, ${(filtering / typed.length).toFixed(1)} ms for a typed letter`;
 }
-
-const nextFrame = () => new Promise(requestAnimationFrame);
-const settled = () => new Promise(resolve => setTimeout(resolve, 400));

@@ -23,6 +23,8 @@ beforeAll(async () => {
     '/shop': '<title>商城</title><a id=new href="/order" target=_blank>新窗口</a><button id=buy>购买</button>',
     '/order': '<title>订单</title><iframe id=form src="/form"></iframe>',
     '/form': '<button id=send style="position:fixed;inset:0">发送</button>',
+    '/editor': `<iframe id=editor></iframe><script>
+      editor.contentDocument.write('<body id=text contenteditable style="height:100vh;margin:0">'); editor.contentDocument.close()</script>`,
     '/moved': '<title>登录</title><script>location.replace("/shop")</script>',
   });
   browser = await startTestBrowser(`${site.origin}/`);
@@ -97,6 +99,14 @@ test('redirects and new windows stay in the one page, whose frames can be picked
   await startSelecting();
   await pressOn('#form');
   expect(await answer).toMatchObject({ ok: true, url: `${site.origin}/form`, locator: { id: 'send', inFrame: true } });
+});
+
+test('a rich-text editor, whose frame has no script of ours, can be picked', async () => {
+  const answer = picker.openPicker({ url: `${site.origin}/editor` });
+  const { startSelecting, pressOn } = await openedAt('/editor');
+  await startSelecting();
+  await pressOn('#editor');
+  expect(await answer).toMatchObject({ ok: true, locator: { id: 'text', inFrame: true, frameUrl: 'about:blank#frame=#editor' } });
 });
 
 test('it ends cancelled by its toolbar, by its window and by a newer request', async () => {

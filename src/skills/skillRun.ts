@@ -117,6 +117,8 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
   nextLocator?: StepLocator;
   /** Where the page was before the last successful interaction. */
   lastInteractionUrl: string;
+  /** When text was last typed into the page. */
+  lastTypedAt: number;
   /** What was loading before the last successful interaction. */
   pendingLoadingBaseline?: PageState;
   automationTabIds: string[];
@@ -199,6 +201,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     index: 0,
     total: 0,
     lastInteractionUrl: '',
+    lastTypedAt: 0,
     automationTabIds: tabs.map(tab => tab.id),
     batchInitialTabIds: new Set(tabs.map(tab => tab.id)),
     batchPrimaryTabId: (tabs.find(tab => tab.active) ?? tabs[0])?.id ?? '',

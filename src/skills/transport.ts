@@ -1,4 +1,5 @@
 import type { WebContents, WebFrameMain } from 'electron';
+import { blankFrameSelector } from '../../common/locator';
 import type { PageAnswer, PageOperation, PageOperationKind } from '../../common/skill/pageOperations';
 import { callInFrame } from '../callInPage';
 import { pageCall } from '../pageScript';
@@ -34,6 +35,16 @@ function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefine
   }
 }
 
+/** The frame whose element matches a selector. Fails unless there is exactly one: another editor must not get the text. */
+async function frameByElement(page: WebContents, selector: string): Promise<WebFrameMain> {
+  const frames = page.mainFrame.framesInSubtree.filter(({ parent }) => parent);
+  const question = `window.frameElement?.matches(${JSON.stringify(selector)}) === true`;
+  const answers = await Promise.all(frames.map(frame => withTimeout(callInFrame(page, question, { frame }), 2000).catch(() => false)));
+  const found = frames.filter((_, place) => answers[place]);
+  if (found.length !== 1) throw new Error('找不到录制时的内嵌编辑区');
+  return found[0];
+}
+
 /** Empty once the page has gone. */
 export const addressOf = (page: WebContents | null) => (page && !page.isDestroyed() ? page.getURL() : '');
 
@@ -46,7 +57,9 @@ export async function runOp<Kind extends PageOperationKind>(
   const { locator } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null };
   try {
     // Asked of the page itself, a script waits for the end of a load, and a click could come long after its step has failed.
-    const frame = locator?.inFrame ? frameFor(page, locator.frameUrl) : undefined;
+    const frameUrl = locator?.inFrame ? locator.frameUrl : undefined;
+    const selector = blankFrameSelector(frameUrl);
+    const frame = selector ? await frameByElement(page, selector) : frameFor(page, frameUrl);
     const answer = callInFrame<PageAnswer<Kind>>(page, pageCall('pageOperation', operation), { frame, userGesture: true });
     const work = withTimeout(answer, operationMs);
     return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };

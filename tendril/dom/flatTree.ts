@@ -104,16 +104,18 @@ function snapshotDomTree(config: PageOptions): { tree: FlatTree; targets: Highli
       }
     }
 
+    // An element that is numbered only because it scrolls is no control: what it holds is numbered as anywhere else.
+    const isControl = isIndexed && !extraOf(element);
     if (tagName === 'iframe') {
       const inner = frameDocument(element as HTMLIFrameElement);
       if (inner) walkChildren(inner, element, false, record.children);
-    } else if (isEditingHost(element)) walkChildren(element, frame, isIndexed, record.children);
+    } else if (isEditingHost(element)) walkChildren(element, frame, isControl, record.children);
     else {
       if (element.shadowRoot) {
         record.shadowRoot = true;
-        walkChildren(element.shadowRoot, frame, isIndexed, record.children);
+        walkChildren(element.shadowRoot, frame, isControl, record.children);
       }
-      walkChildren(element, frame, isIndexed || underIndexed, record.children);
+      walkChildren(element, frame, isControl || underIndexed, record.children);
     }
     if (tagName === 'a' && !record.children.length && !names.includes('href') && !takesSpace(element, layout)) return;
     record.extra = extraOf(element);

@@ -1,3 +1,4 @@
+import type { AppRuntimeSession } from '../apps';
 import { operation } from '../contract';
 
 /** An application that a team builds. */
@@ -164,7 +165,7 @@ export const codeTable = {
       path: { applicationId },
       body: { url },
     }),
-  ),
+  ).returns<AppRuntimeSession>(),
   getCodeAssistantConfig: operation('GET /api/enterprise/code/assistant')
     .takes<undefined>()
     .returns<{ assistant?: Record<string, unknown> }>(),

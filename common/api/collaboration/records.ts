@@ -48,7 +48,7 @@ export interface CollaborationTask extends CollaborationTaskFields {
   permissions: TaskPermissions;
   latestProgress?: Pick<TaskUpdate, 'userId' | 'content' | 'attachments' | 'createdAt'>;
   lastProgressAt?: string;
-  /** Only in lists: the task has sub-tasks under the same view and filter. */
+  /** Only in lists: the task has sub-tasks under the same filter. */
   hasChildren?: boolean;
 }
 

@@ -120,6 +120,13 @@ export interface ImageGenerationRecord {
   updatedAt?: string;
 }
 
+/** Lets the server read a task that the sibling assistant service started for a chat session. */
+export interface SiblingTaskQuery {
+  velinOwnerId?: string;
+  velinAgentId?: string;
+  velinSessionId?: string;
+}
+
 export const imageTable = {
   listTemplates: operation('GET /api/enterprise/generation/templates')
     .takes<undefined>()
@@ -127,7 +134,7 @@ export const imageTable = {
   listAvailableTemplates: operation('GET /api/enterprise/generation/templates/available')
     .takes<undefined>()
     .returns<{ templates: ImageGenerationTemplate[] }>(),
-  getTask: operation('GET /api/enterprise/generation/tasks/:taskId').takes<undefined>().returns<{ task: ImageGenerationTask }>(),
+  getTask: operation('GET /api/enterprise/generation/tasks/:taskId').takes<SiblingTaskQuery>().returns<{ task: ImageGenerationTask }>(),
   getRecord: operation('GET /api/enterprise/generation/records/:recordId').takes<undefined>().returns<{ record: ImageGenerationRecord }>(),
   listRecords: operation('GET /api/enterprise/generation/records')
     .takes<PageQuery & { keyword?: string; scope?: RecordsScope }>()

@@ -3,6 +3,7 @@ export * from './archives';
 export * from './attendance';
 export * from './employees';
 export * from './pay';
+export * from './performance';
 export * from './recruitment';
 export * from './recruitmentRecords';
 export * from './workspace';

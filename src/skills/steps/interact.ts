@@ -90,6 +90,7 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
   if (isClick && isReady && result.status === 'timeout') return entry(unanswered);
   if (result.status === 'ok') {
     run.lastInteractionUrl = urlBefore;
+    if (action === 'input') run.lastTypedAt = Date.now();
     run.pendingLoadingBaseline = before;
     const { matchedText } = result;
     const navigation =

@@ -1,6 +1,7 @@
 // Every area of the development server, one folder and one line each.
 
 export { approval } from './approval';
+export { apps } from './apps';
 export { archive } from './archive';
 export { assets } from './assets';
 export { accounts } from './auth';
@@ -12,6 +13,7 @@ export { preview } from './code/preview';
 export { codePublishing } from './code/publishing';
 export { collaboration } from './collaboration';
 export { desktop } from './desktop';
+export { developer } from './developer';
 export { device } from './device';
 export { diagnostics } from './diagnostics';
 export { feedback } from './feedback';
@@ -19,8 +21,11 @@ export { finance } from './finance';
 export { health } from './health';
 export { hrWorkspace } from './hr/access';
 export { hrArchives } from './hr/archives';
+export { hrAttendance } from './hr/attendance';
 export { employees } from './hr/employees';
 export { hrLifecycleTasks } from './hr/lifecycleTasks';
+export { hrPay } from './hr/pay';
+export { hrPerformance } from './hr/performance';
 export { hrReading } from './hr/reading';
 export { hrRecruitment } from './hr/recruitment';
 export { hrTags } from './hr/tags';

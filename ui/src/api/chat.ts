@@ -13,11 +13,12 @@ import {
   traceIdHeader,
 } from '../../../common/api/chat';
 import { fillPath } from '../../../common/api/contract';
+import { type ImageGenerationTask, imageTable, type SiblingTaskQuery } from '../../../common/api/creation';
 import { isTerminalEvent } from '../../../common/assistantReply';
 import { createClient, requestPath } from './client';
 import { standard } from './clients';
 import { reportUiError } from './diagnostics';
-import { type ApiRequestOptions, failureText, readJson, serverOrigin, withOwn, withToken } from './request';
+import { type ApiRequestOptions, apiRequest, failureText, readJson, serverOrigin, withOwn, withToken } from './request';
 import { readSseEvents } from './streams';
 import { uploadAssistantFile, uploadImageByCredential } from './uploads';
 
@@ -67,7 +68,9 @@ export const stripMessageContext = (text?: string | null) =>
 
 const toShownSession = (session: AssistantSession) =>
   session.title ? { ...session, title: stripMessageContext(session.title) || '新的对话' } : session;
-export const toShownMessage = (message: AssistantMessage) => ({ ...message, content: stripMessageContext(message.content) });
+const toShownMessage = (message: AssistantMessage) => ({ ...message, content: stripMessageContext(message.content) });
+const withShownMessage = (event: AssistantStreamEvent) =>
+  'assistantMessage' in event && event.assistantMessage ? { ...event, assistantMessage: toShownMessage(event.assistantMessage) } : event;
 
 const client = createClient(assistantTable, { ...standard, json: assistantRequest });
 
@@ -111,7 +114,7 @@ export async function streamAssistantMessage(
   await readSseEvents<AssistantStreamEvent>(body, event => {
     if (event.type === 'error' || event.type === 'timeout')
       reportUiError(event.message, { kind: 'ai_stream', code: event.code ?? '', sessionId, traceId, requestId });
-    onEvent(event);
+    onEvent(withShownMessage(event));
   });
 }
 
@@ -134,7 +137,7 @@ export function attachAssistantStream(
         cursor = event.seq;
       }
       if (isTerminalEvent(event)) stop();
-      onEvent(event);
+      onEvent(withShownMessage(event));
     },
   });
   return stop;
@@ -194,3 +197,7 @@ export async function uploadAssistantAttachment(file: File): Promise<AssistantAt
   if (file.type.startsWith('image/')) return { type: 'image', url: await uploadImageByCredential(file, 'assistant-images'), ...described };
   return { type: 'file', ...(await uploadAssistantFile(file)), ...described };
 }
+
+/** Reads the image task behind a card of the chat; the card's time limit aborts it. */
+export const readImageTask = (taskId: string, query: SiblingTaskQuery, signal: AbortSignal) =>
+  apiRequest<{ task: ImageGenerationTask }>(requestPath(imageTable.getTask, imageTable.getTask.pack(taskId, query)), { signal });

@@ -18,6 +18,7 @@ import {
   RegionalLoading,
   uiColors,
 } from '../kit';
+import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../sections/library/upload';
 import { ForcedUpdateDialog, useForcedUpdate } from './ForcedUpdateDialog';
 import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls';
 import { useOnboarding } from './onboarding';
@@ -137,29 +138,32 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
 
   return (
     <AppRootContext value={root}>
-      <AppShell
-        session={session}
-        active={shown}
-        customNavItems={menu.items}
-        desktopNavOrder={menu.order}
-        hiddenBuiltinNavKeys={menu.hidden}
-        forceUpdateOpen={forceUpdateOpen}
-        isOpen={isOpen}
-        onNavigate={navigate}
-        onOpenNotificationTarget={target => open(placeOfNotice(target))}
-        onMarkNotificationRead={markReadOnServer}
-        onMarkNotificationsRead={() => void collaborationApi.markNotificationsRead().catch(ignore)}
-        onLogout={onLogout}
-        onSessionUpdate={onSessionUpdate}
-        onAmbassadorAccessChange={setAmbassador}
-      >
-        <PageErrorBoundary
-          resetKey={`${shown}:${directApplicationKey}`}
-          onRequestUpdate={() => open({ section: 'settings', page: 'about', checkUpdate: true })}
+      <KnowledgeUploadProvider key={`${session.user.id}:${session.enterpriseId}`}>
+        <AppShell
+          session={session}
+          active={shown}
+          customNavItems={menu.items}
+          desktopNavOrder={menu.order}
+          hiddenBuiltinNavKeys={menu.hidden}
+          forceUpdateOpen={forceUpdateOpen}
+          isOpen={isOpen}
+          onNavigate={navigate}
+          onOpenNotificationTarget={target => open(placeOfNotice(target))}
+          onMarkNotificationRead={markReadOnServer}
+          onMarkNotificationsRead={() => void collaborationApi.markNotificationsRead().catch(ignore)}
+          onLogout={onLogout}
+          onSessionUpdate={onSessionUpdate}
+          onAmbassadorAccessChange={setAmbassador}
         >
-          <SectionArea shown={directApplicationKey ? 'apps' : shown} customNavItems={menu.items} isOpen={isOpen} />
-        </PageErrorBoundary>
-      </AppShell>
+          <PageErrorBoundary
+            resetKey={`${shown}:${directApplicationKey}`}
+            onRequestUpdate={() => open({ section: 'settings', page: 'about', checkUpdate: true })}
+          >
+            <SectionArea shown={directApplicationKey ? 'apps' : shown} customNavItems={menu.items} isOpen={isOpen} />
+          </PageErrorBoundary>
+        </AppShell>
+        <KnowledgeUploadPanel />
+      </KnowledgeUploadProvider>
       <ConfirmDialog
         open={accessDenied}
         title="暂无权限查看该任务"

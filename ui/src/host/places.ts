@@ -3,7 +3,8 @@ type Nothing = Record<never, never>;
 /** What each section can be asked to show. A new kind of link is a field here, followed in the section by `usePlaceRequest`. */
 export interface Places {
   wubao: { sessionId?: string };
-  code: { projectId?: string; createProject?: boolean };
+  /** `marketplaceReview` asks the assistant to prepare the project's listing. */
+  code: { projectId?: string; createProject?: boolean; marketplaceReview?: { projectName: string } };
   browser: { skillId?: string };
   automation: { skillId?: string };
   /** Without `appKey`: the list of all applications. */

@@ -14,6 +14,7 @@ export {
   CardContent,
   Checkbox,
   Chip,
+  ClickAwayListener,
   Collapse,
   Dialog,
   DialogActions,

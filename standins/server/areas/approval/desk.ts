@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ApprovalHistoryFilters, ApprovalInstance } from '../../../../common/api/approval';
 import { beijingDay } from '../../beijingDay';
-import { type Caller, company, type Employee } from '../../company';
+import { type Caller, type Company, company, type Employee } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
 import { matches } from '../../paging';
 import { teamRecords } from '../../teamRecords';
@@ -28,20 +28,11 @@ export function approvalDesk(kit: ServerKit) {
   const instances = teamRecords<StoredInstance>(kit, 'approval-instances', '审批单');
   const now = () => new Date().toISOString();
 
-  function publishedFor(employee: Employee, { name, templateStatus, published }: StoredTemplate) {
-    if (templateStatus !== 'active' || !published) throw new Refusal(409, `“${name}”尚未发布或已停用`, 'TEMPLATE_UNAVAILABLE');
-    const { mode, departmentIds, archiveIds } = published.rules.visibility;
-    const inDepartment = departmentChain(people, employee).some(({ id }) => departmentIds.includes(id));
-    if (mode === 'selected' && !inDepartment && !archiveIds.includes(employee.id))
-      throw new Refusal(403, `${employee.realName}不在“${name}”的可见范围内`, 'TEMPLATE_HIDDEN');
-    return structuredClone(published);
-  }
-
   function draftInstance({ templateId, attachments = [], at = now(), ...applicant }: Submission): StoredInstance {
     const { employee, formValues } = applicant;
     const team = { id: employee.teamId };
     const template = templates.find(team, templateId);
-    const { name, form, rules, flow } = publishedFor(employee, template);
+    const { name, form, rules, flow } = publishedFor(people, employee, template);
     const steps = routeOf(flow, formValues).map(node => ({
       nodeId: node.id,
       title: node.title,
@@ -126,4 +117,14 @@ export function approvalDesk(kit: ServerKit) {
         );
     },
   };
+}
+
+/** The version that an employee's request is submitted with; refused when the template is not open to them. */
+function publishedFor(people: Company, employee: Employee, { name, templateStatus, published }: StoredTemplate) {
+  if (templateStatus !== 'active' || !published) throw new Refusal(409, `“${name}”尚未发布或已停用`, 'TEMPLATE_UNAVAILABLE');
+  const { mode, departmentIds, archiveIds } = published.rules.visibility;
+  const inDepartment = departmentChain(people, employee).some(({ id }) => departmentIds.includes(id));
+  if (mode === 'selected' && !inDepartment && !archiveIds.includes(employee.id))
+    throw new Refusal(403, `${employee.realName}不在“${name}”的可见范围内`, 'TEMPLATE_HIDDEN');
+  return structuredClone(published);
 }

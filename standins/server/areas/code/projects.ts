@@ -17,17 +17,17 @@ export function codeProjects(kit: ServerKit) {
   const people = company(kit);
   const hub = deviceHub(kit);
   const projects = teamRecords<StoredProject>(kit, 'codeProjects', '项目', {
-    seed: ({ id }) => [
-      {
-        id: 'tea-orders',
-        name: '茶叶订货',
-        description: '门店向总仓订货',
+    seed: ({ id }) =>
+      [
+        { id: 'tea-orders', name: '茶叶订货', description: '门店向总仓订货' },
+        { id: 'store-inspection', name: '门店巡检', description: '巡店打分、拍照留证，问题整改到人' },
+      ].map(project => ({
+        ...project,
         iconUrl: '',
         localPath: '',
         updatedAt: new Date().toISOString(),
         members: people.members.filter(member => member.enterpriseId === id && member.role !== 'member').map(toAdmin),
-      },
-    ],
+      })),
   });
 
   function find(team: { id: string }, id: string) {

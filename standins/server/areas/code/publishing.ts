@@ -7,6 +7,7 @@ import { readStored, storeFile } from '../../storage';
 import { deviceHub } from '../device/hub';
 import { codeProjects } from './projects';
 import { publishedSites, siteFiles } from './publishedSites';
+import { codeReleases, type StoredRelease } from './releases';
 import { codeRepositories } from './repositories';
 import { smallService } from './smallService';
 
@@ -15,8 +16,6 @@ const project = `${base}/projects/:projectId`;
 const maxArtifact = 100 * 1024 ** 2;
 const maxBundle = 1024 ** 3;
 const keptForRollback = 3;
-
-type StoredRelease = Omit<CodeRelease, 'deploymentUrl' | 'rollbackAvailable'> & Partial<CodeDeployment> & { sitePort?: number };
 
 interface Submission {
   id: string;
@@ -28,18 +27,8 @@ interface Submission {
   status: 'pending' | 'approved' | 'rejected';
   createdAt: string;
 }
-interface Listing {
-  projectId: string;
-  marketplaceSubmissionApplication: Record<string, unknown>;
-}
 
-const marketplaceCategories = [
-  { key: 'general', name: '综合应用', status: 'enabled' },
-  { key: 'retail', name: '门店零售', status: 'enabled' },
-  { key: 'games', name: '休闲游戏', status: 'disabled' },
-];
-
-/** Where applications go: their shared code, releases with the sites that they serve, templates and the marketplace. */
+/** Where applications go: their shared code, releases with the sites that they serve, and templates. */
 export const codePublishing: Area = kit => {
   const { records } = kit;
   const people = company(kit);
@@ -47,9 +36,8 @@ export const codePublishing: Area = kit => {
   const { projects, ofDevice } = codeProjects(kit);
   const repositories = codeRepositories(kit);
   const sites = publishedSites(kit);
-  const releases = records.list<StoredRelease>('codeReleases');
+  const releases = codeReleases(kit);
   const submissions = records.list<Submission>('codeTemplateSubmissions');
-  const listings = records.list<Listing>('codeMarketplace');
   const uploads = new Map<string, number>();
   const now = () => new Date().toISOString();
 
@@ -229,26 +217,6 @@ export const codePublishing: Area = kit => {
     if (!approved && call.params.templateId !== 'starter') throw new Refusal(404, '模板不存在或已下架', 'NOT_FOUND');
     const zip = approved ? readStored(kit, approved.artifactUrl).content : Buffer.from(starterTemplate());
     return new Reply(zip, { headers: { 'content-type': 'application/zip' } });
-  });
-
-  kit.on(`POST ${project}/marketplace`, call => {
-    const { id: projectId, iconUrl } = ofDevice(call).project;
-    const live = releasesOf(projectId).find(({ status }) => status === 'active');
-    let listing = listings.find(entry => entry.projectId === projectId);
-    if (call.body?.action === 'query')
-      return {
-        categories: marketplaceCategories,
-        application: { iconUrl, ...listing, ...(live && { latestPublishedRelease: { sourceReleaseId: live.id } }) },
-        mediaRequirements: { introductionImages: { min: 1, max: 6 } },
-      };
-    if (!live) throw new Refusal(409, '请先正式发布应用，再提交应用市场审核', 'NOT_PUBLISHED');
-    if (!listing) {
-      listing = { projectId, marketplaceSubmissionApplication: {} };
-      listings.push(listing);
-    }
-    listing.marketplaceSubmissionApplication = { ...call.body, status: 'pending' };
-    records.save();
-    return { status: 'pending' };
   });
 
   kit.operator.section('模板审核', () => {

@@ -72,6 +72,7 @@ test('lists and counts agree, and a sub-task stands at the root where its parent
   }
   expect(await roots(owner, { statusScope: 'overdue' })).toEqual(['task-lease']);
   expect(await roots(as('陈思雨'), { view: 'mine' })).toEqual(['task-page']);
+  expect((await as('周远').list({ view: 'mine', parentTaskId: 'task-launch' })).tasks).toHaveLength(3);
   await owner.deleted('task-launch', true);
   expect(await roots(owner, { groupId: 'group-launch' })).toEqual(['task-packaging', 'task-page', 'task-recipe']);
   expect((await owner.artifacts()).artifacts.map(artifact => artifact.taskTitle)).toEqual(['确定配方与口味测试']);

@@ -19,12 +19,14 @@ export function serveTaskLists(kit: ServerKit): void {
     list(call) {
       const board = openBoard(kit, call);
       const { parentTaskId } = call.filters;
-      const found = filtered(board, call.filters).filter(inView(board, call.filters));
-      const ids = new Set<string | null>(found.map(task => task.id));
+      const found = filtered(board, call.filters);
+      const viewed = found.filter(inView(board, call.filters));
+      const ids = new Set<string | null>(viewed.map(task => task.id));
       const parents = new Set(found.map(task => task.parentTaskId));
-      const level = found.filter(
-        task => !parentTaskId || (parentTaskId === 'root' ? !ids.has(task.parentTaskId) : task.parentTaskId === parentTaskId),
-      );
+      // The view chooses where the trees begin. Below that, a task shows all its sub-tasks, as many as its count says.
+      const isRoot = (task: StoredTask) => !parentTaskId || !ids.has(task.parentTaskId);
+      const level =
+        parentTaskId && parentTaskId !== 'root' ? found.filter(task => task.parentTaskId === parentTaskId) : viewed.filter(isRoot);
       const { items, page, pagination } = pageOf(level, call);
       return {
         tasks: items.map(task => ({ ...board.toTask(task), hasChildren: parents.has(task.id) })),

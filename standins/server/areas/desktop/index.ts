@@ -1,4 +1,3 @@
-import { applicationsTable, type DesktopNav } from '../../../../common/api/apps';
 import { type OnboardingTask, onboardingTable } from '../../../../common/api/onboarding';
 import { usageTable, walletTable } from '../../../../common/api/wallet';
 import { type Caller, company } from '../../company';
@@ -6,7 +5,6 @@ import { type Area, html, Refusal, Reply, type ServerKit } from '../../kit';
 
 type UserTask = OnboardingTask & { userId: string; taskKey: string };
 
-const mostItems = 8;
 const agreements: Record<string, string> = { privacy: '用户隐私协议', user: '会员服务协议' };
 
 /** The first steps of somebody who has just registered. */
@@ -18,41 +16,10 @@ export function welcome(kit: ServerKit, userId: string) {
   kit.records.save();
 }
 
-/** What the desktop's shell asks first: the team's menu, what is switched on, the member's credits, first steps. */
+/** What the desktop's shell asks first: the member's credits, first steps. */
 export const desktop: Area = kit => {
   const people = company(kit);
   const tasks = kit.records.list<UserTask>('onboarding');
-
-  function menuOf({ team }: Caller): DesktopNav {
-    const [menu] = kit.records.list<DesktopNav>(`desktopMenu/${team.id}`, () => [{ items: [], order: [], hiddenBuiltinKeys: [] }]);
-    return menu;
-  }
-
-  kit.serve(applicationsTable, {
-    getDesktopNav(call) {
-      const caller = people.caller(call);
-      return { ...menuOf(caller), canEdit: caller.isManager, ssoAvailable: false, qiwuSsoAvailable: true, maxItems: mostItems };
-    },
-    updateDesktopNav(call) {
-      const caller = people.manager(call);
-      const { items = [], order = [], hiddenBuiltinKeys = [] } = call.body ?? {};
-      if (items.length > mostItems) throw new Refusal(400, `最多添加 ${mostItems} 个自定义菜单`, 'TOO_MANY_ITEMS');
-      if (items.some(item => item.targetType !== 'application' && !/^https?:\/\//.test(item.url)))
-        throw new Refusal(400, '请输入以 http:// 或 https:// 开头的网址', 'INVALID_URL');
-      Object.assign(menuOf(caller), { items, order, hiddenBuiltinKeys });
-      kit.records.save();
-      return menuOf(caller);
-    },
-    resolveDesktopNavTarget(call) {
-      const item = menuOf(people.caller(call)).items.find(entry => entry.id === call.params.itemId && entry.enabled);
-      if (!item) throw new Refusal(404, '菜单不存在或已停用', 'NOT_FOUND');
-      return { url: item.url, hideSiteNav: item.hideSiteNav, hideRules: item.hideRules };
-    },
-    getAiApplicationConfig(call) {
-      people.caller(call);
-      return { config: { applicationMarketplaceEnabled: true } };
-    },
-  });
 
   kit.serve(usageTable, {
     getMyQuota(call) {

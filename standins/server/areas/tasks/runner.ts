@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { ScheduledRun, ScheduledTask } from '../../../../common/api/tasks';
+import { type Caller, company } from '../../company';
 import type { ServerKit } from '../../kit';
-import { askAssistant } from './askAssistant';
+import { askAssistant } from '../chat/askAssistant';
 import { nextRunAt } from './schedule';
 
 export interface Owned {
@@ -25,13 +26,21 @@ export function taskRunner(kit: ServerKit, tasks: StoredTask[], runs: StoredRun[
     kit.records.save();
   }
 
+  function ownerOf({ userId, teamId }: Owned): Caller {
+    const people = company(kit);
+    const member = people.membershipsOf(userId).find(({ enterpriseId }) => enterpriseId === teamId);
+    if (!member) throw new Error('任务的创建人已不在团队中。');
+    return { user: people.accountOf(userId)!, team: people.teamOf(teamId)!, member, isManager: member.role !== 'member' };
+  }
+
   async function carryOut(task: StoredTask, run: StoredRun) {
     try {
-      const answer = await askAssistant(kit, task, sessionId => {
-        task.sessionId = sessionId;
-        run.sessionId = sessionId;
-      });
-      end(run, 'success', answer);
+      const { sessionId, ended } = askAssistant(kit, ownerOf(task), { sessionId: task.sessionId, title: task.title, text: task.prompt });
+      task.sessionId = sessionId;
+      run.sessionId = sessionId;
+      const { status, content, errorMessage } = await ended;
+      if (status === 'completed') end(run, 'success', content);
+      else end(run, 'failed', errorMessage || '助手的回复没有完成。');
     } catch (error) {
       end(run, 'failed', error instanceof Error ? error.message : '执行失败');
     }

@@ -77,7 +77,11 @@ export function ProfileMenu(props: ProfileMenuProps) {
       </MenuItem>
       <MenuItem onClick={and(props.onEditProfile)}>编辑个人资料</MenuItem>
       <MenuItem onClick={and(props.onNewAccount)}>创建新账号</MenuItem>
-      {props.ambassadorActive && <MenuItem onClick={and(props.onOpenAmbassador)}>代理中心</MenuItem>}
+      {props.ambassadorActive && (
+        <MenuItem data-opens-section="" onClick={and(props.onOpenAmbassador)}>
+          代理中心
+        </MenuItem>
+      )}
       {teams.length > 1 && [
         <Divider key="divider" />,
         <Box key="title" role="presentation" sx={{ px: 1, pt: 0.5, fontSize: fontSizes.caption, color: uiColors.subtle }}>

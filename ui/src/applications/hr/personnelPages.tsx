@@ -2,7 +2,11 @@ import type { ReactNode } from 'react';
 import type { HrMenuKey } from '../../../../common/api/hr';
 import { EmployeeTagPage } from './archives/EmployeeTagPage';
 import { ArchiveEntryPage, PersonnelRecordsPage } from './archives/PersonnelRecordsPage';
+import { AttendanceManagementPage } from './attendance/AttendanceManagementPage';
 import { PersonnelSettingsPage } from './PersonnelSettingsPage';
+import { LabourCostReportPage } from './pay/LabourCostReportPage';
+import { PayrollPage } from './pay/PayrollPage';
+import { PerformancePage } from './performance/PerformancePage';
 import type { AttendanceTab, PerformanceTab } from './personnelModules';
 import { RecruitmentJobsPage } from './recruitment/jobs/RecruitmentJobsPage';
 import { RecruitmentProgressPage } from './recruitment/progress/RecruitmentProgressPage';
@@ -40,5 +44,9 @@ export const personnelPages: Record<string, ((frame: PersonnelPageContext) => Re
   'personnel/recruitment/email-resumes': frame => <RecruitmentEmailResumesPage canManage={frame.manageable} />,
   'personnel/recruitment/progress': frame => <RecruitmentProgressPage canManage={frame.manageable} />,
   'personnel/recruitment/settings': frame => <RecruitmentSettingsPage canManage={frame.manageable} />,
+  'personnel/attendance': frame => <AttendanceManagementPage canManage={frame.manageable} activeTab={frame.attendance.activeTab} />,
+  'personnel/performance': frame => <PerformancePage canManage={frame.manageable} activeTab={frame.performance.activeTab} />,
+  'personnel/payroll': frame => <PayrollPage canManage={frame.manages('payroll')} {...frame.payroll} />,
+  'personnel/costs': () => <LabourCostReportPage />,
   'personnel/settings': () => <PersonnelSettingsPage />,
 };

@@ -1,9 +1,10 @@
 import { useEffect, useState } from 'react';
 import type { NavTarget } from '../../../../common/api/apps';
-import { Box, RegionalLoading, sentenceOf, toast, uiColors } from '../../kit';
+import { Box, RegionalLoading, sentenceOf, uiColors } from '../../kit';
 import { qiwu } from '../desktop';
 import { MediaPermissionDialog } from './MediaPermissionDialog';
 import { NativeArea } from './NativeArea';
+import { warnOfSsoFallback } from './ssoFallback';
 
 interface NativeWebViewHostProps {
   viewId: string;
@@ -37,7 +38,7 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
         if (gone) return;
         const { url, hideSiteNav, hideRules, ssoFallback } = await resolveTarget();
         if (gone) return;
-        if (ssoFallback) toast.warning(`${ssoFallback.message}（${ssoFallback.requestId}）`);
+        warnOfSsoFallback(ssoFallback);
         const options = { url, sourceUrl, borderRadius, deferAttach: deferAttachUntilLoaded, hideSiteNav, hideRules };
         answer = await browser.openNavView(viewId, options);
       }

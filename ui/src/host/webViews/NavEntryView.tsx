@@ -35,10 +35,7 @@ interface ApplicationWebViewProps {
 
 /** The web page of a catalog application. */
 export function ApplicationWebView({ application: { appKey, name, entryPage }, requestedUrl, frameRadius }: ApplicationWebViewProps) {
-  const resolveTarget = useCallback(
-    async () => (await enterpriseApi.resolveCatalogCustomApplicationUrl(appKey, requestedUrl)) as unknown as NavTarget,
-    [appKey, requestedUrl],
-  );
+  const resolveTarget = useCallback(() => enterpriseApi.resolveCatalogCustomApplicationUrl(appKey, requestedUrl), [appKey, requestedUrl]);
   const viewId = `application:${appKey}`;
   return (
     <FramedWebView
@@ -94,12 +91,13 @@ export function WebFallbackCard({ item: { id, name } }: { item: DesktopNavItem }
   );
 }
 
-/** Opens the tab inside the click, before the address is known: later the browser would refuse it. */
-export async function openInBrowserTab(name: string, resolveTarget: () => Promise<NavTarget>, done: () => void): Promise<void> {
+/** Opens the tab inside the click, before the address is known: later the browser would refuse it. False when it does so all the same. */
+export async function openInBrowserTab(name: string, resolveTarget: () => Promise<NavTarget>, done?: () => void): Promise<boolean> {
   const tab = window.open('about:blank');
   if (!tab) {
     toast.error('浏览器阻止了新选项卡，请允许本站打开弹窗后重试');
-    return done();
+    done?.();
+    return false;
   }
   try {
     tab.document.title = `正在打开${name}`;
@@ -124,6 +122,7 @@ export async function openInBrowserTab(name: string, resolveTarget: () => Promis
     if (!tab.closed) tab.close();
     toast.error(sentenceOf(error, '打开外部应用失败'));
   } finally {
-    done();
+    done?.();
   }
+  return true;
 }

@@ -40,6 +40,8 @@ export interface LedgerOptions<Row, Filters> {
   failureText?: string;
   /** The button beside a failed load, where it is not 重新加载. */
   retryText?: string;
+  /** While false nothing is read and the page is kept, as for the list of a tab that is not shown. */
+  enabled?: boolean;
   /** Milliseconds until the rows are read again, silently; `false` leaves them. */
   reloadEvery?(rows: Row[]): number | false;
 }
@@ -85,6 +87,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
   const query = useQuery({
     queryKey,
     gcTime: 0,
+    enabled: options.enabled ?? true,
     queryFn: async ({ signal }): Promise<Page<Row, Extra>> => {
       try {
         const answer = await latest.current(question, signal);

@@ -23,7 +23,17 @@ export const rowErrorsAsCsv = (errors: RowError[]): string =>
   `\uFEFF${['行号,字段,错误原因', ...errors.map(({ row, field, message }) => [row, quoted(field || '整行'), quoted(message)].join(','))].join('\n')}`;
 
 /** What a server refused of an uploaded sheet, row by row; with a file name it can be saved. */
-export function RowErrorTable({ errors, fileName }: { errors: RowError[]; fileName?: string }) {
+export function RowErrorTable({
+  errors,
+  fileName,
+  reasonTitle = '错误原因',
+  maxHeight = 320,
+}: {
+  errors: RowError[];
+  fileName?: string;
+  reasonTitle?: string;
+  maxHeight?: number;
+}) {
   if (!errors.length) return null;
   const save = () => saveContentAsFile(new Blob([rowErrorsAsCsv(errors)], { type: 'text/csv;charset=utf-8' }), fileName!);
   return (
@@ -39,14 +49,14 @@ export function RowErrorTable({ errors, fileName }: { errors: RowError[]; fileNa
         tabIndex={0}
         role="region"
         aria-label="错误明细"
-        sx={{ maxHeight: 320, border: `1px solid ${cleanTokens.color.border}`, borderRadius: `${radii.panel}px` }}
+        sx={{ maxHeight, border: `1px solid ${cleanTokens.color.border}`, borderRadius: `${radii.panel}px` }}
       >
         <Table stickyHeader size="small">
           <TableHead>
             <TableRow>
               <TableCell sx={{ width: 72 }}>行号</TableCell>
               <TableCell sx={{ width: 140 }}>字段</TableCell>
-              <TableCell>错误原因</TableCell>
+              <TableCell>{reasonTitle}</TableCell>
             </TableRow>
           </TableHead>
           <TableBody>

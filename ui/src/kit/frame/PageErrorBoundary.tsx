@@ -52,6 +52,7 @@ export class PageErrorBoundary extends Component<PageErrorBoundaryProps, { error
     return (
       <EmptyState
         role="alert"
+        data-page-failure=""
         icon={<ErrorIcon />}
         title="这个页面出错了"
         description="错误已记录到日志。你可以点击“重试”重新加载该页面，或把下面的错误信息发给技术支持。"
@@ -102,6 +103,7 @@ export function ClientUpdatePrompt({ onRequestUpdate }: { onRequestUpdate?(): vo
   return (
     <EmptyState
       role="alert"
+      data-page-failure=""
       icon={<UpdateIcon />}
       title="当前版本不支持最新功能，请更新栖梧AI"
       description="更新到最新版本后，即可继续使用该功能。"
@@ -126,6 +128,7 @@ function MissingCode() {
   return (
     <EmptyState
       role="alert"
+      data-page-failure=""
       icon={<ErrorIcon />}
       title="这个页面没有加载出来"
       description={unreachable ? '还是连接不上服务器，请检查网络后再试。' : '与服务器的连接中断过。连接恢复后，重新加载就能继续。'}

@@ -67,7 +67,7 @@ function Toast({ toast: { message, level }, onClose: close }: { toast: ToastItem
       }}
     >
       <NoticeAlert
-        data-global-toast=""
+        data-global-toast={level}
         severity={level}
         colorMode={success ? 'semantic' : 'neutral'}
         onClose={close}

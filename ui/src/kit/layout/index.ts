@@ -31,3 +31,4 @@ export * from './theme';
 export * from './thumbnailUrl';
 export * from './toast';
 export * from './tokens';
+export * from './useElementSize';

@@ -18,6 +18,9 @@ export const panelRadius = `${radii.panel}px`;
 export const chipTokens = { fontSize: 12, fontWeight: 500, lineHeight: '18px', height: 22 } as const;
 /** A text that is cut with an ellipsis where its line ends. */
 export const oneLine = { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
+/** A text that is cut with an ellipsis after some lines. */
+export const lineClamp = (lines: number) =>
+  ({ display: '-webkit-box', WebkitBoxOrient: 'vertical', WebkitLineClamp: lines, overflow: 'hidden' }) as const;
 export const listItemTextTokens = { title: 13, meta: 12, weight: 500, selectedWeight: 600 } as const;
 
 const brandScale = {

@@ -31,7 +31,8 @@ export type FormDialogProps<Form extends object> = OverlayProps & {
   blocked?: boolean;
   /** Something is on its way, such as an upload: until it ends there is no saving and no way out. */
   waiting?: boolean;
-  submitText?: string;
+  submitText?: string | ((form: Form) => string);
+  submitColor?: 'error' | 'warning';
   busyText?: string;
   leftCommands?: Command[];
   askBeforeDiscard?: Question;
@@ -58,6 +59,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     blocked = false,
     waiting = false,
     submitText = '保存',
+    submitColor,
     busyText = '保存中…',
     leftCommands = [],
     askBeforeDiscard,
@@ -135,9 +137,9 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
           <Button variant="text" color="inherit" disabled={busy || waiting} onClick={close}>
             取消
           </Button>
-          <Button type="submit" form={formId} variant="contained" disabled={busy || cannotSave}>
+          <Button type="submit" form={formId} variant="contained" color={submitColor} disabled={busy || cannotSave}>
             {busy && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
-            {busy ? busyText : submitText}
+            {busy ? busyText : typeof submitText === 'function' ? submitText(form.values) : submitText}
           </Button>
         </>
       )}

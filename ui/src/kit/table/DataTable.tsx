@@ -21,7 +21,7 @@ import {
 import { OverflowMenuButton } from './OverflowMenuButton';
 import { RowCommands } from './RowCommands';
 import { TableBody, VirtualTableBody } from './TableBody';
-import type { LineLook } from './TableLine';
+import { type LineLook, TableLine } from './TableLine';
 import { edgeShadows, tableLook } from './tableLook';
 import { flatLines, type Line, treeLines } from './treeRows';
 import { useActionWidth } from './useActionWidth';
@@ -55,6 +55,8 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   /** The row on narrow windows. */
   card?(row: Row): ReactNode;
   dimmed?(row: Row): boolean;
+  /** Totals: they stay in sight below the rows. */
+  summaryRows?: Row[];
   /** Rows nest through their `children`. */
   treeData?: boolean;
   /** All columns as wide as each other, on one line each. */
@@ -198,6 +200,13 @@ function Grid<Row>({
           ) : (
             <TableBody lines={lines} look={look} onDrawn={measureActions} />
           ))}
+        {!isEmpty && table.summaryRows && (
+          <tbody data-summary="">
+            {flatLines(table.summaryRows, (_, index) => `summary ${index}`).map(line => (
+              <TableLine key={line.key} line={line} look={look} />
+            ))}
+          </tbody>
+        )}
       </table>
       {isEmpty && <Box sx={{ position: 'sticky', left: 0 }}>{children}</Box>}
     </Box>

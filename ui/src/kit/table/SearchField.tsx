@@ -12,6 +12,8 @@ export interface SearchFieldProps {
   /** The text that is in force. */
   value: string;
   onSearch(text: string): void;
+  /** Told when the clear button is pressed, in place of a search for the empty text. */
+  onClear?(): void;
   /** Enter and the button search, or typing does. */
   apply?: 'submit' | 'typing';
   /** With `typing`: how long the user must pause. */
@@ -24,6 +26,9 @@ export interface SearchFieldProps {
   /** Adds a button after the field. */
   buttonText?: string;
   width?: number;
+  maxLength?: number;
+  /** Accessible name of the button that empties the field. */
+  clearLabel?: string;
   /** For a search button that stands elsewhere. */
   ref?: Ref<{ search(): void }>;
 }
@@ -32,6 +37,7 @@ export interface SearchFieldProps {
 export function SearchField({
   value,
   onSearch,
+  onClear,
   apply = 'submit',
   waitMs = 0,
   trims = false,
@@ -39,6 +45,8 @@ export function SearchField({
   label = placeholder,
   buttonText,
   width = workspaceTokens.filterFieldWidth.search,
+  maxLength,
+  clearLabel = '清空搜索',
   ref,
 }: SearchFieldProps) {
   const [typed, setTyped] = useState(value);
@@ -73,7 +81,8 @@ export function SearchField({
   const input = useRef<HTMLInputElement>(null);
   const clear = () => {
     setTyped('');
-    search('');
+    if (onClear) onClear();
+    else search('');
     // Its button goes with the text.
     input.current?.focus();
   };
@@ -100,7 +109,7 @@ export function SearchField({
         }}
         sx={{ '&&.MuiFormControl-root': { width, maxWidth: '100%' } }}
         slotProps={{
-          htmlInput: { 'aria-label': label, role: 'searchbox' },
+          htmlInput: { 'aria-label': label, role: 'searchbox', maxLength },
           input: {
             sx: { height: workspaceTokens.toolbarButtonHeight, pr: 0.5 },
             startAdornment: (
@@ -110,7 +119,7 @@ export function SearchField({
             ),
             endAdornment: typed !== '' && (
               <InputAdornment position="end">
-                <IconButton size="small" aria-label="清空搜索" onClick={clear}>
+                <IconButton size="small" aria-label={clearLabel} onClick={clear}>
                   <ClearIcon sx={{ fontSize: 16 }} />
                 </IconButton>
               </InputAdornment>

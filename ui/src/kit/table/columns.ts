@@ -38,9 +38,9 @@ export function placeColumns<Row>(
   tree: boolean,
   align: Column<Row>['align'] = 'left',
 ): PlacedColumn<Row>[] {
-  const status = columns.findLast(
-    ({ key, title, fixed }) => !fixed && (key === 'status' || (typeof title === 'string' && title.endsWith('状态'))),
-  );
+  const loose = columns.filter(column => !column.fixed);
+  const status =
+    loose.find(({ key }) => key === 'status') ?? loose.findLast(({ title }) => typeof title === 'string' && title.endsWith('状态'));
   const placed = columns.map((column, index): PlacedColumn<Row> => {
     const isLast = index === columns.length - 1;
     const isAction = column.fixed === 'right' || actionKeys.has(column.key ?? '') || (isLast && column.title === '操作');

@@ -44,6 +44,12 @@ export const tableLook = {
   '& > table > tbody > tr[data-clickable]:focus-visible': { outlineOffset: -2 },
   '& > table > tbody > tr[data-dimmed] > td': { color: uiColors.subtle, backgroundColor: cleanTokens.color.surfaceSubtle },
   '& > table > tbody > tr[data-under] > td': { height: 'auto', pt: 0, backgroundColor: cleanTokens.color.surfaceSubtle },
+  '& > table > tbody[data-summary]': { position: 'sticky', bottom: 0, zIndex: 2 },
+  '&& > table > tbody[data-summary] > tr[data-row] > td': {
+    fontWeight: 600,
+    backgroundColor: workspaceTokens.listHeadBg,
+    borderTop: `1px solid ${workspaceTokens.listHeadBorder}`,
+  },
   '& td[data-fixed], & th[data-fixed]': { position: 'sticky', zIndex: 1 },
   '& > table > thead > tr > th[data-fixed]': { zIndex: 3 },
   '& [data-fixed=status]': { right: 'var(--pinned-right)' },

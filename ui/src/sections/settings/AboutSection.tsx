@@ -3,21 +3,9 @@ import logo from '../../../../assets/icon.svg';
 import type { AppInfo, CacheTotals, UpdateInfo } from '../../../../common/bridge';
 import { apiRequest } from '../../api';
 import { qiwu } from '../../host/desktop';
-import {
-  Box,
-  Button,
-  ButtonBase,
-  ChevronRightIcon,
-  Chip,
-  fontSizes,
-  OverlayFrame,
-  outsideLink,
-  PageHeader,
-  SectionCard,
-  sentenceOf,
-  toast,
-  uiColors,
-} from '../../kit';
+import { Box, Button, Chip, fontSizes, OverlayFrame, outsideLink, PageHeader, SectionCard, sentenceOf, toast, uiColors } from '../../kit';
+import { AboutRow } from './AboutRow';
+import { FeedbackEntry } from './feedback/FeedbackEntry';
 import { UpdateControl } from './UpdateControl';
 
 interface AgreementConfig {
@@ -54,6 +42,7 @@ export function AboutSection({ autoCheckUpdateRequest = 0 }: { autoCheckUpdateRe
         </Box>
       </Box>
       <SectionCard>
+        <FeedbackEntry />
         <AgreementRow title="用户隐私协议" hint="查看个人信息与隐私保护说明" url={agreements.privacyAgreementUrl} />
         <AgreementRow title="会员服务协议" hint="查看产品服务使用规则" url={agreements.userAgreementUrl} last />
       </SectionCard>
@@ -95,27 +84,7 @@ function AgreementRow({ title, hint, url, last = false }: { title: string; hint:
     else if (qiwu) qiwu.openInAppBrowser(link.href).catch(() => qiwu?.openExternal(link.href));
     else window.open(link.href, '_blank', 'noopener,noreferrer');
   };
-  return (
-    <ButtonBase
-      onClick={open}
-      sx={{
-        display: 'flex',
-        justifyContent: 'space-between',
-        width: '100%',
-        px: 2,
-        py: 1.25,
-        textAlign: 'left',
-        borderBottom: last ? 0 : `1px solid ${uiColors.border}`,
-        '&:hover': { backgroundColor: uiColors.canvas },
-      }}
-    >
-      <Box>
-        <Box sx={{ fontWeight: 500, color: uiColors.textStrong }}>{title}</Box>
-        <Box sx={{ fontSize: fontSizes.caption, color: uiColors.muted }}>{hint}</Box>
-      </Box>
-      <ChevronRightIcon aria-hidden sx={{ color: uiColors.subtle }} />
-    </ButtonBase>
-  );
+  return <AboutRow title={title} hint={hint} last={last} onClick={open} />;
 }
 
 function Hint({ children }: { children: ReactNode }) {

@@ -1,6 +1,7 @@
 import { type ScheduledTask, type ScheduleType, scheduledTaskApi } from '../../api/tasks';
 import {
   Avatar,
+  BeijingDateTimePicker,
   Box,
   type Choice,
   currentBeijingValue,
@@ -113,6 +114,9 @@ const oneOf =
   (field: FieldProps<Value>) => (
     <SearchSelect {...field} onChange={value => field.onChange(value as Value)} options={options} clearable={false} />
   );
+const timeField = (field: FieldProps<string>) => (
+  <BeijingDateTimePicker {...field} mode="time" timePrecision="minute" displayValue={field.value.slice(0, 5)} alwaysShrinkLabel />
+);
 const forType = (type: ScheduleType) => (form: TaskForm) => form.scheduleType === type;
 
 const fields: FieldDefinition<TaskForm>[] = [
@@ -143,8 +147,8 @@ const fields: FieldDefinition<TaskForm>[] = [
     shown: forType('once'),
     control: field => <DateField {...field} minDate={currentBeijingValue('date')} />,
   },
-  { key: 'runTime', label: '执行时间', type: 'time', shown: forType('once') },
+  { key: 'runTime', label: '执行时间', shown: forType('once'), control: timeField },
   { key: 'weekday', label: '星期', shown: forType('weekly'), control: oneOf<string>(weekdays) },
   { key: 'dayOfMonth', label: '日期', shown: forType('monthly'), control: oneOf<string>(daysOfMonth) },
-  { key: 'timeOfDay', label: '时间', type: 'time', shown: form => form.scheduleType !== 'once' },
+  { key: 'timeOfDay', label: '时间', shown: form => form.scheduleType !== 'once', control: timeField },
 ];

@@ -4,6 +4,8 @@ export { default as AttachIcon } from '@mui/icons-material/AttachFileOutlined';
 export { default as ToolIcon } from '@mui/icons-material/BuildOutlined';
 export { default as CopyTextIcon } from '@mui/icons-material/ContentCopyOutlined';
 export { default as ThoughtIcon } from '@mui/icons-material/LightbulbOutlined';
+export { default as PlayIcon } from '@mui/icons-material/PlayArrowRounded';
 export { default as QueueIcon } from '@mui/icons-material/PlaylistAddOutlined';
 export { default as StopReplyIcon } from '@mui/icons-material/StopRounded';
 export { default as GuideIcon } from '@mui/icons-material/SubdirectoryArrowLeftOutlined';
+export { default as VideoIcon } from '@mui/icons-material/VideocamOutlined';

@@ -1,8 +1,9 @@
 // The pieces of a conversation, for the chat and the code workspace. They take values and callbacks, never a client.
 export * from '../../../../common/assistantReply';
 export * from './ConversationComposer';
+export * from './createStore';
 export * from './InteractionCard';
-export { AttachIcon } from './icons';
+export { AttachIcon, PlayIcon, VideoIcon } from './icons';
 export * from './list/ConversationHistoryStatus';
 export * from './list/ConversationList';
 export * from './list/ScrollJumpButton';

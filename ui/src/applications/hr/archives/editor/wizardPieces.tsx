@@ -48,6 +48,7 @@ export function EmployeeArchiveWizardShell({
       </Box>
       <Box
         data-employee-archive-wizard-footer=""
+        data-form-footer=""
         sx={{ display: 'flex', gap: 1, px: 2, py: 1.5, borderTop: `1px solid ${uiColors.border}` }}
       >
         {footer}

@@ -1,0 +1,69 @@
+// A replayed key, with the events that a person's brings and in their order.
+import type { PageOperations } from '../../common/skill/pageOperations';
+import { pick } from './candidates';
+import { moveFocus } from './pointer';
+
+/** Inputs that don't keep a form without a button from being sent by Enter. */
+const notSubmitting = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/;
+const keyCodes: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  ' ': 32,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Insert: 45,
+  Delete: 46,
+};
+
+/** The number and the physical key by which many widgets know a key. */
+function describeKey(key: string): { keyCode: number; code: string } {
+  if (Object.hasOwn(keyCodes, key)) return { keyCode: keyCodes[key], code: key === ' ' ? 'Space' : key };
+  if (/^F\d\d?$/.test(key)) return { keyCode: 111 + Number(key.slice(1)), code: key };
+  const sign = key.toUpperCase();
+  return /^[A-Z\d]$/.test(sign)
+    ? { keyCode: sign.charCodeAt(0), code: (/\d/.test(sign) ? 'Digit' : 'Key') + sign }
+    : { keyCode: 0, code: '' };
+}
+
+export function pressKey({
+  locator,
+  key: given,
+  code,
+  metaKey,
+  ctrlKey,
+  altKey,
+  shiftKey,
+}: PageOperations['key'][0]): PageOperations['key'][1] {
+  const key = given || 'Enter';
+  const target = locator ? pick(locator, document) : undefined;
+  const element = (target?.status === 'hit' && target.element) || document.activeElement || document.body;
+  if (!element.contains(document.activeElement)) moveFocus(element);
+  const described = describeKey(key);
+  const init = { key, code: code || described.code, metaKey, ctrlKey, altKey, shiftKey, bubbles: true, cancelable: true, composed: true };
+  const send = (type: string, keyCode: number, charCode = 0) =>
+    element.dispatchEvent(new KeyboardEvent(type, { ...init, view: window, keyCode, which: keyCode, charCode }));
+
+  const character = metaKey || ctrlKey || altKey ? 0 : key === 'Enter' ? 13 : key.length === 1 ? key.charCodeAt(0) : 0;
+  const isLeftToBrowser = send('keydown', described.keyCode) && (!character || send('keypress', character, character));
+  if (isLeftToBrowser && key === 'Enter') submitForm(element);
+  send('keyup', described.keyCode);
+  return { status: 'ok' };
+}
+
+/** Enter in a field sends its form. The browser does that for a person's key only. */
+function submitForm(field: Element) {
+  if (!(field instanceof HTMLInputElement) || !field.isConnected || !field.form) return;
+  const controls = Array.from(field.form.elements) as HTMLInputElement[];
+  const button = controls.find(({ type }) => type === 'submit' || type === 'image');
+  if (button) button.click();
+  else if (controls.filter(one => one instanceof HTMLInputElement && !notSubmitting.test(one.type)).length === 1)
+    field.form.requestSubmit();
+}

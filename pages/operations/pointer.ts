@@ -1,0 +1,83 @@
+// A replayed click, with the events that a person's brings and in their order.
+import { recordedElement } from '../locator';
+import { memory } from './memory';
+
+const focusable = 'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]:not([contenteditable="false"])';
+
+export function centreOf(element: Element) {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return { x: left + width / 2, y: top + height / 2, empty: !width || !height };
+}
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+/** False when the page has prevented the default. */
+function send(target: Element, type: string, { x, y }: Point, more: MouseEventInit = {}): boolean {
+  const travels = !/enter|leave/.test(type);
+  const init = { bubbles: travels, cancelable: travels, composed: travels, view: window, clientX: x, clientY: y, ...more };
+  const isPointerEvent = type.startsWith('pointer') || type === 'click';
+  return target.dispatchEvent(
+    isPointerEvent ? new PointerEvent(type, { ...init, pointerId: 1, pointerType: 'mouse', isPrimary: true }) : new MouseEvent(type, init),
+  );
+}
+
+/** An element and those around it, innermost first, as far as they don't hold `other` too. */
+function ownAncestry(element: Element, other?: Element): Element[] {
+  const chain: Element[] = [];
+  for (let node: Element | null = element; node && !(other && node.contains(other)); node = node.parentElement) chain.push(node);
+  return chain;
+}
+
+function movePointer(target: Element, at: Point) {
+  const { hovered } = memory();
+  const from = hovered?.isConnected ? hovered : undefined;
+  memory().hovered = target;
+  for (const kind of from === target ? [] : ['pointer', 'mouse']) {
+    if (from) {
+      send(from, `${kind}out`, at, { relatedTarget: target });
+      for (const left of ownAncestry(from, target)) send(left, `${kind}leave`, at, { relatedTarget: target });
+    }
+    send(target, `${kind}over`, at, { relatedTarget: from });
+    for (const entered of ownAncestry(target, from).reverse()) send(entered, `${kind}enter`, at, { relatedTarget: from });
+  }
+  send(target, 'pointermove', at);
+  send(target, 'mousemove', at);
+}
+
+/** Gives the focus to an element or to what takes it for it; where nothing does, the focused element loses it. */
+export function moveFocus(target: Element) {
+  const before = document.activeElement as HTMLElement | null;
+  const next = target.closest<HTMLElement>(focusable);
+  if (next) next.focus({ preventScroll: true });
+  else before?.blur();
+  const after = document.activeElement;
+  if (after === before || document.hasFocus()) return;
+  // In a window in the background the browser moves the focus without telling the page.
+  const tell = (element: Element | null, type: string, bubbles: boolean, relatedTarget: Element | null) =>
+    element !== document.body && element?.dispatchEvent(new FocusEvent(type, { bubbles, composed: true, relatedTarget }));
+  tell(before, 'blur', false, after);
+  tell(before, 'focusout', true, after);
+  tell(after, 'focus', false, before);
+  tell(after, 'focusin', true, before);
+}
+
+/** Moves to a point of an element, presses and releases. Many lists open when the button goes down. */
+export function pressAt(target: Element, at: Point) {
+  movePointer(target, at);
+  // A page that takes the pointer event gets no mouse events for the press.
+  const wantsMouse = send(target, 'pointerdown', at, { buttons: 1 });
+  if (!wantsMouse || send(target, 'mousedown', at, { buttons: 1, detail: 1 })) moveFocus(target);
+  send(target, 'pointerup', at);
+  if (wantsMouse) send(target, 'mouseup', at, { detail: 1 });
+  send(target, 'click', at, { detail: 1 });
+}
+
+/** Clicks an element's centre. The events go to what lies there, unless that is a control of its own. */
+export function press(element: Element) {
+  const centre = centreOf(element);
+  const inner = document.elementFromPoint(centre.x, centre.y);
+  pressAt(inner && recordedElement(inner) === element ? inner : element, centre);
+}

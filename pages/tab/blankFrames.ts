@@ -1,0 +1,54 @@
+// The runtime runs no preload script in a frame that stays on about:blank, and most rich-text editors are such frames.
+// The script of the frame around one listens in it instead.
+
+/** Set on each window that has the script, in the script's own world. */
+const mark = Symbol.for('qiwu.hasPageScript');
+const searchMs = 250;
+
+export function markOwnFrame() {
+  Reflect.set(window, mark, true);
+}
+
+/** Whether a frame has no script of its own and can be reached from here. */
+export function isBlankFrame(view: Window): boolean {
+  try {
+    return !Reflect.get(view, mark) && !!view.document;
+  } catch {
+    return false; // of another origin
+  }
+}
+
+function blankFramesIn(view: Window): Window[] {
+  const frames = Array.from({ length: view.length }, (_, index) => view[index]).filter(isBlankFrame);
+  return frames.flatMap(frame => [frame, ...blankFramesIn(frame)]);
+}
+
+/** Captures these events in all blank frames below this one, present and coming, until the returned function is called. */
+export function listenInBlankFrames(listeners: Record<string, (event: never) => void>): () => void {
+  const listening = new AbortController();
+  function dispatch(event: Event) {
+    // A frame keeps its window when it goes on to a page of its origin, which has a script of its own.
+    if (isBlankFrame(event.currentTarget as Window)) listeners[event.type](event as never);
+  }
+  // Again and again: `document.open()` removes all listeners without any event. One that is still there isn't added twice.
+  function attach() {
+    for (const frame of blankFramesIn(window))
+      for (const name of Object.keys(listeners)) frame.addEventListener(name, dispatch, { capture: true, signal: listening.signal });
+  }
+  const timer = setInterval(attach, searchMs);
+  // A person reaches a frame with the pointer or by moving the focus out of this window.
+  for (const name of ['pointerover', 'blur']) window.addEventListener(name, attach, { capture: true, signal: listening.signal });
+  attach();
+  return () => {
+    clearInterval(timer);
+    listening.abort();
+  };
+}
+
+/** Where a point of an element's own window lies in this script's window. */
+export function toOwnWindow(element: Element, x: number, y: number): { x: number; y: number } {
+  const frame = element.ownerDocument === document ? null : element.ownerDocument.defaultView?.frameElement;
+  if (!frame) return { x, y };
+  const { left, top } = frame.getBoundingClientRect();
+  return toOwnWindow(frame, x + left, y + top);
+}

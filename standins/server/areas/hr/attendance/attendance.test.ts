@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import { openServer } from '../../../../../tests/support/server';
+import { readUploadedSheet } from '../../../sheets';
+import { monthFromNow } from '../staff';
+import { type DayEvidence, dailyResult } from './dailyResult';
+import { seedRules } from './seed';
+
+const [fixed, flexible] = seedRules();
+const monday = '2025-03-03';
+
+test.each<[string, typeof fixed, DayEvidence, string[], number]>([
+  ['within the grace', fixed, { clocks: ['09:05', '17:55'] }, [], 470],
+  ['late and gone early', fixed, { clocks: ['09:06', '17:54'] }, ['late', 'early_leave'], 468],
+  ['two hours late', fixed, { clocks: ['11:00', '18:00'] }, ['serious_late'], 360],
+  ['a clock outside both windows', fixed, { clocks: ['08:50', '15:00'] }, ['missing_check_out'], 0],
+  ['a correction in place of a late clock', fixed, { clocks: ['10:00', '18:00'], correctedIn: '09:00' }, [], 480],
+  ['no clock', fixed, { clocks: [] }, ['absent'], 0],
+  ['flexible, but too short', flexible, { clocks: ['09:50', '16:30'] }, ['insufficient_hours'], 400],
+  ['flexible, with one clock only', flexible, { clocks: ['10:00'] }, ['missing_check_out'], 0],
+])('a day with %s', (_what, rule, evidence, exceptionCodes, actualWorkMinutes) => {
+  expect(dailyResult(rule, monday, evidence)).toMatchObject({ exceptionCodes, actualWorkMinutes });
+});
+
+test('nothing is missing that can still come, and special days win over the week', () => {
+  expect(dailyResult(fixed, monday, { clocks: ['08:50'] }, '14:00').exceptionCodes).toEqual([]);
+  const day = (date: string, dayType: 'rest' | 'workday') => ({ date, dayType, sourceType: 'company', name: '调休' });
+  const rule = { ...fixed, specialDays: [day(monday, 'rest'), day('2025-03-02', 'workday')] };
+  expect([monday, '2025-03-02', '2025-03-01'].map(date => dailyResult(rule, date, { clocks: [] }).exceptionCodes)).toEqual([
+    [],
+    ['absent'],
+    [],
+  ]);
+});
+
+test('a month: an approved correction changes its reports, settling locks them, and the export shows the same', async () => {
+  const server = await openServer();
+  const hr = server.signedIn('丁文静').enterprise;
+  const month = monthFromNow(-1);
+  const [missed] = (
+    await hr.listHrAttendanceDaily({ startDate: `${month}-01`, endDate: `${month}-20`, exceptionCode: 'missing_check_out' })
+  ).items;
+  const form = new URLSearchParams({ archiveId: missed.archiveId, date: missed.attendanceDate, time: '18:30' });
+  await fetch(`${server.origin}/operator/attendance/correct`, { method: 'POST', body: form });
+  const summary = async () =>
+    (await hr.listHrAttendanceMonthly({ month, pageSize: 100 })).items.find(row => row.archiveId === missed.archiveId)!;
+
+  await hr.recalculateHrAttendanceMonth({ month });
+  const before = await summary();
+  await expect(hr.settleHrAttendanceMonth({ month })).rejects.toMatchObject({ answer: { code: 'PENDING_CORRECTIONS' } });
+  const [own, ...others] = (await hr.listHrAttendanceCorrections({ requestStatus: 'pending' })).items;
+  await hr.reviewHrAttendanceCorrection(own.id, { decision: 'approve' });
+  for (const { id } of others) await hr.reviewHrAttendanceCorrection(id, { decision: 'reject', reviewComment: '不属实' });
+  expect((await summary()).missingCheckOutCount).toBe(before.missingCheckOutCount - 1);
+
+  await hr.settleHrAttendanceMonth({ month });
+  const days = () => hr.listHrAttendanceDaily({ startDate: `${month}-01`, endDate: `${month}-28` });
+  const settled = await days();
+  await hr.setHrAttendanceRuleStatus('rule-office', 'inactive');
+  expect(await days()).toEqual(settled);
+  await expect(hr.recalculateHrAttendanceMonth({ month })).rejects.toMatchObject({ answer: { code: 'MONTH_SETTLED' } });
+  const row = (await readUploadedSheet(await hr.exportHrAttendanceMonth({ month }))).find(([name]) => name === missed.employeeName);
+  expect(row?.slice(-2)).toEqual([String((await summary()).actualWorkMinutes), '已结算']);
+
+  await hr.unlockHrAttendanceMonth({ month, reason: '规则有误' });
+  expect((await days()).total).toBeLessThan(settled.total);
+});
+
+test('a member with the menu reads but changes nothing, and a rule of the same priority is not enabled', async () => {
+  const server = await openServer();
+  const [owner, member] = [server.signedIn('林晓').enterprise, server.signedIn('潘晓彤').enterprise];
+  await expect(server.signedIn('袁梦').enterprise.listHrAttendanceRules()).rejects.toMatchObject({ answer: { status: 403 } });
+  await owner.saveHrApplicationMember({ userId: 'user-26', displayName: '潘晓彤', menuKeys: ['attendance'] });
+  expect((await member.listHrAttendanceRules()).rules).toHaveLength(3);
+  await expect(member.copyHrAttendanceRule('rule-office')).rejects.toMatchObject({ answer: { status: 403 } });
+  const { rule } = await owner.copyHrAttendanceRule('rule-office');
+  await expect(owner.setHrAttendanceRuleStatus(rule.id, 'active')).rejects.toMatchObject({ answer: { code: 'RULE_CONFLICT' } });
+});

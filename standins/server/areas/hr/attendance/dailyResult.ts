@@ -1,0 +1,86 @@
+import {
+  defaultWorkdays,
+  type HrAttendanceException,
+  type HrAttendanceRuleConfig,
+  type HrAttendanceRulePayload,
+} from '../../../../../common/api/hr';
+
+/** What somebody did on a day, as times of day. A correction takes the place of the clock records on its side. */
+export interface DayEvidence {
+  clocks: string[];
+  correctedIn?: string;
+  correctedOut?: string;
+}
+
+export const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
+export const instantOf = (date: string, time: string | undefined) => (time ? new Date(`${date}T${time}:00+08:00`).toISOString() : null);
+
+export function isWorkingDay({ config, specialDays }: HrAttendanceRulePayload, date: string): boolean {
+  const special = specialDays.find(day => day.date === date);
+  if (special) return special.dayType === 'workday';
+  return config.isWorkday && (config.workdays ?? defaultWorkdays()).includes(new Date(date).getUTCDay() || 7);
+}
+
+/** Both kinds of rule in the same terms. With flexible hours, whoever comes before the core time ends has clocked in. */
+function shiftOf(config: HrAttendanceRuleConfig) {
+  const fixed = config.ruleType === 'fixed';
+  const end = (fixed ? config.checkOutTime : config.coreEndTime)!;
+  return {
+    start: (fixed ? config.checkInTime : config.latestCheckInTime)!,
+    end,
+    inWindow: fixed ? [config.checkInOpenTime!, config.checkInCloseTime!] : [config.earliestCheckInTime!, end],
+    outWindow: [(fixed ? config.checkOutOpenTime : config.coreStartTime)!, config.checkOutCloseTime],
+  };
+}
+
+function workMinutes({ breakPeriods = [] }: HrAttendanceRuleConfig, from: string, to: string): number {
+  const [start, end] = [minutesOf(from), minutesOf(to)];
+  const overlap = ({ startTime, endTime }: (typeof breakPeriods)[number]) =>
+    Math.max(0, Math.min(end, minutesOf(endTime)) - Math.max(start, minutesOf(startTime)));
+  return Math.max(0, end - start - breakPeriods.reduce((sum, period) => sum + overlap(period), 0));
+}
+
+/** Judges one day of one employee. `now` is the time of day while the day is not over: nothing is missing that can still come. */
+export function dailyResult(rule: HrAttendanceRulePayload, date: string, evidence: DayEvidence, now?: string) {
+  const { config } = rule;
+  const shift = shiftOf(config);
+  const within = ([open, close]: string[]) => evidence.clocks.filter(time => time >= open && time <= close).sort();
+  const checkIn = evidence.correctedIn ?? within(shift.inWindow).at(0);
+  const checkOut = evidence.correctedOut ?? within(shift.outWindow).findLast(time => time > (checkIn ?? ''));
+  const actualWorkMinutes = checkIn && checkOut ? workMinutes(config, checkIn, checkOut) : 0;
+  const working = isWorkingDay(rule, date);
+  const special = rule.specialDays.find(day => day.date === date);
+  const calculationTrace = [
+    `命中规则“${rule.name}”（优先级 ${rule.priority}）`,
+    `${special ? `特殊日“${special.name}”` : '按每周工作日'}：${working ? `应于 ${shift.start} 上班，${shift.end} 下班` : '休息'}`,
+    `上班卡：${checkIn ?? '无'}${evidence.correctedIn ? '（补卡）' : ''}；下班卡：${checkOut ?? '无'}${evidence.correctedOut ? '（补卡）' : ''}`,
+  ];
+
+  const findings: [HrAttendanceException, string][] = [];
+  const isOver = ([, close]: string[]) => now === undefined || now > close;
+  const late = checkIn ? minutesOf(checkIn) - minutesOf(shift.start) : 0;
+  const early = checkOut ? minutesOf(shift.end) - minutesOf(checkOut) : 0;
+  if (!checkIn && !checkOut && isOver(shift.outWindow)) findings.push(['absent', '全天没有有效打卡，记为缺勤']);
+  else {
+    if (!checkIn && isOver(shift.inWindow)) findings.push(['missing_check_in', '缺少上班卡']);
+    if (!checkOut && isOver(shift.outWindow)) findings.push(['missing_check_out', '缺少下班卡']);
+  }
+  if (late > (config.lateGraceMinutes ?? 0))
+    findings.push([late >= (config.seriousLateMinutes ?? Infinity) ? 'serious_late' : 'late', `迟到 ${late} 分钟`]);
+  if (early > (config.earlyLeaveGraceMinutes ?? 0)) findings.push(['early_leave', `早退 ${early} 分钟`]);
+  if (config.ruleType === 'flexible' && checkIn && checkOut && actualWorkMinutes < config.standardWorkMinutes)
+    findings.push(['insufficient_hours', `比标准工时少 ${config.standardWorkMinutes - actualWorkMinutes} 分钟`]);
+  const counted = working ? findings : [];
+
+  return {
+    ruleName: rule.name,
+    expectedCheckInAt: working ? instantOf(date, shift.start) : null,
+    expectedCheckOutAt: working ? instantOf(date, shift.end) : null,
+    effectiveCheckInAt: instantOf(date, checkIn),
+    effectiveCheckOutAt: instantOf(date, checkOut),
+    actualWorkMinutes,
+    exceptionCodes: counted.map(([code]) => code),
+    baseStatus: !working ? ('rest' as const) : now !== undefined && !checkIn && !checkOut ? ('pending' as const) : ('normal' as const),
+    calculationTrace: [...calculationTrace, ...counted.map(([, text]) => text), `有效工时 ${actualWorkMinutes} 分钟`],
+  };
+}

@@ -1,0 +1,95 @@
+import {
+  createFixedAttendanceRuleConfig,
+  createFlexibleAttendanceRuleConfig,
+  type HrAttendanceCorrection,
+  type HrAttendanceRule,
+} from '../../../../../common/api/hr';
+import { beijingDay } from '../../../beijingDay';
+import { departmentSeeds } from '../../../companySeed';
+import { monthFromNow, type Staff } from '../staff';
+import { instantOf, isWorkingDay } from './dailyResult';
+import { beijingTimeOfDay, type ClockDay, dayId, daysBetween, identityOf, ruleFinder } from './store';
+
+const firstDay = () => `${monthFromNow(-1)}-01`;
+
+export function seedRules(): HrAttendanceRule[] {
+  const rule = (
+    id: string,
+    name: string,
+    priority: number,
+    departments: string[],
+    config = createFixedAttendanceRuleConfig(),
+  ): HrAttendanceRule => ({
+    id,
+    name,
+    ruleType: config.ruleType,
+    ruleStatus: 'active',
+    priority,
+    effectiveFrom: firstDay(),
+    effectiveTo: null,
+    timeZone: 'Asia/Shanghai',
+    config,
+    assignments: departmentSeeds
+      .filter(entry => departments.includes(entry.name))
+      .map(entry => ({ subjectType: 'department', subjectId: entry.id })),
+    locations: [
+      {
+        id: `${id}-place`,
+        name: '青岚总部',
+        address: '',
+        longitude: 120.1216,
+        latitude: 30.2795,
+        radiusMeters: 300,
+        maxAccuracyMeters: 200,
+      },
+    ],
+    wifiNetworks: [],
+    specialDays: [],
+  });
+  return [
+    rule('rule-office', '总部固定班', 10, ['总经办', '供应链中心', '营销中心', '职能中心']),
+    rule('rule-research', '研发弹性班', 20, ['产品研发部'], createFlexibleAttendanceRuleConfig()),
+    rule('rule-shops', '门店六天班', 30, ['门店管理部'], { ...createFixedAttendanceRuleConfig(), workdays: [1, 2, 3, 4, 5, 6] }),
+  ];
+}
+
+const clockText = (minutes: number) => new Date(minutes * 60_000).toISOString().slice(11, 16);
+
+/** Since the start of last month everybody clocks about on time; now and then somebody is late, leaves early, forgets it or stays away. */
+export function seedClocks(staff: Staff): ClockDay[] {
+  const ruleOf = ruleFinder(staff, seedRules());
+  const today = beijingDay(Date.now());
+  return daysBetween(firstDay(), today).flatMap((date, day) =>
+    staff.working.flatMap(({ id }, person) => {
+      const rule = ruleOf(id, date);
+      if (!rule || !isWorkingDay(rule, date)) return [];
+      const chance = (person * 37 + day * 53 + person * day * 7) % 101;
+      const [arrival, departure] = [
+        clockText(515 + (chance % 25) + (chance < 5 ? 45 : 0)),
+        clockText(chance === 5 ? 1040 : 1082 + (chance % 50)),
+      ];
+      const times = { 6: [arrival], 7: [departure], 8: [] }[chance] ?? [arrival, departure];
+      return { id: dayId(id, date), times: times.filter(time => date < today || time <= beijingTimeOfDay(Date.now())) };
+    }),
+  );
+}
+
+/** Requests for some of the forgotten clocks: the newest still wait. */
+export function seedCorrections(staff: Staff, clocks: ClockDay[]): HrAttendanceCorrection[] {
+  const statuses = ['pending', 'pending', 'pending', 'approved', 'approved', 'rejected', 'withdrawn'] as const;
+  const reasons = ['外出拜访茶园，回来后忘记打卡', '手机没电，未能打卡', '在仓库盘点，定位不在打卡范围内'];
+  const forgotten = clocks.filter(({ id, times }) => times.length === 1 && !id.endsWith(beijingDay(Date.now()))).reverse();
+  return forgotten.slice(0, statuses.length).map(({ id, times }, index) => {
+    const [archiveId, attendanceDate] = id.split('@');
+    const missesOut = times[0] < '12:00';
+    return {
+      id: `correction-${index + 1}`,
+      ...identityOf(staff.find(archiveId)!),
+      attendanceDate,
+      clockType: missesOut ? 'check_out' : 'check_in',
+      correctedAt: instantOf(attendanceDate, missesOut ? '18:10' : '08:55')!,
+      reason: reasons[index % reasons.length],
+      requestStatus: statuses[index],
+    };
+  });
+}

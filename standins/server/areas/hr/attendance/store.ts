@@ -1,0 +1,134 @@
+import type {
+  HrAttendanceAssignment,
+  HrAttendanceCorrection,
+  HrAttendanceDailyRecord,
+  HrAttendanceMonthlyRecord,
+  HrAttendanceRule,
+} from '../../../../../common/api/hr';
+import { beijingDay } from '../../../beijingDay';
+import type { Employee } from '../../../company';
+import { Refusal, type ServerKit } from '../../../kit';
+import { teamRecords } from '../../../teamRecords';
+import { type Staff, staffOf, type Team } from '../staff';
+import { dailyResult } from './dailyResult';
+import { seedClocks, seedCorrections, seedRules } from './seed';
+
+/** The times at which an employee clocked on a day; the id is `dayId`. */
+export interface ClockDay {
+  id: string;
+  times: string[];
+}
+
+/** A month's summary, under the month as id. Settling keeps its days as they were. */
+interface StoredMonth {
+  id: string;
+  rows: Omit<HrAttendanceMonthlyRecord, 'summaryStatus' | 'pendingCorrectionCount'>[];
+  settledDays?: HrAttendanceDailyRecord[];
+  unlockReason?: string;
+}
+
+export const dayId = (archiveId: string, date: string) => `${archiveId}@${date}`;
+export const beijingTimeOfDay = (moment: number | string) =>
+  new Date(new Date(moment).getTime() + 8 * 3_600_000).toISOString().slice(11, 16);
+
+/** From the first day to the last, but not beyond today. */
+export function daysBetween(first: string, last: string): string[] {
+  const end = Math.min(Date.parse(last), Date.parse(beijingDay(Date.now())));
+  const count = Math.max(0, (end - Date.parse(first)) / 86_400_000 + 1);
+  return Array.from({ length: count }, (_, index) => new Date(Date.parse(first) + index * 86_400_000).toISOString().slice(0, 10));
+}
+
+export function coveredBy(staff: Staff, assignments: HrAttendanceAssignment[]): Employee[] {
+  const idsOf = (type: string) => assignments.filter(entry => entry.subjectType === type).map(entry => entry.subjectId);
+  return staff.chosen(idsOf('department'), idsOf('employee'));
+}
+
+/** Gives the rule that holds for an employee on a day: the active one of the highest priority. */
+export function ruleFinder(staff: Staff, rules: HrAttendanceRule[]) {
+  const ranked = rules
+    .filter(rule => rule.ruleStatus === 'active')
+    .sort((one, other) => other.priority - one.priority)
+    .map(rule => ({ rule, ids: new Set(coveredBy(staff, rule.assignments).map(({ id }) => id)) }));
+  return (archiveId: string, date: string) =>
+    ranked.find(({ rule, ids }) => ids.has(archiveId) && rule.effectiveFrom <= date && date <= (rule.effectiveTo ?? date))?.rule;
+}
+
+/** Rules, clock records and corrections. Daily results are worked out from them whenever they are asked for. */
+export function attendanceStore(kit: ServerKit) {
+  const rules = teamRecords<HrAttendanceRule>(kit, 'hr-attendance-rules', '打卡规则', { seed: seedRules });
+  const clocks = teamRecords<ClockDay>(kit, 'hr-clocks', '打卡记录', { seed: team => seedClocks(staffOf(kit, team)) });
+  const corrections = teamRecords<HrAttendanceCorrection>(kit, 'hr-corrections', '补卡申请', {
+    seed: team => seedCorrections(staffOf(kit, team), clocks.all(team)),
+  });
+  const months = teamRecords<StoredMonth>(kit, 'hr-attendance-months', '考勤月报');
+  const monthOf = (team: Team, date: string) => months.all(team).find(({ id }) => date.startsWith(id));
+
+  function daily(team: Team, dates: string[]): HrAttendanceDailyRecord[] {
+    const staff = staffOf(kit, team);
+    const ruleOf = ruleFinder(staff, rules.all(team));
+    const clocked = new Map(clocks.all(team).map(({ id, times }) => [id, times]));
+    const approved = corrections.all(team).filter(({ requestStatus }) => requestStatus === 'approved');
+    const today = beijingDay(Date.now());
+
+    function dayOf(employee: Employee, date: string): HrAttendanceDailyRecord[] {
+      const rule = employee.hiredAt <= date && ruleOf(employee.id, date);
+      if (!rule) return [];
+      const id = dayId(employee.id, date);
+      const corrected = (type: string) => {
+        const found = approved.find(entry => entry.archiveId === employee.id && entry.attendanceDate === date && entry.clockType === type);
+        return found && beijingTimeOfDay(found.correctedAt);
+      };
+      const evidence = { clocks: clocked.get(id) ?? [], correctedIn: corrected('check_in'), correctedOut: corrected('check_out') };
+      const result = dailyResult(rule, date, evidence, date === today ? beijingTimeOfDay(Date.now()) : undefined);
+      return [{ id, attendanceDate: date, ...identityOf(employee), departmentName: staff.departmentNameOf(employee), ...result }];
+    }
+    return dates.flatMap(
+      date =>
+        monthOf(team, date)?.settledDays?.filter(day => day.attendanceDate === date) ??
+        staff.working.flatMap(employee => dayOf(employee, date)),
+    );
+  }
+
+  /** Sums up a month's days anew. */
+  function summarize(team: Team, month: string, settle = false) {
+    const days = daily(
+      team,
+      daysBetween(`${month}-01`, `${month}-31`).filter(date => date.startsWith(month)),
+    );
+    const staff = staffOf(kit, team);
+    const rows = staff.all.flatMap(employee => {
+      const own = days.filter(day => day.archiveId === employee.id);
+      const department = { departmentId: employee.departmentId ?? '', departmentName: staff.departmentNameOf(employee) };
+      return own.length ? { id: `${employee.id}@${month}`, ...identityOf(employee), ...department, ...totalsOf(own) } : [];
+    });
+    const summary = { rows, ...(settle && { settledDays: days }) };
+    if (monthOf(team, month)) months.change(team, month, summary);
+    else months.all(team).push({ id: month, ...summary });
+    kit.records.save();
+  }
+
+  function refuseIfSettled(team: Team, date: string) {
+    if (monthOf(team, date)?.settledDays) throw new Refusal(409, '该月考勤已结算，请先解锁', 'MONTH_SETTLED');
+  }
+
+  return { rules, clocks, corrections, months, monthOf, daily, summarize, refuseIfSettled };
+}
+export type AttendanceStore = ReturnType<typeof attendanceStore>;
+
+export const identityOf = ({ id, realName, employeeNo }: Employee) => ({ archiveId: id, employeeName: realName, employeeNo });
+
+function totalsOf(days: HrAttendanceDailyRecord[]) {
+  const working = days.filter(day => day.baseStatus !== 'rest');
+  const count = (code: HrAttendanceDailyRecord['exceptionCodes'][number]) => days.filter(day => day.exceptionCodes.includes(code)).length;
+  return {
+    expectedWorkDays: working.length,
+    actualAttendanceDays: working.filter(day => day.effectiveCheckInAt || day.effectiveCheckOutAt).length,
+    lateCount: count('late'),
+    seriousLateCount: count('serious_late'),
+    earlyLeaveCount: count('early_leave'),
+    missingCheckInCount: count('missing_check_in'),
+    missingCheckOutCount: count('missing_check_out'),
+    absentDays: count('absent'),
+    actualWorkMinutes: days.reduce((sum, day) => sum + day.actualWorkMinutes, 0),
+  };
+}

@@ -1,0 +1,131 @@
+import {
+  type HrPayrollField,
+  type HrPayrollFormulaBody,
+  netPayField,
+  type PayrollFormulaDraftSnapshot,
+  type PayrollImportRowError,
+  type PayrollResult,
+} from '../../../../../common/api/hr';
+import type { Employee } from '../../../company';
+import { Refusal } from '../../../kit';
+import type { Staff } from '../staff';
+import { ExpressionError, isFieldName, parseExpression } from './expression';
+
+type Fields = Pick<HrPayrollFormulaBody, 'inputFields' | 'resultFields'>;
+
+const identityHeads = ['员工姓名', '员工工号'];
+/** A template or a cost row has these besides its fields. */
+const reserved = [...identityHeads, 'archiveId', 'employeeName', 'employeeNo', 'departmentName', 'isSummary'];
+
+export const toFen = (yuan: number) => Math.sign(yuan) * Math.round(Number((Math.abs(yuan) * 100).toPrecision(15)));
+
+/** Reads lines of the form "name = expression": what no line defines is an input. Whatever it can't read becomes a question. */
+export function draftFormula(text: string): PayrollFormulaDraftSnapshot {
+  const questions: string[] = [];
+  const results = new Map<string, string>();
+  const inputs = new Set<string>();
+  for (const line of text
+    .split(/[\n;；。]/)
+    .map(part => part.trim())
+    .filter(Boolean)) {
+    const [name, expression, more] = line
+      .normalize('NFKC')
+      .split('=')
+      .map(part => part.trim());
+    if (expression === undefined || more !== undefined || !isFieldName(name)) {
+      questions.push(`“${line}”具体怎么算？请写成“项目 = 算式”，例如：加班费 = 加班小时 × 30`);
+      continue;
+    }
+    try {
+      for (const used of parseExpression(expression).names) if (!results.has(used)) inputs.add(used);
+    } catch (error) {
+      if (!(error instanceof ExpressionError)) throw error;
+      questions.push(`“${name}”的算式有误：${error.message}`);
+    }
+    if (inputs.has(name) || results.has(name)) questions.push(`“${name}”在定义之前已经出现过，请先写出它的算式，且只写一次`);
+    results.set(name, expression);
+  }
+  if (!results.has(netPayField.name)) questions.push('实发工资如何计算？');
+  const field = (kind: HrPayrollField['kind'], name: string, sortOrder: number) => ({
+    key: name === netPayField.name ? netPayField.key : name,
+    name,
+    kind,
+    sortOrder,
+  });
+  return {
+    readyForConfirmation: questions.length === 0,
+    questions: questions.map(question => ({ question })),
+    inputFields: [...inputs].map((name, index) => field('input', name, index)),
+    resultFields: [...results].map(([name, expression], index) => ({ ...field('result', name, index), expression })),
+  };
+}
+
+/** Refuses fields that can't be calculated in their order. */
+export function checkFields({ inputFields = [], resultFields = [] }: Fields) {
+  const refuse = (sentence: string) => new Refusal(400, sentence, 'INVALID_FORMULA');
+  const words = [...inputFields, ...resultFields].flatMap(({ key, name }) => [...new Set([key, name])]);
+  if (new Set([...reserved, ...words]).size < reserved.length + words.length) throw refuse('字段名称不能重复，也不能与员工信息列同名');
+  if (!resultFields.some(field => field.key === netPayField.key)) throw refuse('公式缺少实发工资');
+  const known = inputFields.map(field => field.name);
+  for (const { name, expression = '' } of resultFields) {
+    try {
+      const unknown = parseExpression(expression).names.find(used => !known.includes(used));
+      if (unknown) throw new ExpressionError(`没有“${unknown}”这个字段`);
+    } catch (error) {
+      throw error instanceof ExpressionError ? refuse(`“${name}”无法计算：${error.message}`) : error;
+    }
+    known.push(name);
+  }
+}
+
+export const templateRows = ({ inputFields }: Fields, employees: Employee[]): string[][] => [
+  [...identityHeads, ...inputFields.map(field => field.name)],
+  ...employees.map(({ realName, employeeNo }) => [realName, employeeNo]),
+];
+
+/** One employee's values by field key, each result rounded to the fen before the next one uses it; or what is wrong with the cells. */
+function valuesOf({ inputFields, resultFields }: Fields, cellOf: (name: string) => string) {
+  const byName = new Map(inputFields.map(({ name }) => [name, Number(cellOf(name))]));
+  const problems = inputFields
+    .filter(({ name }) => !/^-?\d+(\.\d+)?$/.test(cellOf(name)))
+    .map(({ key, name }) => ({ fieldKey: key, message: cellOf(name) ? `“${cellOf(name)}”不是数字` : `请填写${name}，没有请填 0` }));
+  for (const { key, name, expression } of resultFields) {
+    if (problems.length > 0) break;
+    const value = parseExpression(expression!).evaluate(used => byName.get(used)!);
+    if (Number.isFinite(value)) byName.set(name, toFen(value) / 100);
+    else problems.push({ fieldKey: key, message: `${name}无法计算：除数为 0` });
+  }
+  return { problems, values: Object.fromEntries([...inputFields, ...resultFields].map(({ key, name }) => [key, byName.get(name)!])) };
+}
+
+/** Calculates a filled template. One faulty row refuses the whole sheet, with all its faults. */
+export function calculate(formula: HrPayrollFormulaBody, staff: Staff, [heads = [], ...rows]: string[][]): PayrollResult[] {
+  const missing = templateRows(formula, [])[0].filter(head => !heads.includes(head));
+  if (missing.length > 0) throw new Refusal(400, `文件与当前公式的模板不一致，缺少：${missing.join('、')}`, 'WRONG_TEMPLATE');
+  const assigned = new Set(formula.archiveIds);
+  const identity = (name: string, number: string) => `${name}\n${number}`;
+  const employees = new Map(staff.all.filter(({ id }) => assigned.has(id)).map(one => [identity(one.realName, one.employeeNo), one]));
+  const details: PayrollImportRowError[] = [];
+  const results = new Map<string, PayrollResult>();
+  for (const [index, row] of rows.entries()) {
+    if (!row.some(Boolean)) continue;
+    const rowNumber = index + 2;
+    const cellOf = (head: string) => row[heads.indexOf(head)] ?? '';
+    const employee = employees.get(identity(cellOf('员工姓名'), cellOf('员工工号')));
+    const { problems, values } = valuesOf(formula, cellOf);
+    if (!employee) details.push({ rowNumber, message: '姓名与工号不属于该公式的适用员工' });
+    else if (results.has(employee.id)) details.push({ rowNumber, message: `${employee.realName}重复出现` });
+    else {
+      const { id, realName: name, employeeNo } = employee;
+      results.set(id, {
+        id,
+        employeeIdentity: { archiveId: id, name, employeeNo, departmentName: staff.departmentNameOf(employee) },
+        values,
+      });
+    }
+    details.push(...problems.map(problem => ({ rowNumber, ...problem })));
+  }
+  if (details.length > 0) throw new Refusal(422, '数据校验未通过', 'PAYROLL_ROWS_INVALID', { details });
+  if (results.size === 0) throw new Refusal(400, '文件中没有员工数据', 'EMPTY_SHEET');
+  return [...results.values()];
+}

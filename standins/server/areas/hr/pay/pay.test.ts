@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { openServer } from '../../../../../tests/support/server';
+import { makeSheet, readUploadedSheet } from '../../../sheets';
+import { monthFromNow } from '../staff';
+import { parseExpression } from './expression';
+import { draftFormula, toFen } from './formulas';
+
+test.each([
+  ['底薪 + 2 × 3 - 1', 105],
+  ['（底薪＋２０）÷ 4 ÷ 2', 15],
+  ['max(0, 底薪 - 500) + min(底薪, 7) * -1', -7],
+  ['底薪 * 17.5%', 17.5],
+])('%s is %s', (text, value) => {
+  expect(parseExpression(text).evaluate(() => 100)).toBe(value);
+});
+
+test.each([
+  ['实发工资 = process.exit(1)', '无法理解'],
+  ['实发工资 = (底薪 + 1', '不完整'],
+  ['实发工资 = 实发工资 + 1', '定义之前'],
+  ['迟到要扣钱；实发工资 = 底薪', '具体怎么算'],
+  ['奖金 = 底薪 × 2', '实发工资如何计算'],
+])('the rule %s raises a question', (text, question) => {
+  expect(draftFormula(text)).toMatchObject({ readyForConfirmation: false, questions: [{ question: expect.stringContaining(question) }] });
+});
+
+test('a template is refused for its bad rows without a trace, then calculated; the costs add up to the fen', async () => {
+  const server = await openServer();
+  const hr = server.signedIn('丁文静').enterprise;
+  const [formulaId, payrollMonth] = ['formula-active', monthFromNow(-3)];
+  const [heads, ...people] = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
+  const upload = (rows: unknown[][]) =>
+    hr.importHrPayrollFormulaData({
+      formulaId,
+      payrollMonth,
+      file: new File([new Uint8Array(makeSheet('薪资', [heads, ...rows]))], '薪资.xlsx'),
+    });
+  const filled = people.map(([name, number], index): unknown[] => [name, number, 8000.1 + index, 1000, 1.1, 0.2]);
+
+  await expect(upload(filled.with(0, filled[0].with(2, '八千')).with(2, filled[1]))).rejects.toMatchObject({
+    answer: {
+      details: [
+        { rowNumber: 2, fieldKey: '基本工资' },
+        { rowNumber: 4, message: expect.stringContaining('重复') },
+      ],
+    },
+  });
+  expect((await hr.listHrPayrollCalculations({ month: payrollMonth })).runs).toEqual([]);
+
+  await upload(filled.slice(0, 1));
+  const { calculationRunId } = await upload(filled);
+  const { results } = await hr.getHrPayrollCalculation(calculationRunId);
+  expect(results[0].values).toMatchObject({ 应发工资: 9100.3, 社保公积金: 1400.02, 个税: 81.01, net_salary: 7619.27 });
+  const { cards } = await hr.getHrPayrollCostReport({ month: payrollMonth });
+  const fen = cards.flatMap(card => card.list).map(row => toFen(Number(row.net_salary)));
+  expect([cards.length, fen.pop()]).toEqual([1, fen.reduce((sum, one) => sum + one)]);
+  await expect(server.signedIn('袁梦').enterprise.getHrPayrollCalculation(calculationRunId)).rejects.toMatchObject({
+    answer: { status: 403 },
+  });
+});

@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto';
+import {
+  type HrPerformanceCycleScope,
+  type HrPerformanceGradeRule,
+  type PerformanceAssessmentItem,
+  performanceGrades,
+} from '../../../../../common/api/hr';
+import type { ServerKit } from '../../../kit';
+import { teamRecords } from '../../../teamRecords';
+import { employeeArchives } from '../archiveStore';
+import { monthFromNow, staffOf, type Team } from '../staff';
+
+export interface Appraisal {
+  id: string;
+  archiveId: string;
+  supervisorId?: string;
+  status: 'pending' | 'submitted' | 'rejected' | 'approved';
+  items: PerformanceAssessmentItem[];
+  result?: { weightedScore: number; finalGrade?: string; managerComment: string; approvedAt: string };
+}
+
+export interface StoredCycle extends HrPerformanceCycleScope {
+  id: string;
+  createdAt: string;
+  /** The grade rules as they were when the cycle was made. */
+  grades: HrPerformanceGradeRule[];
+  appraisals: Appraisal[];
+}
+
+const gradeSeeds = [
+  [95, 100, 1.5, '远超预期'],
+  [85, 94.99, 1.2, '超额达成'],
+  [75, 84.99, 1, '达成目标'],
+  [60, 74.99, 0.8, '部分达成'],
+  [null, 59.99, 0, '未达成'],
+] as const;
+
+const itemSeeds = [
+  ['业绩目标', '月度重点任务按时、按质完成', 60, '本月重点任务已按计划交付。'],
+  ['协作与沟通', '跨部门事项及时响应并闭环', 25, '配合完成了新品上市的准备工作。'],
+  ['学习与改进', '提出并落实一项改进', 15, '整理了岗位操作手册。'],
+] as const;
+
+/** The employee fills in the appraisal, with scores around the given one. */
+export function fillIn(appraisal: Appraisal, score: number) {
+  const scores = [score, Math.max(0, score - 3), Math.max(0, score - 5)];
+  appraisal.items = itemSeeds.map(([name, indicator, weight, selfReview], index) => ({
+    id: `item-${index + 1}`,
+    name,
+    indicator,
+    weight,
+    selfReview,
+    score: scores[index],
+  }));
+  appraisal.status = 'submitted';
+}
+
+/** The supervisor completes it; its grade follows from the cycle's own rules. */
+export function complete(cycle: StoredCycle, appraisal: Appraisal, managerComment: string, approvedAt = new Date().toISOString()) {
+  const weightedScore = Math.round(appraisal.items.reduce((sum, item) => sum + item.score * item.weight, 0)) / 100;
+  const fits = ({ status, minScore, maxScore }: HrPerformanceGradeRule) =>
+    status !== 'inactive' && weightedScore >= (minScore ?? -Infinity) && weightedScore <= (maxScore ?? Infinity);
+  appraisal.result = { weightedScore, finalGrade: cycle.grades.find(fits)?.grade, managerComment, approvedAt };
+  appraisal.status = 'approved';
+}
+
+export function performanceStore(kit: ServerKit) {
+  const grades = teamRecords<HrPerformanceGradeRule & { id: string }>(kit, 'hr-grades', '等级规则', {
+    seed: () =>
+      gradeSeeds.map(([minScore, maxScore, performanceRatio, description], sortOrder) => {
+        const grade = performanceGrades[sortOrder];
+        return { id: grade, grade, minScore, maxScore, performanceRatio, description, sortOrder, status: 'active' };
+      }),
+  });
+  const cycles = teamRecords<StoredCycle>(kit, 'hr-cycles', '考核周期', { seed: team => [seedCycle(team, -1), seedCycle(team, -2)] });
+
+  /** Each once, with their direct supervisor while that one still works here. */
+  function participants(team: Team, { departmentIds = [], archiveIds = [] }: HrPerformanceCycleScope) {
+    const staff = staffOf(kit, team);
+    const supervisorIds = new Map(
+      employeeArchives(kit)
+        .all(team)
+        .map(archive => [archive.id, archive.employment.directSupervisorArchiveId]),
+    );
+    return staff.chosen(departmentIds, archiveIds).map(employee => ({
+      employee,
+      supervisor: staff.working.find(other => other !== employee && other.id === supervisorIds.get(employee.id)),
+    }));
+  }
+
+  const newCycle = (team: Team, scope: HrPerformanceCycleScope): Omit<StoredCycle, 'id'> => ({
+    ...scope,
+    createdAt: new Date().toISOString(),
+    grades: structuredClone(grades.all(team)),
+    appraisals: participants(team, scope).map(({ employee, supervisor }) => ({
+      id: randomUUID(),
+      archiveId: employee.id,
+      supervisorId: supervisor?.id,
+      status: 'pending',
+      items: [],
+    })),
+  });
+
+  /** Marketing and supply chain are appraised each month; last month's cycle is still going on. */
+  function seedCycle(team: Team, offset: number): StoredCycle {
+    const cycleMonth = monthFromNow(offset);
+    const scope = { cycleMonth, departmentIds: ['dept-3', 'dept-7'], archiveIds: [] };
+    const cycle = { ...newCycle(team, scope), id: `cycle-${cycleMonth}`, createdAt: `${cycleMonth}-20T01:30:00.000Z` };
+    for (const [index, appraisal] of cycle.appraisals.entries()) {
+      const stage = offset === -1 ? index % 5 : 4;
+      if (stage > 0) fillIn(appraisal, 72 + ((index * 7 - offset * 5) % 28));
+      if (stage > 1) complete(cycle, appraisal, '目标完成情况属实，下月继续保持。', `${cycleMonth}-28T08:${10 + index}:00.000Z`);
+    }
+    return cycle;
+  }
+
+  return { grades, cycles, participants, newCycle };
+}
+export type PerformanceStore = ReturnType<typeof performanceStore>;

@@ -1,0 +1,43 @@
+import { beijingDay } from '../../beijingDay';
+import { company, type Employee } from '../../company';
+import { Refusal, type ServerKit } from '../../kit';
+
+export type Team = { id: string };
+
+/** A team's employees as attendance, performance and pay ask for them. */
+export function staffOf(kit: ServerKit, team: Team) {
+  const people = company(kit);
+  const all = people.employees.filter(employee => employee.teamId === team.id);
+  const departments = new Map(people.departments.filter(entry => entry.teamId === team.id).map(entry => [entry.id, entry]));
+  const working = all.filter(employee => employee.employmentStatus !== 'resigned');
+
+  /** In one of these departments or below it. */
+  function isIn(employee: Employee, departmentIds: string[]): boolean {
+    const seen = new Set<string>();
+    for (let id = employee.departmentId; id && !seen.has(id); id = departments.get(id)?.parentId ?? null) seen.add(id);
+    return departmentIds.some(id => seen.has(id));
+  }
+
+  return {
+    all,
+    working,
+    isIn,
+    find: (id: string | undefined) => all.find(employee => employee.id === id),
+    departmentNameOf: (employee: Employee) => departments.get(employee.departmentId ?? '')?.name ?? '',
+    /** Everybody who still works here and is in one of the departments or named alone, each once. */
+    chosen: (departmentIds: string[], archiveIds: string[]) =>
+      working.filter(employee => archiveIds.includes(employee.id) || isIn(employee, departmentIds)),
+  };
+}
+export type Staff = ReturnType<typeof staffOf>;
+
+/** The Beijing month, so many months from now. */
+export function monthFromNow(offset: number): string {
+  const [year, month] = beijingDay(Date.now()).split('-').map(Number);
+  return new Date(Date.UTC(year, month - 1 + offset)).toISOString().slice(0, 7);
+}
+
+export function readMonth(text: unknown): string {
+  if (typeof text === 'string' && /^\d{4}-(0[1-9]|1[0-2])$/.test(text)) return text;
+  throw new Refusal(400, '请选择月份', 'INVALID_MONTH');
+}

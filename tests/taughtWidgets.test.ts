@@ -1,0 +1,189 @@
+// Taught with real input and replayed on a fresh page: the page must end as the person left it.
+import { readFileSync } from 'node:fs';
+import { extname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { browserBridge } from '../common/bridge/browser';
+import type { Recording } from '../common/recording';
+import { startTestBrowser, type TestBrowser } from '../src/browser/testing/browser';
+import { createBrowserRecorder } from '../src/recorder/browserRecorder';
+import { createHand } from '../src/recorder/testing/hand';
+import { setUpRunner } from '../src/skills/testing/run';
+import { compileRecording } from '../standins/server/areas/browser/compileRecording';
+import { type Site, startSite } from './support/site';
+
+interface Person {
+  /** Clicks what an expression gives, once that stands still and uncovered. */
+  click(element: string): Promise<void>;
+  type(text: string): void;
+  key(name: string): void;
+  until(condition: string): Promise<unknown>;
+}
+interface Case {
+  name: string;
+  html: string;
+  teach(person: Person): Promise<unknown>;
+  /** An expression, and what it gives at the end. */
+  outcome: [string, unknown];
+  /** The actions of the compiled skill after the opening of the page. */
+  actions?: string;
+}
+
+const libraries = join(__dirname, '../node_modules/@tabler/preview/dist/libs');
+const rows = (button: string) =>
+  Array.from({ length: 40 }, (_, n) => `<div class="row" style="height:40px">${n + 1} ${button}</div>`).join('');
+const deletes = `<script>onclick = ({ target }) => { if (target.matches('.delete')) window.deleted = parseInt(target.parentNode.textContent) }</script>`;
+const row12 = `document.querySelectorAll('.delete')[11]`;
+const select = `<link rel="stylesheet" href="/libs/tom-select/dist/css/tom-select.css"><script src="/libs/tom-select/dist/js/tom-select.base.min.js"></script>
+  <select id="city" placeholder="城市"><option value=""><option>Beijing<option>Hankou<option>Hangzhou</select><script>new TomSelect('#city')</script>`;
+
+const cases: Case[] = [
+  {
+    name: 'one of equal buttons under a sticky header',
+    html: `<header style="position:sticky;top:0;height:130px;background:#eee"></header>${rows('<button class="delete">×</button>')}${deletes}`,
+    async teach({ click, until }) {
+      await until('scrollTo(0, 330), true');
+      await click(row12);
+    },
+    outcome: ['window.deleted', 12],
+  },
+  {
+    name: 'one of equal icons in an inner scroller',
+    html: `<div id="list" style="height:200px;overflow:auto">${rows('<i class="delete" style="display:inline-block;width:20px;height:20px;cursor:pointer"></i>')}</div>
+      <footer style="height:500px"></footer>${deletes}`,
+    async teach({ click, until }) {
+      await until('list.scrollTop = 380, true');
+      await click(row12);
+    },
+    outcome: ['window.deleted', 12],
+  },
+  {
+    name: 'a date picker',
+    html: `<script src="/libs/litepicker/dist/litepicker.js"></script><input id="day" value="2030-05-01" readonly>
+      <script>new Litepicker({ element: day })</script>`,
+    async teach({ click }) {
+      await click('day');
+      await click(`[...document.querySelectorAll('.day-item')].find(one => one.textContent === '17')`);
+    },
+    outcome: ['day.value', '2030-05-17'],
+    actions: 'click click',
+  },
+  {
+    name: 'a searchable list, by keys',
+    html: select,
+    async teach({ click, type, key, until }) {
+      await click(`document.querySelector('.ts-control input')`);
+      type('Han');
+      await until(`document.querySelectorAll('.ts-dropdown .option').length === 2 && document.querySelector('.option.active')`);
+      key('Down');
+      key('Enter');
+    },
+    outcome: ['city.value', 'Hangzhou'],
+  },
+  {
+    name: 'a suggestion that the page writes into its field',
+    html: `<input id="tea" placeholder="茶" oninput="teas.hidden = false"><button id="save" onclick="window.saved = tea.value">保存</button>
+      <ul id="teas" hidden style="position:absolute;top:0;left:170px;margin:0;padding:20px 80px;background:#fff">
+      <li onmousedown="event.preventDefault()" onclick="tea.value = textContent; teas.hidden = true">Longjing</li></ul>`,
+    async teach({ click, type }) {
+      await click('tea');
+      type('Lo');
+      await click('teas.firstElementChild');
+      await click('save');
+    },
+    outcome: ['window.saved', 'Longjing'],
+    actions: 'input click click',
+  },
+  {
+    name: 'a late suggestion, chosen by keys',
+    html: `<input id="tea" placeholder="茶" oninput="setTimeout(() => { teas.hidden = false }, 300)"
+      onkeydown="if (event.keyCode === 40 && !teas.hidden) value = teas.textContent"><p id="teas" hidden>Longjing</p>`,
+    async teach({ click, type, key, until }) {
+      await click('tea');
+      type('L');
+      await until('!teas.hidden');
+      key('Down');
+    },
+    outcome: ['tea.value', 'Longjing'],
+    actions: 'input key',
+  },
+  {
+    name: 'a list that is gone before the click comes',
+    html: `<ul style="position:absolute"><li id="green" onmouseup="window.chosen = textContent; parentNode.remove()">绿茶</li></ul>`,
+    teach: ({ click }) => click('green'),
+    outcome: ['window.chosen', '绿茶'],
+    actions: 'click',
+  },
+  {
+    name: 'the second of two rich-text editors',
+    html: `<script src="/libs/hugerte/hugerte.min.js"></script><textarea id="first"></textarea><textarea id="second"></textarea>
+      <script>hugerte.init({ selector: 'textarea', height: 220, menubar: false })</script>`,
+    async teach({ click, type, until }) {
+      await until(`hugerte.get('second')?.initialized`);
+      await click('second_ifr');
+      type('Hello');
+    },
+    outcome: [`hugerte.get().map(editor => editor.getContent({ format: 'text' }))`, ['', 'Hello']],
+  },
+  {
+    name: 'an editor that is written into a blank frame',
+    html: `<iframe id="first"></iframe><iframe id="second"></iframe><script>
+      for (const { contentDocument } of [first, second]) { contentDocument.write('<body contenteditable style="height:100vh;margin:0">'); contentDocument.close() }</script>`,
+    async teach({ click, type }) {
+      await click('second');
+      type('Hello');
+    },
+    outcome: ['[first, second].map(frame => frame.contentDocument.body.innerText)', ['', 'Hello']],
+    actions: 'input',
+  },
+];
+
+let site: Site;
+let browser: TestBrowser;
+beforeAll(async () => {
+  site = await startSite(({ url = '' }) => {
+    const [, folder, path] = /^\/(\w*)\/?([^?]*)/.exec(url)!;
+    if (folder !== 'libs') return `<!doctype html><title>网页</title><body>${cases[Number(folder)]?.html ?? ''}`;
+    return {
+      body: readFileSync(join(libraries, path)),
+      headers: { 'content-type': extname(path) === '.css' ? 'text/css' : 'text/javascript' },
+    };
+  });
+  browser = await startTestBrowser(`${site.origin}/host`, { createRecorder: createBrowserRecorder });
+  await browser.ask(browserBridge.setBounds, { x: 0, y: 0, width: 1200, height: 800 });
+});
+afterAll(async () => {
+  browser.close();
+  await site.close();
+});
+const setup = setUpRunner();
+
+function personAt(hand: ReturnType<typeof createHand>): Person {
+  const until = (condition: string) => vi.waitUntil(() => hand.see(`Boolean((${condition}))`), { timeout: 30_000 });
+  const placeOf = (element: string) =>
+    hand.see(`(element => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      const centre = { x: x + width / 2, y: y + height / 2 };
+      return !document.getAnimations().length && element.contains(document.elementFromPoint(centre.x, centre.y)) && centre;
+    })(${element})`);
+  return { ...hand, until, click: async element => hand.press(await vi.waitUntil(() => placeOf(element), { timeout: 30_000 })) };
+}
+
+test.each(cases)('$name', async taught => {
+  const [look, expected] = taught.outcome;
+  const hand = createHand(browser);
+  const url = `${site.origin}/${cases.indexOf(taught)}`;
+  await browser.browserView.navigateActiveOrNew(url, false);
+  await browser.ask(browserBridge.recordCancel);
+  await browser.ask(browserBridge.recordStart, { url, title: '网页', intent: '' });
+  await hand.withoutQuestions();
+  await taught.teach(personAt(hand));
+  await expect.poll(() => hand.see(look)).toEqual(expected);
+  const { recording } = (await browser.ask(browserBridge.recordStop)) as { recording: Recording };
+
+  const spec = compileRecording(recording);
+  if (taught.actions) expect(spec.steps.map(({ action }) => action).join(' ')).toBe(`navigate ${taught.actions}`);
+  const { run, browser: other } = await setup.open('about:blank');
+  const result = await run(spec.steps, {}, spec);
+  expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
+  await expect.poll(() => other.see(look)).toEqual(expected);
+});

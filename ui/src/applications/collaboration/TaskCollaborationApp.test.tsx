@@ -1,0 +1,162 @@
+import { expect, test, vi } from 'vitest';
+import { collaborationApi } from '../../api';
+import { enterWhileComposing, paste, picture } from '../../testing/files';
+import { failOnce, loseAnswer } from '../../testing/network';
+import { later, page, until, userEvent } from '../../testing/render';
+import { renderSignedIn } from '../../testing/signedIn';
+import { TaskCollaborationApp } from './TaskCollaborationApp';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const field = (name: string) => page.getByRole('textbox', { name });
+const see = (text: string) => expect.element(page.getByText(text, { exact: true }).first()).toBeVisible();
+const quickField = () => page.getByRole('combobox', { name: '快速创建任务' });
+const details = (title: string) => button(`查看任务“${title}”详情`);
+const tasksCalled = async (keyword: string) => (await collaborationApi.list({ keyword })).tasks;
+
+test('a task is assigned with @ and split; the member follows the notice, reports and finishes; an outsider is refused', async () => {
+  const manager = await renderSignedIn(<TaskCollaborationApp />);
+  await quickField().fill('筹备年会 @陈');
+  await expect.element(page.getByRole('option', { name: '陈思雨' })).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(quickField()).toHaveValue('筹备年会 @陈思雨 ');
+  await userEvent.keyboard('{Enter}');
+  await details('筹备年会').click();
+  await page.getByRole('tab', { name: '子任务 0' }).click();
+  await button('添加子任务').click();
+  await field('任务标题').fill('预订场地');
+  await button('保存任务').click();
+  await see('子任务 1');
+  manager.unmount();
+
+  const member = await renderSignedIn(null, { as: 'member' });
+  const [{ targetId }] = (await collaborationApi.notifications()).notifications;
+  member.rerender(<TaskCollaborationApp requestedTaskId={targetId} />);
+  await field('任务进展正文').fill('场地已看好');
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}{ArrowLeft}');
+  paste(picture('会场.png'));
+  await expect.element(button('移除会场.png')).toBeVisible();
+  await button('发送进展').click();
+  await see('任务动态 1');
+  await expect.element(page.getByText('陈思雨：场地 [图片] 已看好')).toBeInTheDocument();
+  await page.getByRole('checkbox', { name: '完成任务', exact: true }).click();
+  await field('完成总结正文').fill('年会筹备完毕');
+  failOnce(collaborationApi, 'update');
+  await button('提交并完成任务').click();
+  await see('任务完成失败，请重试');
+  await button('提交并完成任务').click();
+  await expect.element(page.getByText('筹备年会', { exact: true }).first()).not.toBeInTheDocument();
+  expect((await collaborationApi.updates(targetId)).updates.map(update => update.updateType)).toEqual(['completion_summary', 'progress']);
+  member.unmount();
+
+  const onTaskAccessDenied = vi.fn();
+  const outsider = await renderSignedIn(<TaskCollaborationApp requestedTaskId={targetId} onTaskAccessDenied={onTaskAccessDenied} />, {
+    as: '高翔',
+  });
+  await until(() => onTaskAccessDenied.mock.calls.length === 1);
+  outsider.unmount();
+
+  await renderSignedIn(<TaskCollaborationApp requestedTaskId={targetId} />);
+  await page.getByRole('tab', { name: '变更记录' }).click();
+  await expect.element(page.getByRole('listitem').first()).toHaveTextContent(/陈思雨更新了任务状态.*状态进行中→已完成/);
+});
+
+test('the Enter of an input method creates nothing, and a line whose answer was lost comes back and is saved once', async () => {
+  await renderSignedIn(<TaskCollaborationApp />);
+  const create = loseAnswer(collaborationApi, 'create');
+  await quickField().fill('回复');
+  enterWhileComposing(quickField());
+  await quickField().fill('回复 anna@example.com');
+  await userEvent.keyboard('{Enter}');
+  await see('保存失败');
+  await expect.element(quickField()).toHaveValue('回复 anna@example.com');
+  await button('创建').click();
+  await see('任务已创建');
+  expect(await tasksCalled('回复')).toMatchObject([{ title: '回复 anna@example.com', assigneeUserId: 'user-1' }]);
+
+  const slow = later<never>();
+  create.mockReturnValueOnce(slow.promise);
+  await quickField().fill('第一条');
+  await userEvent.keyboard('{Enter}第二条');
+  slow.reject(new Error('服务繁忙'));
+  await see('服务繁忙');
+  await expect.element(quickField()).toHaveValue('第二条');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(quickField()).toHaveValue('第一条');
+});
+
+test('progress is fixed while it is sent, stays after a failure, and the detail goes back through its sub-tasks', async () => {
+  await renderSignedIn(<TaskCollaborationApp />);
+  await details('桂花乌龙新品上市').click();
+  const slow = later<never>();
+  vi.spyOn(collaborationApi, 'createUpdate').mockReturnValueOnce(slow.promise);
+  await field('任务进展正文').fill('首批已到仓');
+  await button('发送进展').click();
+  await expect.element(field('任务进展正文')).toHaveAttribute('readonly');
+  await button('关闭抽屉').click();
+  slow.reject(new Error('服务繁忙'));
+  await see('服务繁忙');
+  await page.getByRole('tab', { name: '子任务 2' }).click();
+  await page.getByRole('tab', { name: '任务动态' }).click();
+  await expect.element(field('任务进展正文')).toHaveValue('首批已到仓');
+
+  await page.getByRole('tab', { name: '子任务 2' }).click();
+  await page.getByRole('dialog').getByText('制作天猫详情页').click();
+  await button('更多任务操作').click();
+  await page.getByRole('menuitem', { name: '编辑任务' }).click();
+  await expect.element(page.getByRole('dialog', { name: '编辑任务' })).toBeVisible();
+  await button('取消').click();
+  await button('关闭抽屉').click();
+  await button('更多任务操作').click();
+  await page.getByRole('menuitem', { name: '删除任务' }).click();
+  await button('移入回收站').click();
+  await expect.element(details('桂花乌龙新品上市')).not.toBeInTheDocument();
+  await expect.element(details('制作天猫详情页')).toBeVisible();
+});
+
+test('a new group becomes the view, a refused order is taken back, and a failed page waits for a click', async () => {
+  await renderSignedIn(<TaskCollaborationApp />);
+  const order = () =>
+    page
+      .getByRole('navigation')
+      .getByRole('button', { name: /^编辑/ })
+      .elements()
+      .map(edit => edit.ariaLabel?.slice(2));
+  await button('新建分组').click();
+  await field('分组名称').fill('季度复盘');
+  await button('指定成员或部门').click();
+  await expect.element(button('创建分组')).toBeDisabled();
+  await button('团队全员').click();
+  await button('创建分组').click();
+  await see('暂无进行中的任务');
+  await button('新品上市').dropTo(button('门店运营'));
+  await expect.poll(order).toEqual(['品牌日常', '门店运营', '新品上市', '季度复盘']);
+  failOnce(collaborationApi, 'reorderGroups');
+  await button('季度复盘').dropTo(button('品牌日常'));
+  await see('分组排序保存失败');
+  expect(order()).toEqual(['品牌日常', '门店运营', '新品上市', '季度复盘']);
+
+  const [lease] = await tasksCalled('续租');
+  const list = vi
+    .spyOn(collaborationApi, 'list')
+    .mockResolvedValueOnce({ tasks: [lease], page: 1, hasMore: true })
+    .mockRejectedValueOnce(new Error('服务繁忙'));
+  await button('全部任务').click();
+  await button('加载失败，点击重试').click();
+  await until(() => list.mock.calls.length === 3);
+  expect(list.mock.calls.map(([query]) => query?.page)).toEqual([1, 2, 2]);
+});
+
+test('a long list keeps only the rows near the visible part, and has them again when they are scrolled to', async () => {
+  await renderSignedIn(<TaskCollaborationApp />);
+  await expect.element(details('西湖店续租谈判')).toBeVisible();
+  const [lease] = await tasksCalled('续租');
+  const tasks = Array.from({ length: 100 }, (_, index) => ({ ...lease, id: `long-${index}`, title: `任务 ${index}` }));
+  vi.spyOn(collaborationApi, 'list').mockResolvedValue({ tasks, page: 1, hasMore: false });
+  await button('全部任务').click();
+  await expect.element(details('任务 0')).toBeVisible();
+  await expect.element(details('任务 99')).not.toBeInTheDocument();
+  const box = document.querySelector('[data-task-list]')!;
+  box.scrollTo(0, box.scrollHeight);
+  await expect.element(details('任务 99')).toBeInViewport();
+  await expect.element(details('任务 0')).not.toBeInTheDocument();
+});

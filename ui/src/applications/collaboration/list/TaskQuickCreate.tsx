@@ -1,0 +1,129 @@
+import { type KeyboardEvent, useRef, useState } from 'react';
+import { AddIcon, Box, Button, brandColor, Chip, isComposing, MemberAvatar, TextField } from '../../../kit';
+import { defaultTaskSchedule, toInstant } from '../editor/taskForm';
+import { card, row } from '../look';
+import { useTeam } from '../team';
+import { type OnTaskSaved, useSaveTask } from '../useSaveTask';
+import { type Candidate, MentionList, mentionListId, mentionOptionId, useMentionCandidates } from './MentionList';
+import { completeMention, mentionQueryOf, titleWithoutMentions } from './mentions';
+
+interface Entry {
+  text: string;
+  selected: Candidate[];
+  /** Also those whose chip was removed: their mentions stay in the text. */
+  pickedNames: string[];
+}
+const emptyEntry: Entry = { text: '', selected: [], pickedNames: [] };
+
+/** The line that is being typed. One that could not be saved comes back as soon as the field is empty. */
+function useEntry(defaultGroupIds: string[], onSaved: OnTaskSaved) {
+  const { currentUserId } = useTeam();
+  const [entry, setEntry] = useState(emptyEntry);
+  const [unsaved, setUnsaved] = useState<Entry[]>([]);
+  if (!entry.text && unsaved.length > 0) {
+    setEntry(unsaved[0]);
+    setUnsaved(unsaved.slice(1));
+  }
+  const save = useSaveTask(onSaved, ({ fields }) => fields.title ?? '');
+  const title = titleWithoutMentions(entry.text, entry.pickedNames);
+
+  async function create() {
+    if (!title) return;
+    const [assignee, ...collaborators] = entry.selected.map(member => member.id);
+    const { startDate, startTime, dueDate, dueTime } = defaultTaskSchedule(Date.now());
+    const schedule = { taskType: 'fixed_time' as const, startAt: toInstant(startDate, startTime), dueAt: toInstant(dueDate, dueTime) };
+    const people = { assigneeUserId: assignee ?? (currentUserId || null), collaboratorUserIds: collaborators };
+    setEntry(emptyEntry);
+    const outcome = await save.run({ fields: { title, ...people, groupIds: defaultGroupIds, ...schedule } });
+    if (!outcome.ok) setUnsaved(now => [...now, entry]);
+  }
+
+  return { ...entry, title, create, change: (changes: Partial<Entry>) => setEntry(now => ({ ...now, ...changes })) };
+}
+
+/** Creates a task from one line; "@" assigns members. */
+export function TaskQuickCreate({ defaultGroupIds, onSaved, onMore }: { defaultGroupIds: string[]; onSaved: OnTaskSaved; onMore(): void }) {
+  const { text, selected, pickedNames, title, create, change } = useEntry(defaultGroupIds, onSaved);
+  const [dismissed, setDismissed] = useState(false);
+  const query = dismissed ? undefined : mentionQueryOf(text);
+  const listOpen = query !== undefined;
+  const mentions = useMentionCandidates(query, selected);
+  const input = useRef<HTMLInputElement>(null);
+
+  function type(next: string) {
+    change({ text: next });
+    setDismissed(false);
+  }
+  function pick(member: Candidate) {
+    change({
+      text: completeMention(text, member.displayName),
+      selected: [...selected, member],
+      pickedNames: [...pickedNames, member.displayName],
+    });
+    input.current?.focus();
+  }
+  function press(event: KeyboardEvent) {
+    const withList: Record<string, () => void> = {
+      ArrowDown: () => mentions.move(1),
+      ArrowUp: () => mentions.move(-1),
+      Escape: () => setDismissed(true),
+      Enter: () => mentions.highlighted && pick(mentions.highlighted),
+    };
+    const action = listOpen ? withList[event.key] : event.key === 'Enter' && create;
+    if (!action || isComposing(event)) return;
+    event.preventDefault();
+    action();
+  }
+
+  const combobox = {
+    role: 'combobox',
+    'aria-label': '快速创建任务',
+    'aria-expanded': listOpen,
+    'aria-controls': listOpen ? mentionListId : undefined,
+    'aria-activedescendant': mentions.highlighted && mentionOptionId(mentions.highlighted),
+    autoComplete: 'off',
+  };
+  return (
+    <Box
+      data-task-quick-create=""
+      sx={{ ...card, position: 'relative', px: 1.5, py: 0.75, '&:focus-within': { borderColor: brandColor.main } }}
+    >
+      <Box sx={row}>
+        <AddIcon fontSize="small" color="primary" />
+        <TextField
+          variant="standard"
+          fullWidth
+          autoFocus
+          inputRef={input}
+          placeholder="输入任务，使用 @ 指派成员，回车直接创建"
+          value={text}
+          onChange={event => type(event.target.value)}
+          onFocus={() => setDismissed(false)}
+          onKeyDown={press}
+          slotProps={{ input: { disableUnderline: true }, htmlInput: combobox }}
+          // The border of the whole box shows the focus.
+          sx={{ '&& input': { py: 0.5 }, '&&& *': { outline: 'none' } }}
+        />
+        <Button color="inherit" onClick={onMore} sx={{ flexShrink: 0 }}>
+          更多设置
+        </Button>
+        <Button variant="contained" disabled={!title} onClick={create}>
+          创建
+        </Button>
+      </Box>
+      {selected.length > 0 && (
+        <Box sx={{ ...row, flexWrap: 'wrap', mt: 0.75, pl: 3.5 }}>
+          {selected.map(member => (
+            <Chip
+              key={member.id}
+              avatar={<MemberAvatar size={20} name={member.displayName} url={member.avatarUrl} />}
+              label={`@${member.displayName || '成员'}`}
+              onDelete={() => change({ selected: selected.filter(other => other !== member) })}
+            />
+          ))}
+        </Box>
+      )}
+      {listOpen && <MentionList mentions={mentions} onPick={pick} />}
+    </Box>
+  );
+}

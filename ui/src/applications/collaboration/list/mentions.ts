@@ -1,0 +1,16 @@
+// An "@" starts a mention at the start of a word. Chinese is written without blanks, so it also does right after a Chinese
+// character, unless a domain follows. In an e-mail address it never does.
+const mentionStart = String.raw`(?:(?<!\S)@|(?<![\w.%+-])@(?![\w-]+\.\w))`;
+const trailingMention = new RegExp(String.raw`${mentionStart}([^@\s]*)$`);
+
+/** What is being searched for while the text ends in a mention. */
+export const mentionQueryOf = (text: string): string | undefined => trailingMention.exec(text)?.[1];
+
+export const completeMention = (text: string, name: string) => text.replace(trailingMention, () => `@${name} `);
+
+/** The text without its mentions. Picked names go first and whole, since they may hold blanks. */
+export function titleWithoutMentions(text: string, pickedNames: string[]): string {
+  const names = [...pickedNames].sort((one, other) => other.length - one.length);
+  const picked = names.map(name => `${name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')}(?![A-Za-z0-9])`);
+  return text.replace(new RegExp(`${mentionStart}(?:${[...picked, String.raw`[^@\s]+`].join('|')})`, 'g'), '').trim();
+}

@@ -1,0 +1,1 @@
+export { TaskCollaborationApp as default } from './TaskCollaborationApp';

@@ -1,0 +1,81 @@
+import { useCallback, useRef, useState } from 'react';
+import { type CollaborationTask, collaborationApi, type TaskCounts, type TaskFilter, type TaskView } from '../../api';
+import { sentenceOf, toast, useLatest, useLedger } from '../../kit';
+import { type CollaborationPaging, emptyPaging, failedPaging, mergeById, pagingAfter, usePagedList } from './usePagedList';
+
+export type ChildPagings = ReadonlyMap<string, CollaborationPaging>;
+const pageSize = 20;
+
+/** One flat list of the loaded root tasks and sub-tasks, which the table and the detail share. It loads only while it is `shown`. */
+export function useTaskList(query: TaskFilter & TaskView, shown: boolean) {
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
+  const [childPaging, setChildPaging] = useState<ChildPagings>(new Map());
+  /** Counts the replacements of the list: sub-tasks that were asked for before one no longer belong to it. */
+  const generation = useRef(0);
+  const latest = useLatest({ query, childPaging });
+
+  const fetchLevel = useCallback(
+    async (parentTaskId: string, page: number) => {
+      const answer = await collaborationApi.list({ ...latest.current.query, parentTaskId, page, pageSize });
+      return { ...answer, items: answer.tasks };
+    },
+    [latest],
+  );
+  const list = usePagedList({
+    key: shown ? JSON.stringify(query) : undefined,
+    fetchPage: page => fetchLevel('root', page),
+    failure: '加载任务失败',
+    onReplaced() {
+      generation.current++;
+      setExpanded(new Set());
+      setChildPaging(new Map());
+    },
+  });
+  const { setItems } = list;
+
+  const loadChildren = useCallback(
+    async (id: string) => {
+      const paging = latest.current.childPaging.get(id) ?? emptyPaging;
+      if (paging.loading || (paging.loaded && !paging.hasMore)) return;
+      const askedIn = generation.current;
+      const setPaging = (next: CollaborationPaging) => askedIn === generation.current && setChildPaging(now => new Map(now).set(id, next));
+      setPaging({ ...paging, loading: true, failed: false });
+      try {
+        const answer = await fetchLevel(id, paging.page + 1);
+        if (askedIn === generation.current) setItems(now => mergeById(now, answer.items));
+        setPaging(pagingAfter(answer));
+      } catch (error) {
+        toast.error(sentenceOf(error, '加载子任务失败'));
+        setPaging(failedPaging(paging));
+      }
+    },
+    [latest, fetchLevel, setItems],
+  );
+
+  return {
+    ...list,
+    expanded,
+    childPaging,
+    loadChildren,
+    toggle: useCallback(
+      (id: string) => setExpanded(now => new Set(now.has(id) ? [...now].filter(other => other !== id) : [...now, id])),
+      [],
+    ),
+    change: (id: string, changes: Partial<CollaborationTask>) =>
+      setItems(now => now.map(task => (task.id === id ? { ...task, ...changes } : task))),
+    /** A new task is shown at once, whatever the view and the filter. */
+    add(task: CollaborationTask) {
+      const withParentMarked = (other: CollaborationTask) => (other.id === task.parentTaskId ? { ...other, hasChildren: true } : other);
+      setItems(now => [{ ...task, hasChildren: false }, ...now.filter(other => other.id !== task.id).map(withParentMarked)]);
+    },
+  };
+}
+export type TaskList = ReturnType<typeof useTaskList>;
+
+const noCounts: TaskCounts = { all: 0, mine: 0, groups: {}, children: {} };
+
+/** The counts under a filter; saves on `collaboration-counts` read them again. A failure silently leaves the last ones. */
+export function useTaskCounts(filter: TaskFilter): TaskCounts {
+  const load = async () => ({ items: [], extra: (await collaborationApi.counts(filter)).counts });
+  return useLedger('collaboration-counts', load, filter, { failure: 'notice' }).extra ?? noCounts;
+}

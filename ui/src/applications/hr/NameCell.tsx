@@ -1,0 +1,16 @@
+import type { ReactNode } from 'react';
+import { Typography } from '../../kit';
+
+/** A name in bold with quiet lines below it. */
+export function NameCell({ name, notes = [] }: { name: ReactNode; notes?: ReactNode[] }) {
+  return (
+    <>
+      <b>{name}</b>
+      {notes.map((note, index) => (
+        <Typography key={index} component="div" variant="caption" color="textSecondary">
+          {note}
+        </Typography>
+      ))}
+    </>
+  );
+}

@@ -1,0 +1,90 @@
+import { useState } from 'react';
+import type { HrAttendanceRule, HrAttendanceRulePayload } from '../../../../../common/api/hr';
+import { ApiError, enterpriseApi } from '../../../api';
+import { Box, Button, isHrFeatureEnabled, NoticeAlert, toast, useSave } from '../../../kit';
+import { AttendanceSpecialDaysEditor } from './AttendanceSpecialDaysEditor';
+import { AttendanceDrawer } from './pieces';
+import { attendanceRules, ruleProblem, toAttendanceRuleForm } from './ruleForm';
+import { AssignmentSection, BasicSection, LocationSection, WorkingTimeSection } from './ruleSections';
+
+interface AttendanceRuleEditorProps {
+  /** Absent for a new rule. */
+  rule?: HrAttendanceRule;
+  readOnly?: boolean;
+  onClose(): void;
+  onSaved(rule: HrAttendanceRule): void;
+}
+
+export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved }: AttendanceRuleEditorProps) {
+  const [form, setForm] = useState(() => toAttendanceRuleForm(rule));
+  const [coverage, setCoverage] = useState('');
+  // After a lost answer the rule may be stored already, and would seem to conflict with itself; the server still refuses real conflicts.
+  const [wasSent, setSent] = useState(false);
+  const save = useSave(
+    attendanceRules,
+    async (payload: HrAttendanceRulePayload, call) => {
+      const { priority, assignments } = payload;
+      const { employeeCount, conflictCount } = await enterpriseApi.previewHrAttendanceRuleCoverage({
+        ruleId: rule?.id,
+        priority,
+        assignments,
+      });
+      setCoverage(`预计覆盖 ${employeeCount} 名员工`);
+      if (payload.ruleStatus === 'active' && conflictCount > 0 && !wasSent)
+        throw new ApiError({ error: `存在 ${conflictCount} 名员工命中同优先级规则，请调整优先级或适用范围` }, 409);
+      setSent(true);
+      return call.store(
+        rule,
+        async key => (await enterpriseApi.createHrAttendanceRule(payload, key)).rule,
+        async ({ id }) => (await enterpriseApi.updateHrAttendanceRule(id, payload)).rule,
+      );
+    },
+    { failure: '考勤规则保存失败' },
+  );
+
+  async function saveAttendanceRule() {
+    const problem = ruleProblem(form, isHrFeatureEnabled('department'));
+    if (problem) return toast.warning(problem);
+    const outcome = await save.run(form);
+    if (outcome.ok) onSaved(outcome.value);
+  }
+
+  const disabled = readOnly || save.busy;
+  const section = {
+    form,
+    disabled,
+    change: (patch: Partial<HrAttendanceRulePayload>) => setForm(now => (readOnly ? now : { ...now, ...patch })),
+  };
+  return (
+    <AttendanceDrawer
+      width={840}
+      title={readOnly ? '查看打卡规则' : rule ? '编辑打卡规则' : '新建打卡规则'}
+      description={readOnly ? '当前账号仅可查看规则详情' : '规则修改后直接覆盖当前配置并立即生效'}
+      busy={save.busy}
+      onClose={onClose}
+      actions={
+        <>
+          <Button color="inherit" disabled={save.busy} onClick={onClose}>
+            {readOnly ? '关闭' : '取消'}
+          </Button>
+          <Button variant="contained" disabled={disabled} onClick={saveAttendanceRule}>
+            {save.busy ? '保存中…' : '保存规则'}
+          </Button>
+        </>
+      }
+    >
+      {coverage && <NoticeAlert severity="info">{coverage}</NoticeAlert>}
+      <BasicSection {...section} />
+      <AssignmentSection {...section} />
+      <WorkingTimeSection {...section} />
+      <Box sx={{ my: 0.5 }}>
+        <AttendanceSpecialDaysEditor
+          value={form.specialDays}
+          disabled={disabled}
+          onChange={specialDays => section.change({ specialDays })}
+        />
+      </Box>
+      <LocationSection {...section} />
+    </AttendanceDrawer>
+  );
+}

@@ -1,0 +1,66 @@
+import {
+  createFixedAttendanceRuleConfig,
+  defaultWorkdays,
+  type HrAttendanceAssignment,
+  type HrAttendanceLocation,
+  type HrAttendanceRule,
+  type HrAttendanceRulePayload,
+  type HrAttendanceSpecialDay,
+} from '../../../../../common/api/hr';
+import { currentBeijingValue } from '../../../kit';
+
+/** The name under which the list of rules is read. */
+export const attendanceRules = 'hr-attendance-rules';
+export const repeatedDateText = '该规则已配置此日期';
+
+type SubjectType = HrAttendanceAssignment['subjectType'];
+
+export function toAttendanceRuleForm(rule?: HrAttendanceRule): HrAttendanceRulePayload {
+  const config = rule?.config ?? createFixedAttendanceRuleConfig();
+  return {
+    name: rule?.name ?? '',
+    ruleType: rule?.ruleType ?? 'fixed',
+    ruleStatus: rule?.ruleStatus ?? 'draft',
+    priority: rule?.priority ?? 100,
+    effectiveFrom: rule?.effectiveFrom ?? currentBeijingValue('date'),
+    effectiveTo: rule?.effectiveTo ?? null,
+    timeZone: 'Asia/Shanghai',
+    config: { ...config, workdays: config.workdays ?? defaultWorkdays() },
+    assignments: rule?.assignments ?? [],
+    locations: rule?.locations ?? [],
+    wifiNetworks: [],
+    specialDays: (rule?.specialDays ?? []).map(({ id, date, dayType, sourceType, name }) => ({ id, date, dayType, sourceType, name })),
+  };
+}
+
+export const newLocation = (): HrAttendanceLocation => ({
+  name: '',
+  address: '',
+  longitude: 0,
+  latitude: 0,
+  radiusMeters: 300,
+  maxAccuracyMeters: 200,
+});
+
+export const assignedIds = ({ assignments }: HrAttendanceRulePayload, type: SubjectType) =>
+  assignments.filter(entry => entry.subjectType === type).map(entry => entry.subjectId);
+
+/** Replaces the assignments of one kind; the others come first, unchanged. */
+export const withAssigned = ({ assignments }: HrAttendanceRulePayload, subjectType: SubjectType, ids: string[]) => [
+  ...assignments.filter(entry => entry.subjectType !== subjectType),
+  ...ids.map(subjectId => ({ subjectType, subjectId })),
+];
+
+/** The first date that more than one special day carries. */
+export const repeatedDate = (days: HrAttendanceSpecialDay[]) =>
+  days.find(({ date }, index) => date && days.findIndex(other => other.date === date) < index)?.date;
+
+/** The first thing that keeps a rule from being saved. */
+export function ruleProblem({ name, assignments, locations, config, specialDays }: HrAttendanceRulePayload, departments: boolean) {
+  if (!name.trim()) return '请填写规则名称';
+  if (assignments.length === 0) return departments ? '请至少选择一个部门或员工' : '请至少选择一名员工';
+  if (locations.length === 0) return '请至少配置一个 GPS 打卡地点';
+  if (config.isWorkday && !config.workdays?.length) return '请至少选择一个每周工作日';
+  if (specialDays.some(day => !day.date || !day.sourceType || !day.name.trim())) return '请完整填写特殊日的日期、来源和名称';
+  return repeatedDate(specialDays) && repeatedDateText;
+}

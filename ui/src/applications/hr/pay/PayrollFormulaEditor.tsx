@@ -1,0 +1,185 @@
+import { useState } from 'react';
+import type {
+  HrPayrollFormula,
+  HrPayrollFormulaDetail,
+  PayrollAssignmentOption,
+  PayrollFormulaDraftSnapshot,
+} from '../../../../../common/api/hr';
+import { enterpriseApi } from '../../../api';
+import { Box, Button, Chip, NoticeAlert, OverlayFrame, RecordBody, SparkIcon, TextField, Typography, toast, useSave } from '../../../kit';
+import { useToastedRecord } from '../useToastedRecord';
+import { type FormulaForm, keptDraft, payrollFormulas, questionsOf, toFormulaBody, toFormulaForm } from './formulaForm';
+import { PayrollFormulaCreatingDialog } from './PayrollFormulaCreatingDialog';
+import { PayrollFormulaEmployeePicker } from './PayrollFormulaEmployeePicker';
+
+const ruleExample =
+  '例如：\n应发工资 = 基本工资 + 绩效工资 × 绩效系数 + 加班小时 × 30\n社保 = 基本工资 × 10.5%\n实发工资 = 应发工资 - 社保';
+
+const bringIntoView = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' });
+
+/** A stored formula is edited only once its detail is there: without it, saving would release all its employees. */
+export function PayrollFormulaEditor({ formula, onClose }: { formula?: HrPayrollFormula; onClose(): void }) {
+  const detail = useToastedRecord('hr-pay-formula', formula?.id, id => enterpriseApi.getHrPayrollFormula(id), '公式加载失败');
+  if (!formula || detail.value) return <FormulaDialog stored={detail.value?.formula} onClose={onClose} />;
+  return (
+    <OverlayFrame title="编辑薪资公式" icon={<SparkIcon />} onClose={onClose}>
+      <RecordBody record={detail} minHeight={420}>
+        {() => null}
+      </RecordBody>
+    </OverlayFrame>
+  );
+}
+
+/** Has the AI draft the fields and stores the formula, unless the AI has questions. */
+function useFormulaSave(stored: HrPayrollFormulaDetail | undefined) {
+  const [drafted, setDrafted] = useState<{ rule: string; snapshot: PayrollFormulaDraftSnapshot }>();
+  return useSave(
+    payrollFormulas,
+    async (form: FormulaForm, call): Promise<{ saved?: HrPayrollFormulaDetail; questions?: string[] }> => {
+      const rule = form.rule.trim();
+      // A second try sends the same fields, so that it is recognised as one.
+      let draft = keptDraft(form, stored) ?? (drafted?.rule === rule ? drafted.snapshot : undefined);
+      if (!draft) {
+        const { snapshot } = await enterpriseApi.assistHrPayrollFormulaDraft({ messages: [{ role: 'user', content: rule }] });
+        if (!snapshot.readyForConfirmation) return { questions: questionsOf(snapshot) };
+        setDrafted({ rule, snapshot });
+        draft = snapshot;
+      }
+      const body = toFormulaBody(form, draft);
+      const saved = await call.store(
+        stored,
+        async key => (await enterpriseApi.createHrPayrollFormula(body, key)).formula,
+        async ({ id }) => (await enterpriseApi.updateHrPayrollFormula(id, body)).formula,
+      );
+      toast.success(stored ? '薪资公式已更新' : '薪资公式已创建');
+      return { saved };
+    },
+    { failure: 'AI 创建公式失败，请补充规则后重试' },
+  );
+}
+
+function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; onClose(): void }) {
+  const [form, setForm] = useState(() => toFormulaForm(stored));
+  const [{ saved, questions }, setEnd] = useState<{ saved?: HrPayrollFormulaDetail; questions?: string[] }>({});
+  const [picking, setPicking] = useState(false);
+  const options = useToastedRecord(
+    'hr-pay-options',
+    stored?.id ?? '',
+    id => enterpriseApi.listHrPayrollFormulaAssignmentOptions(id),
+    '员工列表加载失败',
+  );
+  const employees = options.value?.employees ?? [];
+  const save = useFormulaSave(stored);
+  const change = (patch: Partial<FormulaForm>) => setForm({ ...form, ...patch });
+
+  async function submit() {
+    setEnd({});
+    const outcome = await save.run(form);
+    if (outcome.ok) setEnd(outcome.value);
+  }
+
+  return (
+    <>
+      {!saved && (
+        <OverlayFrame
+          title={stored ? '编辑薪资公式' : 'AI 创建薪资公式'}
+          icon={<SparkIcon />}
+          hidden={picking}
+          busy={save.busy}
+          onClose={onClose}
+          footer={
+            <>
+              <Button color="inherit" disabled={save.busy} onClick={onClose}>
+                取消
+              </Button>
+              <Button variant="contained" disabled={save.busy || !form.name.trim() || !form.rule.trim()} onClick={submit}>
+                确定
+              </Button>
+            </>
+          }
+        >
+          <FormulaFields form={form} employees={employees} disabled={save.busy} onChange={change} onPick={() => setPicking(true)} />
+          {questions && (
+            <NoticeAlert ref={bringIntoView} severity="warning" colorMode="semantic" sx={{ mt: 2 }}>
+              公式中缺失部分字段，请补充后重试：
+              <Box component="ul" sx={{ m: 0, pl: 2.5 }}>
+                {questions.map((question, index) => (
+                  <li key={index}>{question}</li>
+                ))}
+              </Box>
+            </NoticeAlert>
+          )}
+        </OverlayFrame>
+      )}
+      {picking && (
+        <PayrollFormulaEmployeePicker
+          employees={employees.filter(employee => employee.employmentStatus !== 'resigned')}
+          selectedIds={form.archiveIds}
+          onClose={() => setPicking(false)}
+          onConfirm={archiveIds => {
+            change({ archiveIds });
+            setPicking(false);
+          }}
+        />
+      )}
+      {(save.busy || saved) && <PayrollFormulaCreatingDialog mode={stored ? 'edit' : 'create'} formula={saved} onClose={onClose} />}
+    </>
+  );
+}
+
+interface FormulaFieldsProps {
+  form: FormulaForm;
+  employees: PayrollAssignmentOption[];
+  disabled: boolean;
+  onChange(patch: Partial<FormulaForm>): void;
+  onPick(): void;
+}
+
+function FormulaFields({ form, employees, disabled, onChange, onPick }: FormulaFieldsProps) {
+  const text = (key: 'name' | 'note' | 'rule') => ({
+    disabled,
+    value: form[key],
+    onChange: (event: { target: { value: string } }) => onChange({ [key]: event.target.value }),
+  });
+  const heading = (title: string) => (
+    <Typography variant="subtitle2" component="h3">
+      {title}
+    </Typography>
+  );
+  const names = new Map(employees.map(({ id, realName }) => [id, realName]));
+  const row = { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 };
+  return (
+    <Box sx={{ display: 'grid', gap: 1.5 }}>
+      {heading('基本信息')}
+      <TextField label="公式名称" required {...text('name')} />
+      <TextField label="公式描述" multiline minRows={2} {...text('note')} />
+      {heading('计算规则描述')}
+      <TextField
+        multiline
+        minRows={8}
+        autoFocus
+        placeholder={ruleExample}
+        slotProps={{ htmlInput: { 'aria-label': '计算规则描述' } }}
+        {...text('rule')}
+      />
+      {heading('适用员工')}
+      <Box sx={row}>
+        <Button variant="outlined" disabled={disabled} onClick={onPick}>
+          选择员工
+        </Button>
+        <Typography variant="caption" color="textSecondary">
+          已选择 {form.archiveIds.length} 人；可稍后在公式中调整
+        </Typography>
+      </Box>
+      <Box sx={row}>
+        {form.archiveIds.map(id => (
+          <Chip
+            key={id}
+            label={names.get(id) ?? id}
+            onDelete={disabled ? undefined : () => onChange({ archiveIds: form.archiveIds.filter(other => other !== id) })}
+          />
+        ))}
+      </Box>
+    </Box>
+  );
+}

@@ -1,0 +1,187 @@
+import { useEffect, useState } from 'react';
+import type { EmployeePickerItem, HrDepartment, HrPerformanceCyclePreview, HrPerformanceCycleScope } from '../../../../../common/api/hr';
+import { ApiError, enterpriseApi } from '../../../api';
+import {
+  BeijingDateTimePicker,
+  Box,
+  Button,
+  Chip,
+  currentBeijingValue,
+  DepartmentPickerDialog,
+  EmployeePickerDialog,
+  isHrFeatureEnabled,
+  NoticeAlert,
+  OverlayFrame,
+  PersonnelPanel,
+  Spinner,
+  Typography,
+  toast,
+  useSave,
+} from '../../../kit';
+import { PerformanceIcon } from '../icons';
+
+/** The name under which the cycles are read. */
+export const performanceCycles = 'hr-performance-cycles';
+const previewWaitMs = 250;
+
+type Missing = HrPerformanceCyclePreview['missingSupervisors'];
+const isEmptyScope = (scope: HrPerformanceCycleScope) => scope.departmentIds.length + scope.archiveIds.length === 0;
+
+/** Who would take part, asked for once the choice rests. A failure leaves the earlier missing supervisors standing. */
+function useCyclePreview(scope: HrPerformanceCycleScope) {
+  const asked = JSON.stringify(scope);
+  const [preview, setPreview] = useState<{ asked?: string; count?: number; missing: Missing }>({ missing: [] });
+  useEffect(() => {
+    const own: HrPerformanceCycleScope = JSON.parse(asked);
+    if (isEmptyScope(own)) return setPreview({ asked, missing: [] });
+    let superseded = false;
+    const timer = setTimeout(async () => {
+      const answer = await enterpriseApi.previewHrPerformanceCycle(own).catch(() => undefined); // shown as an unknown count
+      if (!superseded)
+        setPreview(({ missing }) => ({ asked, count: answer?.participantCount, missing: answer?.missingSupervisors ?? missing }));
+    }, previewWaitMs);
+    return () => {
+      superseded = true;
+      clearTimeout(timer);
+    };
+  }, [asked]);
+  return { ...preview, previewing: preview.asked !== asked, setMissing: (missing: Missing) => setPreview(now => ({ ...now, missing })) };
+}
+
+export function AddCycleDialog({ takenMonths, onClose }: { takenMonths: string[]; onClose(): void }) {
+  const withDepartments = isHrFeatureEnabled('department');
+  const [cycleMonth, setMonth] = useState(() => currentBeijingValue('month'));
+  const [choice, setChoice] = useState<Choice>({ departments: [], employees: [] });
+  const scope = { cycleMonth, departmentIds: idsOf(choice.departments), archiveIds: idsOf(choice.employees) };
+  const { count, missing, previewing, setMissing } = useCyclePreview(scope);
+  const create = useSave(
+    performanceCycles,
+    (sent: HrPerformanceCycleScope, call) => enterpriseApi.createHrPerformanceCycle(sent, call.requestKey),
+    { success: '考核周期创建成功', failure: '考核周期创建失败' },
+  );
+  const taken = takenMonths.includes(cycleMonth);
+
+  async function submit() {
+    if (isEmptyScope(scope)) return toast.error(withDepartments ? '请至少选择一个部门或员工' : '请至少选择一名员工');
+    const outcome = await create.run(scope);
+    if (outcome.ok) return onClose();
+    const { cause } = outcome;
+    if (cause instanceof ApiError && cause.code === 'PERFORMANCE_SUPERVISOR_MISSING')
+      setMissing(Array.isArray(cause.details) ? cause.details : []);
+  }
+
+  return (
+    <OverlayFrame
+      title="添加考核周期"
+      subtitle={withDepartments ? '选择月份以及本周期参与的部门和员工' : '选择月份以及本周期参与的员工'}
+      icon={<PerformanceIcon />}
+      closeLabel="关闭添加考核周期弹框"
+      busy={create.busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button color="inherit" disabled={create.busy} onClick={onClose}>
+            取消
+          </Button>
+          <Button variant="contained" disabled={create.busy || previewing || taken || missing.length > 0} onClick={submit}>
+            {create.busy ? <Spinner placement="inline" aria-label="正在创建" /> : '创建周期'}
+          </Button>
+        </>
+      }
+    >
+      <Box inert={create.busy} sx={{ display: 'grid', gap: 2 }}>
+        <NoticeAlert severity="info">
+          {withDepartments && '部门与单独选择的员工会按并集合并并自动去重；'}所有参与员工必须已配置直属上级。
+        </NoticeAlert>
+        <BeijingDateTimePicker
+          mode="month"
+          label="考核月份"
+          required
+          fullWidth
+          value={cycleMonth}
+          onChange={setMonth}
+          error={taken}
+          helperText={taken ? '该月份已有考核周期，不允许重复创建' : '一个团队每月只能创建一个考核周期'}
+        />
+        <ParticipantChoice value={choice} onChange={setChoice} />
+        <PersonnelPanel compact tone="soft" role="status">
+          <Typography variant="caption" color="textSecondary">
+            并集去重预览
+          </Typography>
+          <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, fontWeight: 600 }}>
+            预计参与 {count ?? '—'} 人{previewing && <Spinner placement="inline" aria-label="正在预览" />}
+          </Box>
+        </PersonnelPanel>
+        {missing.length > 0 && (
+          <NoticeAlert severity="warning" colorMode="semantic">
+            未配置有效直属上级：{missing.map(person => person.realName).join('、')}。请先完善员工档案后再创建。
+          </NoticeAlert>
+        )}
+      </Box>
+    </OverlayFrame>
+  );
+}
+
+interface Choice {
+  departments: Pick<HrDepartment, 'id' | 'name'>[];
+  employees: EmployeePickerItem[];
+}
+const idsOf = (records: { id: string }[]) => records.map(({ id }) => id);
+
+function ParticipantChoice({ value, onChange }: { value: Choice; onChange(choice: Choice): void }) {
+  const { departments, employees } = value;
+  const [picking, pick] = useState<keyof Choice>();
+  const close = () => pick(undefined);
+  const set = (change: Partial<Choice>) => {
+    onChange({ ...value, ...change });
+    close();
+  };
+  return (
+    <>
+      <Box sx={{ display: 'grid', gridAutoFlow: { sm: 'column' }, gridAutoColumns: '1fr', gap: 1.5 }}>
+        {isHrFeatureEnabled('department') && (
+          <Button variant="outlined" onClick={() => pick('departments')}>
+            选择部门（{departments.length}）
+          </Button>
+        )}
+        <Button variant="outlined" onClick={() => pick('employees')}>
+          选择人员（{employees.length}）
+        </Button>
+      </Box>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, color: 'text.secondary' }}>
+        {departments.map(one => (
+          <Chip
+            key={one.id}
+            label={`部门 · ${one.name}`}
+            onDelete={() => set({ departments: departments.filter(other => other !== one) })}
+          />
+        ))}
+        {employees.map(one => (
+          <Chip
+            key={one.id}
+            label={`人员 · ${one.realName}`}
+            onDelete={() => set({ employees: employees.filter(other => other !== one) })}
+          />
+        ))}
+        {departments.length + employees.length === 0 && '尚未选择考核范围'}
+      </Box>
+      <DepartmentPickerDialog
+        open={picking === 'departments'}
+        title="选择参与考核的部门"
+        multiple
+        idList={idsOf(departments)}
+        onClose={close}
+        onConfirm={(_, chosen) => set({ departments: chosen })}
+      />
+      <EmployeePickerDialog
+        open={picking === 'employees'}
+        title="选择参与考核的员工"
+        multiple
+        idList={idsOf(employees)}
+        allowedEmploymentStatuses={['active', 'intern']}
+        onClose={close}
+        onConfirm={(_, chosen) => set({ employees: chosen })}
+      />
+    </>
+  );
+}

@@ -1,0 +1,171 @@
+import { useState } from 'react';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { ApiError, enterpriseApi } from '../../api';
+import type { BuiltInAppProps } from '../../host/applications';
+import { failOnce } from '../../testing/network';
+import { page, userEvent } from '../../testing/render';
+import { renderSignedIn, signInAs } from '../../testing/signedIn';
+import ApplicationsSection from './apps.section';
+import { builtInAppMounts } from './builtInAppMounts';
+
+afterEach(() => {
+  const address = new URL(location.href);
+  address.searchParams.delete('app');
+  history.replaceState(null, '', address);
+});
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const tab = (name: string) => page.getByRole('tab', { name, exact: true });
+const tabNames = () =>
+  page
+    .getByRole('tab')
+    .elements()
+    .map(({ textContent }) => textContent);
+
+function Probe({ appName, requestedTaskId }: BuiltInAppProps) {
+  const [text, setText] = useState('');
+  if (text === '崩溃') throw new Error('坏了');
+  return <input aria-label={`${appName}输入`} placeholder={requestedTaskId} value={text} onChange={event => setText(event.target.value)} />;
+}
+
+function mountProbes(...appKeys: string[]) {
+  const before = [...builtInAppMounts];
+  for (const appKey of appKeys) builtInAppMounts.set(appKey, Probe);
+  onTestFinished(() => {
+    builtInAppMounts.clear();
+    for (const [appKey, mount] of before) builtInAppMounts.set(appKey, mount);
+  });
+}
+
+test('tabs keep what was typed, follow links to a record, and survive the crash of a neighbour', async () => {
+  mountProbes('finance', 'supply-chain');
+  const { open } = await renderSignedIn(<ApplicationsSection />);
+  await button('打开财务管理').click();
+  await page.getByLabelText('财务管理输入').fill('写了一半');
+  await tab('AI应用').click();
+  open({ section: 'apps', appKey: 'supply-chain', taskId: 'order-7' });
+  await expect.element(page.getByLabelText('供应链输入')).toHaveAttribute('placeholder', 'order-7');
+  await expect.element(page.getByLabelText('财务管理输入')).not.toHaveAttribute('placeholder');
+  await page.getByLabelText('供应链输入').fill('崩溃');
+  await expect.element(page.getByText('这个页面出错了')).toBeVisible();
+  await button('刷新供应链').click();
+  await expect.element(page.getByLabelText('供应链输入')).toHaveValue('');
+  await tab('财务管理').click();
+  await expect.element(page.getByLabelText('财务管理输入')).toHaveValue('写了一半');
+
+  await userEvent.keyboard('{Alt>}{ArrowRight}{ArrowRight}{/Alt}');
+  await expect.poll(tabNames).toEqual(['AI应用', '供应链', '财务管理']);
+  await userEvent.keyboard('{Delete}');
+  await expect.poll(tabNames).toEqual(['AI应用', '供应链']);
+  await expect.element(tab('供应链')).toHaveFocus();
+  await userEvent.keyboard('{ArrowRight}');
+  await expect.element(button('打开财务管理')).toBeVisible();
+});
+
+test('a member outside the audience is told so, by a card and by a link to a record', async () => {
+  await signInAs('owner');
+  const audience = { visibilityMode: 'restricted' as const, visibleDepartmentIds: ['dept-12'], visibleUserIds: ['user-1'] };
+  await enterpriseApi.updateCatalogApplication('asset-management', { categoryKey: 'business', sortOrder: 0, enabled: true, ...audience });
+  const reportTaskAccessDenied = vi.fn();
+  const { open } = await renderSignedIn(<ApplicationsSection />, { as: 'member', reportTaskAccessDenied });
+  await button('打开资产管理').click();
+  await expect.element(page.getByRole('dialog', { name: '你暂无权限' })).toHaveTextContent('团队已开通「资产管理」');
+  await button('知道了').click();
+  open({ section: 'apps', appKey: 'asset-management', taskId: '1' });
+  await expect.poll(() => reportTaskAccessDenied).toHaveBeenCalledOnce();
+  expect(tabNames()).toEqual(['AI应用']);
+  await expect.element(button('发现应用')).not.toBeInTheDocument();
+});
+
+test('a single application fills the page; with one or two there are launcher cards or a breadcrumb', async () => {
+  mountProbes('finance');
+  const direct = await renderSignedIn(<ApplicationsSection />, {
+    directApplicationKey: 'finance',
+    at: { section: 'apps', appKey: 'supply-chain' },
+  });
+  await expect.element(page.getByLabelText('财务管理输入')).toBeVisible();
+  expect(tabNames()).toEqual([]);
+  direct.unmount();
+
+  const all = await enterpriseApi.listApplications();
+  const only = (...keys: string[]) => ({ ...all, applications: all.applications.filter(({ appKey }) => keys.includes(appKey)) });
+  const list = vi.spyOn(enterpriseApi, 'listApplications').mockResolvedValue(only('finance'));
+  const one = await renderSignedIn(<ApplicationsSection />);
+  await expect.element(page.getByRole('tablist', { name: 'AI 应用切换' })).toBeVisible();
+  await expect.element(page.getByLabelText('财务管理输入')).toBeVisible();
+  one.unmount();
+
+  list.mockResolvedValue(only('finance', 'supply-chain'));
+  await renderSignedIn(<ApplicationsSection />);
+  await button('打开财务管理').click();
+  await expect.element(page.getByRole('navigation', { name: '应用位置' })).toHaveTextContent('AI应用/财务管理');
+});
+
+test('a further page that failed waits for the user', async () => {
+  await signInAs('owner');
+  const all = await enterpriseApi.listApplications();
+  const list = vi
+    .spyOn(enterpriseApi, 'listApplications')
+    .mockResolvedValueOnce({ applications: all.applications.slice(0, 3), pagination: { ...all.pagination, hasMore: true } })
+    .mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    .mockResolvedValue(all);
+  await renderSignedIn(<ApplicationsSection />);
+  await expect.element(page.getByText('加载更多应用失败')).toBeVisible();
+  expect(list).toHaveBeenCalledTimes(2);
+  await button('加载失败，点击重试').click();
+  await expect.element(button('打开法务合规')).toBeVisible();
+});
+
+test('in a browser only an https address is framed, and a refusal says where to open the application', async () => {
+  await renderSignedIn(<ApplicationsSection />, { at: { section: 'apps', appKey: 'code-app:store-inspection' } });
+  await expect.element(page.getByText('应用托管地址无效，请联系平台管理员完成正式发布。')).toBeVisible();
+  const refusal = Object.assign(Object.create(ApiError.prototype), { message: '仅限桌面端', code: 'CUSTOM_APP_DESKTOP_REQUIRED' });
+  const create = failOnce(enterpriseApi, 'createCodeRuntimeSession', refusal);
+  await button('刷新门店巡检').click();
+  await expect.element(page.getByText('请在栖梧AI桌面端打开')).toBeVisible();
+  create.mockResolvedValue({ url: 'https://localhost:1/app', ssoFallback: { message: '联合登录失败', requestId: 'r1' } });
+  await button('刷新门店巡检').click();
+  await expect.element(page.getByText('联合登录失败（r1）')).toBeVisible();
+  expect(document.querySelector('[data-code-application-frame]')).toMatchObject({
+    src: 'https://localhost:1/app',
+    referrerPolicy: 'no-referrer',
+  });
+});
+
+test('an application is added from the marketplace, and removed after its deployment has failed', async () => {
+  await renderSignedIn(<ApplicationsSection />);
+  await button('发现应用').click();
+  await button('门店零售').click();
+  await expect.element(button('查看评价洞察详情')).not.toBeInTheDocument();
+  await button('查看会员俱乐部详情').click();
+  await button('添加').click();
+  await expect.element(page.getByRole('region', { name: '外部数据传输' })).toHaveTextContent('数据库：PostgreSQL');
+  failOnce(enterpriseApi, 'listApplications');
+  await button('确认并添加').click();
+  await expect.element(page.getByRole('dialog', { name: '添加成功' })).toHaveTextContent('无需重复添加');
+  await button('前往 AI 应用').click();
+
+  const start = failOnce(enterpriseApi, 'startSaasDeployment');
+  await button('打开会员俱乐部').click();
+  await expect.element(page.getByRole('dialog', { name: '暂时无法开始部署' })).toHaveTextContent('应用部署启动失败');
+  vi.spyOn(enterpriseApi, 'getSaasDeploymentState').mockResolvedValue({ deployment: { status: 'failed', deploymentUrl: '' } });
+  await button('重试部署').click();
+  await button('移除应用').click();
+  await button('确认移除').click();
+  await expect.element(page.getByText('应用已移除；如需再次使用，请重新添加应用')).toBeVisible();
+  await expect.element(button('打开财务管理')).toBeVisible();
+  await expect.element(button('打开会员俱乐部')).not.toBeInTheDocument();
+  expect(start).toHaveBeenCalledTimes(2);
+});
+
+test('a manager confirms an upgrade from the tab; a failed one keeps the question open', async () => {
+  await renderSignedIn(<ApplicationsSection />);
+  await button('打开茶席设计助手').click();
+  await button('有新版本，可升级至 v1.1.0').click();
+  failOnce(enterpriseApi, 'upgradeSaasApplication');
+  await button('确认升级').click();
+  await expect.element(page.getByText('应用升级失败')).toBeVisible();
+  await button('确认升级').click();
+  await expect.element(page.getByText('已升级至 v1.1.0')).toBeVisible();
+  await expect.element(page.getByText('有新版本')).not.toBeInTheDocument();
+});

@@ -1,0 +1,136 @@
+import { useState } from 'react';
+import type { SaasMarketplaceListing } from '../../../../../common/api/apps';
+import { enterpriseApi } from '../../../api';
+import { Button, ConfirmDialog, OverlayFrame, sentenceOf, toast, useSave } from '../../../kit';
+import { closeHostedView } from '../../../shared/applications/hostedViews';
+import { ManifestDeclaration } from '../../../shared/applications/ManifestDeclaration';
+import { reportFailure } from '../reportFailure';
+import type { Applications } from '../useApplicationList';
+import { installWithRefresh } from './installWithRefresh';
+import { ListingDetail } from './ListingDetail';
+import { ListingsView } from './ListingsView';
+import { useMarketplace } from './useMarketplace';
+
+interface MarketplacePageProps {
+  /** The team's own list, which changes with what is added here. */
+  applications: Pick<Applications, 'visible' | 'reload'>;
+  onBack(): void;
+  onOpenApplications(): void;
+}
+
+interface Added {
+  name: string;
+  refreshFailed: boolean;
+}
+
+/** Applications of other developers: browsing them, and adding or upgrading one after its declaration has been confirmed. */
+export function MarketplacePage({ applications, onBack, onOpenApplications }: MarketplacePageProps) {
+  const marketplace = useMarketplace();
+  const [detail, setDetail] = useState<SaasMarketplaceListing>();
+  const [target, setTarget] = useState<SaasMarketplaceListing>();
+  const [added, setAdded] = useState<Added>();
+  const refresh = () => Promise.all([applications.reload(), marketplace.reload()]);
+
+  const install = useSave([], async ({ id, name, latestVersion }: SaasMarketplaceListing) => {
+    const result = await installWithRefresh({
+      install: () => enterpriseApi.installSaasMarketplaceApplication(id, latestVersion.manifestHash),
+      refresh,
+      reportFailure: (error, operation) => reportFailure(error, { feature: 'saas_marketplace', operation, appKey: id }),
+    });
+    if (!result.success) throw new Error(result.message);
+    setAdded({ name, refreshFailed: result.refreshFailed });
+  });
+  const upgrade = useSave(
+    [],
+    async ({ installation, latestVersion }: SaasMarketplaceListing) => {
+      await enterpriseApi.upgradeSaasApplication(installation!.id, latestVersion.id, latestVersion.manifestHash);
+      const installed = applications.visible.find(({ id }) => id === installation!.id);
+      if (installed) await closeHostedView(installed);
+      await refresh().catch(error => toast.error(sentenceOf(error, '加载应用失败'))); // the upgrade has started all the same
+    },
+    { success: (_, { name, latestVersion }) => `「${name}」已开始升级至 ${latestVersion.displayVersion}`, failure: '升级应用失败' },
+  );
+  const busyId = install.busy || upgrade.busy ? (target?.id ?? '') : '';
+
+  async function confirm(listing: SaasMarketplaceListing) {
+    if (!(await (listing.installation ? upgrade : install).run(listing)).ok) return;
+    setTarget(undefined);
+    setDetail(undefined);
+  }
+
+  const actions = { busyId, onAction: setTarget };
+  return (
+    <>
+      {detail && (
+        <ListingDetail
+          listing={detail}
+          categories={marketplace.categories}
+          onBack={onBack}
+          onMarketplace={() => setDetail(undefined)}
+          {...actions}
+        />
+      )}
+      <ListingsView marketplace={marketplace} hidden={detail !== undefined} onBack={onBack} onOpen={setDetail} {...actions} />
+      {target && (
+        <InstallConfirmDialog
+          listing={target}
+          busy={busyId !== ''}
+          onConfirm={() => confirm(target)}
+          onClose={() => setTarget(undefined)}
+        />
+      )}
+      {added && <MarketplaceAddedNotice {...added} onOpenApplications={onOpenApplications} onDismiss={() => setAdded(undefined)} />}
+    </>
+  );
+}
+
+interface InstallConfirmDialogProps {
+  listing: SaasMarketplaceListing;
+  busy: boolean;
+  onConfirm(): void;
+  onClose(): void;
+}
+
+function InstallConfirmDialog({ listing: { name, installation, latestVersion }, busy, onConfirm, onClose }: InstallConfirmDialogProps) {
+  const [verb, confirmText] = installation ? ['升级', '确认升级'] : ['添加', '确认并添加'];
+  return (
+    <OverlayFrame
+      title={`确认${verb}「${name}」`}
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button variant="text" color="inherit" disabled={busy} onClick={onClose}>
+            取消
+          </Button>
+          <Button variant="contained" disabled={busy} onClick={onConfirm}>
+            {busy ? `${verb}中…` : confirmText}
+          </Button>
+        </>
+      }
+    >
+      <ManifestDeclaration version={latestVersion} action={installation ? 'upgrade' : 'install'} />
+    </OverlayFrame>
+  );
+}
+
+function MarketplaceAddedNotice({
+  name,
+  refreshFailed,
+  onOpenApplications,
+  onDismiss,
+}: Added & { onOpenApplications(): void; onDismiss(): void }) {
+  const stale = refreshFailed ? '\n列表暂未刷新，前往 AI 应用时会重新加载，无需重复添加。' : '';
+  return (
+    <ConfirmDialog
+      open
+      appearance="notice"
+      title="添加成功"
+      message={`「${name}」已添加到 AI 应用。请在 AI 应用中打开它，继续完成部署。${stale}`}
+      confirmText="前往 AI 应用"
+      cancelText="继续浏览广场"
+      onConfirm={onOpenApplications}
+      onCancel={onDismiss}
+    />
+  );
+}

@@ -1,0 +1,132 @@
+import { useState } from 'react';
+import type { AiApplication } from '../../../../../common/api/apps';
+import { enterpriseApi } from '../../../api';
+import {
+  Box,
+  Button,
+  Dialog,
+  DialogActions,
+  DialogContent,
+  fontSizes,
+  NoticeAlert,
+  OverlayFrame,
+  Stack,
+  useFrozenView,
+  useSave,
+} from '../../../kit';
+import { closeHostedView } from '../../../shared/applications/hostedViews';
+import { DataFlowList } from '../../../shared/applications/ManifestDeclaration';
+import { capabilityLine } from '../../../shared/applications/manifestTexts';
+import { ProgressView } from './ProgressView';
+
+export type Upgrade = ReturnType<typeof useUpgrade>;
+
+/** Upgrading a marketplace application from its panel, and which of the two dialogs about it is open. */
+export function useUpgrade(onUpgraded: (appKey: string, change: Partial<AiApplication>) => void) {
+  const [confirmingKey, setConfirmingKey] = useState('');
+  const [noticeOpen, setNoticeOpen] = useState(false);
+  const save = useSave(
+    [],
+    async (application: AiApplication) => {
+      const { id, manifestHash } = application.availableVersion!;
+      const { installation } = await enterpriseApi.upgradeSaasApplication(application.id, id, manifestHash);
+      const { displayVersion, updateAvailable, updateRequired } = installation;
+      await closeHostedView(application); // it still shows the old version
+      onUpgraded(application.appKey, { displayVersion, updateAvailable, updateRequired, availableVersion: undefined });
+      setConfirmingKey(key => (key === application.appKey ? '' : key));
+      return displayVersion;
+    },
+    { idOf: ({ id }) => id, success: displayVersion => `已升级至 ${displayVersion}`, failure: '应用升级失败' },
+  );
+  const isRunningHere = ({ id }: AiApplication) => save.busyIds.has(id);
+
+  return {
+    confirmingKey,
+    noticeOpen,
+    isRunningHere,
+    isUpgrading: (application: AiApplication) =>
+      application.source === 'saas' && (!!application.upgradeInProgress || isRunningHere(application)),
+    ask: ({ appKey }: AiApplication) => setConfirmingKey(appKey),
+    showNotice: () => setNoticeOpen(true),
+    close() {
+      setConfirmingKey('');
+      setNoticeOpen(false);
+    },
+    upgradeOpenApplication(application: AiApplication) {
+      if (application.updateAvailable && application.availableVersion) void save.run(application);
+    },
+  };
+}
+
+export function UpgradeBadge({ application, upgrade }: { application: AiApplication; upgrade: Upgrade }) {
+  if (application.source !== 'saas' || application.deploymentStatus !== 'active' || !application.updateAvailable) return null;
+  const upgrading = upgrade.isUpgrading(application);
+  return (
+    <Button
+      data-saas-upgrade-action=""
+      size="small"
+      variant="contained"
+      color="error"
+      aria-label={`有新版本，可升级至 ${application.availableVersion?.displayVersion || '新版本'}`}
+      onClick={() => (upgrading ? upgrade.showNotice() : upgrade.ask(application))}
+      sx={{ flexShrink: 0, height: 24, minHeight: 24, px: 1, fontSize: fontSizes.caption }}
+    >
+      {upgrading ? '升级中' : '有新版本'}
+    </Button>
+  );
+}
+
+/** The confirmation of an upgrade, and the notice that one is under way. */
+export function UpgradeDialogs({ selected, upgrade }: { selected?: AiApplication; upgrade: Upgrade }) {
+  const confirming = selected?.appKey === upgrade.confirmingKey ? selected : undefined;
+  useFrozenView('browser-dialog:saas-management', selected?.source === 'saas' && (confirming !== undefined || upgrade.noticeOpen));
+  if (upgrade.noticeOpen || (confirming && upgrade.isRunningHere(confirming))) return <UpgradingNotice onClose={upgrade.close} />;
+  if (!confirming) return null;
+
+  const { displayVersion, releaseNotes, manifest } = confirming.availableVersion ?? {};
+  return (
+    <OverlayFrame
+      title={`确认升级至 ${displayVersion || '最新版本'}`}
+      onClose={upgrade.close}
+      footer={
+        <>
+          <Button variant="text" color="inherit" onClick={upgrade.close}>
+            取消
+          </Button>
+          <Button
+            variant="contained"
+            color={confirming.updateRequired ? 'error' : 'primary'}
+            onClick={() => upgrade.upgradeOpenApplication(confirming)}
+          >
+            确认升级
+          </Button>
+        </>
+      }
+    >
+      <Stack spacing={1.5}>
+        <NoticeAlert severity="info">新版本的能力和数据声明需要由团队管理员重新确认。</NoticeAlert>
+        <Box component="h3" sx={{ fontSize: fontSizes.body, fontWeight: 600 }}>
+          更新说明
+        </Box>
+        <Box sx={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>{releaseNotes || '开发者未填写更新说明。'}</Box>
+        {manifest && <div>{capabilityLine(manifest)}</div>}
+        {manifest ? <DataFlowList manifest={manifest} /> : <NoticeAlert severity="info">这是历史版本，沿用旧版安全声明。</NoticeAlert>}
+      </Stack>
+    </OverlayFrame>
+  );
+}
+
+function UpgradingNotice({ onClose }: { onClose(): void }) {
+  return (
+    <Dialog open maxWidth="xs" fullWidth onClose={onClose} slotProps={{ paper: { 'aria-label': '应用正在升级中' } }}>
+      <DialogContent>
+        <ProgressView label="应用正在升级中" title="应用正在升级中" lines={['你可以关闭离开', '独立部署应用整体升级需要 10 分钟左右']} />
+      </DialogContent>
+      <DialogActions>
+        <Button variant="text" color="inherit" onClick={onClose}>
+          关闭
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

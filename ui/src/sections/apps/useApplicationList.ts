@@ -1,0 +1,96 @@
+import { useEffect, useMemo, useState } from 'react';
+import type { AiApplication } from '../../../../common/api/apps';
+import { type EnterpriseSession, enterpriseApi } from '../../api';
+import { repeat } from '../../host/repeat';
+import { isPersonalSession, sentenceOf, toast } from '../../kit';
+import { type ApplicationList, createApplicationLoader, emptyList, visibleApplications } from './applicationList';
+import type { DeepLink } from './deepLink';
+
+const loadApplicationsPage = createApplicationLoader(query => enterpriseApi.listApplications(query));
+const upgradeCheckMs = 2000;
+
+export type Applications = ReturnType<typeof useApplicationList>;
+
+/** The member's applications. The first page is read again for each link, which may name one that is not known yet. */
+export function useApplicationList(session: EnterpriseSession, link: DeepLink) {
+  const scope = `${session.enterpriseId}/${session.user.id}`;
+  const askedKey = link.directApplicationKey || link.requestedAppKey || '';
+  const request = askedKey ? `${askedKey}:${link.taskRequestVersion}` : '';
+  const [list, setList] = useState(emptyList);
+  const [answer, setAnswer] = useState<{ request: string; failed: boolean }>();
+  const [more, setMore] = useState<'loading' | 'failed'>();
+
+  useEffect(() => {
+    let left = false;
+    loadApplicationsPage(scope, 1, true, askedKey).then(
+      loaded => {
+        if (left) return;
+        setList(loaded);
+        setAnswer({ request, failed: false });
+      },
+      error => {
+        if (left) return;
+        toast.error(sentenceOf(error, '加载应用失败'));
+        setAnswer({ request, failed: true });
+      },
+    );
+    return () => {
+      left = true;
+    };
+  }, [scope, askedKey, request]);
+
+  const patch = (appKey: string, change: Partial<AiApplication>) =>
+    setList(now => ({ ...now, applications: now.applications.map(one => (one.appKey === appKey ? { ...one, ...change } : one)) }));
+
+  // An application can't be opened while it is upgraded, and only the server knows when that is over.
+  const upgradingKey = list.applications.find(({ upgradeInProgress }) => upgradeInProgress)?.appKey;
+  useEffect(() => {
+    if (!upgradingKey) return;
+    return repeat(upgradeCheckMs, async ended => {
+      const { requestedApplication } = await enterpriseApi.listApplications({ page: 1, pageSize: 1, appKey: upgradingKey });
+      if (!ended() && !requestedApplication?.upgradeInProgress) patch(upgradingKey, { ...requestedApplication, upgradeInProgress: false });
+    });
+  }, [upgradingKey]);
+
+  async function loadMore() {
+    if (more === 'loading' || !list.pagination.hasMore) return;
+    setMore('loading');
+    try {
+      const loaded = await loadApplicationsPage(scope, list.pagination.page + 1, false);
+      setList(now => withLaterPage(now, loaded));
+      setMore(undefined);
+    } catch (error) {
+      toast.error(sentenceOf(error, '加载更多应用失败'));
+      setMore('failed');
+    }
+  }
+
+  const inTeam = !isPersonalSession(session);
+  return {
+    visible: useMemo(() => visibleApplications(list.applications, inTeam), [list.applications, inTeam]),
+    firstLoad: answer === undefined,
+    /** The server has answered for the present link: an application that is missing now is not there. */
+    answered: answer?.request === request && !answer.failed,
+    hasMore: list.pagination.hasMore,
+    more,
+    loadMore,
+    patch,
+    remove: (appKey: string) => setList(now => ({ ...now, applications: now.applications.filter(one => one.appKey !== appKey) })),
+    /** Rejects when the list can't be read. */
+    reload: async () => setList(await loadApplicationsPage(scope, 1, true)),
+    countUse({ appKey, usageCount = 0, source }: AiApplication) {
+      patch(appKey, { usageCount: usageCount + 1 });
+      if (source === 'desktop') return;
+      enterpriseApi.recordApplicationUsage(appKey).then(
+        ({ usage }) => patch(appKey, { usageCount: usage.useCount }),
+        () => {}, // the count that was raised here stays
+      );
+    },
+  };
+}
+
+/** What the page has changed in its records since they were read stays as it is. */
+function withLaterPage(now: ApplicationList, { applications, pagination }: ApplicationList): ApplicationList {
+  const shown = new Map(now.applications.map(application => [application.appKey, application]));
+  return { applications: applications.map(application => shown.get(application.appKey) ?? application), pagination };
+}

@@ -1,0 +1,77 @@
+import { type DragEvent, useRef, useState } from 'react';
+import type { KnowledgeFolder } from '../../../api/library';
+import { cleanTokens } from '../../../kit';
+import { canMoveInto, type Entry, keyOf } from './position';
+
+const dragType = 'application/x-qiwu-knowledge';
+
+/** Dragging folders and items onto folders. */
+export function useEntryDrag(onMove: (entry: Entry, target: KnowledgeFolder) => void) {
+  const dragged = useRef<Entry>(undefined);
+  const [targetId, setTargetId] = useState<string>();
+  function end() {
+    dragged.current = undefined;
+    setTargetId(undefined);
+  }
+
+  return {
+    targetId,
+
+    source: (entry: Entry) => ({
+      draggable: true,
+      onDragStart(event: DragEvent<HTMLElement>) {
+        dragged.current = entry;
+        event.dataTransfer.setData(dragType, keyOf(entry));
+        event.dataTransfer.effectAllowed = 'move';
+        setKnowledgeDragImage(event);
+      },
+      onDragEnd: end,
+    }),
+
+    /** `trail` holds the folders above the receiving one. */
+    target(folder: KnowledgeFolder, trail: KnowledgeFolder[]) {
+      // A row that scrolled away never hears the end of its drag: the drag's own type tells that this one is still going on.
+      const accepted = (event: DragEvent) =>
+        dragged.current && event.dataTransfer.types.includes(dragType) && canMoveInto([dragged.current], [...trail, folder])
+          ? dragged.current
+          : undefined;
+      return {
+        onDragOver(event: DragEvent) {
+          if (!accepted(event)) return;
+          event.preventDefault();
+          setTargetId(folder.id);
+        },
+        onDragLeave: () => setTargetId(undefined),
+        onDrop(event: DragEvent) {
+          const entry = accepted(event);
+          end();
+          if (!entry) return;
+          event.preventDefault();
+          onMove(entry, folder);
+        },
+      };
+    },
+  };
+}
+export type EntryDrag = ReturnType<typeof useEntryDrag>;
+
+/** Shows a rounded white copy of the card under the pointer. */
+function setKnowledgeDragImage({ currentTarget: card, clientX, clientY, dataTransfer }: DragEvent<HTMLElement>) {
+  const { left, top, width, height } = card.getBoundingClientRect();
+  const copy = card.cloneNode(true) as HTMLElement;
+  Object.assign(copy.style, {
+    position: 'fixed',
+    top: '-10000px',
+    left: '-10000px',
+    width: `${width}px`,
+    height: `${height}px`,
+    borderRadius: '20px',
+    background: cleanTokens.color.surface,
+    boxShadow: cleanTokens.shadow.floating,
+    pointerEvents: 'none',
+    zIndex: '99999',
+  });
+  document.body.append(copy);
+  setTimeout(() => copy.remove());
+  dataTransfer.setDragImage(copy, Math.max(0, clientX - left), Math.max(0, clientY - top));
+}

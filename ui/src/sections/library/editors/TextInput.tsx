@@ -1,0 +1,17 @@
+import { TextField } from '../../../kit';
+
+interface TextInputProps {
+  label: string;
+  value: string;
+  onChange(value: string): void;
+  /** With it the field has several lines. */
+  minRows?: number;
+  required?: boolean;
+  disabled?: boolean;
+  placeholder?: string;
+}
+
+export function TextInput({ onChange, minRows, ...field }: TextInputProps) {
+  const lines = minRows ? { multiline: true, minRows, maxRows: minRows + 10 } : {};
+  return <TextField {...field} {...lines} onChange={event => onChange(event.target.value)} slotProps={{ inputLabel: { shrink: true } }} />;
+}

@@ -1,0 +1,134 @@
+import { expect, test, vi } from 'vitest';
+import { enterpriseApi } from '../../api';
+import type { KnowledgeImportAnalysis } from '../../api/library';
+import { choose, drop } from '../../testing/files';
+import { loseAnswer } from '../../testing/network';
+import { eventually, later, page } from '../../testing/render';
+import { renderSignedIn, type Somebody } from '../../testing/signedIn';
+import LibrarySection from './library.section';
+import { KnowledgeUploadPanel, KnowledgeUploadProvider } from './upload';
+
+const spaceId = 'space-team-qinglan';
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const textFile = (name: string, text = name) => new File([text], name, { type: 'text/plain' });
+const titlesIn = async (folderId: string) =>
+  (await enterpriseApi.listKnowledgeSources({ spaceId, folderId })).sources.map(({ title }) => title);
+
+async function openSpace(as?: Somebody) {
+  const shown = await renderSignedIn(
+    <KnowledgeUploadProvider>
+      <LibrarySection />
+      <KnowledgeUploadPanel />
+    </KnowledgeUploadProvider>,
+    { as },
+  );
+  await button('团队资料库').nth(1).click();
+  await expect.element(button('公司简介')).toBeVisible();
+  return { ...shown, area: shown.box.querySelector('[data-knowledge-browser]')! };
+}
+
+test('dropped files arrive in the shown folder while the user is elsewhere, a failed one only once', async () => {
+  const { area } = await openSpace();
+  await button('门店运营').click();
+  loseAnswer(enterpriseApi, 'createKnowledgeSourceFromFile');
+  drop(area, textFile('排班.txt'), textFile('巡店.txt', '检查试饮台的水温'));
+  await page.getByRole('tab', { name: '公开资料库' }).click();
+  await expect.element(page.getByText('1 个已完成 / 1 个失败')).toBeVisible();
+  await page.getByRole('tab', { name: '我的资料库' }).click();
+  await button('重试：排班.txt').click();
+  await expect.element(page.getByText('2 个已完成')).toBeVisible();
+  expect(await titlesIn('folder-stores')).toEqual(['巡店', '排班', '门店接待规范']);
+
+  await page.getByRole('searchbox', { name: '搜索全部资料' }).fill('试饮台');
+  await button('搜索').click();
+  await page.getByRole('button', { name: /^巡店/ }).click();
+  await expect.element(page.getByRole('region', { name: '正文' })).toHaveTextContent('检查试饮台的水温');
+});
+
+test('a folder can be dragged into another one but not below itself, and comes back from the deleted entries', async () => {
+  await openSpace();
+  const move = vi.spyOn(enterpriseApi, 'moveKnowledgeFolder');
+  await button('产品资料').click();
+  const card = (name: string) => page.getByLabelText(name, { exact: true });
+  await card('产品资料').dropTo(card('明前龙井'));
+  await card('明前龙井').dropTo(card('门店运营'));
+  await expect.element(page.getByText('已移动')).toBeVisible();
+  expect(move.mock.calls).toEqual([['folder-longjing', { targetSpaceId: spaceId, targetFolderId: 'folder-stores' }]]);
+
+  await button('批量操作').click();
+  await expect.element(button('Velin 同步')).toBeVisible();
+  await page.getByRole('checkbox', { name: '产品资料' }).click();
+  await button('批量删除').click();
+  await button('删除').click();
+  await expect.element(page.getByText('已删除 1 项')).toBeVisible();
+  await expect.element(page.getByRole('navigation', { name: '当前位置' })).not.toHaveTextContent('产品资料');
+  await button('回收站').click();
+  await page.getByRole('button', { name: /^恢复/ }).click();
+  await expect.element(page.getByText('回收站是空的')).toBeVisible();
+  expect(await titlesIn('folder-products')).toEqual(['春季价格表']);
+});
+
+test('editing from the menu keeps a long text whole', async () => {
+  await openSpace();
+  const content = `${'茶'.repeat(400)}结尾`;
+  const { source } = await enterpriseApi.createKnowledgeSource({
+    spaceId,
+    folderId: 'folder-synced',
+    sourceType: 'text',
+    title: '长文',
+    content,
+    isActive: true,
+  });
+  await button('Velin 同步').click();
+  await button('长文的更多操作').click();
+  await page.getByRole('menuitem', { name: '编辑' }).click();
+  await page.getByRole('textbox', { name: '资料标题' }).fill('长文二');
+  await button('保存资料').click();
+  await expect.element(button('长文二')).toBeVisible();
+  expect((await enterpriseApi.getKnowledgeSource(source.id)).source).toMatchObject({ content, folderId: 'folder-synced' });
+});
+
+test('the late analysis of a closed import does not reach the next one', async () => {
+  await openSpace();
+  const late = later<KnowledgeImportAnalysis>();
+  const analyze = vi.spyOn(enterpriseApi, 'analyzeKnowledgeImport').mockReturnValueOnce(late.promise);
+  async function startImport(file: File) {
+    await button('AI 导入').click();
+    choose(file);
+    await button('上传文件').click();
+    await button('解析文件').click();
+  }
+  await startImport(textFile('旧.txt'));
+  await eventually(() => expect(analyze).toHaveBeenCalled());
+  await button('关闭抽屉').click();
+  await startImport(textFile('新.txt', '新的正文'));
+  await expect.element(page.getByText('已解析')).toBeVisible();
+  late.resolve({ importJob: { id: 'old', tags: [] }, preview: { title: '旧', content: '旧的正文' } });
+  await button('确认入库').click();
+  await button('新').click();
+  await expect.element(page.getByRole('region', { name: '正文' })).toHaveTextContent('新的正文');
+});
+
+test('a plain member only reads', async () => {
+  const { area } = await openSpace('member');
+  drop(area, textFile('私货.txt'));
+  await button('春茶礼盒主图').click();
+  await expect.element(button('下载')).toBeVisible();
+  expect(page.getByRole('button', { name: /新增资料|回收站|更多操作|识别图片内容|编辑资料/ }).elements()).toEqual([]);
+  expect(area.querySelector('[draggable=true]')).toBeNull();
+  expect(page.getByText('文件上传').elements()).toEqual([]);
+});
+
+test('a member profile is checked, added and deleted', async () => {
+  await openSpace();
+  await page.getByRole('tab', { name: '茶艺师档案' }).click();
+  await button('添加茶艺师').click();
+  await button('保存').click();
+  await expect.element(page.getByText('请填写姓名').first()).toBeVisible();
+  await page.getByRole('textbox', { name: '姓名' }).fill('周小茶');
+  await button('保存').click();
+  await page.getByRole('button', { name: /周小茶/ }).click();
+  await button('删除').click();
+  await page.getByRole('dialog', { name: '删除拓展信息' }).getByRole('button', { name: '删除' }).click();
+  await expect.element(page.getByText('周小茶')).not.toBeInTheDocument();
+});

@@ -1,0 +1,26 @@
+import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
+import { enterpriseApi, uploadKnowledgeFile } from '../../../api';
+import { createUploadQueue, type UploadQueue } from './uploadQueue';
+
+const QueueContext = createContext<UploadQueue | undefined>(undefined);
+
+/** Holds the upload queue for as long as the signed-in window is shown, so that uploads go on in every section. */
+export function KnowledgeUploadProvider({ children }: { children: ReactNode }) {
+  const [queue] = useState(() =>
+    createUploadQueue({ upload: uploadKnowledgeFile, create: (fields, key) => enterpriseApi.createKnowledgeSourceFromFile(fields, key) }),
+  );
+  useEffect(() => queue.stop, [queue]);
+  return <QueueContext value={queue}>{children}</QueueContext>;
+}
+
+/** The queue's operations alone, for screens that must not be drawn again with every percent of progress. */
+export function useUploadQueue(): UploadQueue {
+  const queue = useContext(QueueContext);
+  if (!queue) throw new Error('useKnowledgeUpload must be used within KnowledgeUploadProvider');
+  return queue;
+}
+
+export function useKnowledgeUpload() {
+  const queue = useUploadQueue();
+  return { ...queue, ...useSyncExternalStore(queue.subscribe, queue.getState) };
+}

@@ -1,0 +1,2 @@
+export { KnowledgeUploadPanel } from './KnowledgeUploadPanel';
+export { KnowledgeUploadProvider, useKnowledgeUpload, useUploadQueue } from './KnowledgeUploadProvider';

@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest';
+import { createUploadQueue, type UploadServer } from './uploadQueue';
+
+const target = { knowledgeBaseId: 'base', spaceId: 'space', title: '共同标题' };
+const file = (name: string, size = 1) => ({ name, size, type: '' }) as File;
+
+/** A queue whose uploads end when the test says so. */
+function openQueue() {
+  const uploads: (() => void)[] = [];
+  const create = vi.fn<UploadServer['create']>(async () => ({}));
+  const queue = createUploadQueue({
+    upload: ({ name }) =>
+      new Promise(resolve => uploads.push(() => resolve({ fileUrl: name, originalName: name, fileSize: 1, mimeType: '' }))),
+    create,
+  });
+  const expectStatuses = (...statuses: string[]) =>
+    vi.waitFor(() => expect(queue.getState().uploadQueue.map(task => task.error ?? task.status)).toEqual(statuses));
+  return { queue, uploads, create, expectStatuses };
+}
+
+test('files go up one after another, each under its own name, past one that is too large', async () => {
+  const { queue, uploads, create, expectStatuses } = openQueue();
+  queue.addFilesToUploadQueue([file('大.zip', 50 * 1024 * 1024 + 1), file('甲.pdf', 50 * 1024 * 1024)], target);
+  queue.addFilesToUploadQueue([file('乙.pdf')], target);
+  await expectStatuses('超过50MB限制', 'uploading', 'waiting');
+  uploads[0]();
+  await expectStatuses('超过50MB限制', 'done', 'uploading');
+  uploads[1]();
+  await expectStatuses('超过50MB限制', 'done', 'done');
+  expect(create.mock.calls.map(([{ title }]) => title)).toEqual(['甲', '共同标题']);
+  queue.clearCompletedUploads();
+  await expectStatuses('超过50MB限制');
+});
+
+test('a stopped queue creates nothing more, not even the file that was on its way', async () => {
+  const { queue, uploads, create, expectStatuses } = openQueue();
+  queue.addFilesToUploadQueue([file('甲.pdf'), file('乙.pdf')], target);
+  queue.stop();
+  uploads[0]();
+  queue.addFilesToUploadQueue([file('丙.pdf')], { knowledgeBaseId: 'other' });
+  await expectStatuses('uploading');
+  uploads[1]();
+  await expectStatuses('done');
+  expect(create.mock.calls.map(([{ title }]) => title)).toEqual(['丙']);
+});

@@ -1,0 +1,107 @@
+import type { UploadedFile } from '../../../api';
+import type { FileSourceFields } from '../../../api/library';
+import { sentenceOf } from '../../../kit';
+import { maxFileBytes, titleFromFileName } from '../knowledgeItems';
+
+export interface UploadTarget {
+  knowledgeBaseId: string;
+  spaceId?: string;
+  folderId?: string;
+  /** Used only for a single file. */
+  title?: string;
+  tags?: string[];
+}
+
+export interface KnowledgeUploadTask extends UploadTarget {
+  id: string;
+  file: File;
+  fileName: string;
+  /** 0 to 100. */
+  progress: number;
+  status: 'waiting' | 'uploading' | 'creating' | 'done' | 'error';
+  error?: string;
+}
+
+export interface UploadServer {
+  upload(file: File, onProgress: (percent: number) => void, signal: AbortSignal): Promise<UploadedFile>;
+  create(fields: FileSourceFields, requestKey: string): Promise<unknown>;
+}
+
+/** Turns files into library items, strictly one after another. */
+export function createUploadQueue(server: UploadServer) {
+  let state = { uploadQueue: [] as KnowledgeUploadTask[], expanded: true };
+  let processing = false;
+  let life = new AbortController();
+  const watchers = new Set<() => void>();
+  const completionListeners = new Set<(spaceId?: string) => void>();
+
+  function set(change: Partial<typeof state>) {
+    state = { ...state, ...change };
+    for (const tell of watchers) tell();
+    if (!processing) void processWaiting();
+  }
+  const update = (id: string, change: Partial<KnowledgeUploadTask>) =>
+    set({ uploadQueue: state.uploadQueue.map(task => (task.id === id ? { ...task, ...change } : task)) });
+  const keep = (stays: (task: KnowledgeUploadTask) => boolean) => set({ uploadQueue: state.uploadQueue.filter(stays) });
+  const nextWaiting = () => state.uploadQueue.find(task => task.status === 'waiting');
+
+  async function processWaiting() {
+    processing = true;
+    for (let task = nextWaiting(); task; task = nextWaiting()) {
+      const { id } = task;
+      await process(task, life.signal).catch(error => update(id, { status: 'error', error: sentenceOf(error, '上传失败') }));
+    }
+    processing = false;
+  }
+
+  async function process({ id, file, knowledgeBaseId, spaceId, folderId, title, tags }: KnowledgeUploadTask, signal: AbortSignal) {
+    update(id, { status: 'uploading', error: undefined });
+    if (file.size > maxFileBytes) throw new Error('超过50MB限制');
+    const uploaded = await server.upload(file, percent => update(id, { progress: Math.min(percent, 95) }), signal);
+    signal.throwIfAborted();
+    update(id, { status: 'creating', progress: 96 });
+    const stored = {
+      filePath: uploaded.fileUrl,
+      originalFileName: uploaded.originalName,
+      fileSize: uploaded.fileSize,
+      mimeType: uploaded.mimeType || file.type,
+    };
+    // With the task's id as key, repeating a task whose answer was lost makes no second item.
+    await server.create({ knowledgeBaseId, spaceId, folderId, title: title?.trim() || titleFromFileName(file.name), ...stored, tags }, id);
+    update(id, { status: 'done', progress: 100 });
+    for (const tell of completionListeners) tell(spaceId);
+  }
+
+  const listenTo =
+    <Listener>(listeners: Set<Listener>) =>
+    (listener: Listener) => {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    };
+
+  return {
+    getState: () => state,
+    subscribe: listenTo(watchers),
+    onUploadComplete: listenTo(completionListeners),
+    addFilesToUploadQueue(files: File[], { title, tags = [], ...place }: UploadTarget) {
+      const target = { ...place, tags, title: files.length === 1 ? title : undefined };
+      const added = files.map(
+        (file): KnowledgeUploadTask => ({ ...target, id: newTaskId(), file, fileName: file.name, progress: 0, status: 'waiting' }),
+      );
+      set({ uploadQueue: [...state.uploadQueue, ...added], expanded: true });
+    },
+    setExpanded: (expanded: boolean) => set({ expanded }),
+    retryUpload: (id: string) => update(id, { status: 'waiting', progress: 0, error: undefined }),
+    removeUploadTask: (id: string) => keep(task => task.id !== id),
+    clearCompletedUploads: () => keep(task => task.status !== 'done'),
+    /** Drops every task and breaks off the running upload, so that none becomes an item of whoever signs in next. */
+    stop() {
+      life.abort();
+      life = new AbortController();
+      keep(() => false);
+    },
+  };
+}
+export type UploadQueue = ReturnType<typeof createUploadQueue>;
+
+const newTaskId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { page, render, until } from '../../../testing/render';
+import { KnowledgeContentViewer } from './KnowledgeContentViewer';
+
+async function show(content: string) {
+  const { box } = render(<KnowledgeContentViewer content={content} />);
+  return (await until(() => box.querySelector('[data-selectable]'))) as HTMLElement;
+}
+
+test('HTML keeps only what shows something, and its links open elsewhere', async () => {
+  const view = await show(`<b style="position:fixed" onclick="alert(1)">价格</b><script>alert(1)</script><style>*{display:none}</style>
+    <form action="https://a.cn"><input name="x"><button>发送</button></form><iframe src="https://a.cn"></iframe><svg><a href="https://a.cn"></a></svg>
+    <meta http-equiv="refresh" content="0;url=https://a.cn"><base href="https://a.cn"><img src="data:," onerror="alert(1)">
+    <a href="https://a.cn/" target="_top">外</a><a href="javascript:alert(1)">脚本</a><a href="?app=x">本页</a><TABLE><tr><td>1</td></tr></TABLE>`);
+  const elements = [...view.querySelectorAll('*')].map(element => [element.localName, ...element.getAttributeNames()].join(' '));
+  expect(elements).toEqual(['b', 'img src referrerpolicy', 'a href target rel', 'a', 'a', 'div class', 'table', 'tbody', 'tr', 'td']);
+  expect(view.querySelector('a')).toMatchObject({ target: '_blank', rel: 'noopener noreferrer' });
+});
+
+test('Markdown shows documents as attachments and opens pictures large', async () => {
+  const view = await show(
+    '[📎](https://a.cn/%E8%8C%B6.pdf?v=1) [首页](https://a.cn/) [坏](javascript:alert) ![茶园](/favicon.ico) ![空]()',
+  );
+  expect([...view.querySelectorAll('a')].map(link => [link.textContent, link.hasAttribute('data-attachment'), link.target])).toEqual([
+    ['茶.pdf', true, '_blank'],
+    ['首页', false, '_blank'],
+    ['坏', false, ''],
+  ]);
+  const [image, ...others] = view.querySelectorAll('img');
+  expect(others).toEqual([]);
+  image.click();
+  await expect.element(page.getByRole('dialog').getByAltText('茶园')).toBeInTheDocument();
+});

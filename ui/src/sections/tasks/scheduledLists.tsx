@@ -1,0 +1,47 @@
+// What the three lists of the section have in common.
+import type { ReactNode } from 'react';
+import {
+  codeTable,
+  EmptyBlock,
+  type EmptyBlockProps,
+  type Ledger,
+  LoadFailure,
+  LoadingBlock,
+  PrevNextPager,
+  toBeijingValue,
+} from '../../kit';
+
+/** The name under which tasks and runs are read; the task drawer saves under it too. */
+export const scheduledData = 'scheduled-tasks';
+export const scheduledTaskPageSize = 10;
+
+export const scheduledRunStatusStyles = codeTable({
+  running: ['执行中', 'info'],
+  success: ['成功', 'success'],
+  failed: ['失败', 'danger'],
+  skipped: ['已跳过', 'neutral'],
+});
+
+export const timeText = (moment: string | undefined): string => (moment && toBeijingValue(moment, 'datetime').slice(0, 16)) || '—';
+
+/** A list is read again while one of its rows is running. */
+export const listOptions = <Row,>(statusOf: (row: Row) => string | undefined, failureText = '加载失败') => ({
+  pageSize: scheduledTaskPageSize,
+  failureText,
+  reloadEvery: (rows: Row[]) => rows.some(row => statusOf(row) === 'running') && 4000,
+});
+
+export function PagedList<Row>({ ledger, empty, children }: { ledger: Ledger<Row>; empty: EmptyBlockProps; children: ReactNode }) {
+  if (ledger.loading) return <EmptyBlock icon={<LoadingBlock height={24} />} text="加载中…" />;
+  if (ledger.rows.length === 0) return ledger.error ? <LoadFailure onReload={ledger.reload} /> : <EmptyBlock {...empty} />;
+  return (
+    <>
+      {children}
+      <PrevNextPager
+        page={ledger.page}
+        totalPages={Math.max(1, Math.ceil(ledger.total / ledger.pageSize))}
+        onChange={page => ledger.goTo(page)}
+      />
+    </>
+  );
+}

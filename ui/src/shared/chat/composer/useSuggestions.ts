@@ -1,0 +1,60 @@
+import { type KeyboardEvent, useState } from 'react';
+import type { BrowserSkill } from '../../../../../common/api/browser';
+import { automationApi } from '../../../api/browser';
+import { isComposing } from '../../../kit';
+
+/** `start` is where the "/" or "@" stands; a list that a button opened has none. */
+export interface Opening {
+  start?: number;
+  query: string;
+}
+
+/** A list of suggestions above the composer: whether it is open, what it offers, and its keys. */
+export function useSuggestions<Item>(candidatesFor: (query: string) => Item[], insert: (item: Item, start?: number) => void) {
+  const [opening, setOpening] = useState<Opening>();
+  const [highlight, setHighlight] = useState(0);
+  const candidates = opening ? candidatesFor(opening.query) : [];
+  const index = Math.max(0, Math.min(highlight, candidates.length - 1));
+
+  function show(next: Opening | undefined) {
+    setOpening(next);
+    setHighlight(0);
+  }
+  function pick(item: Item) {
+    insert(item, opening?.start);
+    show(undefined);
+  }
+
+  /** True when the key was meant for the list. */
+  function handleKey(event: KeyboardEvent): boolean {
+    if (!opening || isComposing(event)) return false;
+    const pickHighlighted = () => pick(candidates[index]);
+    const withCandidates: Record<string, () => void> = {
+      ArrowDown: () => setHighlight(index + 1),
+      ArrowUp: () => setHighlight(index - 1),
+      Enter: pickHighlighted,
+      ...(opening.start !== undefined && { Tab: pickHighlighted }),
+    };
+    const act = event.key === 'Escape' ? () => show(undefined) : candidates.length > 0 && withCandidates[event.key];
+    if (!act) return false;
+    event.preventDefault();
+    act();
+    return true;
+  }
+
+  return { opening, candidates, index, show, pick, setHighlight, handleKey };
+}
+
+/** The user's enabled automations. `load` asks for them until that has succeeded once. */
+export function useAutomations() {
+  const [skills, setSkills] = useState<BrowserSkill[]>();
+  const [loading, setLoading] = useState(false);
+  async function load() {
+    if (skills || loading) return;
+    setLoading(true);
+    const answer = await automationApi.listBrowserSkills({ pageSize: 50 }).catch(() => undefined);
+    setSkills(answer?.skills.filter(skill => skill.isEnabled));
+    setLoading(false);
+  }
+  return { skills: skills ?? [], loading, load };
+}

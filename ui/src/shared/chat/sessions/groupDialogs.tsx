@@ -1,0 +1,156 @@
+import { useCallback, useEffect, useState } from 'react';
+import { enterpriseApi } from '../../../api';
+import { type AssistantSession, assistantApi } from '../../../api/chat';
+import {
+  Box,
+  Button,
+  ButtonBase,
+  brandColor,
+  CheckIcon,
+  Chip,
+  cleanTokens,
+  LoadingBlock,
+  OverlayFrame,
+  oneLine,
+  sentenceOf,
+  TextField,
+  toast,
+  uiColors,
+} from '../../../kit';
+import { containsQuery } from '../composer/textTriggers';
+import { MemberPicture } from '../messages/AuthoredRow';
+
+/** Loads when the dialog opens and on `reload`. A failure is a toast and keeps what was loaded before. */
+function useLoaded<Value>(load: () => Promise<Value>, failure: string) {
+  const [loaded, setLoaded] = useState<{ value?: Value }>();
+  const reload = useCallback(async () => {
+    try {
+      setLoaded({ value: await load() });
+    } catch (error) {
+      toast.error(sentenceOf(error, failure));
+      setLoaded(known => known ?? {});
+    }
+  }, [load, failure]);
+  useEffect(() => void reload(), [reload]);
+  return { value: loaded?.value, loading: !loaded, reload };
+}
+
+interface GroupMembersDialogProps {
+  session: AssistantSession;
+  onClose(): void;
+  onChanged(): void;
+}
+
+export function GroupMembersDialog({ session: { id }, onClose, onChanged }: GroupMembersDialogProps) {
+  const load = useCallback(() => assistantApi.listSessionMembers(id), [id]);
+  const { value, loading, reload } = useLoaded(load, '加载群成员失败');
+  const [busy, setBusy] = useState(false);
+  const members = value?.members ?? [];
+  const isOwner = (value?.viewerRole ?? members.find(({ isSelf }) => isSelf)?.role) === 'owner';
+
+  async function change(request: Promise<unknown>, success: string, failure: string) {
+    setBusy(true);
+    try {
+      await request;
+      toast.success(success);
+      onChanged();
+      await reload();
+    } catch (error) {
+      toast.error(sentenceOf(error, failure));
+    }
+    setBusy(false);
+  }
+
+  return (
+    <OverlayFrame title={`群成员 · ${members.length} 人`} width="small" footer={<Button onClick={onClose}>关闭</Button>} onClose={onClose}>
+      {loading && <LoadingBlock height={160} />}
+      {members.map(({ userId, displayName, avatarUrl, role, isSelf }) => (
+        <Box key={userId} sx={{ ...rowLook, '& button': { opacity: 0 }, '&:hover button, &:focus-within button': { opacity: 1 } }}>
+          <MemberPicture name={displayName} url={avatarUrl} />
+          <Box sx={{ ...oneLine, flex: 1 }}>
+            {displayName}
+            {isSelf && '（我）'}
+          </Box>
+          {role === 'owner' && <Chip color="warning" label="群主" />}
+          {isOwner && !isSelf && role !== 'owner' && (
+            <>
+              <Button disabled={busy} onClick={() => change(assistantApi.transferSessionOwnership(id, userId), '已转让群主', '转让失败')}>
+                转让
+              </Button>
+              <Button
+                color="error"
+                disabled={busy}
+                onClick={() => change(assistantApi.removeSessionMember(id, userId), '已移除', '移除失败')}
+              >
+                移除
+              </Button>
+            </>
+          )}
+        </Box>
+      ))}
+    </OverlayFrame>
+  );
+}
+
+interface GroupMemberPickerProps {
+  mode: 'create' | 'add';
+  onClose(): void;
+  /** The picker is busy until the promise settles; closing it is up to the caller. */
+  onConfirm(userIds: string[]): Promise<unknown>;
+}
+
+const loadTeamMembers = () => enterpriseApi.listMembers();
+
+export function GroupMemberPicker({ mode, onClose, onConfirm }: GroupMemberPickerProps) {
+  const { value, loading } = useLoaded(loadTeamMembers, '加载成员失败');
+  const [query, setQuery] = useState('');
+  const [selected, setSelected] = useState<string[]>([]);
+  const [busy, setBusy] = useState(false);
+  const toggle = (userId: string) =>
+    setSelected(selected.includes(userId) ? selected.filter(other => other !== userId) : [...selected, userId]);
+  function confirmChoice() {
+    setBusy(true);
+    void onConfirm(selected).finally(() => setBusy(false));
+  }
+  const footer = (
+    <>
+      <Button disabled={busy} onClick={onClose}>
+        取消
+      </Button>
+      <Button variant="contained" disabled={busy || selected.length === 0} onClick={confirmChoice}>
+        确定{selected.length > 0 && `（${selected.length}）`}
+      </Button>
+    </>
+  );
+  return (
+    <OverlayFrame title={mode === 'create' ? '拉人讨论' : '邀请成员'} width="small" busy={busy} footer={footer} onClose={onClose}>
+      <TextField fullWidth placeholder="搜索成员" value={query} onChange={event => setQuery(event.target.value)} />
+      <Box sx={{ height: 340, mt: 1, overflowY: 'auto' }}>
+        {loading && <LoadingBlock height="100%" />}
+        {value?.members
+          .filter(({ displayName }) => containsQuery(query, displayName))
+          .map(({ userId, displayName, avatarUrl }) => (
+            <ButtonBase key={userId} aria-pressed={selected.includes(userId)} onClick={() => toggle(userId)} sx={rowLook}>
+              <MemberPicture name={displayName} url={avatarUrl} />
+              <Box sx={{ ...oneLine, flex: 1 }}>{displayName}</Box>
+              {selected.includes(userId) && <CheckIcon fontSize="small" sx={{ color: brandColor.main }} />}
+            </ButtonBase>
+          ))}
+      </Box>
+    </OverlayFrame>
+  );
+}
+
+const rowLook = {
+  display: 'flex',
+  alignItems: 'center',
+  gap: 1.25,
+  width: '100%',
+  px: 1,
+  py: 0.75,
+  font: 'inherit',
+  textAlign: 'left',
+  borderRadius: '6px',
+  '&:hover': { backgroundColor: uiColors.canvas },
+  '&[aria-pressed=true]': { backgroundColor: cleanTokens.color.brandSoft },
+} as const;

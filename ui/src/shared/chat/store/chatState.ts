@@ -1,0 +1,160 @@
+import type { AssistantReplyState } from '../../../../../common/assistantReply';
+import type * as client from '../../../api/chat';
+import type {
+  AssistantClientContext,
+  AssistantInteraction,
+  AssistantMessage,
+  AssistantPendingMessage,
+  AssistantProfile,
+  AssistantSession,
+  SessionMember,
+} from '../../../api/chat';
+import { createStore } from '../../thread/createStore';
+import type { Drafts } from './drafts';
+import type { ChatNotices } from './notices';
+
+/** A reply that this page streams or follows. Its trace names the one reply of the session whose events count. */
+export interface LiveReply {
+  traceId: string;
+  reply: AssistantReplyState;
+  /** The connection to a followed reply is down. */
+  recovering?: boolean;
+}
+
+interface PerSession {
+  /** The list that was last shown; it outlives switching between sessions. */
+  messages: AssistantMessage[];
+  live: LiveReply;
+  stopping: boolean;
+  interaction: AssistantInteraction;
+  queue: AssistantPendingMessage[];
+}
+
+export type ChatState = { [Name in keyof PerSession]: Record<string, PerSession[Name] | undefined> } & {
+  ready: boolean;
+  assistant: AssistantProfile;
+  sessions: AssistantSession[];
+  /** `more`: the server has older sessions. */
+  sessionPages: 'more' | 'loading' | 'failed' | 'complete';
+  /** Empty for a new conversation. */
+  viewedId: string;
+  loadingMessages: boolean;
+  /** `reached`: the last older page has just arrived. */
+  history: 'more' | 'loading' | 'reached' | 'complete';
+  /** Of the viewed group. */
+  members: SessionMember[];
+  pinToken: number;
+  /** A queued message is being claimed or guided. */
+  claiming: boolean;
+};
+
+/** What the chat needs of the world around it. */
+export interface ChatSurroundings {
+  client: Pick<
+    typeof client,
+    'assistantApi' | 'streamAssistantMessage' | 'attachAssistantStream' | 'subscribeAssistantSession' | 'createAssistantTraceId'
+  >;
+  drafts: Drafts;
+  notices: ChatNotices;
+  toast: Record<'info' | 'error', (text: string) => void>;
+  /** The server's sentence of a failure, else the fallback. */
+  sentenceOf(error: unknown, fallback: string): string;
+  scene?: string;
+  getPageContext?(): AssistantClientContext;
+  /** False while the page is kept alive out of sight. */
+  isShown(): boolean;
+  /** Where the hosting page remembers its session. */
+  remembered?: { get(): string; set(sessionId: string): void };
+  /** Message lists on this computer's disk. */
+  cache?: {
+    read(sessionId: string): Promise<AssistantMessage[] | undefined>;
+    write(sessionId: string, messages: AssistantMessage[]): void;
+    remove(sessionId: string): void;
+  };
+}
+
+export const messagePageSize = 30;
+const cachedMessages = 60;
+
+/** The state of one chat workspace, which the functions of this folder work on. */
+export function createChat(surroundings: ChatSurroundings) {
+  const store = createStore<ChatState>({
+    ready: false,
+    assistant: { name: '梧宝', avatarUrl: '' },
+    sessions: [],
+    sessionPages: 'complete',
+    viewedId: '',
+    loadingMessages: false,
+    history: 'complete',
+    members: [],
+    pinToken: 0,
+    claiming: false,
+    messages: {},
+    live: {},
+    stopping: {},
+    interaction: {},
+    queue: {},
+  });
+
+  function put<Name extends keyof PerSession>(name: Name, sessionId: string, value: PerSession[Name] | undefined) {
+    if (store.get()[name][sessionId] !== value) store.set({ [name]: { ...store.get()[name], [sessionId]: value } });
+  }
+
+  return {
+    ...surroundings,
+    ...store,
+    put,
+    api: surroundings.client.assistantApi,
+    /** The streamed send of each session. */
+    sends: new Map<string, AbortController>(),
+    /** Ends the following of a session's reply. */
+    followers: new Map<string, () => void>(),
+    /** The local id of the user message that started a reply, until the server is known to have it. */
+    unconfirmed: new Map<string, string>(),
+    /** Replies whose end the server has sent; a page that was read before that still calls them running. */
+    endedTraces: new Set<string>(),
+    /** The texts that wait for a stop, a new session or the queue; they are still in the composer. */
+    accepting: new Set<string>(),
+    /** What ends when the user leaves the viewed session. */
+    visit: new AbortController(),
+    /** A session that this page has just made has nothing to load. */
+    justCreatedId: '',
+    followsBottom: true,
+    /** Set once the workspace is gone: late answers then change and announce nothing. */
+    closed: false,
+
+    report: (error: unknown, fallback: string) => surroundings.toast.error(surroundings.sentenceOf(error, fallback)),
+    sessionOf: (sessionId: string) => store.get().sessions.find(({ id }) => id === sessionId),
+    isCurrent: (sessionId: string, traceId: string) => store.get().live[sessionId]?.traceId === traceId,
+
+    changeSession(sessionId: string, fields: Partial<AssistantSession>) {
+      store.set({ sessions: store.get().sessions.map(session => (session.id === sessionId ? { ...session, ...fields } : session)) });
+    },
+
+    changeMessages(sessionId: string, change: (messages: AssistantMessage[]) => AssistantMessage[]) {
+      const known = store.get().messages[sessionId];
+      const messages = change(known ?? []);
+      if (known?.length === messages.length && messages.every((message, index) => message === known[index])) return;
+      put('messages', sessionId, messages);
+      surroundings.cache?.write(sessionId, messages.slice(-cachedMessages));
+    },
+  };
+}
+export type Chat = ReturnType<typeof createChat>;
+
+/** The server reports a reply that this page neither streams nor follows. */
+export function isBusyOnServer({ live, messages, sessions }: ChatState, sessionId: string): boolean {
+  if (live[sessionId]) return false;
+  return (
+    messages[sessionId]?.at(-1)?.metadata?.replyStatus === 'running' || sessions.some(({ id, replying }) => id === sessionId && replying)
+  );
+}
+
+export const isBusy = (state: ChatState, sessionId: string) => Boolean(state.live[sessionId]) || isBusyOnServer(state, sessionId);
+export const waitingMessages = (queue: AssistantPendingMessage[] = []) => queue.filter(({ status }) => status === 'pending');
+
+export function changeMetadata(chat: Chat, sessionId: string, messageId: string, fields: AssistantMessage['metadata']) {
+  chat.changeMessages(sessionId, messages =>
+    messages.map(message => (message.id === messageId ? { ...message, metadata: { ...message.metadata, ...fields } } : message)),
+  );
+}

@@ -1,0 +1,48 @@
+import { onceWithRetry } from '../../../../../common/onceWithRetry';
+import type { AssistantPendingMessage } from '../../../api/chat';
+import type { Chat } from './chatState';
+
+/** Reads a session's queue again, silently: the next refresh tries again. */
+export async function refreshPendingQueue(chat: Chat, sessionId: string): Promise<void> {
+  const before = chat.get().queue[sessionId];
+  const answer = await chat.api.listPendingMessages(sessionId).catch(() => undefined);
+  if (!answer || chat.closed) return;
+  // The answer may lack what was queued or sent while it was on its way.
+  if (chat.get().queue[sessionId] !== before) return refreshPendingQueue(chat, sessionId);
+  if (JSON.stringify(answer.messages) !== JSON.stringify(before)) chat.put('queue', sessionId, answer.messages);
+}
+
+/** Takes a claimed message out of the local queue, and tells the server exactly once what became of it. */
+export function createDelivery(chat: Chat, sessionId: string, { id, claimToken }: AssistantPendingMessage) {
+  let sentMessageId: string | undefined;
+  chat.put(
+    'queue',
+    sessionId,
+    chat.get().queue[sessionId]?.filter(queued => queued.id !== id),
+  );
+
+  const confirm = onceWithRetry(async () => {
+    await chat.api.finishPendingMessage(sessionId, id, { claimToken, sentMessageId });
+    await refreshPendingQueue(chat, sessionId);
+  });
+
+  return {
+    confirm,
+
+    noteStored(messageId: string) {
+      sentMessageId = messageId;
+      confirm().catch(() => chat.toast.error('消息已发送，但队列确认失败，将在本轮结束时重试'));
+    },
+
+    /** True when the server took the message back unsent. */
+    async settleAfterFailure(): Promise<boolean> {
+      if (sentMessageId) {
+        await confirm().catch(() => chat.toast.error('消息已发送，但队列确认失败，请稍后刷新'));
+        return false;
+      }
+      const answer = await chat.api.finishPendingMessage(sessionId, id, { claimToken, discard: true }).catch(() => undefined);
+      await refreshPendingQueue(chat, sessionId);
+      return answer?.finished === true;
+    },
+  };
+}

@@ -1,0 +1,60 @@
+import type { AssistantMessage, MessagePage } from '../../../api/chat';
+import { isLocalMessage, mergeServerMessages, sortMessages } from '../../thread/mergeServerMessages';
+import { type Chat, changeMetadata, messagePageSize } from './chatState';
+import { dropSession, mergeSession } from './sessions';
+
+const reachedShownMs = 1500;
+
+export const fetchLatestPage = (chat: Chat, sessionId: string, signal?: AbortSignal) =>
+  chat.api.listMessages(sessionId, { limit: messagePageSize, scene: chat.scene }, { signal });
+
+export const hasOlderMessages = ({ hasMore, messages }: MessagePage) => hasMore ?? messages.length > 0;
+
+/** Merges the latest page into the session's list. False when the page is of no use: the session is gone, or the page is outdated. */
+export function takeLatestPage(chat: Chat, sessionId: string, page: MessagePage): boolean {
+  if (chat.closed || (page.run?.status === 'running' && chat.endedTraces.has(page.run.traceId))) return false;
+  if (page.sessionStale) {
+    dropSession(chat, sessionId);
+    return false;
+  }
+  const shown = chat.get().messages[sessionId] ?? [];
+  const stored = shown.filter(message => !isLocalMessage(message));
+  // When more than a page has arrived since, keeping the older messages would leave a hole that no scrolling fills.
+  const leavesHole = page.hasMore === true && stored.length > 0 && stored.at(-1)!.createdAt < page.messages[0]?.createdAt;
+  chat.changeMessages(sessionId, known => sortMessages(mergeServerMessages(page.messages, { preserveAllMissing: !leavesHole })(known)));
+  if (leavesHole && chat.get().viewedId === sessionId) chat.set({ history: 'more' });
+  if (page.session) mergeSession(chat, page.session);
+  return true;
+}
+
+export async function loadOlderMessages(chat: Chat): Promise<void> {
+  const { viewedId, history, messages } = chat.get();
+  const oldest = messages[viewedId]?.find(message => !isLocalMessage(message));
+  if (history !== 'more' || !oldest) return;
+  const { signal } = chat.visit;
+  chat.set({ history: 'loading' });
+  try {
+    const query = { limit: messagePageSize, beforeCreatedAt: oldest.createdAt, beforeId: oldest.id, scene: chat.scene };
+    const page = await chat.api.listMessages(viewedId, query, { signal });
+    if (signal.aborted) return;
+    chat.changeMessages(viewedId, known => [...page.messages.filter(older => !known.some(({ id }) => id === older.id)), ...known]);
+    chat.set({ history: hasOlderMessages(page) ? 'more' : 'reached' });
+    setTimeout(() => !signal.aborted && chat.get().history === 'reached' && chat.set({ history: 'complete' }), reachedShownMs);
+  } catch (error) {
+    if (signal.aborted) return;
+    chat.set({ history: 'more' });
+    chat.report(error, '加载消息失败');
+  }
+}
+
+export async function requestProcessDetails(chat: Chat, { sessionId, id }: AssistantMessage): Promise<void> {
+  const { processSteps } = await chat.api.getMessageProcessDetails(sessionId, id);
+  changeMetadata(chat, sessionId, id, { processSteps, processDetailsDeferred: false });
+}
+
+/** Gives a local user message its resend button. False when the list no longer has it, because the server's copy took its place. */
+export function markUndelivered(chat: Chat, sessionId: string, localId: string | undefined): boolean {
+  const isThere = chat.get().messages[sessionId]?.some(({ id }) => id === localId) === true;
+  if (isThere) changeMetadata(chat, sessionId, localId!, { localDeliveryStatus: 'failed' });
+  return isThere;
+}

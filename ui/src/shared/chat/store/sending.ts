@@ -1,0 +1,234 @@
+// The one path by which a message leaves this page.
+
+import { freshReply } from '../../../../../common/assistantReply';
+import type {
+  AssistantAttachment,
+  AssistantClientContext,
+  AssistantMessage,
+  AssistantPendingMessage,
+  AssistantStreamEvent,
+  SkillRef,
+  StreamRequest,
+} from '../../../api/chat';
+import { isLocalMessage } from '../../thread/mergeServerMessages';
+import { type Chat, changeMetadata, isBusy } from './chatState';
+import { buildClientContext } from './clientContext';
+import { createDelivery } from './delivery';
+import { newDraftKey } from './drafts';
+import { markUndelivered } from './messages';
+import { asEnded, discardReply, finishReply, reloadMessages, settleBrokenReply, showLiveReply } from './replies';
+import { dropSession, hasDefaultTitle, putSessions, refreshSessions, viewSession } from './sessions';
+
+export interface OutgoingMessage {
+  text: string;
+  attachments?: AssistantAttachment[];
+  skills?: SkillRef[];
+  /** Cards, and whatever else the hosting page tells the assistant with this message. */
+  context?: AssistantClientContext;
+  /** Without it, the viewed session; the empty id starts a new one. */
+  sessionId?: string;
+  /** The reply that is to go on. */
+  continuation?: { messageId: string; traceId: string };
+  /** The queued message that this send delivers. */
+  claimed?: AssistantPendingMessage;
+  /** The failed message that this send replaces. */
+  localId?: string;
+}
+
+const stopPollMs = 100;
+const mostStopPolls = 50;
+const titleLength = 24;
+
+/** Resolves when the reply has ended, or when the message was queued, stored or refused. It reports its own failures. */
+export async function sendChatMessage(chat: Chat, message: OutgoingMessage): Promise<void> {
+  const { text, attachments = [], skills = [], continuation, claimed, localId } = message;
+  let sessionId = message.sessionId ?? chat.get().viewedId;
+  const content = text.trim();
+  // The text stays in the composer until it is accepted, so a second Enter would send it again.
+  const attempt = `${sessionId}:${text}`;
+  if ((!content && attachments.length === 0) || (!claimed && chat.accepting.has(attempt))) return;
+
+  const clientContext = buildClientContext(chat.getPageContext?.() ?? {}, chat.get().messages[sessionId] ?? [], message.context, skills);
+  const isPlain = !continuation && !claimed && !localId;
+  const addressed = !chat.sessionOf(sessionId)?.isGroup || !!continuation || !!claimed || content.includes(`@${chat.get().assistant.name}`);
+  const clearComposer = () => isPlain && chat.drafts.clearSent(sessionId, { text, attachments }, skills);
+  const request = {
+    content,
+    attachments,
+    clientContext,
+    continuationOf: continuation?.messageId,
+    continuationOfTraceId: continuation?.traceId,
+  };
+
+  chat.accepting.add(attempt);
+  try {
+    if (!claimed && chat.get().stopping[sessionId]) await waitForStop(chat, sessionId);
+    if (!claimed && addressed && isBusy(chat.get(), sessionId)) {
+      if (!continuation && (await enqueue(chat, sessionId, request, localId))) clearComposer();
+      return;
+    }
+    sessionId ||= await startSession(chat, message.sessionId === undefined);
+  } finally {
+    chat.accepting.delete(attempt);
+  }
+  if (!sessionId || chat.closed) return;
+
+  const traceId = addressed ? chat.client.createAssistantTraceId() : undefined;
+  const shownId = showUserMessage(chat, sessionId, request, traceId, localId);
+  clearComposer();
+  if (traceId) await streamReply(chat, { sessionId, traceId, localId: shownId, request, claimed });
+  else await postToGroup(chat, sessionId, request, shownId);
+}
+
+async function waitForStop(chat: Chat, sessionId: string) {
+  chat.toast.info('正在停止上一条回复，稍后自动发送…');
+  for (let poll = 0; poll < mostStopPolls && chat.get().stopping[sessionId]; poll++)
+    await new Promise(done => setTimeout(done, stopPollMs));
+}
+
+async function enqueue(chat: Chat, sessionId: string, { content, attachments, clientContext }: StreamRequest, replacedId?: string) {
+  try {
+    const { message } = await chat.api.createPendingMessage(sessionId, { content, attachments, clientContext });
+    chat.put('queue', sessionId, [...(chat.get().queue[sessionId] ?? []).filter(({ id }) => id !== message.id), message]);
+    chat.changeMessages(sessionId, messages => messages.filter(({ id }) => id !== replacedId));
+    return true;
+  } catch (error) {
+    chat.report(error, '发送失败');
+    return false;
+  }
+}
+
+/** Answers the id of a new session, which is opened without loading it; the empty id when that fails. */
+async function startSession(chat: Chat, takesDraft: boolean): Promise<string> {
+  const { signal: leftMeanwhile } = chat.visit;
+  try {
+    const { session } = await chat.api.createSession(undefined, { scene: chat.scene });
+    if (chat.closed) return '';
+    chat.put('messages', session.id, []);
+    putSessions(chat, [session]);
+    if (takesDraft) chat.drafts.move(newDraftKey, session.id);
+    if (leftMeanwhile.aborted) return session.id;
+    chat.justCreatedId = session.id;
+    viewSession(chat, session.id);
+    return session.id;
+  } catch (error) {
+    chat.report(error, '新建会话失败');
+    return '';
+  }
+}
+
+let lastLocalTime = 0;
+
+function showUserMessage(chat: Chat, sessionId: string, request: StreamRequest, traceId?: string, givenId?: string): string {
+  const { content, attachments, clientContext = {}, continuationOf, continuationOfTraceId } = request;
+  const { browserRecordingCard, browserSkillCards, browserRunCard } = clientContext;
+  const session = chat.sessionOf(sessionId);
+  if (content && session && !session.isGroup && hasDefaultTitle(session))
+    chat.changeSession(sessionId, { title: content.replace(/\s+/g, ' ').slice(0, titleLength) });
+
+  lastLocalTime = Math.max(Date.now(), lastLocalTime + 1);
+  const id = givenId ?? `local-user-${lastLocalTime}`;
+  const metadata = { traceId, browserRecordingCard, browserSkillCards, browserRunCard, continuationOf, continuationOfTraceId };
+  const message: AssistantMessage = { id, sessionId, role: 'user', content, createdAt: new Date().toISOString(), attachments, metadata };
+  chat.changeMessages(sessionId, messages => [...messages.filter(known => known.id !== id), message]);
+  if (chat.get().viewedId === sessionId) chat.set({ pinToken: chat.get().pinToken + 1 });
+  return id;
+}
+
+function replaceByStored(chat: Chat, sessionId: string, localId: string, stored: AssistantMessage) {
+  chat.changeMessages(sessionId, messages =>
+    messages.some(({ id }) => id === stored.id)
+      ? messages.filter(({ id }) => id !== localId)
+      : messages.map(message => (message.id === localId ? { ...message, id: stored.id, createdAt: stored.createdAt } : message)),
+  );
+}
+
+async function postToGroup(chat: Chat, sessionId: string, request: StreamRequest, localId: string) {
+  try {
+    const { message } = await chat.api.sendMessage(sessionId, request);
+    if (message) replaceByStored(chat, sessionId, localId, message);
+    void refreshSessions(chat);
+  } catch (error) {
+    chat.report(error, '发送失败');
+    await reloadMessages(chat, sessionId); // only the answer may have been lost
+    markUndelivered(chat, sessionId, localId);
+  }
+}
+
+interface Send {
+  sessionId: string;
+  traceId: string;
+  localId: string;
+  request: StreamRequest;
+  claimed?: AssistantPendingMessage;
+}
+
+async function streamReply(chat: Chat, { sessionId, traceId, localId, request, claimed }: Send) {
+  const abort = new AbortController();
+  const delivery = claimed && createDelivery(chat, sessionId, claimed);
+  chat.sends.set(sessionId, abort);
+  chat.unconfirmed.set(sessionId, localId);
+  const live = showLiveReply(chat, sessionId, traceId, freshReply());
+  let stored = false;
+  let switchedTo = '';
+
+  function onEvent(event: AssistantStreamEvent) {
+    if (!chat.isCurrent(sessionId, traceId)) return;
+    if (event.type === 'session_switched') switchedTo = event.sessionId;
+    if (event.type === 'message') {
+      stored = true;
+      replaceByStored(chat, sessionId, localId, event.message);
+      delivery?.noteStored(event.message.id);
+    }
+    live.fold(event);
+  }
+
+  try {
+    const pendingDelivery = claimed && { id: claimed.id, claimToken: claimed.claimToken };
+    await chat.client.streamAssistantMessage(sessionId, { ...request, pendingDelivery }, { traceId, signal: abort.signal, onEvent });
+    finishReply(chat, sessionId, asEnded(live.state), traceId);
+    await delivery?.confirm();
+    if (switchedTo) await switchSession(chat, sessionId, switchedTo);
+  } catch (error) {
+    const takenBack = await delivery?.settleAfterFailure();
+    if (!chat.isCurrent(sessionId, traceId)) return;
+    if (!stored && (takenBack || (error as { requestRejected?: boolean }).requestRejected)) {
+      markUndelivered(chat, sessionId, localId);
+      discardReply(chat, sessionId);
+      if (!abort.signal.aborted) chat.report(error, '发送失败');
+    } else if (abort.signal.aborted) finishReply(chat, sessionId, { ...live.state, status: 'aborted' }, traceId);
+    else await settleBrokenReply(chat, sessionId, traceId, live.state, error);
+  }
+}
+
+function switchSession(chat: Chat, from: string, to: string) {
+  viewSession(chat, to);
+  dropSession(chat, from);
+  return refreshSessions(chat);
+}
+
+/** Asks the assistant to go on with a reply that ended early. */
+export async function continueReply(chat: Chat, { id, sessionId, role, metadata }: AssistantMessage): Promise<void> {
+  if (role !== 'assistant' || !metadata?.traceId || chat.get().live[sessionId]) return;
+  changeMetadata(chat, sessionId, id, { continued: true });
+  await sendChatMessage(chat, { text: '继续', sessionId, continuation: { messageId: id, traceId: metadata.traceId } });
+  if (!(await reloadMessages(chat, sessionId))) return changeMetadata(chat, sessionId, id, { continued: false });
+  if (chat.get().messages[sessionId]?.find(message => message.id === id)?.metadata?.continued) return;
+  chat.changeMessages(sessionId, messages =>
+    messages.filter(message => !(isLocalMessage(message) && message.metadata?.continuationOf === id)),
+  );
+}
+
+/** Sends a message that the server did not accept once more, in its place. */
+export function retryMessage(chat: Chat, { id, sessionId, content, attachments, metadata = {} }: AssistantMessage): Promise<void> {
+  const { browserRecordingCard, browserRunCard, browserSkillCards = [], continuationOf, continuationOfTraceId = '' } = metadata;
+  return sendChatMessage(chat, {
+    text: content,
+    attachments,
+    sessionId,
+    localId: id,
+    skills: browserSkillCards.map(({ skillId, skillName }) => ({ id: skillId, name: skillName })),
+    context: { browserRecordingCard, browserRunCard },
+    continuation: continuationOf ? { messageId: continuationOf, traceId: continuationOfTraceId } : undefined,
+  });
+}

@@ -1,0 +1,98 @@
+import type { AssistantSession } from '../../../api/chat';
+import type { Chat } from './chatState';
+
+const sessionPageSize = 30;
+const defaultTitles = ['', '新的对话', '新对话', '未命名会话'];
+
+export const hasDefaultTitle = ({ title = '' }: AssistantSession) => defaultTitles.includes(title);
+const timeOf = ({ updatedAt, createdAt }: AssistantSession) => updatedAt ?? createdAt;
+
+/** Pinned sessions first, the last pinned on top; then the most recent. */
+function sortSessions(sessions: AssistantSession[]): AssistantSession[] {
+  const place = (session: AssistantSession) => (session.isPinned ? `1${session.pinnedAt ?? ''}` : `0${timeOf(session)}`);
+  return sessions.toSorted((one, other) => (place(one) === place(other) ? 0 : place(one) < place(other) ? 1 : -1));
+}
+
+export function putSessions(chat: Chat, sessions: AssistantSession[]): void {
+  const others = chat.get().sessions.filter(known => !sessions.some(({ id }) => id === known.id));
+  chat.set({ sessions: sortSessions([...sessions, ...others]) });
+}
+
+/** Takes in the session that came with a page of messages. */
+export function mergeSession(chat: Chat, session: AssistantSession): void {
+  const known = chat.sessionOf(session.id);
+  if (!known && !session.title) return;
+  const keepsTitle = known?.source === 'dudarez' && hasDefaultTitle(session) && !hasDefaultTitle(known);
+  const own = known && { isPinned: known.isPinned, pinnedAt: known.pinnedAt, ...(keepsTitle && { title: known.title }) };
+  putSessions(chat, [{ ...known, ...session, ...own }]);
+}
+
+/** Reads the newest sessions again; older pages that are listed stay. Rejects when the list can't be read. */
+export async function loadSessions(chat: Chat): Promise<void> {
+  const listedBefore = new Map(chat.get().sessions.map(session => [session.id, session]));
+  const { sessions, hasMore = sessions.length >= sessionPageSize } = await chat.api.listSessions({
+    limit: sessionPageSize,
+    scene: chat.scene,
+  });
+  if (chat.closed) return;
+  const { ready, viewedId, sessionPages } = chat.get();
+  const oldest = hasMore
+    ? sessions
+        .filter(({ isPinned }) => !isPinned)
+        .map(timeOf)
+        .sort()[0]
+    : '';
+  const isGone = (session: AssistantSession) => listedBefore.has(session.id) && session.id !== viewedId && timeOf(session) >= oldest;
+  // What this page changed, removed or learned while the request ran is newer than the answer.
+  const isUntouched = (id: string) => chat.sessionOf(id) === listedBefore.get(id);
+  const fresh = sessions.filter(({ id }) => isUntouched(id));
+  const listed = new Set(sessions.map(({ id }) => id));
+
+  for (const { id, title, isGroup, unreadCount = 0, updatedAt } of ready ? fresh : [])
+    if (isGroup && id !== viewedId && unreadCount > (listedBefore.get(id)?.unreadCount ?? 0))
+      chat.notices.notifyGroupUnread({ key: `${id}:${updatedAt}`, sessionId: id, groupTitle: title, count: unreadCount });
+  const keepsPaging = hasMore && listedBefore.size > sessions.length;
+  chat.set({
+    sessions: chat.get().sessions.filter(session => listed.has(session.id) || !isGone(session)),
+    sessionPages: keepsPaging ? sessionPages : hasMore ? 'more' : 'complete',
+  });
+  putSessions(chat, fresh);
+}
+
+/** The same, silently: the next refresh tries again. */
+export const refreshSessions = (chat: Chat) => loadSessions(chat).catch(() => {});
+
+export async function loadMoreSessions(chat: Chat): Promise<void> {
+  const { sessions: known, sessionPages } = chat.get();
+  if (sessionPages === 'loading' || sessionPages === 'complete') return;
+  const last = known.findLast(({ isPinned }) => !isPinned);
+  chat.set({ sessionPages: 'loading' });
+  try {
+    const query = { limit: sessionPageSize, beforeUpdatedAt: last && timeOf(last), beforeId: last?.id, scene: chat.scene };
+    const { sessions, hasMore = sessions.length >= sessionPageSize } = await chat.api.listSessions(query);
+    putSessions(chat, sessions);
+    chat.set({ sessionPages: hasMore ? 'more' : 'complete' });
+  } catch {
+    chat.set({ sessionPages: 'failed' }); // the list offers to try again
+  }
+}
+
+/** Shows a session, or a new conversation for the empty id. Whatever ran for the session before it ends. */
+export function viewSession(chat: Chat, sessionId: string): void {
+  if (chat.get().viewedId === sessionId) return;
+  chat.visit.abort();
+  chat.visit = new AbortController();
+  chat.followsBottom = true;
+  chat.remembered?.set(sessionId);
+  chat.set({ viewedId: sessionId, history: 'complete', members: [], loadingMessages: sessionId !== '' && !chat.get().messages[sessionId] });
+}
+
+/** Removes a session that no longer exists for this user from the list, the view and the caches. */
+export function dropSession(chat: Chat, sessionId: string): void {
+  chat.put('live', sessionId, undefined);
+  chat.sends.get(sessionId)?.abort();
+  if (chat.get().viewedId === sessionId) viewSession(chat, '');
+  chat.set({ sessions: chat.get().sessions.filter(({ id }) => id !== sessionId) });
+  chat.put('messages', sessionId, undefined);
+  chat.cache?.remove(sessionId);
+}
