@@ -30,7 +30,8 @@ export const latestUserMessageId = (messages: CodeSessionMessage[]) => messages.
 /** The reply of a run stands before the message that was queued or guided after it, even when that was stored first. */
 export function orderCodeMessages(messages: CodeSessionMessage[]): CodeSessionMessage[] {
   const isSuperseded = (message: CodeSessionMessage) =>
-    message.metadata.optimisticGuidanceStop && messages.some(other => other !== message && answers(message.metadata.sourceExecutionId)(other));
+    message.metadata.optimisticGuidanceStop &&
+    messages.some(other => other !== message && answers(message.metadata.sourceExecutionId)(other));
   const ordered = messages.filter(message => !isSuperseded(message));
   const placed = new Set<CodeSessionMessage>();
   for (const message of [...ordered]) {

@@ -44,7 +44,9 @@ export function rollbackObstacle(release: CodeRelease, all: CodeRelease[], canPu
   const recent = all.filter(({ status }) => status === 'archived').slice(0, rollbackWindow);
   const isRecent = recent.some(({ id }) => id === release.id);
   if (isHosted(release) && release.deploymentStatus === 'ready' && (release.rollbackAvailable ?? isRecent)) return '';
-  return release.rollbackUnavailableReason || (isRecent ? '该旧版本缺少可回滚的部署信息' : `仅支持回滚最近 ${rollbackWindow} 个历史发布版本`);
+  return (
+    release.rollbackUnavailableReason || (isRecent ? '该旧版本缺少可回滚的部署信息' : `仅支持回滚最近 ${rollbackWindow} 个历史发布版本`)
+  );
 }
 
 const versionState = ({ version, status }: CodeTemplateSubmission) => version?.status ?? status;
@@ -59,7 +61,9 @@ export function templateState(entry: CodeTemplateSubmission): StateLabel {
 
 export function canRollBackTemplate(entry: CodeTemplateSubmission, all: CodeTemplateSubmission[]): boolean {
   const isEarlier = Boolean(entry.version?.id && entry.currentVersionId) && entry.currentVersionId !== entry.version?.id;
-  return isEarlier && versionState(entry) === 'disabled' && !all.some(other => other.id === entry.id && other.version?.status === 'pending');
+  return (
+    isEarlier && versionState(entry) === 'disabled' && !all.some(other => other.id === entry.id && other.version?.status === 'pending')
+  );
 }
 
 export function publicAccessAction({ publishing, allowed, review }: CodeAppPublicAccess) {

@@ -49,7 +49,8 @@ export function codeTaskFinalMessage(snapshot: CodeTaskSnapshot): NewCodeSession
       ...(result?.maxTurns && { maxTurns: result.maxTurns }),
     });
   const partial = state.content.trim() ? { partialContent: state.content } : {};
-  if (status === 'aborted') return message('assistant', error || stoppedText, { executionStatus: 'stopped', replyStatus: 'stopped', ...partial });
+  if (status === 'aborted')
+    return message('assistant', error || stoppedText, { executionStatus: 'stopped', replyStatus: 'stopped', ...partial });
   const stalled = stallMarker.test(error ?? '') && { failureCode: 'code_task_stalled', errorMessage: stalledText };
   return { ...message('system', error || failedText, { executionStatus: 'failed', ...partial, ...stalled }), status: 'failed' };
 }

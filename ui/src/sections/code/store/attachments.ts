@@ -1,4 +1,5 @@
 import type { CodeTaskAttachment } from '../../../../../common/codeTask';
+import { readUploadedFile } from '../../../api';
 import { uploadAssistantAttachment } from '../../../api/chat';
 import { toast } from '../../../kit';
 import { type ComposerAttachment, draftKeyOf, sizeOf } from './drafts';
@@ -36,18 +37,12 @@ export async function addComposerAttachments(ws: Workspace, files: File[]): Prom
 export async function toTaskAttachment({ file, attachment }: ComposerAttachment): Promise<CodeTaskAttachment> {
   const name = attachment.name || file?.name;
   try {
-    const content = file ?? (await download(attachment.url));
+    const content = file ?? (await readUploadedFile(attachment.url));
     const mimeType = attachment.mimeType || content.type || 'application/octet-stream';
     return { name: name || 'attachment', mimeType, size: content.size, url: attachment.url, base64: await readBase64(content) };
   } catch {
     throw new Error(`无法读取附件：${name || '未命名文件'}`);
   }
-}
-
-async function download(url: string): Promise<Blob> {
-  const response = await fetch(url);
-  if (!response.ok) throw new Error(`Download failed with ${response.status}`);
-  return response.blob();
 }
 
 function readBase64(content: Blob): Promise<string> {

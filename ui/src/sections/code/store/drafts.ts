@@ -54,7 +54,10 @@ export function createDrafts() {
     restore(key: string, taken: Draft) {
       const typed = of(key);
       const added = typed.attachments.filter(attachment => !taken.attachments.some(other => isSameAttachment(attachment, other)));
-      replace(key, { text: [...new Set([taken.text, typed.text])].filter(Boolean).join('\n'), attachments: [...taken.attachments, ...added] });
+      replace(key, {
+        text: [...new Set([taken.text, typed.text])].filter(Boolean).join('\n'),
+        attachments: [...taken.attachments, ...added],
+      });
     },
   };
 }

@@ -20,13 +20,17 @@ import { findSession, isGone, noLiveReply, type Workspace } from './workspace';
 const bufferedEvents = 2000;
 const batchMs = 60;
 
-const isActive = (ws: Workspace, executionId: string) => executionId !== '' && !ws.stopped.has(executionId) && !ws.finished.has(executionId);
+const isActive = (ws: Workspace, executionId: string) =>
+  executionId !== '' && !ws.stopped.has(executionId) && !ws.finished.has(executionId);
 
 export const readTaskState = async (ws: Workspace, sessionId: string) =>
   (await ws.bridge?.code.getTaskState(sessionId).catch(retriedLater)) ?? undefined;
 
 export function subscribeCodeTaskEvents(ws: Workspace): () => void {
-  const removers = [ws.bridge?.code.onProgress(event => receiveProgress(ws, event)), ws.bridge?.code.onTaskState(state => receiveState(ws, state))];
+  const removers = [
+    ws.bridge?.code.onProgress(event => receiveProgress(ws, event)),
+    ws.bridge?.code.onTaskState(state => receiveState(ws, state)),
+  ];
   return () => {
     for (const remove of removers) remove?.();
     dropBatch(ws);

@@ -17,7 +17,8 @@ export function changeMessages(ws: Workspace, sessionId: string, change: (messag
   if (ws.isOnScreen(sessionId)) ws.set({ messages });
 }
 
-const changeHistory = (ws: Workspace, change: Partial<WorkspaceState['history']>) => ws.set({ history: { ...ws.get().history, ...change } });
+const changeHistory = (ws: Workspace, change: Partial<WorkspaceState['history']>) =>
+  ws.set({ history: { ...ws.get().history, ...change } });
 
 /** Fills the selected session from the cache on disk, unless memory has it, and then from the server. */
 export async function loadCodeSessionMessages(ws: Workspace): Promise<void> {

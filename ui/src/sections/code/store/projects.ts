@@ -58,7 +58,10 @@ function applyProjects(ws: Workspace, listed: CodeProject[]) {
 }
 
 /** Asks the user to acknowledge a deleted project that this computer knew. Answers whether it did. */
-export function noticeDeletedProject(ws: Workspace, { id, name, deletedAt = Date.now() }: { id: string; name?: string; deletedAt?: number }) {
+export function noticeDeletedProject(
+  ws: Workspace,
+  { id, name, deletedAt = Date.now() }: { id: string; name?: string; deletedAt?: number },
+) {
   const knownName = ws.projectOf(id)?.name ?? knownProjects.get(id);
   const isKnown = knownName !== undefined || storedWorkspaces.get(id) !== undefined;
   if (!isKnown || ws.get().deletedNotice || ws.removedProjects.has(id) || dismissedProjects.all().includes(id)) return false;
@@ -102,7 +105,8 @@ export interface ProjectInfoForm extends Pick<CodeProject, 'name' | 'description
 /** Answers whether the server's record was changed too. Nothing local is written before that has succeeded. */
 export async function saveProjectInfo(ws: Workspace, project: CodeProject, form: ProjectInfoForm): Promise<boolean> {
   const shared = { name: form.name.trim(), description: form.description.trim(), iconUrl: form.iconUrl.trim() };
-  const differs = shared.name !== project.name || shared.description !== (project.description ?? '') || shared.iconUrl !== (project.iconUrl ?? '');
+  const differs =
+    shared.name !== project.name || shared.description !== (project.description ?? '') || shared.iconUrl !== (project.iconUrl ?? '');
   const updated = canEditProject(project) && differs ? (await ws.api.updateCodeProject(project.id, shared)).project : undefined;
   linkProject(ws, { ...project, ...updated, accessRole: updated?.accessRole ?? project.accessRole }, form.workspaces);
   setAutoContinue(ws, project.id, form.autoContinueAfterLoopLimit);

@@ -11,7 +11,8 @@ import { alone, type Workspace } from './workspace';
 
 const alreadyPublishing = '当前应用正在发布，请等待本次发布完成后再试';
 
-export const loadReleases = async (ws: Workspace, projectId: string) => releasesOfProject((await ws.api.listCodeReleases()).releases, projectId);
+export const loadReleases = async (ws: Workspace, projectId: string) =>
+  releasesOfProject((await ws.api.listCodeReleases()).releases, projectId);
 const isPublishing = (releases: CodeRelease[]) => releases.some(({ status }) => status === 'publishing');
 
 /** What the publish dialog starts with; nothing when it may not open, and the user has been told why. */
@@ -26,7 +27,14 @@ export async function preparePublishing(ws: Workspace, project: CodeProject, pub
     const isLive = releases.some(({ status }) => status === 'active');
     const previousPublishPath = isLive ? lastPublishedPaths.get(project.id) || project.localPath : '';
     const publishPath = enabledOrPrimary(ws, project, previousPublishPath);
-    const form: PublishForm = { description: '', publishPath, previousPublishPath, publishAsTemplate, templateCategoryId: '', templateName: project.name };
+    const form: PublishForm = {
+      description: '',
+      publishPath,
+      previousPublishPath,
+      publishAsTemplate,
+      templateCategoryId: '',
+      templateName: project.name,
+    };
     return { form, categories };
   } catch (error) {
     return void toastFailure(error, '发布配置加载失败');
@@ -75,7 +83,9 @@ export async function continueRelease(ws: Workspace, project: CodeProject, relea
   const sourceCommitSha = pushed.repository?.headCommitSha;
   if (!sourceCommitSha) throw new Error('代码尚未成功同步到云端，无法继续发布');
 
-  const { base64, fileName, contentType, applicationType, sourceSubdir, dockerfilePath, port } = await ws.bridge.code.packageProject({ cwd });
+  const { base64, fileName, contentType, applicationType, sourceSubdir, dockerfilePath, port } = await ws.bridge.code.packageProject({
+    cwd,
+  });
   const artifactUrl = await uploadCodeArchive(new File([fromBase64(base64)], fileName, { type: contentType }));
   const deployment = { artifactUrl, applicationType, sourceSubdir, dockerfilePath, port, sourceCommitSha };
   const { deploymentStarted } = await ws.api.deployCodeRelease(release.id, deployment);

@@ -34,12 +34,17 @@ export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodePro
     const sourcePath = task.sourcePath?.trim() || project.localPath;
     const copy = { sourcePath, projectId: project.id, templateName: task.templateName || project.name, existingWorkspacePath: publishPath };
     const { workspacePath } = await worded('模板副本恢复失败，请重新发起模板投稿', () => bridge.code.prepareTemplateWorkspace(copy));
-    return { cwd: workspacePath, isTemplate: true, metadata: { ...metadata, codeTask: { ...task, publishPath: workspacePath, sourcePath } } };
+    return {
+      cwd: workspacePath,
+      isTemplate: true,
+      metadata: { ...metadata, codeTask: { ...task, publishPath: workspacePath, sourcePath } },
+    };
   }
   const isPublishing = task?.type === 'formal_publish';
   if (isPublishing && !enabledPaths(ws.get().workspaces[project.id]).includes(publishPath))
     throw new Error('发布目录已停用，请重新打开正式发布弹窗选择目录');
-  const cwd = (isPublishing ? publishPath : project.localPath) || (await worded('无法绑定本地应用目录', () => pickPrimaryFolder(ws, project)));
+  const cwd =
+    (isPublishing ? publishPath : project.localPath) || (await worded('无法绑定本地应用目录', () => pickPrimaryFolder(ws, project)));
   if (cwd) return { cwd, isTemplate: false, metadata };
   toast.info('发送前需要先选择本地应用目录');
   return undefined;

@@ -65,7 +65,9 @@ function failIfCancelled(ws: Workspace, { cancelled, executionId }: CodeRunTrack
 async function storeUserMessage(ws: Workspace, tracker: CodeRunTracker, { shownText: content, metadata, giveBack }: CodeRun) {
   const { projectId, sessionId } = tracker;
   // A message that is sent again after a lost answer keeps its key, so the server stores it once.
-  const unsure = Object.entries(ws.openRuns.all()).find(([, open]) => open.returned && open.sessionId === sessionId && open.content === content);
+  const unsure = Object.entries(ws.openRuns.all()).find(
+    ([, open]) => open.returned && open.sessionId === sessionId && open.content === content,
+  );
   const idempotencyKey = unsure?.[0] ?? crypto.randomUUID();
   const open = { projectId, sessionId, content, executionId: '' };
   ws.openRuns.set(idempotencyKey, open);
@@ -98,7 +100,11 @@ async function storeUserMessage(ws: Workspace, tracker: CodeRunTracker, { shownT
   failIfCancelled(ws, tracker);
 }
 
-async function buildRequest(ws: Workspace, tracker: CodeRunTracker, { cwd, isTemplate, task, attachments }: CodeRun): Promise<CodeTaskRequest> {
+async function buildRequest(
+  ws: Workspace,
+  tracker: CodeRunTracker,
+  { cwd, isTemplate, task, attachments }: CodeRun,
+): Promise<CodeTaskRequest> {
   const { projectId, sessionId, executionId } = tracker;
   const [{ groups }, { domains }, { assistant }, application] = await Promise.all([
     ws.api.listCodeApiGroups(),
@@ -157,7 +163,8 @@ async function settleFailure(ws: Workspace, tracker: CodeRunTracker, error: unkn
   if (wasStopped) return finish(ws, tracker, staleStopSnapshot(tracker)).catch(retriedLater);
 
   if (executionId) {
-    for (const [key, open] of Object.entries(ws.openRuns.all())) if (open.executionId === executionId) ws.openRuns.set(key, { ...open, failure: text });
+    for (const [key, open] of Object.entries(ws.openRuns.all()))
+      if (open.executionId === executionId) ws.openRuns.set(key, { ...open, failure: text });
     await finish(ws, tracker, ownSnapshot(tracker, { status: 'failed', error: text })).catch(retriedLater);
   } else await failBeforeStoring(ws, tracker, text, isRefusal(error));
   if (ws.isOnScreen(sessionId)) ws.set({ error: text });

@@ -21,7 +21,9 @@ export function putSessionFirst(ws: Workspace, projectId: string, session: CodeS
 export function changeSession(ws: Workspace, { projectId, sessionId }: SessionRef, change: Partial<CodeSession>) {
   const { activity, sessionLists } = ws.get();
   if (sessionLists[projectId])
-    changeSessionList(ws, projectId, ({ items }) => ({ items: items.map(item => (item.id === sessionId ? { ...item, ...change } : item)) }));
+    changeSessionList(ws, projectId, ({ items }) => ({
+      items: items.map(item => (item.id === sessionId ? { ...item, ...change } : item)),
+    }));
   const marks = activity?.[projectId];
   if (!marks) return;
   const marked = (ids: string[], on: boolean) => [...ids.filter(id => id !== sessionId), ...(on ? [sessionId] : [])];

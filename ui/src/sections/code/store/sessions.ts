@@ -15,9 +15,9 @@ export function select(ws: Workspace, projectId: string, sessionId = '', { isNew
   ws.counts.selections++;
   const loaded = !sessionId || ws.messageCache.has(sessionId);
   ws.set({ projectId, sessionId, error: '', messages: messagesOf(ws, sessionId), history: { ...noHistory, loaded, current: isNew } });
-  if (isNew) return ws.live.set(noLiveReply);
-  void restoreSessionRunState(ws);
-  if (!sessionId) return;
+  if (isNew) ws.live.set(noLiveReply);
+  else void restoreSessionRunState(ws);
+  if (isNew || !sessionId) return;
   void loadCodeSessionMessages(ws);
   if (findSession(ws.get(), ws.get())?.hasUnread) void markSessionRead(ws, { projectId, sessionId });
 }
@@ -40,7 +40,8 @@ export async function loadProjectSessions(ws: Workspace, projectId: string, { re
   }
 }
 
-export const newestFirst = (sessions: CodeSession[] = []) => sessions.toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt));
+export const newestFirst = (sessions: CodeSession[] = []) =>
+  sessions.toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt));
 
 export async function expandProject(ws: Workspace, projectId: string): Promise<void> {
   setExpanded(ws, projectId, true);
@@ -101,6 +102,10 @@ export async function renameCodeSession(ws: Workspace, session: SessionRef, type
 }
 
 /** Hands work to the assistant as an ordinary message, which the session sends after any running reply. */
-export function queueAssistantTask(ws: Workspace, { projectId, sessionId }: SessionRef, task: AssistantTask & Partial<CodeQueuedMessage>): void {
+export function queueAssistantTask(
+  ws: Workspace,
+  { projectId, sessionId }: SessionRef,
+  task: AssistantTask & Partial<CodeQueuedMessage>,
+): void {
   ws.changeRun(sessionId, { queue: [...ws.runOf(sessionId).queue, { id: crypto.randomUUID(), projectId, attachments: [], ...task }] });
 }

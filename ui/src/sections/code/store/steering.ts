@@ -168,7 +168,9 @@ export async function pauseSubagent(ws: Workspace, subagentId: string): Promise<
   if (!sessionId || !ws.bridge) return;
   const turn = (from: CodeSubagent['status'], status: CodeSubagent['status']) =>
     ws.changeRun(sessionId, {
-      subagents: ws.runOf(sessionId).subagents.map(other => (other.id === subagentId && other.status === from ? { ...other, status } : other)),
+      subagents: ws
+        .runOf(sessionId)
+        .subagents.map(other => (other.id === subagentId && other.status === from ? { ...other, status } : other)),
     });
   turn('running', 'stopping');
   try {
