@@ -4,7 +4,7 @@ import { developmentPassword } from '../standins/server/company';
 import { launchApp } from './support/app';
 import { makeFolder, openPlatform } from './support/codePlatform';
 
-test('by clicks alone an application is made, previewed, published, rolled back and merged with a colleague’s change', async () => {
+test('without a model an application is made, previewed, published, rolled back and merged with a colleague’s change', async () => {
   const { origin, people, product, bindComputer } = await openPlatform({ ui: join(import.meta.dirname, '../build/ui') });
   const folder = makeFolder();
   await using app = await launchApp({ env: { QIWU_API_DEV: origin, QIWU_APP_DEV_URL: `${origin}/` } });
@@ -15,7 +15,7 @@ test('by clicks alone an application is made, previewed, published, rolled back 
   const enter = (section: string) => page.getByRole('navigation', { name: '主导航' }).getByText(section).click();
   async function say(text: string) {
     await page.getByPlaceholder('描述你想构建或修改的内容').fill(text);
-    await click('发送');
+    await page.keyboard.press('Enter');
   }
 
   await page.getByRole('tab', { name: '账号登录' }).click();
@@ -40,13 +40,17 @@ test('by clicks alone an application is made, previewed, published, rolled back 
   await preview.page.getByRole('heading', { name: '值班' }).waitFor();
 
   const projectId = (await product.listCodeProjects()).projects.find(({ name }) => name === '值班表')!.id;
-  const live = async () => (await product.listCodeReleases()).releases.find(entry => entry.projectId === projectId && entry.status === 'active');
+  const live = async () =>
+    (await product.listCodeReleases()).releases.find(entry => entry.projectId === projectId && entry.status === 'active');
   const livePage = async () => (await fetch((await live())!.deploymentUrl)).text();
   async function publish(note: string, version: number) {
     await click('发布');
     await page.getByLabel('版本更新说明').fill(note);
     await click('确认发布');
-    await page.getByText('发布结果').nth(version - 1).waitFor();
+    await page
+      .getByText('发布结果')
+      .nth(version - 1)
+      .waitFor();
     expect(await live()).toMatchObject({ version, releaseNotes: note });
   }
   await publish('第一版', 1);
@@ -59,7 +63,10 @@ test('by clicks alone an application is made, previewed, published, rolled back 
   await click('确认回滚');
   await page.getByRole('article', { name: 'v3' }).getByText('当前线上').waitFor();
   expect(await livePage()).toContain('<h1>值班</h1>');
-  await page.getByRole('button', { name: /^关闭(抽屉)?$/ }).last().click();
+  await page
+    .getByRole('button', { name: /^关闭(抽屉)?$/ })
+    .last()
+    .click();
 
   const { repository } = bindComputer('colleague');
   const theirs = makeFolder();

@@ -38,7 +38,8 @@ export function scriptCodeRuns(code: Answers['code'] = {}) {
     conversationCacheWrite: () => ({ written: true }),
     code: {
       runTask,
-      getTaskState: sessionId => structuredClone([...unacknowledged].findLast(run => run.request.sessionId === sessionId)?.snapshot ?? null),
+      getTaskState: sessionId =>
+        structuredClone([...unacknowledged].findLast(run => run.request.sessionId === sessionId)?.snapshot ?? null),
       acknowledgeTask(_sessionId, executionId) {
         const run = runs.find(({ snapshot }) => snapshot.executionId === executionId && snapshot.status !== 'running');
         return { acknowledged: run !== undefined && unacknowledged.delete(run) };

@@ -47,9 +47,13 @@ export function serveTemplates(kit: ServerKit) {
   const enabled = () => versions.filter(({ status }) => status === 'enabled');
 
   const plaza = (): CodeTemplate[] =>
-    [...enabled(), ...platformTemplates].map(
-      ({ id, name, description, categoryId }) => ({ id, name, description, categoryId, categoryName: categoryNameOf(categoryId) }),
-    );
+    [...enabled(), ...platformTemplates].map(({ id, name, description, categoryId }) => ({
+      id,
+      name,
+      description,
+      categoryId,
+      categoryName: categoryNameOf(categoryId),
+    }));
 
   function submit(fields: Pick<Version, 'projectId' | 'name' | 'categoryId' | 'description' | 'artifactUrl' | 'reviewNote'>) {
     const earlier = versionsOf(fields.projectId);

@@ -1,6 +1,7 @@
 import '../../testing/desktop';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
+import { toast } from '../../kit';
 import { desktop } from '../../testing/desktop';
 import { loseAnswer } from '../../testing/network';
 import { page } from '../../testing/render';
@@ -44,15 +45,23 @@ test('a template is installed once although the project’s answer is lost, and 
 });
 
 test('the owner adds a colleague and applies for public access; a hand-over needs a local folder', async () => {
+  // Toasts would lie over the drawer's buttons.
+  const [success, error] = [vi.spyOn(toast, 'success').mockReturnValue(), vi.spyOn(toast, 'error').mockReturnValue()];
   scriptCodeRuns({ hasPublishedIntroduction: () => false });
   const { open } = await renderSignedIn(section, { at: { section: 'code', projectId: 'store-inspection' } });
   await see('巡店应用已经做好');
+  open({ section: 'code', projectId: 'store-inspection', marketplaceReview: { projectName: '门店巡检' } });
+  await expect.poll(() => error).toHaveBeenCalledWith('请先在应用信息中添加原应用的本地工作区路径');
+
   await button('协作').click();
   await button('添加成员').click();
   await page.getByText('陈思雨').click();
   await button(/^确[定认]/).click();
-  await see('已添加 1 位协作成员');
-  await page.getByRole('button', { name: /^关闭(抽屉)?$/ }).first().click();
+  await expect.poll(() => success).toHaveBeenCalledWith('已添加 1 位协作成员');
+  await page
+    .getByRole('button', { name: /^关闭(抽屉)?$/ })
+    .first()
+    .click();
 
   await button('应用管理').click();
   await page.getByRole('menuitem', { name: '应用信息' }).click();
@@ -60,8 +69,5 @@ test('the owner adds a colleague and applies for public access; a hand-over need
   await button('确认并提交').click();
   await see('公开申请审核中');
   await button('保存').click();
-  await expect.element(page.getByText('本机设置已保存', { exact: true })).toBeVisible();
-
-  open({ section: 'code', projectId: 'store-inspection', marketplaceReview: { projectName: '门店巡检' } });
-  await see('请先在应用信息中添加原应用的本地工作区路径');
+  await expect.poll(() => success).toHaveBeenCalledWith('本机设置已保存');
 });

@@ -35,10 +35,22 @@ test('a sub-agent keeps its description and ends as its last event says', () => 
 });
 
 test.each([
-  [{ status: 'completed', result: { content: ' ', status: 'completed' } }, { content: '已完成', metadata: { contentFormat: 'final_answer_v2' } }],
-  [{ status: 'completed', result: { content: '一半', status: 'loop_limit', maxTurns: 40 } }, { metadata: { executionStatus: 'loop_limit', maxTurns: 40 } }],
-  [{ status: 'aborted' }, { role: 'assistant', content: '已停止本次回复', metadata: { replyStatus: 'stopped', partialContent: '写到这里' } }],
-  [{ status: 'failed', error: '【执行失败：疑似卡住】…' }, { role: 'system', status: 'failed', metadata: { failureCode: 'code_task_stalled' } }],
+  [
+    { status: 'completed', result: { content: ' ', status: 'completed' } },
+    { content: '已完成', metadata: { contentFormat: 'final_answer_v2' } },
+  ],
+  [
+    { status: 'completed', result: { content: '一半', status: 'loop_limit', maxTurns: 40 } },
+    { metadata: { executionStatus: 'loop_limit', maxTurns: 40 } },
+  ],
+  [
+    { status: 'aborted' },
+    { role: 'assistant', content: '已停止本次回复', metadata: { replyStatus: 'stopped', partialContent: '写到这里' } },
+  ],
+  [
+    { status: 'failed', error: '【执行失败：疑似卡住】…' },
+    { role: 'system', status: 'failed', metadata: { failureCode: 'code_task_stalled' } },
+  ],
 ] as const)('the end %o is stored under its execution id', (end, message) => {
   const snapshot = { ...ownSnapshot(run, end), events: [text(1, '写到这里')] };
   expect(codeTaskFinalMessage(snapshot)).toMatchObject({ ...message, idempotencyKey: 'e' });
@@ -46,7 +58,11 @@ test.each([
 
 const narrated = "Let me look. Now I'll write it. Here's a summary: 完成";
 test.each([
-  ['【任务未完成：已达最大步数 40 轮】做了一半（如需继续，可让我在此基础上接着做。）', {}, { content: '做了一半', executionStatus: 'loop_limit', maxTurns: 40 }],
+  [
+    '【任务未完成：已达最大步数 40 轮】做了一半（如需继续，可让我在此基础上接着做。）',
+    {},
+    { content: '做了一半', executionStatus: 'loop_limit', maxTurns: 40 },
+  ],
   [narrated, {}, { content: '完成' }],
   [narrated, { contentFormat: 'final_answer_v2' }, { content: narrated }],
   ["Let me look. Here's a summary: 完成", {}, { content: "Let me look. Here's a summary: 完成" }],
@@ -69,7 +85,12 @@ test('a failed deployment outweighs the status, and only recent hosted releases 
   expect(releaseState({ status: 'active', deploymentStatus: 'failed' }).label).toBe('发布失败');
   const hosted = { status: 'archived', deploymentStatus: 'ready', hostingProvider: 'vivor', hostingDeploymentId: 'd' };
   const all = [{}, { hostingDeploymentId: '' }, {}, {}].map((fields, at) => ({ ...hosted, ...fields, id: `r${at}` }) as CodeRelease);
-  expect(all.map(release => rollbackObstacle(release, all, true))).toEqual(['', '该旧版本缺少可回滚的部署信息', '', '仅支持回滚最近 3 个历史发布版本']);
+  expect(all.map(release => rollbackObstacle(release, all, true))).toEqual([
+    '',
+    '该旧版本缺少可回滚的部署信息',
+    '',
+    '仅支持回滚最近 3 个历史发布版本',
+  ]);
   expect(rollbackObstacle(all[0], all, false)).toBe('当前账号没有正式发布权限');
 });
 

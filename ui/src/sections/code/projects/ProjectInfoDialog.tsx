@@ -68,7 +68,6 @@ export function ProjectInfoDialog({ project, onClose }: { project: CodeProject; 
               sx={{ m: 0, gap: 1 }}
               control={
                 <Switch
-                  size="small"
                   checked={form.values.autoContinueAfterLoopLimit}
                   onChange={(_, on) => form.set({ autoContinueAfterLoopLimit: on })}
                 />

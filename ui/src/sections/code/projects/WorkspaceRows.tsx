@@ -44,14 +44,11 @@ export function WorkspaceRows({ value, onChange }: { value: ProjectWorkspace[]; 
           </Box>
           <Box sx={{ ...caption, overflowWrap: 'anywhere' }}>{path}</Box>
           <Box sx={{ ...row, '& label': { m: 0, gap: 0.5 } }}>
-            <FormControlLabel
-              label="启用"
-              control={<Switch size="small" checked={enabled} onChange={(_, on) => change(path, { enabled: on })} />}
-            />
+            <FormControlLabel label="启用" control={<Switch checked={enabled} onChange={(_, on) => change(path, { enabled: on })} />} />
             <FormControlLabel
               label="可修改"
               disabled={!enabled}
-              control={<Switch size="small" checked={writable} onChange={(_, on) => change(path, { writable: on })} />}
+              control={<Switch checked={writable} onChange={(_, on) => change(path, { writable: on })} />}
             />
             <Box sx={{ flex: 1 }} />
             <Tooltip title="打开目录" describeChild>

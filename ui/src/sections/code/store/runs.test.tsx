@@ -158,7 +158,9 @@ test('guidance stops the reply and sends a task with its instructions; after a f
   guided.emit({ stream: 'release_submitted', projectId: project.id });
   guided.complete('已提交');
   await expect.poll(() => stored()).toEqual(['做排班', '已停止本次回复', '正式发布应用“排班”\n版本更新说明：首版', '已提交']);
-  expect([ws.get().messages.find(({ role }) => role === 'assistant')?.metadata.partialContent, lastPublishedPaths.get(project.id)]).toEqual(['写到一半', '/apps/shifts']);
+  expect([ws.get().messages.find(({ role }) => role === 'assistant')?.metadata.partialContent, lastPublishedPaths.get(project.id)]).toEqual(
+    ['写到一半', '/apps/shifts'],
+  );
 });
 
 test('editing a queued message keeps what is being typed; deleting a replying session leaves nothing with the runner', async () => {
@@ -198,7 +200,13 @@ test('a reply at the turn limit is continued by itself, and a template session s
   const copy = { workspacePath: '/copies/qiwu-template-1', sourcePath: '', recoveryPath: '', fileCount: 1 };
   const { ws, project, run } = await openProject({ prepareTemplateWorkspace: () => copy });
   setAutoContinue(ws, project.id, true);
-  const form = { description: '首版', publishPath: project.localPath, previousPublishPath: '', templateCategoryId: 'office', templateName: '排班表' };
+  const form = {
+    description: '首版',
+    publishPath: project.localPath,
+    previousPublishPath: '',
+    templateCategoryId: 'office',
+    templateName: '排班表',
+  };
   await sendPublishTask(ws, project, { ...form, publishAsTemplate: true });
   (await run(1)).complete('做了一半', { status: 'loop_limit', maxTurns: 40 });
   expect((await run(2)).request).toMatchObject({
@@ -224,7 +232,10 @@ test('a project deleted elsewhere stays listed until the user has acknowledged i
   const { ws, project } = await openProject({ stopProjectTasks: () => ({ stopped: false }) });
   const { projects } = await enterpriseApi.listCodeProjects();
   const deletedProjects = ['unknown', project.id].map(id => ({ id, name: id, deletedAt: Date.now() + 1000 }));
-  vi.spyOn(enterpriseApi, 'listCodeProjects').mockResolvedValue({ projects: projects.filter(({ id }) => id !== project.id), deletedProjects });
+  vi.spyOn(enterpriseApi, 'listCodeProjects').mockResolvedValue({
+    projects: projects.filter(({ id }) => id !== project.id),
+    deletedProjects,
+  });
   await loadCodeProjects(ws);
   expect([ws.get().deletedNotice?.id, ws.get().projectId]).toEqual([project.id, project.id]);
   await forgetDeletedProject(ws);
