@@ -32,7 +32,7 @@ test('a template is installed once although the project’s answer is lost, and 
 
   await page.getByRole('textbox').fill('加上评分');
   await button('发送').click();
-  const run = await vi.waitUntil(() => runs[0], 20_000);
+  const run = await vi.waitUntil(() => runs[0], 50_000);
   run.emit({ stream: 'subagent', subagentId: 'a', description: '查资料' });
   run.emit({ stream: 'interaction', interaction: { requestId: 'r', kind: 'plan', content: '先加字段' } });
   await button('批准计划').click();

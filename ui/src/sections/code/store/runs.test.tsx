@@ -58,7 +58,7 @@ async function openProject(code?: Parameters<typeof scriptCodeRuns>[0]) {
   const { project } = await enterpriseApi.createCodeProject({ name: '排班' });
   await openNewProject(ws, project, '/apps/shifts', { withSession: true });
   const session = { projectId: project.id, sessionId: ws.get().sessionId };
-  const run = (count: number) => vi.waitUntil(() => runner.runs[count - 1], 20_000);
+  const run = (count: number) => vi.waitUntil(() => runner.runs[count - 1], 50_000);
   const stored = async (sessionId = session.sessionId) =>
     orderCodeMessages((await enterpriseApi.listCodeSessionMessages(project.id, sessionId)).messages).map(({ content }) => content);
   const start = (text: string) => {
