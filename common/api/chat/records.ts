@@ -12,7 +12,7 @@ export interface AssistantSession {
   pinnedAt?: string | null;
   isGroup?: boolean;
   memberCount?: number;
-  /** One entry for each member of a group; empty for those without a picture. */
+  /** The pictures of a group's members. */
   memberAvatars?: string[];
   /** The signed-in user's role in a group. */
   viewerRole?: string;

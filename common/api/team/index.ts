@@ -12,6 +12,7 @@ export interface TeamMember {
   loginPhone: string;
   role: TeamRole;
   status: 'active' | 'disabled';
+  /** `source_missing`: no longer in the WeCom directory. `pending_activation`: not enabled yet. */
   disabledReason?: string;
   departmentNames: string[];
   miniProgramBound: boolean;
@@ -69,7 +70,7 @@ export const teamTable = {
     .takes<undefined>()
     .returns<{ roles: { id: string; name: string; memberCount: number }[]; permissionKeys: string[] }>(),
   listDepartments: operation('GET /api/enterprise/departments').takes<undefined>().returns<{ departments: Department[] }>(),
-  createDepartment: operation('POST /api/enterprise/departments').takes<DepartmentFields>().returns<{ department: Department }>(),
+  createDepartment: operation('POST /api/enterprise/departments').takes<DepartmentFields>().keyed().returns<{ department: Department }>(),
   updateDepartment: operation('PATCH /api/enterprise/departments/:id')
     .takes<Partial<DepartmentFields>>()
     .returns<{ department: Department }>(),

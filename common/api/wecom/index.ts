@@ -24,6 +24,47 @@ export interface WecomDirectory {
   members: WecomMember[];
 }
 
+/** A WeCom organisation that the team has bound. Its secret is never sent back. */
+export interface WecomConnection {
+  id: string;
+  /** Only tells connections apart in this system. */
+  organizationName: string;
+  corpId: string;
+  agentId?: string;
+  /** `error` when the last sync failed. */
+  status: string;
+  lastSyncAt?: string;
+  lastSyncError?: string;
+}
+
+export interface WecomConnectionRequest extends Pick<WecomConnection, 'corpId' | 'organizationName' | 'agentId'> {
+  /** Absent for a new connection. */
+  id?: string;
+  /** Absent: the stored one stays. */
+  corpSecret?: string;
+}
+
+export interface WecomSyncResult {
+  /** Connections. */
+  succeeded: number;
+  failed: number;
+  departments: number;
+  members: number;
+}
+
 export const wecomTable = {
+  getConnection: operation('GET /api/enterprise/wecom/connection')
+    .takes<undefined>()
+    .returns<{ connections?: WecomConnection[]; connection?: WecomConnection }>(),
+  saveConnection: operation('POST /api/enterprise/wecom/connection')
+    .takes<WecomConnectionRequest>()
+    .keyed()
+    .returns<{ connection: WecomConnection }>(),
+  /** What has been synchronised stays. */
+  deleteConnection: operation('DELETE /api/enterprise/wecom/connection/:id').takes<undefined>().returns<object>(),
+  /** Without an id, every connection of the team. */
+  sync: operation('POST /api/enterprise/wecom/sync', (connectionId?: string) => ({ body: { connectionId } })).returns<{
+    result: WecomSyncResult;
+  }>(),
   directory: operation('GET /api/enterprise/wecom/directory').takes<undefined>().returns<WecomDirectory>(),
 };

@@ -12,6 +12,7 @@ export { code } from './code';
 export { preview } from './code/preview';
 export { codePublishing } from './code/publishing';
 export { collaboration } from './collaboration';
+export { creation } from './creation';
 export { desktop } from './desktop';
 export { developer } from './developer';
 export { device } from './device';

@@ -68,7 +68,9 @@ export const stripMessageContext = (text?: string | null) =>
 
 const toShownSession = (session: AssistantSession) =>
   session.title ? { ...session, title: stripMessageContext(session.title) || '新的对话' } : session;
-export const toShownMessage = (message: AssistantMessage) => ({ ...message, content: stripMessageContext(message.content) });
+const toShownMessage = (message: AssistantMessage) => ({ ...message, content: stripMessageContext(message.content) });
+const withShownMessage = (event: AssistantStreamEvent) =>
+  'assistantMessage' in event && event.assistantMessage ? { ...event, assistantMessage: toShownMessage(event.assistantMessage) } : event;
 
 const client = createClient(assistantTable, { ...standard, json: assistantRequest });
 
@@ -112,7 +114,7 @@ export async function streamAssistantMessage(
   await readSseEvents<AssistantStreamEvent>(body, event => {
     if (event.type === 'error' || event.type === 'timeout')
       reportUiError(event.message, { kind: 'ai_stream', code: event.code ?? '', sessionId, traceId, requestId });
-    onEvent(event);
+    onEvent(withShownMessage(event));
   });
 }
 
@@ -135,7 +137,7 @@ export function attachAssistantStream(
         cursor = event.seq;
       }
       if (isTerminalEvent(event)) stop();
-      onEvent(event);
+      onEvent(withShownMessage(event));
     },
   });
   return stop;

@@ -1,12 +1,10 @@
 import { assetsBase, assetsTable } from '../../../common/api/assets';
 import { authTable, type EnterpriseSession, type ScanLoginTicket } from '../../../common/api/auth';
-import { browserAgentTable } from '../../../common/api/browser';
 import { collaborationTable } from '../../../common/api/collaboration';
 import { enterpriseTable } from '../../../common/api/enterprise';
 import { feedbackTable } from '../../../common/api/feedback';
 import { onboardingTable } from '../../../common/api/onboarding';
 import { usageTable, walletTable } from '../../../common/api/wallet';
-import type { Recording } from '../../../common/recording';
 import { type Client, createClient, type Transport, toQuery } from './client';
 import {
   apiRequest,
@@ -27,17 +25,6 @@ export const standard: Transport = { json: apiRequest, file: fetchBlob, form: po
 
 /** One method for each operation of every product area. */
 export const enterpriseApi = createClient(enterpriseTable, standard);
-const browserAgent = createClient(browserAgentTable, standard);
-
-export const browserAgentApi = {
-  ...browserAgent,
-  /** Only an answer that names the stored skill counts as success. */
-  async saveBrowserRecording(content: Recording) {
-    const answer = await browserAgent.saveBrowserRecording({ content });
-    if (answer?.recordingKey && answer.skill?.id) return answer;
-    throw new Error('保存网页录制失败：服务端未返回已保存技能');
-  },
-};
 export const onboardingApi = createClient(onboardingTable, standard);
 export const walletApi = createClient(walletTable, standard);
 export const { getMyQuota, listUserLedger } = createClient(usageTable, { ...standard, json: ledgerRequest });

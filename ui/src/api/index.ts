@@ -3,7 +3,6 @@ export { type Client, toQuery } from './client';
 export {
   assetApi,
   authApi,
-  browserAgentApi,
   collaborationApi,
   enterpriseApi,
   feedbackApi,

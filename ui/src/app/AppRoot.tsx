@@ -16,8 +16,10 @@ import {
   KitProviders,
   PageErrorBoundary,
   RegionalLoading,
+  toast,
   uiColors,
 } from '../kit';
+import { readDraft } from '../sections/browser/editor/drafts';
 import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../sections/library/upload';
 import { ForcedUpdateDialog, useForcedUpdate } from './ForcedUpdateDialog';
 import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls';
@@ -199,7 +201,7 @@ function useNoticeFollowing(session: EnterpriseSession) {
   }, [userId, enterpriseId, enterpriseName]);
 }
 
-/** A place that was wanted before the team switch, a clicked notification of the system, and the tray's shortcuts. */
+/** A place that was wanted before the team switch, a clicked notification of the system, the tray's shortcuts, and other windows' wishes. */
 function useRequestsFromOutside(teamId: string, open: (place: Place) => void) {
   useEffect(() => {
     const pending = jsonStorage.get<NoticeTarget | null>(pendingTargetKey, null);
@@ -209,6 +211,11 @@ function useRequestsFromOutside(teamId: string, open: (place: Place) => void) {
     }
     const stops = [
       qiwu?.onNotificationNavigate(target => target && open(placeOfNotice(target as unknown as NoticeTarget))),
+      qiwu?.browser.onServerPrompt(prompt => open({ section: 'browser', prompt })),
+      qiwu?.browser.onSeparateRunAiEdit(aiEdit => open({ section: 'browser', aiEdit })),
+      qiwu?.browser.onWorkflowEditorClosed(
+        ({ skillId }) => readDraft(skillId) && toast.info('未保存的修改已保留，再次打开这个技能的编辑器即可继续'),
+      ),
       qiwu?.onTrayNavigate(section => {
         if (section === 'wubao' || section === 'library' || section === 'browser') open({ section });
       }),

@@ -1,14 +1,15 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { browserBridge, type DueSkillSchedule } from '../../../common/bridge/browser';
-import { ApiError, type browserAgentApi } from '../api';
-import { saveLocalRunPlan } from '../sections/browser/runPlans';
+import { ApiError } from '../api';
+import type { AutomationApi } from '../api/browser';
+import { saveLocalRunPlan } from '../sections/browser/run/runPlans';
 import { desktop } from '../testing/desktop';
 import { eventually, later } from '../testing/render';
 import { runScheduledSkills, type SiteRunChains } from './scheduledSkills';
 
 const account = { enterpriseId: 'e', userId: 'u' };
 const spec = JSON.stringify({ steps: [{ id: 'a', action: 'input', value: '旧', locator: { placeholder: '姓名' } }] });
-const skillOf = (id: string, siteOrigin = 'https://a') => ({ skill: { id, spec, siteOrigin } });
+const skillOf = (id: string, siteOrigin = 'https://a') => ({ id, spec, siteOrigin });
 const stops: (() => void)[] = [];
 afterEach(() => {
   for (const stop of stops.splice(0)) stop();
@@ -18,13 +19,14 @@ function start({
   chains = new Map(),
   getBrowserSkill = async (id: string) => skillOf(id),
   ...more
-}: { chains?: SiteRunChains } & Partial<Record<keyof typeof browserAgentApi, unknown>> = {}) {
+}: { chains?: SiteRunChains } & Partial<Record<keyof AutomationApi, unknown>> = {}) {
   const api = {
     listBrowserSkills: async () => ({ skills: [], hasMore: false }),
-    listServerRunPlans: async () => ({ plans: [] }),
+    listServerRunPlans: async () => [],
+    reportBrowserSkillRun: async () => ({}),
     getBrowserSkill,
     ...more,
-  } as unknown as typeof browserAgentApi;
+  } as unknown as AutomationApi;
   const runs = new Map<string, ReturnType<typeof later<{ ok: boolean; result?: string }>>>();
   desktop.answer({
     browser: {

@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react';
 import type { DueSkillSchedule } from '../../../common/bridge/browser';
-import type { BrowserRunPlan, BrowserSkill, EnterpriseSession } from '../api';
-import { ApiError, browserAgentApi } from '../api';
+import { parameterizeRecordedInputs, skillParamFields } from '../../../common/skill/parameters';
+import type { EnterpriseSession } from '../api';
+import { type AutomationApi, automationApi, type BrowserSkill } from '../api/browser';
 import { qiwu } from '../host/desktop';
 import { repeat } from '../host/repeat';
-import { parameterizeRecordedInputs } from '../sections/browser/recordedInputs';
-import { buildRunSpecFromPlan, getLocalRunPlan } from '../sections/browser/runPlans';
+import { statusOf } from '../kit';
+import { openPlan, readServerPlan } from '../sections/browser/run/planStorage';
+import { readRunReply } from '../sections/browser/run/runController';
+import { buildRunSpecFromPlan, getLocalRunPlan } from '../sections/browser/run/runPlans';
 
 const reconcileEveryMs = 600_000;
 const pageSize = 100;
@@ -27,7 +30,7 @@ export function runScheduledSkills(
   account: { enterpriseId: string; userId: string },
   siteRunChains: SiteRunChains,
   browser = qiwu?.browser,
-  api = browserAgentApi,
+  api = automationApi,
 ): () => void {
   if (!browser?.scheduleSetContext) return () => {};
   const ignore = () => {}; // the schedules are asked again later
@@ -51,10 +54,10 @@ export function runScheduledSkills(
     const { skillId, runId } = due;
     let skill: BrowserSkill;
     try {
-      skill = (await api.getBrowserSkill(skillId)).skill;
+      skill = await api.getBrowserSkill(skillId);
       if (!skill?.spec) throw new Error('自动化内容为空，请先完成流程配置');
     } catch (error) {
-      const isGone = error instanceof ApiError && (error.status === 403 || error.status === 404);
+      const isGone = statusOf(error) === 403 || statusOf(error) === 404;
       await (isGone ? browser!.scheduleRemove(skillId) : browser!.scheduleComplete(skillId, 'failed', runId));
       return;
     }
@@ -75,10 +78,13 @@ export function runScheduledSkills(
     try {
       const spec = parameterizeRecordedInputs(JSON.parse(skill.spec));
       const plan = getLocalRunPlan(skillId) ?? (await readServerPlan(skillId, api));
-      const runSpec = JSON.stringify(buildRunSpecFromPlan(spec, plan));
+      const opened = plan && (await openPlan(skillId, plan, skillParamFields(spec)));
+      const runSpec = JSON.stringify(buildRunSpecFromPlan(spec, opened, skill));
       if (isCancelled()) return 'cancelled';
-      const { ok, result } = await browser!.runSkillInWindow(runSpec, { skillId });
-      return ok && hasSucceeded(result) ? 'success' : 'failed';
+      const result = readRunReply(await browser!.runSkillInWindow(runSpec, { skillId, canManageSkill: skill.canManage }));
+      // The run is in this computer's history in any case; after a change of account it must not be reported as the new one's.
+      if (!stopped) await api.reportBrowserSkillRun(skillId, result).catch(ignore);
+      return result.ok === true ? 'success' : 'failed';
     } catch {
       return 'failed';
     }
@@ -86,7 +92,7 @@ export function runScheduledSkills(
 }
 
 /** Fails when anything could not be read: what is missing in the list loses its schedule. */
-async function listUsableSkillIds(api: Pick<typeof browserAgentApi, 'listBrowserSkills'>): Promise<string[]> {
+async function listUsableSkillIds(api: Pick<AutomationApi, 'listBrowserSkills'>): Promise<string[]> {
   const ids = new Set<string>();
   for (const source of ['enterprise', 'platform']) {
     for (let page = 1, isMore = true; isMore; page++) {
@@ -97,24 +103,4 @@ async function listUsableSkillIds(api: Pick<typeof browserAgentApi, 'listBrowser
     }
   }
   return [...ids];
-}
-
-async function readServerPlan(
-  skillId: string,
-  api: Pick<typeof browserAgentApi, 'listServerRunPlans'>,
-): Promise<BrowserRunPlan | undefined> {
-  const { plans = [] } = await api.listServerRunPlans(skillId).catch(() => ({ plans: [] }));
-  const entry = plans.find(({ isActive }) => isActive) ?? plans[0];
-  if (entry?.plan?.version !== 2) return undefined;
-  const { plan, planId, name, updatedAt } = entry;
-  return { ...plan, version: 2, id: planId, name, updatedAt };
-}
-
-function hasSucceeded(result: unknown): boolean {
-  try {
-    const read = typeof result === 'string' ? JSON.parse(result) : result;
-    return read?.ok === true;
-  } catch {
-    return false;
-  }
 }

@@ -1,3 +1,5 @@
+import type { SeparateRunAiEdit, ServerPrompt } from '../../../common/bridge/browser';
+
 type Nothing = Record<never, never>;
 
 /** What each section can be asked to show. A new kind of link is a field here, followed in the section by `usePlaceRequest`. */
@@ -5,7 +7,8 @@ export interface Places {
   wubao: { sessionId?: string };
   /** `marketplaceReview` asks the assistant to prepare the project's listing. */
   code: { projectId?: string; createProject?: boolean; marketplaceReview?: { projectName: string } };
-  browser: { skillId?: string };
+  /** `skillId` offers a run of that skill; `prompt` is the server's wish, `aiEdit` that of a run's own window. */
+  browser: { skillId?: string; skillName?: string; prompt?: ServerPrompt; aiEdit?: SeparateRunAiEdit };
   automation: { skillId?: string };
   /** Without `appKey`: the list of all applications. */
   apps: { appKey?: string; taskId?: string; applicationUrl?: string };

@@ -55,20 +55,20 @@ function serveSessions(kit: ServerKit) {
       const title = String(call.body.title ?? '').trim();
       if (!title) throw new Refusal(400, '请填写会话名称');
       session.title = title.slice(0, 100);
-      kit.records.save();
+      store.save();
       return { session: store.toSession(session, caller) };
     },
     pinSession(call) {
       const { caller, session } = enter(kit, call);
       store.seatOf(session, caller)!.pinnedAt = call.body.isPinned ? new Date().toISOString() : undefined;
-      kit.records.save();
+      store.save();
       return { session: store.toSession(session, caller) };
     },
     createSessionShare(call) {
       const { session } = enter(kit, call);
       const shareCode = randomBytes(12).toString('base64url');
       shares.push({ shareCode, sessionId: session.id, until: session.updatedAt });
-      kit.records.save();
+      store.save();
       return { shareCode };
     },
   });
@@ -103,7 +103,7 @@ function serveMessages(kit: ServerKit) {
       const seat = store.seatOf(session, caller)!;
       if (seat.readAt !== session.updatedAt) {
         seat.readAt = session.updatedAt;
-        kit.records.save();
+        store.save();
       }
       const messages = all.slice(start, end).map(message => deferDetails(store.toMessage(session, message, caller.user.id)));
       return { messages, hasMore: start > 0, session: store.toSession(session, caller), run: assistantReplies(kit).latestRun(session) };
@@ -125,7 +125,7 @@ function serveMessages(kit: ServerKit) {
       const { caller, session, message } = findMessage(call, call.params.cardId);
       if (!message.metadata.browserRunCard) throw new Refusal(404, '执行卡片不存在', 'NOT_FOUND');
       message.metadata.browserRunCard = call.body.card;
-      kit.records.save();
+      store.save();
       return { message: store.toMessage(session, message, caller.user.id) };
     },
   });

@@ -40,12 +40,12 @@ export const pendingMessages = perServer(kit => {
   }
   function claim(entry: Queued): AssistantPendingMessage {
     Object.assign(entry, { claimToken: randomUUID(), claimedAt: Date.now() });
-    kit.records.save();
+    store.save();
     return { ...toPending(entry), claimToken: entry.claimToken };
   }
   function remove(entry: Queued) {
     all.splice(all.indexOf(entry), 1);
-    kit.records.save();
+    store.save();
     return {};
   }
 
@@ -61,7 +61,7 @@ export const pendingMessages = perServer(kit => {
       if (!content.trim() && attachments.length === 0) throw new Refusal(422, '消息内容不能为空', 'EMPTY_MESSAGE');
       const entry = { id: randomUUID(), sessionId: session.id, userId: caller.user.id, content, attachments, clientContext };
       all.push(entry);
-      kit.records.save();
+      store.save();
       return { message: toPending(entry) };
     },
     updatePendingMessage(call) {
@@ -69,7 +69,7 @@ export const pendingMessages = perServer(kit => {
       const content = String(call.body.content ?? '').trim();
       if (!content && !entry.attachments?.length) throw new Refusal(422, '消息内容不能为空', 'EMPTY_MESSAGE');
       entry.content = content;
-      kit.records.save();
+      store.save();
       return { message: toPending(entry) };
     },
     deletePendingMessage: call => remove(waitingEntry(call)),

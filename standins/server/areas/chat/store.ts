@@ -41,18 +41,23 @@ export function perServer<Thing>(create: (kit: ServerKit) => Thing): (kit: Serve
 export const chatStore = perServer(kit => {
   const { records } = kit;
   const people = company(kit);
-  const seed = seedChat(people);
-  const sessions = records.list<StoredSession>('chatSessions', () => seed.map(({ session }) => session));
+  const messagesOf = ({ id }: StoredSession) => records.borrow<StoredMessage>(`chatMessages/${id}`);
+  const sessions = records.list<StoredSession>('chatSessions', () =>
+    seedChat(people).map(({ session, messages }) => {
+      messagesOf(session).splice(0, Number.POSITIVE_INFINITY, ...messages);
+      return session;
+    }),
+  );
   const news = new EventEmitter().setMaxListeners(0);
+  /** Also writes the messages that were asked for since the last time. */
+  const save = () => records.save('chatSessions');
 
-  const messagesOf = ({ id }: StoredSession) =>
-    records.list<StoredMessage>(`chatMessages/${id}`, () => seed.find(({ session }) => session.id === id)?.messages ?? []);
   const seatOf = (session: StoredSession, { user, team }: Caller) =>
     session.teamId === team.id ? session.members.find(member => member.userId === user.id) : undefined;
   const lookUp = (caller: Caller, id: string) => sessions.find(session => session.id === id && seatOf(session, caller));
 
   function announce(session: StoredSession, type: AssistantSessionEvent['type']) {
-    records.save();
+    save();
     news.emit(session.id, { type, sessionId: session.id });
   }
 
@@ -63,6 +68,7 @@ export const chatStore = perServer(kit => {
     seatOf,
     lookUp,
     announce,
+    save,
 
     find(caller: Caller, id: string): StoredSession {
       const session = lookUp(caller, id);
@@ -75,7 +81,7 @@ export const chatStore = perServer(kit => {
       const owned = { id: randomUUID(), teamId: team.id, ownerId: user.id, members: [{ userId: user.id, readAt: now }] };
       const session = { ...owned, title: title.trim() || defaultTitle, scene, isGroup: false, createdAt: now, updatedAt: now };
       sessions.push(session);
-      records.save();
+      save();
       return session;
     },
 
@@ -103,7 +109,7 @@ export const chatStore = perServer(kit => {
       const unreadCount = updatedAt > readAt ? messagesOf(session).slice(-100).filter(isUnread).length : 0;
       const group = isGroup && {
         memberCount: members.length,
-        memberAvatars: members.map(({ userId }) => people.accountOf(userId)?.avatarUrl ?? ''),
+        memberAvatars: members.flatMap(({ userId }) => people.accountOf(userId)?.avatarUrl || []),
         viewerRole: session.ownerId === caller.user.id ? 'owner' : 'member',
       };
       const replying = session.replyingId !== undefined;

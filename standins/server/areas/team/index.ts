@@ -89,6 +89,7 @@ export const team: Area = kit => {
       if (status === 'disabled' && member.userId === caller.user.id) throw new Refusal(400, '不能停用自己', 'INVALID_STATUS');
       const changes = { displayName: displayName?.trim() || undefined, role, status, dailyCreditQuota, dailyVideoCreditQuota };
       Object.assign(member, Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined)));
+      if (status) member.disabledReason = undefined;
       kit.records.save();
       return { member: people.toMember(member) };
     },
@@ -97,8 +98,8 @@ export const team: Area = kit => {
       const { team } = people.caller(call);
       const count = (role: string) => people.members.filter(member => member.enterpriseId === team.id && member.role === role).length;
       const roles = [
-        { id: 'owner', name: '团队负责人', memberCount: count('owner') },
-        { id: 'admin', name: '管理员', memberCount: count('admin') },
+        { id: 'owner', name: '团队创建人', memberCount: count('owner') },
+        { id: 'admin', name: '团队管理员', memberCount: count('admin') },
         { id: 'member', name: '团队成员', memberCount: count('member') },
       ];
       return { roles, permissionKeys: [] };

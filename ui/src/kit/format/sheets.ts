@@ -29,10 +29,17 @@ export async function exportSheet(
   );
 }
 
-/** The cells of a workbook's first sheet, or of text pasted out of a spreadsheet, as the texts that are shown there. */
-export async function readSheet(source: File | string): Promise<string[][]> {
+/**
+ * The cells of a workbook's first sheet, or of text pasted out of a spreadsheet, as the texts that are shown there. With `asShown`
+ * nothing in a text file is taken for a number or a date, plain dates read 2025/3/5, and long numbers keep their digits.
+ */
+export async function readSheet(source: File | string, { asShown = false } = {}): Promise<string[][]> {
   const { read, utils } = await import('@e965/xlsx');
-  const book = typeof source === 'string' ? undefined : read(await contentOf(source), { dense: true });
+  const options = { dense: true, ...(asShown && { raw: true, dateNF: 'yyyy/m/d', cellNF: true }) };
+  const book = typeof source === 'string' ? undefined : read(await contentOf(source), options);
+  if (book && !book.Sheets[book.SheetNames[0]]) throw new Error('表格中没有可读取的工作表');
+  for (const cell of (asShown && book?.Sheets[book.SheetNames[0]]['!data']?.flat()) || [])
+    if (cell?.z === 'General' && Number.isSafeInteger(cell.v)) cell.w = String(cell.v);
   const rows = book
     ? utils.sheet_to_json<unknown[]>(book.Sheets[book.SheetNames[0]], { header: 1, raw: false, defval: '' })
     : readPasted(source as string);

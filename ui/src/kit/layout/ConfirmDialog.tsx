@@ -19,6 +19,8 @@ export interface ConfirmDialogProps {
   loadingText?: string;
   cancelText?: string;
   hideCancel?: boolean;
+  /** The message holds a field, which takes the focus in place of a button. */
+  hasField?: boolean;
   appearance?: 'default' | 'notice';
   icon?: ReactNode;
   danger?: boolean;
@@ -95,7 +97,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
             {!hideCancel && (
               <Button
                 onClick={() => cancel?.()}
-                autoFocus={danger}
+                autoFocus={danger && !props.hasField}
                 disabled={loading}
                 variant={notice ? 'outlined' : 'text'}
                 color="inherit"
@@ -110,7 +112,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
               onClick={onConfirm}
               disabled={loading || confirmDisabled}
               // A held Enter must not do what is dangerous.
-              autoFocus={!danger || hideCancel}
+              autoFocus={(!danger || hideCancel) && !props.hasField}
             >
               {loading && !loadingText && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
               {loading && loadingText ? loadingText : confirmText}

@@ -12,6 +12,8 @@ export interface Command {
   onClick(): void | Promise<Outcome | void>;
   ask?: string | Question;
   danger?: boolean;
+  /** In a menu it has the success colour. */
+  positive?: boolean;
   icon?: ReactNode;
   disabled?: boolean;
   /** Why it can't be used now, or what it does. */

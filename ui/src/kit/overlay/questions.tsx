@@ -112,6 +112,7 @@ function QuestionDialog({ question, run, end }: OpenQuestion) {
       appearance={question.notice ? 'notice' : undefined}
       loading={busy}
       confirmDisabled={blocked}
+      hasField={asksText}
       onConfirm={answer}
       onCancel={() => end(undefined)}
       message={
@@ -124,6 +125,7 @@ function QuestionDialog({ question, run, end }: OpenQuestion) {
           )}
           {asksText && (
             <TextField
+              autoFocus
               inputRef={selectAll}
               fullWidth
               label={question.label}

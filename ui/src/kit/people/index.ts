@@ -1,8 +1,16 @@
 export { DepartmentPickerDialog, type DepartmentPickerDialogProps } from './DepartmentPickerDialog';
 export { DepartmentPickerTreeRow } from './DepartmentPickerTreeRow';
 export { DepartmentTreeSelect, type DepartmentTreeSelectProps } from './DepartmentTreeSelect';
-export { buildDepartmentTree, departmentPath, flattenDepartmentTree, type HrDepartment, type HrDepartmentNode } from './departmentTree';
+export {
+  buildDepartmentTree,
+  departmentPath,
+  flattenDepartmentTree,
+  type HrDepartment,
+  type HrDepartmentNode,
+  toggled,
+} from './departmentTree';
 export { EmployeePickerDialog, type EmployeePickerDialogProps } from './EmployeePickerDialog';
+export { ExpandButton } from './ExpandButton';
 export { isHrFeatureEnabled } from './hrFeatures';
 export { MemberAccountPicker, type MemberAccountPickerProps } from './MemberAccountPicker';
 export { MemberAvatar } from './MemberAvatar';

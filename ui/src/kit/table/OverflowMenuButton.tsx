@@ -7,7 +7,17 @@ import { MoreIcon } from '../icons';
 import { type Command, runCommand } from '../overlay/commands';
 
 /** Actions behind one small button, for rows that have little room. */
-export function OverflowMenuButton({ label, disabled, actions }: { label: string; disabled?: boolean; actions: Command[] }) {
+export function OverflowMenuButton({
+  label,
+  title = '更多操作',
+  disabled,
+  actions,
+}: {
+  label: string;
+  title?: string;
+  disabled?: boolean;
+  actions: Command[];
+}) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const offered = actions.filter(action => !action.hidden);
   if (offered.length === 0) return null;
@@ -17,11 +27,11 @@ export function OverflowMenuButton({ label, disabled, actions }: { label: string
   };
   return (
     <>
-      <Tooltip title="更多操作">
+      <Tooltip title={title}>
         <span>
           <IconButton
             size="small"
-            aria-label={`${label}的更多操作`}
+            aria-label={`${label}的${title}`}
             aria-haspopup="menu"
             aria-expanded={anchor !== null}
             disabled={disabled}
@@ -44,7 +54,7 @@ export function OverflowMenuButton({ label, disabled, actions }: { label: string
             disabled={disabled || action.disabled}
             selected={action.checked}
             onClick={() => choose(action)}
-            sx={action.danger ? { color: 'error.main' } : undefined}
+            sx={{ color: action.danger ? 'error.main' : action.positive ? 'success.main' : undefined }}
           >
             {action.label}
           </MenuItem>

@@ -11,7 +11,6 @@ import {
   ForwardIcon,
   IconButton,
   InputAdornment,
-  RecordIcon,
   RefreshIcon,
   StopIcon,
   TextField,
@@ -34,8 +33,7 @@ interface ToolbarProps {
   bookmarksShown: boolean;
   onShowBookmarks(): void;
   recording?: { count: number };
-  recordingBlocked: boolean;
-  onRecord(): void;
+  onFinishRecording(): void;
 }
 
 export function Toolbar(props: ToolbarProps) {
@@ -91,16 +89,11 @@ export function Toolbar(props: ToolbarProps) {
       </Button>
       <Tool label="放大" icon={<ZoomInIcon />} disabled={!larger} onClick={() => zoomTo(larger)} />
       <Tool label="书签" pressed={bookmarksShown} icon={<BookmarksIcon />} onClick={props.onShowBookmarks} />
-      <Button
-        variant="outlined"
-        color={recording ? 'error' : 'inherit'}
-        startIcon={recording ? <StopIcon /> : <RecordIcon sx={{ color: 'error.main' }} />}
-        disabled={props.recordingBlocked}
-        onClick={props.onRecord}
-        sx={{ ml: 0.5 }}
-      >
-        {recording ? `结束录制（${recording.count} 步）` : '录制操作'}
-      </Button>
+      {recording && (
+        <Button variant="outlined" color="error" startIcon={<StopIcon />} onClick={props.onFinishRecording} sx={{ ml: 0.5 }}>
+          {`结束录制（${recording.count} 步）`}
+        </Button>
+      )}
     </Box>
   );
 }

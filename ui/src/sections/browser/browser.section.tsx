@@ -1,1 +1,1 @@
-export { default } from './BrowserPage';
+export { default } from './BrowserWorkspace';

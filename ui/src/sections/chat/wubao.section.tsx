@@ -17,5 +17,11 @@ export default function ChatSection({ shown }: SectionProps) {
     initialSendConsumed();
   }, [initialSend, initialSendConsumed]);
 
-  return <AssistantChatWorkspace ref={chat} shown={shown} onBrowserSkillExecute={({ id }) => open({ section: 'browser', skillId: id })} />;
+  return (
+    <AssistantChatWorkspace
+      ref={chat}
+      shown={shown}
+      onBrowserSkillExecute={({ id, name }) => open({ section: 'browser', skillId: id, skillName: name })}
+    />
+  );
 }

@@ -151,7 +151,7 @@ function Frame({ standalone, name, onClose, children }: { standalone?: boolean; 
   const look = { display: 'flex', flexDirection: 'column', overflow: 'auto', backgroundColor: uiColors.canvas } as const;
   if (standalone)
     return (
-      <Box component="main" sx={{ ...look, height: '100vh' }}>
+      <Box component="main" sx={{ ...look, width: '100%', height: '100vh' }}>
         {children}
       </Box>
     );

@@ -29,7 +29,7 @@ export function StandaloneWorkflowEditorPage({ hash = location.hash }: { hash?: 
       />
     );
   return (
-    <Box sx={{ display: 'grid', placeItems: 'center', height: '100vh', p: 3 }}>
+    <Box sx={{ display: 'grid', placeItems: 'center', width: '100%', height: '100vh', p: 3 }}>
       <Stack spacing={1.5} sx={{ width: '100%', maxWidth: 520 }}>
         <NoticeAlert severity="error">{skillId ? error || '技能不存在或已不可用' : '缺少要编辑的技能 ID'}</NoticeAlert>
         <Typography color="textSecondary">请关闭此窗口，回到自动化后重试。</Typography>

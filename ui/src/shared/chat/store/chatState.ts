@@ -107,6 +107,8 @@ export function createChat(surroundings: ChatSurroundings) {
     api: surroundings.client.assistantApi,
     /** The streamed send of each session. */
     sends: new Map<string, AbortController>(),
+    /** Ends the following of a session's reply. */
+    followers: new Map<string, () => void>(),
     /** The local id of the user message that started a reply, until the server is known to have it. */
     unconfirmed: new Map<string, string>(),
     /** Replies whose end the server has sent; a page that was read before that still calls them running. */

@@ -56,6 +56,8 @@ export const asEnded = (state: AssistantReplyState): AssistantReplyState =>
 
 /** Forgets the session's live reply without leaving a message. */
 export function discardReply(chat: Chat, sessionId: string): void {
+  chat.followers.get(sessionId)?.();
+  chat.followers.delete(sessionId);
   chat.sends.delete(sessionId);
   chat.unconfirmed.delete(sessionId);
   chat.put('interaction', sessionId, undefined);
@@ -150,7 +152,7 @@ function follow(chat: Chat, sessionId: string, { traceId, streamSnapshot, proces
   const stopFollowing = chat.client.attachAssistantStream(sessionId, traceId, streamSnapshot?.lastEventSeq ?? lastEventSeq ?? 0, {
     onError: () => isCurrent() && chat.put('live', sessionId, { traceId, reply: live.state, recovering: true }),
     async onEvent(event) {
-      if (!isCurrent()) return stopFollowing();
+      if (!isCurrent()) return;
       live.fold(event);
       if (!isTerminalEvent(event)) return;
       live.repaint();
@@ -159,6 +161,7 @@ function follow(chat: Chat, sessionId: string, { traceId, streamSnapshot, proces
       finishReply(chat, sessionId, asEnded(live.state), traceId);
     },
   });
+  chat.followers.set(sessionId, stopFollowing);
   chat.visit.signal.addEventListener('abort', () => {
     stopFollowing();
     if (isCurrent()) discardReply(chat, sessionId);
@@ -201,10 +204,12 @@ export async function stopReply(chat: Chat): Promise<void> {
   const { viewedId: sessionId, stopping, live } = chat.get();
   if (!sessionId || stopping[sessionId]) return;
   const traceId = live[sessionId]?.traceId;
+  const localId = chat.unconfirmed.get(sessionId);
   chat.put('stopping', sessionId, true);
   chat.sends.get(sessionId)?.abort();
   if (traceId)
     await Promise.race([chat.api.stopStream(sessionId, traceId).catch(() => {}), new Promise(done => setTimeout(done, stopWaitMs))]);
-  if (chat.get().viewedId === sessionId) await reloadMessages(chat, sessionId);
+  // The stop may have cut the send off before the server had the message.
+  if (chat.get().viewedId === sessionId && (await reloadMessages(chat, sessionId))) markUndelivered(chat, sessionId, localId);
   chat.put('stopping', sessionId, undefined);
 }

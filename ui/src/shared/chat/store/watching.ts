@@ -104,9 +104,10 @@ async function openSession(chat: Chat, sessionId: string, left: AbortSignal) {
     const page = await fetchLatestPage(chat, sessionId, left);
     // Left over from a page that closed, or a visit that ended, before the server had them.
     const unsent = chat.get().live[sessionId] ? [] : (shown() ?? []).filter(message => message.role === 'user' && isLocalMessage(message));
-    if (left.aborted || !takeLatestPage(chat, sessionId, page)) return;
-    for (const { id } of unsent) markUndelivered(chat, sessionId, id);
+    if (left.aborted) return;
     chat.set({ history: hasOlderMessages(page) ? 'more' : 'complete' });
+    if (!takeLatestPage(chat, sessionId, page)) return;
+    for (const { id } of unsent) markUndelivered(chat, sessionId, id);
     handOver(chat, sessionId, page.run);
   } catch (error) {
     if (left.aborted) return;

@@ -1,40 +1,26 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { Recording } from '../../../../common/recording';
-import { qiwu } from '../../host/desktop';
-import { useAppRoot } from '../../host/root';
-import type { SectionProps } from '../../host/sections';
 import { NativeArea } from '../../host/webViews/NativeArea';
 import { Box, Button, confirm, EmptyState, GlobeIcon, NoticeAlert, uiColors } from '../../kit';
 import { BookmarksPanel } from './BookmarksPanel';
-import { type BrowserControls, command, useBookmarks, useTabs } from './controls';
+import { type BrowserControls, command, useBookmarks, type useTabs } from './controls';
 import { TabStrip } from './TabStrip';
 import { Toolbar } from './Toolbar';
-import { useRecordings } from './useRecordings';
+import type { useRecordings } from './useRecordings';
 
-/** The built-in browser: its pages share one sign-in with all automation. */
-export default function BrowserPage({ shown }: SectionProps) {
-  if (qiwu) return <Browser browser={qiwu.browser} shown={shown} />;
-  return (
-    <Box sx={{ display: 'grid', placeItems: 'center', height: '100%' }}>
-      <EmptyState
-        icon={<GlobeIcon />}
-        title="AI浏览器需要桌面端"
-        description="网页版里无法显示内置浏览器。请在栖梧AI桌面端中打开这里，浏览网页并录制操作。"
-      />
-    </Box>
-  );
+interface BrowserViewProps {
+  browser: BrowserControls;
+  shown: boolean;
+  tabs: ReturnType<typeof useTabs>;
+  recordings: ReturnType<typeof useRecordings>;
 }
 
-function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean }) {
-  const { tabs, activeId, zoomFactor, failure, retry } = useTabs(browser, shown);
+/** The built-in browser: its pages share one sign-in with all automation. */
+export function BrowserView({ browser, shown, recordings, ...props }: BrowserViewProps) {
+  const { tabs, activeId, zoomFactor, failure, retry } = props.tabs;
   const { bookmarks, folders, change } = useBookmarks(browser);
   const [bookmarksShown, setBookmarksShown] = useState(false);
   const [newTabId, setNewTabId] = useState<number>();
-  const [recording, setRecording] = useState<{ count: number }>();
-  useEffect(() => browser.onRecordState(({ recording: on, count }) => setRecording(on ? { count } : undefined)), [browser]);
-
-  const { session } = useAppRoot();
-  const recordings = useRecordings(browser, `${session.user.id}:${session.enterpriseId}`);
 
   const tab = tabs.find(({ id }) => id === activeId);
   const bookmarked = tab !== undefined && bookmarks.some(({ url }) => url === tab.url);
@@ -46,20 +32,19 @@ function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean 
   async function openTab() {
     setNewTabId((await command(browser.newTab()))?.id);
   }
-  async function record() {
-    if (!recording) return void command(browser.recordStart({ url: tab?.url, title: tab?.title }), '没能开始录制');
+  async function finishRecording() {
     const ended = await command(browser.recordStop(), '没能结束录制');
     if (ended) await recordings.save(ended.recording);
   }
 
   if (failure)
     return (
-      <Box sx={{ display: 'grid', placeItems: 'center', height: '100%' }}>
+      <Box sx={{ display: 'grid', placeItems: 'center', flex: 1 }}>
         <EmptyState icon={<GlobeIcon />} title="浏览器暂时打不开" description={failure} action={<Button onClick={retry}>重试</Button>} />
       </Box>
     );
   return (
-    <Box sx={{ display: 'flex', flexDirection: 'column', height: '100%', backgroundColor: uiColors.canvas }}>
+    <Box sx={{ display: 'flex', flexDirection: 'column', flex: 1, minWidth: 0, backgroundColor: uiColors.canvas }}>
       <TabStrip tabs={tabs} activeId={activeId} browser={browser} onNewTab={openTab} />
       <Toolbar
         tab={tab}
@@ -70,9 +55,8 @@ function Browser({ browser, shown }: { browser: BrowserControls; shown: boolean 
         onBookmark={bookmark}
         bookmarksShown={bookmarksShown}
         onShowBookmarks={() => setBookmarksShown(!bookmarksShown)}
-        recording={recording}
-        recordingBlocked={recordings.saving || (recordings.unsaved !== undefined && !recording)}
-        onRecord={record}
+        recording={recordings.running}
+        onFinishRecording={finishRecording}
       />
       {recordings.unsaved && <UnsavedRecording {...recordings} {...recordings.unsaved} />}
       <Box sx={{ display: 'flex', flex: 1, minHeight: 0 }}>

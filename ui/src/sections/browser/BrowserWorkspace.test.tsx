@@ -2,11 +2,11 @@ import '../../testing/desktop';
 
 import { expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../../../common/bridge';
-import { browserAgentApi } from '../../api';
+import { automationApi } from '../../api/browser';
 import { AppRootContext } from '../../host/root';
 import { desktop } from '../../testing/desktop';
 import { eventually, page, render, userEvent } from '../../testing/render';
-import BrowserPage from './BrowserPage';
+import BrowserWorkspace from './BrowserWorkspace';
 
 const tab = (id: number, extra = {}) => ({
   id,
@@ -21,15 +21,21 @@ const tab = (id: number, extra = {}) => ({
 const three = { activeId: 1, zoomFactor: 1, tabs: [tab(1), tab(2), tab(3, { title: '' })] };
 const ok = () => ({ ok: true });
 
-const root = { session: { user: { id: 'u1' }, enterpriseId: 'e1' } } as never;
+const root = { session: { user: { id: 'u1' }, enterpriseId: 'e1' }, requests: {} } as never;
 const browserPage = (section: 'browser' | 'automation', shown: boolean) => (
   <AppRootContext.Provider value={root}>
-    <BrowserPage section={section} shown={shown} />
+    <BrowserWorkspace section={section} shown={shown} />
   </AppRootContext.Provider>
 );
 
 function open(browser: object = {}, shown = true) {
-  const answers = { getState: () => three, getBookmarks: () => ({ bookmarks: [], folders: [] }), setVisible: ok, setBounds: ok };
+  const answers = {
+    getState: () => three,
+    getBookmarks: () => ({ bookmarks: [], folders: [] }),
+    setVisible: ok,
+    setBounds: ok,
+    setOverlayFrozen: ok,
+  };
   desktop.answer({ browser: { ...answers, activateTab: ok, closeTab: ok, reorderTab: ok, navigate: ok, ...browser } as never });
   return render(browserPage('browser', shown));
 }
@@ -120,18 +126,20 @@ test('bookmarks are kept in folders beside the page', async () => {
 test('a finished recording is stored as a skill, and stays until the server has taken it', async () => {
   const recording = { version: 2, steps: [{}, {}] };
   const answer = { recordingKey: 'r1', skill: { id: 's1', name: '下单' } };
-  const save = vi.spyOn(browserAgentApi, 'saveBrowserRecording').mockRejectedValueOnce(new Error('网络断开了'));
+  const save = vi.spyOn(automationApi, 'saveBrowserRecording').mockRejectedValueOnce(new Error('网络断开了'));
   save.mockResolvedValue(answer as never);
   const browser = { recordStart: ok, recordStop: () => ({ ok: true, recording }) };
   const { unmount } = open(browser);
   await expect.element(tabButton('网页1')).toBeVisible();
-  await page.getByRole('button', { name: '录制操作' }).click();
-  expect(called('recordStart')).toEqual([['recordStart', { url: 'https://1.example/', title: '网页1' }]]);
+  await page.getByRole('button', { name: '教 AI 操作网页' }).click();
+  await page.getByLabelText('这次想教 AI 做什么').fill(' 下单 ');
+  await page.getByRole('button', { name: '开始演示' }).click();
+  expect(called('recordStart')).toEqual([['recordStart', { url: 'https://1.example/', title: '网页1', intent: '下单' }]]);
   desktop.push(qiwuBridge.browser.onRecordState, { recording: true, count: 2 });
   await page.getByRole('button', { name: '结束录制（2 步）' }).click();
   desktop.push(qiwuBridge.browser.onRecordState, { recording: false, count: 0 });
   await expect.element(page.getByText('录制的 2 步还没有保存：网络断开了')).toBeVisible();
-  await expect.element(page.getByRole('button', { name: '录制操作' })).toBeDisabled();
+  await expect.element(page.getByRole('button', { name: '教 AI 操作网页' })).toBeDisabled();
 
   // The sign-in had run out, or the application was closed.
   unmount();

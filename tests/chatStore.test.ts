@@ -1,0 +1,212 @@
+/// <reference types="vite/client" />
+// The chat's store with the real client against a development server; only the network between them is the test's.
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { assistantTable } from '../common/api/chat';
+import { chat as chatArea } from '../standins/server/areas/chat';
+import { developmentToken } from '../standins/server/company';
+import * as client from '../ui/src/api/chat';
+import { type Chat, createChat, waitingMessages } from '../ui/src/shared/chat/store/chatState';
+import { createDrafts } from '../ui/src/shared/chat/store/drafts';
+import { createChatNotices } from '../ui/src/shared/chat/store/notices';
+import { guideQueuedMessage } from '../ui/src/shared/chat/store/queue';
+import { stopReply } from '../ui/src/shared/chat/store/replies';
+import { continueReply, retryMessage, sendChatMessage } from '../ui/src/shared/chat/store/sending';
+import { viewSession } from '../ui/src/shared/chat/store/sessions';
+import { runChat } from '../ui/src/shared/chat/store/watching';
+import { openServer } from './support/server';
+
+const realFetch = fetch;
+
+async function openWorld() {
+  const data = mkdtempSync(join(tmpdir(), 'chat-'));
+  onTestFinished(() => rmSync(data, { recursive: true, force: true }));
+  const startServer = () => openServer({ data, areas: [chatArea] });
+  let connections = new AbortController();
+  const world = {
+    server: await startServer(),
+    /** Requests whose path matches never reach the server. */
+    blocked: undefined as RegExp | undefined,
+    cutConnections() {
+      connections.abort(new TypeError('network error'));
+      connections = new AbortController();
+    },
+    async restartServer() {
+      await world.server.close();
+      world.server = await startServer();
+    },
+  };
+  vi.stubGlobal('window', {});
+  vi.stubGlobal('localStorage', { getItem: developmentToken });
+  vi.stubGlobal('fetch', async (path: string, { signal, ...request }: RequestInit) => {
+    if (path.startsWith('http')) return realFetch(path, request);
+    if (world.blocked?.test(path)) throw new TypeError('Failed to fetch');
+    return realFetch(world.server.origin + path, {
+      ...request,
+      signal: AbortSignal.any([connections.signal, ...(signal ? [signal] : [])]),
+    });
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  return world;
+}
+
+/** A freshly loaded page, on a new conversation unless it remembers a session. */
+async function openPage(sessionId = '') {
+  const [told, addNotice] = [vi.fn(), vi.fn()];
+  const chat = createChat({
+    client,
+    drafts: createDrafts(),
+    notices: createChatNotices(addNotice, () => true),
+    toast: { info: told, error: told },
+    sentenceOf: (error, fallback) => (error instanceof client.AssistantError ? error.message : fallback),
+    remembered: { get: () => sessionId, set() {} },
+    isShown: () => true,
+  });
+  const close = runChat(chat);
+  onTestFinished(close);
+  await expect.poll(() => chat.get().ready && !chat.get().loadingMessages).toBe(true);
+  return { chat, close, told, addNotice };
+}
+
+const messagesOf = (chat: Chat) => chat.get().messages[chat.get().viewedId] ?? [];
+const liveOf = (chat: Chat) => chat.get().live[chat.get().viewedId];
+const queueOf = (chat: Chat) => waitingMessages(chat.get().queue[chat.get().viewedId]);
+/** The thread as a list: what the user wrote, and how each reply ended. */
+const outline = (chat: Chat) =>
+  messagesOf(chat).map(({ role, content, metadata }) =>
+    role === 'user' ? content + (metadata?.localDeliveryStatus ? ' ✗' : '') : metadata?.replyStatus,
+  );
+const settlesAs = (chat: Chat, expected: string[]) => expect.poll(() => (liveOf(chat) ? 'replying' : outline(chat))).toEqual(expected);
+
+/** Starts a reply that waits for the approval of its plan. */
+async function startPlan(chat: Chat) {
+  void sendChatMessage(chat, { text: '计划' });
+  return openPlan(chat);
+}
+async function openPlan(chat: Chat) {
+  const plan = await vi.waitUntil(() => chat.get().interaction[chat.get().viewedId], { timeout: 30_000 });
+  const sessionId = chat.get().viewedId;
+  return { sessionId, approve: () => chat.api.resolveInteraction(sessionId, plan.requestId, { decision: 'approve' }) };
+}
+
+test('the first message makes one session, however often Enter is pressed, and text typed meanwhile stays', async () => {
+  await openWorld();
+  const { chat } = await openPage();
+  const listed = chat.get().sessions.length;
+  chat.drafts.change('__new__', { text: '你好' });
+  const sent = [sendChatMessage(chat, { text: '你好' }), sendChatMessage(chat, { text: '你好' })];
+  chat.drafts.change('__new__', { text: '你好，还有' });
+  await Promise.all(sent);
+  await settlesAs(chat, ['你好', 'completed']);
+  const { sessions, viewedId } = chat.get();
+  expect([sessions.length, sessions[0].title, chat.drafts.of(viewedId).text]).toEqual([listed + 1, '你好', '你好，还有']);
+});
+
+test('queued messages wait for the plan, one guides, and each is sent once although the confirmations are lost', async () => {
+  const world = await openWorld();
+  const { chat, told } = await openPage();
+  const { sessionId } = await startPlan(chat);
+  for (const text of ['甲', '乙', '丙']) await sendChatMessage(chat, { text });
+  expect(queueOf(chat).map(({ content }) => content)).toEqual(['甲', '乙', '丙']);
+  await openPage(sessionId); // a second window competes for the queue
+  world.blocked = /finish$/;
+  await guideQueuedMessage(chat, queueOf(chat)[1].id);
+  await settlesAs(chat, ['计划', 'stopped', '乙', 'completed', '甲', 'completed', '丙', 'completed']);
+  expect(told).toHaveBeenCalledWith('消息已发送，但队列确认失败，将在本轮结束时重试');
+  expect(await chat.api.listPendingMessages(sessionId)).toEqual({ messages: [] });
+});
+
+test('a reloaded page takes the reply up with its open plan, and the closed page hears nothing more', async () => {
+  await openWorld();
+  const first = await openPage();
+  const { sessionId } = await startPlan(first.chat);
+  first.close();
+  const { chat } = await openPage(sessionId);
+  await (await openPlan(chat)).approve();
+  await settlesAs(chat, ['计划', 'completed']);
+  expect(messagesOf(chat)[1].content).toMatch(/^计划已确认.*时间。$/);
+  expect([outline(first.chat).includes('completed'), first.addNotice.mock.calls]).toEqual([false, []]);
+});
+
+test('a reply survives a lost connection, once and whole', async () => {
+  const world = await openWorld();
+  const { chat } = await openPage();
+  void sendChatMessage(chat, { text: '800 字长文' });
+  await expect.poll(() => liveOf(chat)?.reply.content, { interval: 10 }).toBeTruthy();
+  world.blocked = /./;
+  world.cutConnections();
+  await expect.poll(() => liveOf(chat)?.recovering).toBe(true);
+  expect(liveOf(chat)?.reply.content).toBeTruthy();
+  world.blocked = undefined;
+  await settlesAs(chat, ['800 字长文', 'completed']);
+  const sections = messagesOf(chat)[1].content.match(/第 \d+ 节/g)!;
+  expect(sections).toEqual(Array.from({ length: 9 }, (_, index) => `第 ${index + 1} 节`));
+});
+
+test('a restarted server leaves the reply marked as broken, and the queue goes on', async () => {
+  const world = await openWorld();
+  const { chat } = await openPage();
+  await startPlan(chat);
+  await sendChatMessage(chat, { text: '甲' });
+  await world.restartServer();
+  await settlesAs(chat, ['计划', 'failed', '甲', 'completed']);
+  expect(messagesOf(chat)[1].metadata?.errorMessage).toBe('服务已重启，本次回复已中断');
+});
+
+test.each([
+  ['only the send fails', /stream$/],
+  ['the server is away for a while', /./],
+])('a message that never arrived can be resent in its place when %s', async (_case, blocked) => {
+  const world = await openWorld();
+  const { chat } = await openPage('chat-autumn-launch');
+  const earlier = outline(chat) as string[];
+  world.blocked = blocked;
+  await sendChatMessage(chat, { text: '在吗' });
+  world.blocked = undefined;
+  await settlesAs(chat, [...earlier, '在吗 ✗']);
+  await retryMessage(chat, messagesOf(chat).at(-1)!);
+  await settlesAs(chat, [...earlier, '在吗', 'completed']);
+});
+
+test('a message sent during a stop waits for it; a reply at its step limit goes on when asked', async () => {
+  await openWorld();
+  const { chat, told } = await openPage();
+  await startPlan(chat);
+  void stopReply(chat);
+  await sendChatMessage(chat, { text: '多步' });
+  await settlesAs(chat, ['计划', 'stopped', '多步', 'loop_limit']);
+  expect(told.mock.calls).toEqual([['正在停止上一条回复，稍后自动发送…']]);
+  await continueReply(chat, messagesOf(chat)[3]);
+  await settlesAs(chat, ['计划', 'stopped', '多步', 'loop_limit', '继续', 'completed']);
+  expect(messagesOf(chat)[3].metadata).toMatchObject({ continued: true, maxTurns: 3 });
+});
+
+test('a reply in another session ends there and is announced', async () => {
+  await openWorld();
+  const { chat, addNotice } = await openPage();
+  const { sessionId, approve } = await startPlan(chat);
+  viewSession(chat, 'chat-autumn-launch');
+  await approve();
+  await expect.poll(() => addNotice.mock.calls.flat()).toMatchObject([{ title: '梧宝 回复完成', target: { sessionId } }]);
+  expect(outline(chat)).toEqual(['帮我排一下秋季新品桂花乌龙的上市节奏', 'completed']);
+});
+
+test('in a group only a mention is answered; others’ messages arrive, and a disbanded group goes', async () => {
+  const { server } = await openWorld();
+  const colleague = server.signedIn('周远').client(assistantTable);
+  const { session } = await colleague.createSession('评审');
+  await colleague.createGroupSession(session.id, [server.people.accounts[0].id]);
+  const { chat, addNotice } = await openPage(session.id);
+  chat.isShown = () => false;
+  await expect.poll(() => chat.get().members.length).toBe(2);
+  await sendChatMessage(chat, { text: '大家好' });
+  await colleague.sendMessage(session.id, { content: '@林晓 请看' });
+  await expect.poll(() => addNotice.mock.calls.flat()).toMatchObject([{ title: '评审 · 有人@你', body: '周远：@林晓 请看', system: true }]);
+  await sendChatMessage(chat, { text: '@梧宝 在吗' });
+  await settlesAs(chat, ['大家好', '@林晓 请看', '@梧宝 在吗', 'completed']);
+  await colleague.disbandGroupSession(session.id);
+  await expect.poll(() => [chat.get().viewedId, chat.sessionOf(session.id)]).toEqual(['', undefined]);
+});

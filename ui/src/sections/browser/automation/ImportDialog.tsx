@@ -1,0 +1,132 @@
+import { useState } from 'react';
+import { type PackagedSkill, parseSkillPackage, scriptStepsOf } from '../../../../../common/skill/skillPackage';
+import { textOf } from '../../../../../common/skill/values';
+import { automationApi } from '../../../api/browser';
+import {
+  Box,
+  Button,
+  Checkbox,
+  errorMessageOf,
+  FormControlLabel,
+  FormDialog,
+  NoticeAlert,
+  OverlayFrame,
+  Stack,
+  Typography,
+  uiColors,
+  useSave,
+} from '../../../kit';
+import { TextInput } from '../editor/fields';
+import { Caution, Note, panelFrame } from '../editor/panels';
+
+const title = '导入网页技能';
+
+/** Makes a personal skill of a pasted package. */
+export function ImportDialog({ onClose }: { onClose(): void }) {
+  const [text, setText] = useState('');
+  const [error, setError] = useState('');
+  const [skill, setSkill] = useState<PackagedSkill>();
+  if (skill) return <Review skill={skill} onBack={() => setSkill(undefined)} onClose={onClose} />;
+
+  function parse() {
+    try {
+      setSkill(parseSkillPackage(text).skill);
+    } catch (failure) {
+      setError(errorMessageOf(failure, '无法识别技能包'));
+    }
+  }
+  const footer = (
+    <>
+      <Button color="inherit" onClick={onClose}>
+        取消
+      </Button>
+      <Button variant="contained" disabled={!text.trim()} onClick={parse}>
+        解析技能包
+      </Button>
+    </>
+  );
+  return (
+    <OverlayFrame title={title} onClose={onClose} footer={footer}>
+      <Stack spacing={2}>
+        <Typography color="textSecondary">粘贴对方通过“复制技能给他人”生成的完整内容。解析不会执行网页操作。</Typography>
+        <TextInput
+          label="技能包内容"
+          autoFocus
+          multiline
+          minRows={8}
+          maxRows={14}
+          placeholder="粘贴包含 QIWU 网页技能包的整段内容"
+          value={text}
+          onValueChange={typed => {
+            setText(typed);
+            setError('');
+          }}
+        />
+        {error && <NoticeAlert severity="error">{error}</NoticeAlert>}
+      </Stack>
+    </OverlayFrame>
+  );
+}
+
+function Review({ skill, onBack, onClose }: { skill: PackagedSkill; onBack(): void; onClose(): void }) {
+  const scripts = scriptStepsOf(skill.spec);
+  const save = useSave('browser-skills', (name: string, call) => automationApi.importBrowserSkill({ ...skill, name }, call.requestKey), {
+    success: '技能已导入',
+    report: 'caller',
+  });
+  return (
+    <FormDialog
+      title={title}
+      start={{ name: textOf(skill.name).slice(0, 120), trusted: scripts.length === 0 }}
+      ready={({ name, trusted }) => trusted && name.trim() !== ''}
+      submitText="确认导入"
+      busyText="导入中…"
+      leftCommands={[{ label: '上一步', onClick: onBack }]}
+      onSubmit={({ name }) => save.run(name.trim())}
+      onClose={onClose}
+    >
+      {({ values, set }) => (
+        <Stack spacing={2}>
+          <NoticeAlert role="status">技能包解析成功</NoticeAlert>
+          <TextInput
+            label="导入后的技能名称"
+            value={values.name}
+            onValueChange={name => set({ name })}
+            slotProps={{ htmlInput: { maxLength: 120 } }}
+          />
+          <Box>
+            <Typography>{`网站：${textOf(skill.siteOrigin) || '未指定'}`}</Typography>
+            <Typography>{`流程节点：${skill.spec.steps.length} 个`}</Typography>
+            <Note>将保存为你的个人技能，不覆盖现有同名技能，也不会自动执行。</Note>
+          </Box>
+          {scripts.length > 0 && (
+            <>
+              <Caution>{`这个技能包含 ${scripts.length} 段 Python 脚本。执行时，脚本可以用你的权限读写这台电脑上的文件，请先核对内容。`}</Caution>
+              {scripts.map((step, index) => (
+                <Box
+                  key={index}
+                  component="pre"
+                  sx={{
+                    ...panelFrame,
+                    m: 0,
+                    p: 1.5,
+                    fontSize: 12,
+                    whiteSpace: 'pre-wrap',
+                    overflowWrap: 'anywhere',
+                    backgroundColor: uiColors.canvas,
+                  }}
+                >
+                  {textOf(step.script?.code || step.code)}
+                </Box>
+              ))}
+              <FormControlLabel
+                label="我已核对并信任这些脚本"
+                control={<Checkbox size="small" checked={values.trusted} onChange={event => set({ trusted: event.target.checked })} />}
+              />
+            </>
+          )}
+        </Stack>
+      )}
+    </FormDialog>
+  );
+}

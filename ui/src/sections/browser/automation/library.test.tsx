@@ -1,0 +1,132 @@
+import '../../../testing/desktop';
+import { utils, write } from '@e965/xlsx';
+import { expect, test, vi } from 'vitest';
+import { buildSkillPackageText } from '../../../../../common/skill/skillPackage';
+import { automationApi } from '../../../api/browser';
+import { desktop } from '../../../testing/desktop';
+import { failOnce, loseAnswer } from '../../../testing/network';
+import { eventually, page } from '../../../testing/render';
+import { renderSignedIn, type Somebody } from '../../../testing/signedIn';
+import { AutomationLibrary } from './AutomationLibrary';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const text = (shown: string) => page.getByText(shown, { exact: true });
+
+async function openLibrary(as: Somebody = 'owner') {
+  const onRun = vi.fn();
+  desktop.answer({ browser: { scheduleList: () => [], writePlanSecrets: () => ({ ok: true }) } });
+  await renderSignedIn(<AutomationLibrary presentation="page" onClose={() => {}} onAiEditSkill={() => {}} onRunPreparedSkill={onRun} />, {
+    as,
+  });
+  return { started: () => eventually(() => onRun.mock.lastCall![1]) };
+}
+async function manage(item: string) {
+  await button('管理技能「复核大额批发订单」').click();
+  await page.getByRole('menu').getByText(item).click();
+}
+async function importFile(name: string, contentBase64: string) {
+  desktop.answer({ pickDataFile: () => ({ path: `/${name}`, contentBase64 }) });
+  await button('导入 Excel').click();
+}
+
+test('a sheet arrives as it is shown; incomplete rows are skipped, and the plan is there at the next opening', async () => {
+  const { started } = await openLibrary('member');
+  await expect.element(text('来自共享')).toBeVisible();
+  await expect.element(button(/^管理技能/)).not.toBeInTheDocument();
+  await button('执行技能「在商家后台上架商品」').click();
+  await page.getByRole('tab', { name: '批量执行' }).click();
+  await importFile('a.csv', btoa('007,330102199003071234\n2025-03-05,1.50'));
+  await expect.element(page.getByLabelText('第 1 行商品名称')).toHaveValue('007');
+  await expect.element(page.getByLabelText('第 1 行售价')).toHaveValue('330102199003071234');
+  await expect.element(page.getByLabelText('第 2 行商品名称')).toHaveValue('2025-03-05');
+
+  const cells = [
+    ['售价', '商品名称'],
+    [6901234567892, { t: 'n', v: 45721, z: 'm/d/yy' }],
+    [{ t: 'n', v: 7, z: '000' }, '330102199003071234'],
+    ['', '没有售价'],
+  ];
+  await importFile('b.xlsx', write(utils.book_new(utils.aoa_to_sheet(cells)), { type: 'base64', bookType: 'xlsx' }));
+  await expect.element(text('将跳过 1 条待补充数据')).toBeVisible();
+  await button('开始执行 2 条').click();
+  expect(await started()).toEqual({
+    mode: 'batch',
+    rows: [
+      { inputStep2: '2025/3/5', inputStep3: '6901234567892' },
+      { inputStep2: '330102199003071234', inputStep3: '007' },
+    ],
+  });
+});
+
+test('single mode shows a uniform value; a plan that the server could not delete stays away and is deleted later', async () => {
+  const skillId = 'browser-skill-review-orders';
+  const { started } = await openLibrary();
+  const plan = { version: 2 as const, id: 'p', name: '月底', mode: 'single' as const, headerByField: {}, updatedAt: '2026' };
+  await automationApi.saveServerRunPlan(skillId, 'p', '月底', { ...plan, fixedValues: { limit: '500' }, rows: [{ limit: '1' }] }, true);
+  await button('执行技能「复核大额批发订单」').click();
+  await expect.element(page.getByLabelText('需要复核的金额')).toHaveValue('500');
+  failOnce(automationApi, 'deleteServerRunPlan');
+  await button('删除方案').click();
+  await expect.element(page.getByText('服务器上的副本没能删除')).toBeVisible();
+  await page.getByLabelText('需要复核的金额').fill('800');
+  await page.getByLabelText('记住本次执行设置').click();
+  await button('开始执行').click();
+  expect((await started()).rows).toEqual([{ limit: '800' }]);
+
+  await page.getByRole('tab', { name: '团队自建' }).click();
+  await button('执行技能「复核大额批发订单」').click();
+  await eventually(async () => expect(await automationApi.listServerRunPlans(skillId)).toEqual([]));
+  await expect.element(page.getByLabelText('需要复核的金额')).toHaveValue('2000');
+});
+
+test('a package with a script is imported only after it was read, and once although the answer is lost', async () => {
+  await openLibrary('袁梦');
+  const spec = JSON.stringify({ steps: [{ id: 's', action: 'script', script: { code: '' }, code: 'import os' }] });
+  await button('导入技能').click();
+  await page.getByLabelText('技能包内容').fill(buildSkillPackageText({ name: '对账', spec }));
+  await button('解析技能包').click();
+  await expect.element(text('import os')).toBeVisible();
+  await expect.element(button('确认导入')).toBeDisabled();
+  await page.getByLabelText('我已核对并信任这些脚本').click();
+  loseAnswer(automationApi, 'importBrowserSkill');
+  await button('确认导入').click();
+  await expect.element(page.getByRole('dialog').getByRole('alert')).toBeVisible();
+  await button('确认导入').click();
+  await expect.element(page.getByRole('article', { name: '对账' })).toBeVisible();
+});
+
+test('its creator shares, schedules, switches off and deletes a skill; the schedule follows', async () => {
+  await openLibrary();
+  let schedules: never[] = [];
+  const scheduleSave = (input: object) => (schedules = [input as never])[0];
+  const drop = () => void (schedules = []) as never;
+  desktop.answer({
+    browser: { scheduleGet: () => null, scheduleList: () => schedules, scheduleSave, scheduleSetEnabled: drop, scheduleRemove: drop },
+  });
+
+  await manage('共享技能给他人');
+  await page.getByRole('radio', { name: '共享给成员' }).click();
+  await expect.element(button('保存共享范围')).toBeDisabled();
+  await page.getByRole('radio', { name: '共享给全团队' }).click();
+  await button('保存共享范围').click();
+  await expect.element(page.getByText(/已共享 \d+ 人/)).toBeVisible();
+
+  await manage('定时自动执行');
+  await page.getByRole('combobox', { name: '执行周期' }).click();
+  await page.getByRole('option', { name: '按周' }).click();
+  await button('日').click();
+  await button('保存设置').click();
+  await expect.element(text('定时 · 每周一、日 09:00')).toBeVisible();
+
+  await manage('允许梧宝使用');
+  await expect.element(page.getByText('定时 · ')).not.toBeInTheDocument();
+  await manage('定时自动执行');
+  await button('保存设置').click();
+  await expect.element(text('请先开启“允许梧宝使用”，再启用定时自动执行').first()).toBeVisible();
+  await button('取消').click();
+
+  await manage('删除');
+  await button('确认删除').click();
+  await expect.element(page.getByRole('article', { name: '复核大额批发订单', includeHidden: true })).not.toBeInTheDocument();
+  expect(desktop.callsOf('browser.scheduleRemove')).toEqual([['browser-skill-review-orders']]);
+});

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { artifactsOf } from '../run/runResults';
+import { mergeRunHistory, type RunSources } from './runHistory';
+
+const at = (seconds: number) => new Date(Date.UTC(2026, 0, 1, 0, 0, seconds)).toISOString();
+
+test('a run that several sources know is listed once, with the copy that has its files', () => {
+  const run = (seconds: number, more: object) => ({ skillId: 's', status: 'success', startedAt: at(seconds), ...more });
+  const sources = {
+    serverRuns: [run(0, { id: 'both' }), run(9, { id: 'elsewhere', summary: { executionDevice: { name: '门店电脑' } } })],
+    localRuns: [run(4, { localRunId: 'both', artifacts: [{ path: '/a.csv' }] }), run(31, { localRunId: 'live' })],
+    localTasks: [run(30, { taskId: 'live', running: true })],
+    serverTasks: [run(32, { taskId: 'live' }), run(50, { taskId: 'far', deviceName: '仓库电脑' })],
+  } as unknown as RunSources;
+  expect(mergeRunHistory(sources).map(({ key, deviceName, result }) => [key, deviceName, result.artifacts?.length])).toEqual([
+    ['remote-task:far', '仓库电脑', undefined],
+    ['task:live', '当前设备', undefined],
+    ['server:elsewhere', '门店电脑', undefined],
+    ['server:both', '当前设备', 1],
+  ]);
+});
+
+test('the files of a run are listed once each, without unfinished and hidden ones', () => {
+  const download = (path: string, state = 'completed') => ({ download: { state, path } });
+  const runTrace = [{ children: [download('/a.csv'), download('C:\\out\\b.PDF'), download('/.cache/c'), download('/d', 'cancelled')] }];
+  expect(artifactsOf({ artifacts: [{ path: ' /a.csv ', count: 8 }], runTrace } as never)).toEqual([
+    { kind: 'collected-content', name: 'a.csv', path: '/a.csv', count: 8, format: 'csv' },
+    { kind: 'downloaded-file', name: 'b.PDF', path: 'C:\\out\\b.PDF', count: 1, format: 'PDF' },
+  ]);
+});

@@ -1,0 +1,106 @@
+import type { BrowserSkillRun, ReportedRunResult, RunningBrowserTask } from '../../../../../common/api/browser';
+import type { ExecutionTask } from '../../../../../common/bridge/browser';
+import type { LocalRunRecord } from '../../../../../common/skill/run';
+import { recordOf } from '../../../../../common/skill/values';
+
+const sameRunMs = 5000;
+const unnamed = '自动化技能';
+const here = { currentDevice: true, deviceName: '当前设备' };
+
+export interface RunHistoryItem {
+  key: string;
+  /** Of a task that has its window on this computer. */
+  taskId?: string;
+  skillId: string;
+  skillName: string;
+  status: string;
+  startedAt: string;
+  finishedAt?: string;
+  running: boolean;
+  currentDevice: boolean;
+  deviceName: string;
+  detail?: string;
+  result: ReportedRunResult;
+}
+
+export interface RunSources {
+  serverRuns: BrowserSkillRun[];
+  serverTasks: RunningBrowserTask[];
+  localRuns: LocalRunRecord[];
+  localTasks: ExecutionTask[];
+}
+
+export const runFilters = { all: '全部', running: '进行中', success: '成功', attention: '未完成' };
+export type RunFilter = keyof typeof runFilters;
+export type RunCounts = Record<RunFilter, number>;
+
+export function matchesRunFilter({ status, running }: Pick<RunHistoryItem, 'status' | 'running'>, filter: RunFilter): boolean {
+  if (filter === 'running') return running || ['preparing', 'running', 'pausing', 'paused', 'stopping'].includes(status);
+  if (filter === 'attention') return ['failed', 'partial', 'stopped', 'needs_confirmation'].includes(status);
+  return filter !== 'success' || status === 'success';
+}
+
+const filled = <Value>(value: unknown) => (Object.keys(recordOf(value)).length > 0 ? (value as Value) : undefined);
+const verdict = (status: string) => ({ status, ok: status === 'success' });
+
+function fromServer({ id, skillId, skillName, status, startedAt, createdAt, finishedAt, summary, trace }: BrowserSkillRun): RunHistoryItem {
+  return {
+    ...{ key: `server:${id}`, skillId, skillName: skillName || unnamed, status, startedAt: startedAt || createdAt, finishedAt },
+    ...{ running: false, currentDevice: false, deviceName: summary?.executionDevice?.name || '原执行设备' },
+    result: { ...verdict(status), summary, batch: filled(summary?.batch), runTrace: trace ?? [] },
+  };
+}
+
+function fromLocal(run: LocalRunRecord): RunHistoryItem {
+  const {
+    localRunId,
+    skillId,
+    name,
+    status,
+    startedAt = '',
+    finishedAt,
+    error,
+    summary,
+    artifacts,
+    outputDirectory,
+    batch,
+    runTrace,
+  } = run;
+  return {
+    ...{ key: `local:${localRunId}`, skillId, skillName: name || unnamed, status, startedAt, finishedAt, running: false, ...here },
+    result: { ...verdict(status), error, summary: summary ?? {}, artifacts, outputDirectory, batch: batch ?? undefined, runTrace },
+  };
+}
+
+function fromTask({ taskId, skillId, skillName, status, startedAt, running, stepText, result }: ExecutionTask): RunHistoryItem {
+  const known = filled<ReportedRunResult>(result);
+  return {
+    ...{ key: `task:${taskId}`, taskId, skillId, skillName: skillName || unnamed, status, startedAt, running, ...here },
+    ...{ finishedAt: known?.finishedAt, detail: stepText, result: known ?? verdict(status) },
+  };
+}
+
+const fromServerTask = ({ taskId, ...task }: RunningBrowserTask): RunHistoryItem => ({
+  ...task,
+  key: `remote-task:${taskId}`,
+  running: true,
+  currentDevice: false,
+  result: { status: task.status, ok: false },
+});
+
+/** A window is opened before its run begins, which can take longer than the usual distance: its result has the run's own time. */
+function isSameRun(one: RunHistoryItem, other: RunHistoryItem): boolean {
+  const startOf = ({ result, startedAt }: RunHistoryItem) => Date.parse(result.startedAt ?? startedAt);
+  return !!one.skillId && one.skillId === other.skillId && Math.abs(startOf(one) - startOf(other)) < sameRunMs;
+}
+const notAmong = (known: RunHistoryItem[]) => (item: RunHistoryItem) => !known.some(other => isSameRun(item, other));
+
+/** Every run once, newest first, with the most useful copy of its result. */
+export function mergeRunHistory({ serverRuns, serverTasks, localRuns, localTasks }: RunSources): RunHistoryItem[] {
+  const local = localRuns.map(fromLocal);
+  const reported = serverRuns.map(fromServer).map(run => ({ ...run, ...local.find(other => isSameRun(run, other)), key: run.key }));
+  const own = localTasks.map(fromTask);
+  const live = [...own, ...serverTasks.map(fromServerTask).filter(notAmong(own))];
+  const recorded = [...reported, ...local.filter(notAmong(reported))].filter(notAmong(live));
+  return [...live, ...recorded].sort((one, other) => other.startedAt.localeCompare(one.startedAt));
+}

@@ -1,0 +1,46 @@
+import type { Recording } from '../../../../common/recording';
+import type { ReportedRunResult } from '../../api/browser';
+import type { AssistantClientContext } from '../../api/chat';
+import { runCardResultFields } from './run/progress';
+import { finalStatusOf, type NamedSkill } from './run/runController';
+
+/** Something that the workspace says in the browser's chat for the user. */
+export interface ChatMessage {
+  text: string;
+  context: AssistantClientContext;
+}
+
+const skillCards = ({ id, name }: NamedSkill) => ({
+  browserSkillCards: [{ kind: 'browser-skill' as const, skillId: id, skillName: name }],
+});
+
+function runCard({ id, name }: NamedSkill, result: ReportedRunResult) {
+  const { fastSteps, escalatedSteps, failedSteps } = result.summary ?? {};
+  const counts = { fastSteps, escalatedSteps, failedSteps };
+  return { browserRunCard: { skillId: id, skillName: name, status: finalStatusOf(result), ...counts, ...runCardResultFields(result) } };
+}
+
+/** It sums the recording up: what was typed stays out of the chat. */
+export function recordingMessage({ site, steps, intent, durationMs }: Recording, skill: NamedSkill): ChatMessage {
+  const actionCounts: Record<string, number> = {};
+  for (const { type } of steps) actionCounts[type] = (actionCounts[type] ?? 0) + 1;
+  const browserRecordingCard = {
+    siteName: site?.name,
+    siteOrigin: site?.origin,
+    stepCount: steps.length,
+    actionCounts,
+    summary: intent,
+    durationMs,
+  };
+  return { text: `我演示了一遍网页操作，已保存为技能《${skill.name}》。`, context: { browserRecordingCard, ...skillCards(skill) } };
+}
+
+export const analysisMessage = (skill: NamedSkill, result: ReportedRunResult): ChatMessage => ({
+  text: `我停止了《${skill.name}》，请根据这次的执行轨迹分析问题出在哪里。`,
+  context: runCard(skill, result),
+});
+
+export const editMessage = (skill: NamedSkill, result?: ReportedRunResult): ChatMessage => ({
+  text: result ? `请根据这次的结果，帮我修改自动化技能《${skill.name}》。` : `请帮我修改自动化技能《${skill.name}》，先问我想改哪里。`,
+  context: { ...skillCards(skill), ...(result && runCard(skill, result)) },
+});

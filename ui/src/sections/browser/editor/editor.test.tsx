@@ -1,0 +1,92 @@
+import { expect, test, vi } from 'vitest';
+import { stepActionLabels, stepActions } from '../../../../../common/skill/actions';
+import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
+import { automationApi } from '../../../api/browser';
+import { failOnce } from '../../../testing/network';
+import { page, render, until, userEvent } from '../../../testing/render';
+import { signInAs } from '../../../testing/signedIn';
+import { StandaloneWorkflowEditorPage } from './StandaloneWorkflowEditorPage';
+import { createStep } from './workflowSpec';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const field = (name: string) => page.getByRole('textbox', { name, exact: true });
+
+async function openEditor(spec: BrowserSkillSpec) {
+  await page.viewport(1280, 800);
+  await signInAs();
+  const about = { name: crypto.randomUUID(), description: '', triggers: '', siteOrigin: '', notes: '' };
+  const { id } = await automationApi.importBrowserSkill({ ...about, spec });
+  const open = () => render(<StandaloneWorkflowEditorPage hash={`#/browser-workflow-editor?skillId=${id}`} />);
+  async function save(): Promise<BrowserSkillSpec> {
+    await button('保存新版本').click();
+    await expect.element(page.getByText(/已保存为版本/)).toBeVisible();
+    return JSON.parse((await automationApi.getBrowserSkill(id)).spec);
+  }
+  return { ...open(), open, save };
+}
+
+test.each([0, 1, 2])('every action has a form and a guide, and looking at them changes nothing (group %i)', async group => {
+  const steps = stepActions.filter((_, index) => index % 3 === group).map(createStep);
+  const { save } = await openEditor({ params: { filePath: '' }, steps });
+  // Searching by role would take longer than drawing the forms.
+  const find = (selector: string) => until(() => document.querySelector<HTMLElement>(selector));
+  for (const { id, action } of steps) {
+    (await find(`[data-workflow-tree-row="${id}"] [data-workflow-step-selected]`)).click();
+    await find(`[aria-label="${stepActionLabels[action]}节点使用指南"]`);
+  }
+  expect(await save()).toEqual({ params: { filePath: '' }, steps });
+});
+
+test('numbers and names are typed key by key, and settle when their field is left', async () => {
+  const { save } = await openEditor({ params: { a: 1, ab: 2 }, steps: [createStep('script', 0), createStep('wait', 1)] });
+  await field('超时(ms)').clear();
+  await userEvent.type(field('超时(ms)'), '500');
+  await button(/^2\. /).click();
+  await field('等待时间(ms)').clear();
+  await userEvent.type(field('等待时间(ms)'), '{{{{abc}}');
+
+  await button(/^a 尚未/).click();
+  await userEvent.type(field('动态值名称'), 'b{Tab}');
+  await expect.element(page.getByText('已有同名的动态内容')).toBeVisible();
+  await userEvent.type(field('动态值名称'), '{End}bc{Tab}');
+  await field('默认内容').fill('330102199003071234');
+  const { params, steps } = await save();
+  expect(Object.entries(params ?? {})).toEqual([
+    ['abc', '330102199003071234'],
+    ['ab', 2],
+  ]);
+  expect([steps[0].timeoutMs, steps[1].durationMs]).toEqual([500, '{{abc}}']);
+});
+
+test('steps are moved by key and by dragging', async () => {
+  const wait = (id: string) => ({ id, action: 'wait' as const, intent: id });
+  const { save } = await openEditor({ steps: [wait('甲'), wait('乙'), { id: 'if', action: 'if' }] });
+  await button('拖动步骤 1 调整顺序或所属分支').click();
+  await userEvent.keyboard('{Alt>}{ArrowDown}{ArrowDown}{/Alt}');
+  await expect.element(button(/^3\. 甲/)).toBeVisible();
+
+  const dataTransfer = new DataTransfer();
+  const fire = (selector: string, type: string) =>
+    document.querySelector(selector)!.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true }));
+  fire('[data-workflow-tree-row="乙"]', 'dragstart');
+  await expect.element(page.getByText('放到“条件分支 / 否则”末尾')).toBeVisible();
+  fire('[data-workflow-branch-drop-zone="if:elseBody"]', 'drop');
+  await expect.element(page.getByText('已将节点移到“条件分支 / 否则”')).toBeVisible();
+  expect((await save()).steps).toMatchObject([{ id: 'if', elseBody: ['乙'] }, { id: '乙' }, { id: '甲' }]);
+});
+
+test('edits outlive a failed save and a closed window, until they are saved', async () => {
+  const { unmount, open, save } = await openEditor({ steps: [createStep('wait', 0)] });
+  await field('节点说明').fill('等一等');
+  failOnce(automationApi, 'updateBrowserSkill', new Error('服务器正忙'));
+  await button('保存新版本').click();
+  await expect.element(page.getByText('服务器正忙')).toBeVisible();
+  await button('关闭').click();
+  await page.getByRole('dialog').getByRole('button', { name: '取消' }).click();
+  unmount();
+
+  open();
+  await expect.element(page.getByText('已恢复上次未保存的修改')).toBeVisible();
+  expect((await save()).steps[0].intent).toBe('等一等');
+  await vi.waitFor(() => expect(JSON.stringify(localStorage)).not.toContain('等一等'));
+});

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest';
+import type { BrowserSkillStep } from '../../../../../common/skill/spec';
+import {
+  addStep,
+  changeAction,
+  duplicateStep,
+  type Edit,
+  moveStepToTarget,
+  removeStep,
+  shiftStep,
+  startEditing,
+  wrapStepInForEach,
+} from './edits';
+import { branchDropZones, branches, flattenStepTree } from './stepTree';
+
+const steps: BrowserSkillStep[] = [
+  { id: 'a', action: 'click' },
+  { id: 'loop', action: 'forEach', body: ['b', 'if'] },
+  { id: 'b', action: 'click' },
+  { id: 'if', action: 'if', body: ['c'], elseBody: ['d'] },
+  { id: 'c', action: 'click' },
+  { id: 'd', action: 'click' },
+  { id: 'e', action: 'click' },
+];
+const start = startEditing({ steps });
+const list = { over: { css: ' tr ', desc: '' }, locator: { text: '复核', matchIndex: 2, anchors: [] }, count: 1 };
+
+/** The tree as text: a dot for each level, "!" in an else branch, "+" for a new step. */
+const outline = (shown: BrowserSkillStep[]) =>
+  flattenStepTree(shown)
+    .map(
+      ({ step, depth, branch }) => '.'.repeat(depth) + (branch === 'elseBody' ? '!' : '') + (step.id.startsWith('step-') ? '+' : step.id),
+    )
+    .join(' ');
+const unchanged = 'a loop .b .if ..c ..!d e';
+
+test.each<[string, Edit, string]>([
+  [
+    'a step moves into an else branch',
+    moveStepToTarget('a', { parentId: 'if', branch: 'elseBody', beforeId: 'd' }),
+    'loop .b .if ..c ..!a ..!d e',
+  ],
+  ['a container takes its steps along', moveStepToTarget('if', { beforeId: 'a' }), 'if .c .!d a loop .b e'],
+  ['but never into itself', moveStepToTarget('loop', { parentId: 'if' }), unchanged],
+  ['a loop has no else branch', moveStepToTarget('a', { parentId: 'loop', branch: 'elseBody' }), unchanged],
+  ['a click holds no steps', moveStepToTarget('a', { parentId: 'e' }), unchanged],
+  ['one place down passes a whole container', shiftStep('a', 1), 'loop .b .if ..c ..!d a e'],
+  ['the first of a branch stays', shiftStep('b', -1), unchanged],
+  ['a new step follows the selected one', addStep('wait'), 'a + loop .b .if ..c ..!d e'],
+  ['a removed container takes its steps along', removeStep('if'), 'a loop .b e'],
+  ['a copy has steps of its own', duplicateStep('if'), 'a loop .b .if ..c ..!d .+ ..+ ..!+ e'],
+  ['steps of a branch that is lost come after it', changeAction('if', 'while'), 'a loop .b .if ..c .d e'],
+  ['so do all of a container that becomes a click', changeAction('if', 'click'), 'a loop .b .if .c .d e'],
+  ['a wrapped step gives its place to the loop', wrapStepInForEach('e', list), 'a loop .b .if ..c ..!d + .e'],
+  ['a step in a loop gets no second one', wrapStepInForEach('b', list), unchanged],
+  ['nor does one in a branch within a loop', wrapStepInForEach('c', list), unchanged],
+])('%s', (_name, edit, expected) => {
+  const before = structuredClone(start);
+  expect(outline(edit(start).spec.steps)).toBe(expected);
+  expect(start).toEqual(before);
+});
+
+test('the loop around a wrapped step takes the list, and the step looks within each item', () => {
+  const { spec, selectedId, notice } = wrapStepInForEach('b', list)(start);
+  expect([spec.steps[1].over?.css, selectedId]).toEqual(['tr', 'loop']);
+  expect(spec.steps[2].locator).toEqual({ text: '复核', scope: 'loopItem', matchPolicy: 'unique' });
+  expect(notice).toContain('处理 2 个元素');
+  expect(wrapStepInForEach('gone', list)(start)).toMatchObject({ spec: start.spec, error: expect.stringContaining('已被删除') });
+});
+
+test('branches that end at one row stack their zones, the deepest first', () => {
+  const zones = branchDropZones(flattenStepTree(steps));
+  const names = (id: string) => zones.get(id)?.map(({ container, branch }) => `${container.step.id}:${branch}`);
+  expect([names('c'), names('d')]).toEqual([['if:body'], ['if:elseBody', 'loop:body']]);
+});
+
+test('no sequence of moves loses or doubles a step, even among circular and missing references', () => {
+  const circle: BrowserSkillStep[] = [
+    { id: 'x', action: 'while', body: ['y', 'missing'] },
+    { id: 'y', action: 'if', body: ['x'], elseBody: ['c'] },
+  ];
+  let state = startEditing({ steps: [...steps, ...circle] });
+  const ids = state.spec.steps.map(({ id }) => id).sort();
+  let seed = 7;
+  const any = <Item>(items: Item[]) => items[(seed = (seed * 48_271) % 2_147_483_647) % items.length];
+  for (let round = 0; round < 2000; round++) {
+    const target = { parentId: any(['', 'loop', 'if', 'x', 'y', 'a']), branch: any(branches), beforeId: any(ids) };
+    state = any([moveStepToTarget(any(ids), target), shiftStep(any(ids), any<-1 | 1>([-1, 1]))])(state);
+    expect(state.spec.steps.map(({ id }) => id).sort()).toEqual(ids);
+    expect(flattenStepTree(state.spec.steps)).toHaveLength(ids.length);
+  }
+});

@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest';
+import type { PickerSelection } from '../../../../../common/browser/elementPicker';
+import type { LocatorAnchor } from '../../../../../common/locator';
+import { indexSteps } from '../../../../../common/skill/run';
+import { conditionOf, withConditionType } from './conditions';
+import { coerceNumberOrTemplate, readDefaultValue, toValuesText } from './dynamicValues';
+import { listAround, withPickedAnchor, withPickedTarget } from './locatorEdits';
+import { normalizeSkillSpec, toSingleStepSpec, toStoredSpec } from './workflowSpec';
+
+const resave = (spec: object) => {
+  const opened = normalizeSkillSpec(JSON.stringify(spec));
+  return toStoredSpec(opened, toValuesText(opened.params ?? {}));
+};
+
+test('opening and saving keeps what the editor does not know, and brings older forms up to date', () => {
+  const textbox = { role: 'TextBox', placeholder: ' 搜索 ' };
+  const stored = resave({
+    later: { a: 1 },
+    params: { id: '330102199003071234' },
+    steps: [
+      { id: 7, action: 'teleport', to: 'moon', enabled: false },
+      { intent: '点击「搜索」', locator: textbox, failurePolicy: 'ask' },
+      { id: 'k', action: 'key', key: ' ' },
+      { id: 'l', action: 'forEach', intent: '遍历「订单」所在列表', body: [7] },
+      { id: 'p', action: 'extract', sourceMode: 'page', outputFormat: 'txt' },
+      { id: 'u', action: 'upload', source: { mode: 'parameter' } },
+    ],
+  });
+  expect(stored).toMatchObject({
+    later: { a: 1 },
+    params: { id: '330102199003071234', filePath: '' },
+    steps: [
+      { id: '7', action: 'teleport', to: 'moon', enabled: false },
+      { id: 'step-2', action: 'click', intent: '点击输入框', failurePolicy: 'ai', enabled: true },
+      { key: 'Enter' },
+      { intent: '批量操作「订单」所在列表', body: [7] },
+      { outputMode: 'file', outputFormat: 'json', fileName: '网页采集结果', destination: { mode: 'downloads' } },
+      { id: 'u' },
+    ],
+  });
+  expect(() => normalizeSkillSpec('{"steps":{}}')).toThrow('流程内容缺少 steps');
+});
+
+test('steps that share an id, or have none, run after a save as they did before', () => {
+  const wait = (durationMs: number, id?: string) => ({ id, action: 'wait', durationMs });
+  const steps = [
+    null,
+    wait(1, 'x'),
+    wait(2, 'x'),
+    wait(3),
+    wait(4, 'in'),
+    wait(5, 'in'),
+    { id: 'if', action: 'if', body: ['in', 'step-4'] },
+  ];
+  const { topLevel, byId } = indexSteps(resave({ steps }));
+  expect(topLevel.filter(({ enabled }) => enabled).map(({ durationMs }) => durationMs)).toEqual([1, 2, 3, undefined]);
+  expect([byId.get('in')?.durationMs, byId.has('step-4'), byId.size]).toEqual([5, false, 6]);
+});
+
+test('a tried step takes all the steps below it', () => {
+  const { steps } = normalizeSkillSpec('{"steps":[{"id":"a"},{"id":"b","body":["c"]},{"id":"c","elseBody":["d"]},{"id":"d"}]}');
+  expect(toSingleStepSpec({ steps }, steps[1], {}, '').steps.map(({ id }) => id)).toEqual(['b', 'c', 'd']);
+});
+
+test.each([
+  ['42', 42],
+  [' -1.5 ', -1.5],
+  ['330102199003071234', '330102199003071234'],
+  ['007', '007'],
+  ['1.50', '1.50'],
+  ['[1, 2]', [1, 2]],
+  ['[1,', '[1,'],
+  ['true', true],
+])('a default typed as %s is stored as %j', (typed, stored) => {
+  expect(readDefaultValue(typed)).toEqual(stored);
+});
+
+test('a numeric field stores a placeholder, a number within its limits, or its fallback', () => {
+  const stored = ['{{ delay }}', '50', '90000', '５００', 'abc', ''].map(text => coerceNumberOrTemplate(text, 5000, 100, 60_000));
+  expect(stored).toEqual(['{{ delay }}', 100, 60_000, 500, 5000, 100]);
+});
+
+test('a condition is shown as the runner reads it, and a new type leaves nothing of the old', () => {
+  expect(conditionOf({ id: '', action: 'if', condition: { type: 'text', variable: 'a', text: '好' } }).type).toBe('variable');
+  expect(conditionOf({ id: '', action: 'waitFor', locator: { css: 'b' } })).toEqual({ type: 'exists', locator: { css: 'b' } });
+  const switched = withConditionType({ type: 'variable', variable: 'a', operator: 'lessThan', value: '1' }, 'text');
+  expect(switched).toEqual({ type: 'text', operator: 'contains', text: '' });
+});
+
+const answer = (locator: object, more = {}) => ({ locator, url: '', matchCount: 1, ...more }) as PickerSelection;
+const anchor = (text: string) => ({ relation: 'sameRow', maxDistance: 24, locator: { text } }) as LocatorAnchor;
+
+test('a new target drops the old anchors but keeps those that its pick brought', () => {
+  const current = { text: '旧', anchors: [anchor('甲')], matchPolicy: 'nth' as const, matchIndex: 2, frameUrl: 'f' };
+  expect(withPickedTarget(current, answer({ text: '新' }), {}).locator).toEqual({ text: '新', matchPolicy: 'unique', frameUrl: 'f' });
+  expect(withPickedTarget(current, answer({ anchors: [anchor('乙')] }), {}).locator.anchors).toEqual([anchor('乙')]);
+  expect(withPickedTarget({}, answer({}, { matchCount: 3, selectedMatchIndex: 2 }), {}).matches).toEqual({
+    count: 3,
+    place: 2,
+    asksForAnchors: true,
+  });
+  const near = withPickedAnchor({}, 0, answer({ text: '乙', matchIndex: 2 }, { suggestedRelation: 'near' }));
+  expect(near.locator.anchors).toEqual([{ relation: 'near', maxDistance: 300, locator: { text: '乙' } }]);
+});
+
+test('a field picked in one row of a list is found in every row, whatever it says there', () => {
+  const cell = answer({
+    text: '3860',
+    domText: '3860',
+    css: 'tr:nth-of-type(2) > td:nth-of-type(3)',
+    xpath: '/html/body/table/tr[2]/td[3]',
+  });
+  expect(withPickedTarget({}, cell, { dynamicContent: true, inListItem: true }).locator).toEqual({
+    css: 'tr > td:nth-of-type(3)',
+    sampleText: '3860',
+    dynamicContent: true,
+    scope: 'loopItem',
+    matchPolicy: 'unique',
+  });
+  expect([listAround(cell), listAround(answer({ css: '#title' }))]).toEqual(['tbody > tr', '']);
+});

@@ -1,0 +1,95 @@
+import { useMemo, useState } from 'react';
+import type { BrowserRunCard, RunCardAction, RunRow } from '../../../api/browser';
+import { Box, Button, Chip, LinearProgress, oneLine, Stack, sentenceOf, Typography, toast } from '../../../kit';
+import { TextInput } from '../editor/fields';
+import { Note, panelFrame } from '../editor/panels';
+import { ArtifactList } from './ArtifactList';
+import { artifactsOf } from './runResults';
+import { runStatusLook } from './runStatuses';
+
+const waitingLabels: Record<string, string> = { awaiting_confirmation: '等待你确认', awaiting_parameters: '等待填写' };
+
+export function RunStatusChip({ status, label }: { status: string; label?: string }) {
+  const look = runStatusLook(status);
+  return <Chip label={label ?? look.label} style={{ color: look.foreground, backgroundColor: look.background, border: 0 }} />;
+}
+
+/** A run in the chat: it is confirmed here, followed, and stopped. */
+export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(action: RunCardAction, values?: RunRow): Promise<unknown> }) {
+  const { status, parameters = [], currentStep, totalSteps } = card;
+  const [typed, setTyped] = useState<RunRow>({});
+  const [busy, setBusy] = useState(false);
+  const [paused, setPaused] = useState(false);
+  const artifacts = useMemo(() => artifactsOf({ artifacts: card.artifacts }), [card.artifacts]);
+  const isWaiting = status in waitingLabels;
+  const isRunning = status === 'running';
+  // Passwords are typed in the run dialog, never on a card.
+  const startsHere = status === 'awaiting_confirmation' && parameters.length > 0 && !parameters.some(({ secret }) => secret);
+
+  async function act(action: RunCardAction, values?: RunRow) {
+    setBusy(true);
+    try {
+      await onAction(action, values);
+      setPaused(action === 'pause');
+    } catch (error) {
+      toast.error(sentenceOf(error, '操作没有完成，请重试'));
+    } finally {
+      setBusy(false);
+    }
+  }
+  const button = (label: string, action: RunCardAction, values?: RunRow, isMain = false) => (
+    <Button
+      variant={isMain ? 'contained' : 'outlined'}
+      color={isMain ? 'primary' : 'inherit'}
+      disabled={busy}
+      onClick={() => act(action, values)}
+    >
+      {label}
+    </Button>
+  );
+  const values = { ...Object.fromEntries(parameters.map(({ name, value }) => [name, value])), ...typed };
+
+  return (
+    <Stack data-browser-run-card={status} spacing={1.5} sx={{ ...panelFrame, width: '100%', maxWidth: 420, p: 1.5 }}>
+      <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
+        <Typography variant="subtitle2" component="p" title={card.skillName} sx={{ ...oneLine, flex: 1 }}>
+          {card.skillName || '自动化技能'}
+        </Typography>
+        {isWaiting ? (
+          <RunStatusChip status="preparing" label={waitingLabels[status]} />
+        ) : (
+          <RunStatusChip status={isRunning && paused ? 'paused' : status} />
+        )}
+      </Stack>
+      {startsHere &&
+        parameters.map(({ name, label }) => (
+          <TextInput key={name} label={label || name} value={values[name]} onValueChange={text => setTyped({ ...typed, [name]: text })} />
+        ))}
+      {isRunning && (
+        <Box>
+          <LinearProgress
+            aria-label="执行进度"
+            variant={totalSteps ? 'determinate' : 'indeterminate'}
+            value={(100 * (currentStep ?? 0)) / (totalSteps || 1)}
+            sx={{ mb: 1 }}
+          />
+          <Note>{card.currentIntent}</Note>
+          {card.tendrilActive && <Note>{`AI 正在接管：${card.tendrilReason ?? ''}`}</Note>}
+        </Box>
+      )}
+      {!isWaiting && (card.runError || card.outcomeNote) && <Note>{card.runError || card.outcomeNote}</Note>}
+      {!isRunning && card.fastSteps !== undefined && (
+        <Note>{`快路径 ${card.fastSteps} 步，AI 接管 ${card.escalatedSteps ?? 0} 步，失败 ${card.failedSteps ?? 0} 步`}</Note>
+      )}
+      {!isRunning && artifacts.length > 0 && <ArtifactList artifacts={artifacts} onThisDevice />}
+      <Stack direction="row" spacing={1} sx={{ flexWrap: 'wrap', '&:empty': { display: 'none' } }}>
+        {startsHere && button('开始执行', 'start', values, true)}
+        {isWaiting && button(startsHere ? '更多设置' : '填写并执行', 'start', undefined, !startsHere)}
+        {isWaiting && button('取消', 'cancel')}
+        {isRunning && (paused ? button('继续', 'resume') : button('暂停', 'pause'))}
+        {isRunning && button('停止', 'stop')}
+        {isRunning && button('停止并让 AI 分析', 'stop_and_analyze')}
+      </Stack>
+    </Stack>
+  );
+}

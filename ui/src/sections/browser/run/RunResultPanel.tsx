@@ -1,0 +1,138 @@
+import { useMemo } from 'react';
+import type { SkillBatchItem, SkillBatchOutcome } from '../../../../../common/skill/run';
+import { isRecord, listOf, textOf } from '../../../../../common/skill/values';
+import { automationApi, type ReportedRunResult } from '../../../api/browser';
+import { Box, Button, ErrorIcon, NoticeAlert, OverlayFrame, Stack, statusOf, Typography, useRecord } from '../../../kit';
+import { Note, panelFrame } from '../editor/panels';
+import { SuccessIcon, WarningIcon } from '../icons';
+import { ArtifactList } from './ArtifactList';
+import type { NamedSkill } from './runController';
+import { artifactsOf, resultMessageOf, verdictOf } from './runResults';
+
+export interface RunResultValue {
+  skill: NamedSkill;
+  result: ReportedRunResult;
+  /** The first run of a skill that has just been saved. */
+  trial?: boolean;
+  /** Without it the run was on this computer. */
+  executionDevice?: { name: string; current: boolean };
+}
+
+interface RunResultPanelProps {
+  value: RunResultValue;
+  actionError?: string;
+  onClose(): void;
+  onManualEdit(): void;
+  onAiEdit(): void;
+  onViewSkill(): void;
+  onRetryFailed?(): void;
+}
+
+const verdicts = {
+  success: { title: '执行完成', mark: <SuccessIcon color="success" fontSize="large" /> },
+  partial: { title: '部分任务已完成', mark: <WarningIcon color="warning" fontSize="large" /> },
+  stopped: { title: '执行已停止', mark: <WarningIcon color="warning" fontSize="large" /> },
+  failed: { title: '执行失败', mark: <ErrorIcon color="error" fontSize="large" /> },
+};
+const permissionNotices: Record<string, string> = {
+  unavailable: '技能已被删除，或共享权限已被取消。本次执行记录仍可查看，但不能再修改技能。',
+  readonly: '你可以查看本次执行结果，但没有权限修改这个技能。',
+  unknown: '暂时无法确认技能权限，请检查网络后重试。',
+};
+
+const askPermission = (id: string) =>
+  automationApi.getBrowserSkill(id, { manualRun: true }).then(
+    ({ canManage }) => (canManage ? 'manageable' : 'readonly'),
+    error => (statusOf(error) === 404 ? 'unavailable' : 'unknown'),
+  );
+const count = (value: unknown) => Math.max(0, Number(value) || 0);
+
+/** How a run went, its files, and what can be done next. */
+export function RunResultPanel({ value, actionError, onClose, onManualEdit, onAiEdit, onViewSkill, onRetryFailed }: RunResultPanelProps) {
+  const { skill, result, trial, executionDevice } = value;
+  const asked = useRecord('browser-skill-permission', skill.id || undefined, askPermission).value;
+  const permission = skill.id ? (asked ?? 'checking') : 'unavailable';
+  const artifacts = useMemo(() => artifactsOf(result), [result]);
+  const verdict = verdictOf(result);
+  const batch = isRecord(result.batch) ? result.batch : undefined;
+  const failedRows = count(batch?.failed);
+  const onThisDevice = executionDevice?.current !== false;
+  const message = trial ? '试跑已完成，这个技能可以随时在“自动化”中查看和再次执行。' : resultMessageOf(result);
+  const mayMend = verdict !== 'success' && permission === 'manageable';
+
+  const buttons = [
+    failedRows > 0 && onRetryFailed && ([`只重试失败的 ${failedRows} 条`, onRetryFailed] as const),
+    mayMend && (['手动修改技能', onManualEdit] as const),
+    mayMend && (['发给AI修改', onAiEdit] as const),
+    trial && (permission === 'manageable' || permission === 'readonly') && (['去查看技能', onViewSkill] as const),
+  ].filter(button => !!button);
+  const footer = buttons.map(([label, onClick], index) => (
+    <Button key={label} variant={index === buttons.length - 1 ? 'contained' : 'outlined'} onClick={onClick}>
+      {label}
+    </Button>
+  ));
+
+  return (
+    <OverlayFrame
+      title={trial ? '试跑结果' : '自动化执行结果'}
+      width={batch ? 600 : 520}
+      closeLabel="关闭执行结果"
+      onClose={onClose}
+      footer={footer.length > 0 && footer}
+    >
+      <Stack spacing={2}>
+        <Stack direction="row" spacing={1.5} sx={{ alignItems: 'center' }}>
+          {verdicts[verdict].mark}
+          <Box sx={{ minWidth: 0 }}>
+            <Typography variant="h3">{trial ? '自动化技能已保存' : verdicts[verdict].title}</Typography>
+            <Note>{`技能 · ${skill.name || '自动化技能'}`}</Note>
+          </Box>
+        </Stack>
+        {message && (
+          <Typography
+            color={trial || verdict === 'success' || verdict === 'stopped' ? 'textSecondary' : 'error'}
+            sx={{ overflowWrap: 'anywhere' }}
+          >
+            {message}
+          </Typography>
+        )}
+        {batch && <BatchRounds batch={batch} />}
+        {artifacts.length > 0 && !onThisDevice && (
+          <NoticeAlert severity="info">{`产出物保存在设备“${executionDevice?.name || '原执行设备'}”中，请到该设备查看。`}</NoticeAlert>
+        )}
+        {artifacts.length > 0 && <ArtifactList artifacts={artifacts} onThisDevice={onThisDevice} />}
+        {permissionNotices[permission] && <NoticeAlert severity="info">{permissionNotices[permission]}</NoticeAlert>}
+        {actionError && <NoticeAlert severity="error">{actionError}</NoticeAlert>}
+      </Stack>
+    </OverlayFrame>
+  );
+}
+
+function BatchRounds({ batch }: { batch: SkillBatchOutcome }) {
+  const items = listOf<Partial<SkillBatchItem>>(batch.items);
+  const failed = count(batch.failed);
+  return (
+    <Box sx={panelFrame}>
+      <Stack direction="row" spacing={0.5} sx={{ alignItems: 'baseline', px: 1.5, py: 1 }}>
+        <Typography
+          variant="subtitle2"
+          component="h3"
+          sx={{ flex: 1 }}
+        >{`批量执行 · ${Math.max(count(batch.total), items.length)} 轮`}</Typography>
+        <Typography color="success">{`${count(batch.succeeded)} 轮成功`}</Typography>
+        {failed > 0 && <Typography color="error">{`· ${failed} 轮失败`}</Typography>}
+      </Stack>
+      <Box tabIndex={0} sx={{ maxHeight: 210, overflowY: 'auto', px: 1.5, pb: 1 }}>
+        {items.map(({ index, ok, error, completedSteps, artifactCount }, place) => (
+          <Box key={place} sx={{ py: 0.5 }}>
+            <Typography color={ok ? undefined : 'error'}>{`第 ${index ?? place + 1} 轮 · ${ok ? '执行成功' : '执行失败'}`}</Typography>
+            <Note>
+              {textOf(error).trim() ||
+                `已完成 ${count(completedSteps)} 个步骤${count(artifactCount) > 0 ? `，产生 ${artifactCount} 个文件` : ''}`}
+            </Note>
+          </Box>
+        ))}
+      </Box>
+    </Box>
+  );
+}

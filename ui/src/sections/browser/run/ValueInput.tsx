@@ -1,0 +1,37 @@
+import type { ClipboardEvent } from 'react';
+import type { RunParamField } from '../../../../../common/skill/parameters';
+import { ChoiceInput, TextInput } from '../editor/fields';
+import { isPathField, shownValue } from './runRows';
+
+interface ValueInputProps {
+  field: RunParamField;
+  value: unknown;
+  onChange(value: string): void;
+  label: string;
+  /** In a table's cell the label is only heard, and the text has one line. */
+  inCell?: boolean;
+  helperText?: string;
+  disabled?: boolean;
+  onPaste?(event: ClipboardEvent): void;
+}
+
+/** The control for one value of a run. Paths are chosen by a button beside it. */
+export function ValueInput({ field, value, onChange, label, inCell, ...rest }: ValueInputProps) {
+  const shared = { ...rest, ...(!inCell && { label, required: field.required }), onValueChange: onChange };
+  if (field.type === 'boolean') return <ChoiceInput {...shared} aria-label={label} value={value} options={{ true: '是', false: '否' }} />;
+  const htmlInput = {
+    readOnly: isPathField(field),
+    ...(inCell && { 'aria-label': label }),
+    ...(field.type === 'number' && { inputMode: 'decimal' as const }),
+  };
+  return (
+    <TextInput
+      {...shared}
+      {...(field.secret
+        ? { type: 'password', autoComplete: 'new-password' }
+        : field.type === 'json' && !inCell && { multiline: true, minRows: 3 })}
+      value={shownValue(value)}
+      slotProps={{ htmlInput }}
+    />
+  );
+}

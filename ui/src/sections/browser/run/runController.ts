@@ -1,0 +1,242 @@
+import type {
+  BrowserRunCard,
+  BrowserSkill,
+  ReportedRunResult,
+  RunCardAction,
+  RunCardStatus,
+  RunRow,
+} from '../../../../../common/api/browser';
+import type { Qiwu, SkillProgressEvent } from '../../../../../common/bridge';
+import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
+import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
+import { listOf, recordOf, textOf } from '../../../../../common/skill/values';
+import type { AutomationApi } from '../../../api/browser';
+import { isTerminal, runCardResultFields, withProgress } from './progress';
+import { type RunRequest, toRunSpec } from './runRows';
+
+const cardNoticeMs = 500;
+const preparing = '正在准备执行…';
+
+export interface NamedSkill {
+  id: string;
+  name: string;
+}
+
+/** A run that waits for the values of the run dialog. */
+export interface PendingRun {
+  skill: BrowserSkill;
+  spec: BrowserSkillSpec;
+  fields: RunParamField[];
+  separateWindow: boolean;
+  card?: CardContext;
+}
+
+/** A card in a chat, in its newest state. */
+interface CardContext {
+  sessionId: string;
+  messageId: string;
+  card: BrowserRunCard;
+}
+
+/** What belongs to one run alone, so that runs beside it can't touch its card or its stop. */
+interface Run {
+  card?: CardContext;
+  runId?: string;
+  takenOver: Set<string>;
+  stopForAnalysis: boolean;
+  suppressCompletion: boolean;
+}
+
+export interface RunControllerDeps {
+  browser: Pick<Qiwu['browser'], 'runSkill' | 'runSkillInWindow' | 'skillPause' | 'skillResume' | 'skillStop' | 'stopAiTask'>;
+  api: Pick<AutomationApi, 'getBrowserSkill' | 'getBrowserSkillByName' | 'reportBrowserSkillRun'>;
+  updateBrowserRunCard(sessionId: string, messageId: string, card: BrowserRunCard): Promise<unknown>;
+  /** The browser chat's session; empty when there is none. */
+  chatSessionId(): string;
+  askForValues(pending: PendingRun): void;
+  /** A run in the main browser begins. */
+  onRunStarted(): void;
+  onRunCompleted(skill: NamedSkill, result: ReportedRunResult): void;
+  onStoppedForAnalysis(skill: NamedSkill, result: ReportedRunResult): void;
+  onRunCardChanged(): void;
+}
+
+const messageOf = (error: unknown) => String((error as Error)?.message ?? error);
+
+/** Throws the sentence for the user when the skill has no flow. */
+export function prepareRun(skill: BrowserSkill, separateWindow = false): PendingRun {
+  if (!skill.spec) throw new Error('技能内容为空，无法执行');
+  let stored: BrowserSkillSpec;
+  try {
+    stored = JSON.parse(skill.spec);
+  } catch {
+    throw new Error('技能内容无法解析，请重新编辑或录制');
+  }
+  const spec = parameterizeRecordedInputs(stored);
+  return { skill, spec, fields: skillParamFields(spec), separateWindow };
+}
+
+export function readRunReply(reply: { error?: string; result?: string }, stopped = false): ReportedRunResult {
+  const nothing = { ok: false, status: stopped ? 'stopped' : 'failed', aborted: stopped, runTrace: [] };
+  if (!reply.result) return { ...nothing, error: reply.error || '执行器没有返回执行结果' };
+  try {
+    return recordOf<ReportedRunResult>(JSON.parse(reply.result));
+  } catch {
+    return { ...nothing, error: '执行结果无法解析', rawResult: reply.result };
+  }
+}
+
+export function finalStatusOf({ aborted, status, ok }: ReportedRunResult): RunCardStatus {
+  if (aborted === true) return 'stopped';
+  const known = (['success', 'partial', 'failed', 'needs_confirmation', 'stopped'] as const).find(name => name === status);
+  return known ?? (ok === true ? 'success' : 'failed');
+}
+
+/** Writes cards one after the other, so that the server sees their states in order. */
+function createCardWriter({ updateBrowserRunCard, onRunCardChanged }: RunControllerDeps) {
+  let queue = Promise.resolve();
+  let noticedAt = 0;
+  return (context: CardContext | undefined, change: Partial<BrowserRunCard>): Promise<void> => {
+    if (!context) return Promise.resolve();
+    const card = { ...context.card, ...change };
+    context.card = card;
+    queue = queue
+      .then(async () => {
+        await updateBrowserRunCard(context.sessionId, context.messageId, card);
+        const isOpen = ['awaiting_confirmation', 'awaiting_parameters', 'running'].includes(card.status);
+        if (isOpen && Date.now() - noticedAt < cardNoticeMs) return;
+        noticedAt = Date.now();
+        onRunCardChanged();
+      })
+      .catch(error => console.warn('[browser-run-card] 更新失败', error));
+    return queue;
+  };
+}
+
+/** Carries out runs and follows them on their cards. */
+function createRuns(deps: RunControllerDeps) {
+  const { browser, api } = deps;
+  const writeCard = createCardWriter(deps);
+  /** The runs that were started in the main browser. The first has it; the runner refuses the others. */
+  const inMainBrowser: Run[] = [];
+
+  async function runAndFinish({ skill, spec, separateWindow, card }: PendingRun, request: RunRequest) {
+    const run: Run = { card, takenOver: new Set(), stopForAnalysis: false, suppressCompletion: false };
+    const specJson = JSON.stringify(toRunSpec(spec, request, skill));
+    void writeCard(card, { status: 'running', startedAt: new Date().toISOString(), currentIntent: preparing, tendrilActive: false });
+    if (!separateWindow) {
+      inMainBrowser.push(run);
+      deps.onRunStarted();
+    }
+    const started = separateWindow
+      ? browser.runSkillInWindow(specJson, { skillId: skill.id, canManageSkill: skill.canManage === true })
+      : browser.runSkill(specJson);
+    const reply = await started.catch(error => ({ error: messageOf(error) }));
+    if (!separateWindow) inMainBrowser.splice(inMainBrowser.indexOf(run), 1);
+
+    const read = readRunReply(reply, run.stopForAnalysis);
+    const reported = skill.id ? await api.reportBrowserSkillRun(skill.id, read).catch(() => ({})) : {}; // this computer's history has it
+    const result = { ...read, ...reported };
+    const finishedAt = card?.card.finishedAt ?? new Date().toISOString();
+    await writeCard(card, {
+      ...runCardResultFields(result),
+      status: finalStatusOf(result),
+      finishedAt,
+      currentIntent: undefined,
+      tendrilActive: false,
+    });
+    if (separateWindow || run.suppressCompletion) return;
+    (run.stopForAnalysis ? deps.onStoppedForAnalysis : deps.onRunCompleted)({ id: skill.id, name: skill.name }, result);
+  }
+
+  /** Hears the progress of the main browser. */
+  function follow(event: SkillProgressEvent) {
+    const [run] = inMainBrowser;
+    if (!run) return;
+    if (!isTerminal(event)) run.runId ??= event.runId;
+    if (!run.card || (event.runId && event.runId !== run.runId)) return;
+    if (event.stage === 'escalate' && event.stepId) run.takenOver.add(textOf(event.stepId));
+    void writeCard(run.card, withProgress(run.card.card, event, run.takenOver.size));
+  }
+
+  async function stopRun(forAnalysis = false, suppressCompletion = false) {
+    const [run] = inMainBrowser;
+    if (run) Object.assign(run, { stopForAnalysis: forAnalysis, suppressCompletion: run.suppressCompletion || suppressCompletion });
+    void writeCard(run?.card, {
+      status: 'running',
+      currentIntent: forAnalysis ? '正在停止，并整理执行过程交给 AI 分析…' : '正在停止执行…',
+      outcomeNote: forAnalysis ? '停止完成后会把本次完整执行轨迹交给 AI 分析' : '正在等待执行器安全停止',
+    });
+    await Promise.all([browser.skillStop(), browser.stopAiTask()]);
+  }
+
+  return { runAndFinish, follow, stopRun, writeCard, current: (): Run | undefined => inMainBrowser[0] };
+}
+
+/** Starts skills, for the library, the chat's cards and the server. */
+export function createRunController(deps: RunControllerDeps) {
+  const { browser, api } = deps;
+  const { runAndFinish, follow, stopRun, writeCard, current } = createRuns(deps);
+  let lastBatch: { pending: PendingRun; rows: RunRow[] } | undefined;
+
+  function runPreparedSkill(pending: PendingRun, request: RunRequest) {
+    if (request.mode === 'batch') lastBatch = { pending: { ...pending, card: undefined }, rows: request.rows };
+    return runAndFinish(pending, request);
+  }
+
+  async function startFromCard(context: CardContext, values?: RunRow) {
+    const { skillId, skillName, parameters = [] } = context.card;
+    const skill = await (skillId ? api.getBrowserSkill(skillId) : api.getBrowserSkillByName(skillName));
+    const pending = { ...prepareRun(skill), card: context };
+    const isSecret = (name: string) => pending.fields.some(field => field.secret && field.name === name);
+    const shown = parameters.map(entry => ({ ...entry, value: isSecret(entry.name) ? '' : (values?.[entry.name] ?? entry.value) }));
+    context.card = { ...context.card, parameters: shown };
+    const lacksSecret = pending.fields.some(({ secret, name }) => secret && !values?.[name]);
+    if (values && pending.fields.length > 0 && !lacksSecret) return void runAndFinish(pending, { mode: 'single', rows: [values] });
+    void writeCard(context, { status: 'awaiting_parameters', currentIntent: undefined });
+    deps.askForValues(pending);
+  }
+
+  return {
+    follow,
+    stopRun,
+    runPreparedSkill,
+
+    /** Fetches a skill where that is needed, and asks for its values. */
+    async runSkill(wanted: string | (NamedSkill & Partial<BrowserSkill>), { separateWindow = false } = {}) {
+      const { id, name, spec } = typeof wanted === 'string' ? { id: '', name: wanted, spec: '' } : wanted;
+      try {
+        const load = () => (id ? api.getBrowserSkill(id, { manualRun: true }) : api.getBrowserSkillByName(name));
+        deps.askForValues(prepareRun(spec ? (wanted as BrowserSkill) : await load(), separateWindow));
+      } catch (error) {
+        deps.onRunCompleted({ id, name }, { ok: false, status: 'failed', error: messageOf(error) });
+      }
+    },
+
+    /** False when the last batch was another skill's, or has no failed rows. */
+    async retryFailedBatch(skillId: string, result: ReportedRunResult): Promise<boolean> {
+      if (lastBatch?.pending.skill.id !== skillId) return false;
+      const { pending, rows } = lastBatch;
+      const items = listOf(result.batch?.items).map(item => recordOf(item));
+      const failed = items.flatMap(({ ok, index }) => (ok === false ? [rows[Number(index) - 1]] : [])).filter(Boolean);
+      if (failed.length > 0) await runPreparedSkill(pending, { mode: 'batch', rows: failed });
+      return failed.length > 0;
+    },
+
+    async handleRunCardAction(messageId: string, card: BrowserRunCard, action: RunCardAction, values?: RunRow) {
+      const sessionId = deps.chatSessionId();
+      const context = sessionId ? { sessionId, messageId, card } : undefined;
+      if (action === 'start') return context && startFromCard(context, values);
+      if (action === 'cancel') return writeCard(context, { status: 'stopped', outcomeNote: '已取消本次执行' });
+      const run = current();
+      const isOwn = run?.card?.messageId === messageId;
+      // After a reload a card can say "running" of a run that this page doesn't know. It must not steer another one.
+      const steers = isOwn || !run;
+      if (action === 'pause' || action === 'resume')
+        return void (steers && (await (action === 'pause' ? browser.skillPause() : browser.skillResume())));
+      if (steers) await stopRun(action === 'stop_and_analyze');
+      if (!isOwn) await writeCard(context, { status: 'stopped', currentIntent: undefined, finishedAt: new Date().toISOString() });
+    },
+  };
+}
+export type RunController = ReturnType<typeof createRunController>;

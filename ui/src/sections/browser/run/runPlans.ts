@@ -1,0 +1,160 @@
+import type { BrowserRunPlan, RunRow, ServerRunPlanEntry } from '../../../../../common/api/browser';
+import { type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
+import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
+import { textOf } from '../../../../../common/skill/values';
+import { applyFixedValues, isPathField, toRunSpec, validateRunRow } from './runRows';
+
+const storageKey = 'qiwu-browser-run-plans';
+
+interface DevicePlans {
+  current?: string;
+  plans: BrowserRunPlan[];
+  /** Deleted here while the server could not be told. */
+  deleted?: string[];
+}
+
+function readAll(): Record<string, DevicePlans> {
+  try {
+    return JSON.parse(localStorage.getItem(storageKey) ?? '') ?? {};
+  } catch {
+    return {}; // nothing is stored yet
+  }
+}
+
+/** Throws when the page's storage is full: a plan must not pass for saved. */
+function change(skillId: string, edit: (stored: DevicePlans) => Partial<DevicePlans>) {
+  const stored = listLocalRunPlans(skillId);
+  try {
+    localStorage.setItem(storageKey, JSON.stringify({ ...readAll(), [skillId]: { ...stored, ...edit(stored) } }));
+  } catch {
+    throw new Error('本机存储空间不足，方案没有保存');
+  }
+}
+
+export const listLocalRunPlans = (skillId: string): DevicePlans => ({ ...{ plans: [] }, ...readAll()[skillId] });
+
+/** The plan with which this computer runs a skill. */
+export function getLocalRunPlan(skillId: string): BrowserRunPlan | undefined {
+  const { current, plans } = listLocalRunPlans(skillId);
+  return plans.find(({ id }) => id === current);
+}
+
+/** Adds a plan, or replaces the one with its id. It must hold no secrets. */
+export function saveLocalRunPlan(skillId: string, plan: BrowserRunPlan, makesCurrent = true) {
+  change(skillId, ({ plans, current, deleted }) => ({
+    plans: plans.some(({ id }) => id === plan.id) ? plans.map(known => (known.id === plan.id ? plan : known)) : [...plans, plan],
+    current: makesCurrent ? plan.id : current,
+    deleted: deleted?.filter(id => id !== plan.id),
+  }));
+}
+
+/** The plan stays marked as deleted until `confirmPlanDeleted`, so that its server copy is not taken up again. */
+export function deleteLocalRunPlan(skillId: string, planId: string) {
+  change(skillId, ({ plans, current, deleted = [] }) => ({
+    plans: plans.filter(({ id }) => id !== planId),
+    current: current === planId ? undefined : current,
+    deleted: [...deleted, planId],
+  }));
+}
+export const confirmPlanDeleted = (skillId: string, planId: string) =>
+  change(skillId, ({ deleted }) => ({ deleted: deleted?.filter(id => id !== planId) }));
+
+/** The server's copies that this version can read and that were not deleted here. */
+export function usableServerPlans(skillId: string, entries: ServerRunPlanEntry[]) {
+  const { deleted = [] } = listLocalRunPlans(skillId);
+  return entries
+    .filter(({ plan, planId }) => plan?.version === 2 && !deleted.includes(planId))
+    .map(({ plan, planId, name, updatedAt, isActive }) => ({
+      isActive,
+      plan: { ...plan, version: 2, id: planId, name, updatedAt } as BrowserRunPlan,
+    }));
+}
+
+export const stepIdsOf = (fields: RunParamField[]) =>
+  Object.fromEntries(fields.flatMap(({ name, stepId }) => (stepId ? [[name, stepId]] : [])));
+
+/** The plan under the names that its values have in the flow as it is now; those of steps that are gone are dropped. */
+export function fitPlanToFields(plan: BrowserRunPlan, fields: RunParamField[]): BrowserRunPlan {
+  const nameNow = (name: string) => {
+    const stepId = plan.stepIdByField?.[name];
+    return fields.find(field => (stepId ? field.stepId === stepId : field.name === name))?.name;
+  };
+  const names = new Map<string, string | undefined>();
+  const renamed = <Value>(values: Record<string, Value> = {}) =>
+    Object.fromEntries(
+      Object.entries(values).flatMap(([name, value]) => {
+        if (!names.has(name)) names.set(name, nameNow(name));
+        return names.get(name) ? [[names.get(name), value]] : [];
+      }),
+    );
+  return {
+    ...plan,
+    headerByField: renamed(plan.headerByField),
+    fixedValues: renamed(plan.fixedValues),
+    imageMatchField: plan.imageMatchField && nameNow(plan.imageMatchField),
+    rows: (plan.rows ?? []).map(renamed),
+    stepIdByField: stepIdsOf(fields),
+  };
+}
+
+const isSecret = ({ secret }: RunParamField) => secret === true;
+const staysOnDevice = (field: RunParamField) => isPathField(field) || isSecret(field);
+const namesWhere = (fields: RunParamField[], test: (field: RunParamField) => boolean) => fields.filter(test).map(({ name }) => name);
+const only = (values: RunRow, test: (name: string) => boolean) => Object.fromEntries(Object.entries(values).filter(([name]) => test(name)));
+
+function without(plan: BrowserRunPlan, names: string[]): BrowserRunPlan {
+  const blanks = Object.fromEntries(names.map(name => [name, '']));
+  return {
+    ...plan,
+    fixedValues: only(plan.fixedValues, name => !names.includes(name)),
+    rows: plan.rows.map(row => ({ ...row, ...blanks })),
+  };
+}
+
+/** What page storage may hold. */
+export const stripPlanSecrets = (plan: BrowserRunPlan, fields: RunParamField[]) => without(plan, namesWhere(fields, isSecret));
+/** What the server may hold. */
+export const stripLocalPlanFiles = (plan: BrowserRunPlan, fields: RunParamField[]) => without(plan, namesWhere(fields, staysOnDevice));
+
+/** Takes some fields from another copy of a plan. A row gets them only from one with the same other values, never by its place. */
+function withValuesFrom(plan: BrowserRunPlan, source: BrowserRunPlan, names: string[], fields: RunParamField[]): BrowserRunPlan {
+  const compared = namesWhere(fields, field => !staysOnDevice(field));
+  const keyOf = (row: RunRow) => JSON.stringify(compared.map(name => textOf(row[name])));
+  const twins = new Map(source.rows.map(row => [keyOf(row), [] as RunRow[]]));
+  for (const row of source.rows) twins.get(keyOf(row))?.push(row);
+  const taken = (values: RunRow = {}) => only(values, name => names.includes(name));
+  return {
+    ...plan,
+    fixedValues: { ...plan.fixedValues, ...taken(source.fixedValues) },
+    rows: plan.rows.map(row => ({ ...row, ...taken(twins.get(keyOf(row))?.shift()) })),
+  };
+}
+
+export function keepLocalPlanFiles(serverPlan: BrowserRunPlan, localPlan: BrowserRunPlan | undefined, fields: RunParamField[]) {
+  if (!localPlan) return serverPlan;
+  return withValuesFrom(fitPlanToFields(serverPlan, fields), fitPlanToFields(localPlan, fields), namesWhere(fields, isPathField), fields);
+}
+
+/** The plan for the flow as it is now, with the secrets of `sealedCopy`: the JSON text that the device has kept of it. */
+export function withPlanSecrets(plan: BrowserRunPlan, sealedCopy: string, fields: RunParamField[]): BrowserRunPlan {
+  const fitted = fitPlanToFields(plan, fields);
+  return sealedCopy
+    ? withValuesFrom(fitted, fitPlanToFields(JSON.parse(sealedCopy), fields), namesWhere(fields, isSecret), fields)
+    : fitted;
+}
+
+/** The flow of an unattended run. Incomplete rows of the plan are left out; without any other it throws. */
+export function buildRunSpecFromPlan(
+  spec: BrowserSkillSpec,
+  plan?: BrowserRunPlan,
+  skill?: { id: string; name: string },
+): BrowserSkillSpec {
+  if (!plan) return toRunSpec(spec, { mode: 'single', rows: [] }, skill);
+  const fields = skillParamFields(spec);
+  const given = plan.rows.length > 0 ? plan.rows : [{}];
+  const rows = (plan.mode === 'batch' ? given : given.slice(0, 1))
+    .map(row => applyFixedValues({ ...spec.params, ...row }, plan.fixedValues))
+    .filter(row => validateRunRow(row, fields).length === 0);
+  if (rows.length === 0) throw new Error('执行方案里没有可以执行的数据');
+  return toRunSpec(spec, { mode: plan.mode, rows }, skill);
+}

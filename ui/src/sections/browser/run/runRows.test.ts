@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import type { BrowserRunPlan } from '../../../../../common/api/browser';
+import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
+import type { BrowserSkillStep } from '../../../../../common/skill/spec';
+import {
+  buildRunSpecFromPlan,
+  fitPlanToFields,
+  keepLocalPlanFiles,
+  stepIdsOf,
+  stripLocalPlanFiles,
+  stripPlanSecrets,
+  withPlanSecrets,
+} from './runPlans';
+import { matchImagesToRows, readSheetColumns, readSheetRows, validateRunRow } from './runRows';
+
+const field = (name: string, more: Partial<RunParamField> = {}): RunParamField => ({
+  ...{ name, description: '', type: 'string', required: false, multiple: false },
+  ...more,
+});
+const plan = (more: Partial<BrowserRunPlan>): BrowserRunPlan => ({
+  ...{ version: 2, id: 'p', name: '', mode: 'batch', headerByField: {}, fixedValues: {}, rows: [], updatedAt: '' },
+  ...more,
+});
+
+test('a row tells what it lacks, one message for each field', () => {
+  const fields = [field('图片', { type: 'file', required: true }), field('数量', { type: 'number' }), field('规格', { type: 'json' })];
+  expect(validateRunRow({ 图片: [], 数量: '十', 规格: '{' }, fields)).toEqual(['缺少图片', '数量不是有效数字', '规格不是有效 JSON']);
+  expect(validateRunRow({ 图片: ['a'], 数量: ' 12 ', 规格: '' }, fields)).toEqual([]);
+});
+
+test.each([
+  ['by their names', [['售价（元）', '商品名称'], [], ['9', '龙井']], {}],
+  [
+    'by the header chosen last time',
+    [
+      ['价', '品'],
+      ['9', '龙井'],
+    ],
+    { name: '品', price: '价' },
+  ],
+  ['in order when no line is a header', [['龙井', '9']], {}],
+])('columns feed fields %s', (_name, cells, hints) => {
+  const fields = [field('name', { description: '请输入商品名称' }), field('price', { description: '售价(元)' })];
+  expect(readSheetRows(readSheetColumns(cells, fields, hints), fields, hints).rows).toEqual([{ name: '龙井', price: '9' }]);
+});
+
+test('pictures go to the row that names them, not to one whose name only begins alike', () => {
+  const files = ['/p/A10.jpg', '/p/a1_10.png', '/p/A1_2.png', '/p/A1-2.png', '/p/A10/front.jpg', '/p/other.jpg'];
+  expect(matchImagesToRows([{ no: 'A1' }, { no: 'A10' }, { no: 'A1-2' }, { no: '' }], files, 'no')).toEqual([
+    ['/p/A1_2.png', '/p/a1_10.png'],
+    ['/p/A10.jpg', '/p/A10/front.jpg'],
+    ['/p/A1-2.png'],
+    [],
+  ]);
+});
+
+test('after steps were inserted and removed, a plan still types each value into its own field', () => {
+  const flow = (...ids: string[]) =>
+    parameterizeRecordedInputs({ steps: ids.map((id): BrowserSkillStep => ({ id, action: 'input', value: `录制的${id}` })) });
+  const rows = [
+    { inputStep1: '龙井', inputStep2: '9' },
+    { inputStep1: '', inputStep2: '8' },
+  ];
+  const saved = plan({ rows, stepIdByField: stepIdsOf(skillParamFields(flow('name', 'price'))) });
+  const now = flow('note', 'stock', 'name');
+  expect(buildRunSpecFromPlan(now, fitPlanToFields(saved, skillParamFields(now))).runtime).toEqual({
+    batchRows: [{ inputStep1: '录制的note', inputStep2: '录制的stock', inputStep3: '龙井' }],
+  });
+  expect(() => buildRunSpecFromPlan(now, plan({ rows: [{ inputStep1: '' }] }))).toThrow('没有可以执行的数据');
+});
+
+test('files and passwords stay on the computer, and return only to the rows that they belong to', () => {
+  const fields = [field('shop'), field('file', { type: 'file' }), field('word', { secret: true })];
+  const full = plan({ rows: ['甲', '乙', '丙'].map(shop => ({ shop, file: `/${shop}.png`, word: `${shop}的密码` })) });
+  const onServer = stripLocalPlanFiles({ ...full, fixedValues: { word: '统一的密码' } }, fields);
+  expect(JSON.stringify(onServer)).not.toMatch(/密码|png/);
+
+  const editedElsewhere = { ...onServer, rows: [onServer.rows[2], { shop: '丁', file: '', word: '' }] };
+  const stored = keepLocalPlanFiles(editedElsewhere, stripPlanSecrets(full, fields), fields);
+  expect(JSON.stringify(stored)).not.toContain('密码');
+  expect(withPlanSecrets(stored, JSON.stringify(full), fields).rows).toEqual([full.rows[2], { shop: '丁', file: '', word: '' }]);
+});

@@ -1,0 +1,117 @@
+import type { RunRow } from '../../../../../common/api/browser';
+import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
+import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
+import { fileNameOf, recordOf, textOf } from '../../../../../common/skill/values';
+
+/** What the run dialog hands over: each row is one whole run of the flow. */
+export interface RunRequest {
+  mode: 'single' | 'batch';
+  rows: RunRow[];
+}
+
+/** A sheet as it was read, kept so that its columns can be assigned anew. */
+export interface ParsedSheet {
+  headers: string[];
+  body: string[][];
+  hasHeader: boolean;
+}
+type HeaderByField = Record<string, string>;
+
+export const isPathField = ({ type }: RunParamField) => type === 'file' || type === 'directory';
+export const textFieldsOf = (fields: RunParamField[]) => fields.filter(field => !isPathField(field));
+export const pathsOf = (value: unknown) => [value].flat().map(textOf).filter(Boolean);
+export const shownValue = (value: unknown) => (Array.isArray(value) ? value.map(textOf).join('；') : textOf(value));
+export const filePathsOf = (rows: RunRow[], fields: RunParamField[]) => [
+  ...new Set(fields.flatMap(({ name, type }) => (type === 'file' ? rows.flatMap(row => pathsOf(row[name])) : []))),
+];
+
+export function emptyRunRow(fields: RunParamField[], defaults: RunRow = {}): RunRow {
+  const startOf = ({ name, type, multiple }: RunParamField) => {
+    const value = defaults[name];
+    if (type === 'boolean') return String(textOf(value).toLowerCase() === 'true');
+    return Array.isArray(value) && type !== 'json' && (multiple || type === 'file') ? value : textOf(value);
+  };
+  return Object.fromEntries(fields.map(field => [field.name, startOf(field)]));
+}
+
+export const applyFixedValues = (row: RunRow, fixedValues: RunRow): RunRow => ({ ...row, ...fixedValues });
+
+export function validateRunRow(row: RunRow, fields: RunParamField[]): string[] {
+  return fields.flatMap(field => {
+    const value = row[field.name];
+    const label = fieldLabel(field);
+    const text = textOf(value).trim();
+    if (Array.isArray(value) ? value.length === 0 : !text) return field.required ? `缺少${label}` : [];
+    if (field.type === 'number' && !Number.isFinite(Number(text))) return `${label}不是有效数字`;
+    return field.type === 'json' && !isJson(text) ? `${label}不是有效 JSON` : [];
+  });
+}
+
+function isJson(text: string): boolean {
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The flow as the runner gets it. It names its skill, by which the history of this computer knows the run. */
+export function toRunSpec(spec: BrowserSkillSpec, { mode, rows }: RunRequest, skill?: { id: string; name: string }): BrowserSkillSpec {
+  const params = recordOf(spec.params);
+  const filled = rows.map(row => ({ ...params, ...row }));
+  const named = skill ? { ...spec, meta: { ...spec.meta, skillId: skill.id, name: skill.name } } : spec;
+  return mode === 'batch' ? { ...named, params, runtime: { batchRows: filled } } : { ...named, params: filled[0] ?? params };
+}
+
+/** Names are the same whatever their case, width, blanks and punctuation. */
+const plain = (name: string) =>
+  name
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[\s\p{P}]/gu, '');
+const namesOf = (field: RunParamField, hints: HeaderByField) =>
+  [hints[field.name] ?? '', field.description, field.name].map(plain).filter(Boolean);
+
+export function readSheetColumns(cells: unknown[][], fields: RunParamField[], hints: HeaderByField): ParsedSheet {
+  const lines = cells.map(line => Array.from(line, cell => textOf(cell).trim())).filter(line => line.some(Boolean));
+  const [first = []] = lines;
+  const hasHeader = fields.some(field => namesOf(field, hints).some(name => first.map(plain).includes(name)));
+  // A column is chosen by its name, so each needs one of its own.
+  const headers = first.map((cell, index) => (hasHeader && cell && first.indexOf(cell) === index ? cell : `第 ${index + 1} 列`));
+  return { headers, body: hasHeader ? lines.slice(1) : lines, hasHeader };
+}
+
+export function readSheetRows(sheet: ParsedSheet, fields: RunParamField[], hints: HeaderByField) {
+  const { headers, hasHeader } = sheet;
+  const named = (field: RunParamField) => namesOf(field, hints).flatMap(name => headers.find(header => plain(header) === name) ?? [])[0];
+  const taken = fields.map(named);
+  // A recorded field is called by its placeholder, such as 请输入商品名称, and its column 商品名称.
+  const alike = ({ description }: RunParamField) =>
+    headers.find(header => !taken.includes(header) && plain(header).length > 1 && plain(description).includes(plain(header)));
+  const headerByField = Object.fromEntries(
+    fields.map((field, index) => [field.name, (hasHeader ? (taken[index] ?? alike(field)) : headers[index]) ?? fieldLabel(field)]),
+  );
+  return { rows: remapSheetRows(sheet, fields, headerByField), headerByField };
+}
+
+export function remapSheetRows({ headers, body }: ParsedSheet, fields: RunParamField[], headerByField: HeaderByField): RunRow[] {
+  const columns = fields.map(field => [field, headers.indexOf(headerByField[field.name])] as const);
+  const read = ({ type }: RunParamField, cell = '') => (type === 'boolean' ? String(/^(true|是|1|y|yes)$/i.test(cell)) : cell);
+  return body.map(line => Object.fromEntries(columns.map(([field, column]) => [field.name, read(field, line[column])])));
+}
+
+/** For each row the files named after its value, also with a number behind it, or lying in a folder of that name. */
+export function matchImagesToRows(rows: RunRow[], files: string[], field: string): string[][] {
+  const fold = (text: string) => text.normalize('NFKC').trim().toLowerCase();
+  const wanted = rows.map(row => fold(textOf(row[field])));
+  const found = new Map(wanted.filter(Boolean).map(value => [value, [] as string[]]));
+  for (const file of files.toSorted((one, other) => one.localeCompare(other, 'zh', { numeric: true }))) {
+    const stem = fold(fileNameOf(file)).replace(/\.[^.]*$/, '');
+    // The longest beginning that ends at a separator decides, so that A1 never takes the pictures of A10 or A1-2.
+    const beginnings = [...stem.matchAll(/[\s_\-(（.]/g)].map(({ index }) => stem.slice(0, index)).reverse();
+    const owner = [stem, ...beginnings, fold(file.split(/[\\/]/).at(-2) ?? '')].find(name => found.has(name));
+    if (owner) found.get(owner)?.push(file);
+  }
+  return wanted.map(value => found.get(value) ?? []);
+}

@@ -1,0 +1,140 @@
+import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import type { RunParamField } from '../../../../../common/skill/parameters';
+import type { BrowserRunPlan, RunRow } from '../../../api/browser';
+import { qiwu } from '../../../host/desktop';
+import { errorMessageOf, useLatest } from '../../../kit';
+import { deletePlan, openPlan, storePlan, syncPlans, uploadPlan } from './planStorage';
+import { getLocalRunPlan, listLocalRunPlans, saveLocalRunPlan, stepIdsOf } from './runPlans';
+import { applyFixedValues, emptyRunRow, filePathsOf, type ParsedSheet, textFieldsOf, validateRunRow } from './runRows';
+
+const mostPreviews = 80;
+export const usualPlanName = '默认方案';
+
+/** A row of the dialog. Its key stays when rows before it go, and `line` is where it stands in the imported sheet. */
+export interface Task {
+  key: number;
+  line?: number;
+  values: RunRow;
+}
+let lastKey = 0;
+export const toTask = (values: RunRow, line?: number): Task => ({ key: ++lastKey, line, values });
+
+export interface RunForm extends Pick<BrowserRunPlan, 'mode' | 'fixedValues' | 'headerByField'> {
+  tasks: Task[];
+  imageMatchField: string;
+  sheet?: ParsedSheet;
+  /** Empty while no saved plan is selected. */
+  planId: string;
+  planName: string;
+  error: string;
+}
+
+function toForm(fields: RunParamField[], defaults: RunRow, plan?: BrowserRunPlan): RunForm {
+  const rows = plan?.rows.length ? plan.rows.map(row => ({ ...emptyRunRow(fields), ...row })) : [emptyRunRow(fields, defaults)];
+  return {
+    mode: plan?.mode ?? 'single',
+    tasks: rows.map(row => toTask(row)),
+    fixedValues: plan?.fixedValues ?? {},
+    headerByField: plan?.headerByField ?? {},
+    imageMatchField: plan?.imageMatchField || textFieldsOf(fields).find(({ secret }) => !secret)?.name || '',
+    sheet: undefined,
+    planId: plan?.id ?? '',
+    planName: plan?.name ?? usualPlanName,
+    error: '',
+  };
+}
+
+/** What the run dialog holds, and its plans. */
+export function useRunForm(skillId: string, fields: RunParamField[], defaults: RunRow) {
+  const [untouched] = useState(() => toForm(fields, defaults));
+  const [form, setForm] = useState(untouched);
+  const [opening, setOpening] = useState(() => fields.length > 0 && getLocalRunPlan(skillId) !== undefined);
+  const [plans, setPlans] = useState(() => listLocalRunPlans(skillId).plans);
+  const [previews, setPreviews] = useState<Record<string, string>>({});
+  const latest = useLatest(form);
+  const update = useCallback(
+    (change: Partial<RunForm> | ((form: RunForm) => Partial<RunForm>)) =>
+      setForm(old => ({ ...old, error: '', ...(typeof change === 'function' ? change(old) : change) })),
+    [],
+  );
+  const reloadPlans = () => setPlans(listLocalRunPlans(skillId).plans);
+
+  const preview = useCallback(async (paths: string[]) => {
+    if (paths.length === 0) return;
+    const found = await qiwu?.readImagePreviews([...new Set(paths)].slice(0, mostPreviews)).catch(() => []); // their names are shown
+    setPreviews(known => ({ ...known, ...Object.fromEntries((found ?? []).map(({ path, dataUrl }) => [path, dataUrl])) }));
+  }, []);
+
+  async function selectPlan(planId: string) {
+    const stored = listLocalRunPlans(skillId).plans.find(({ id }) => id === planId);
+    if (!stored) return;
+    const plan = await openPlan(skillId, stored, fields);
+    update(toForm(fields, defaults, plan));
+    void preview(filePathsOf([plan.fixedValues, ...plan.rows], fields));
+    saveLocalRunPlan(skillId, stored);
+  }
+
+  const open = useEffectEvent(async (isOpen: () => boolean) => {
+    const current = getLocalRunPlan(skillId);
+    if (current) await selectPlan(current.id).finally(() => setOpening(false));
+    const activeId = await syncPlans(skillId, fields, isOpen);
+    reloadPlans();
+    // What the user has typed while the server was asked stays.
+    if (activeId && !current && latest.current === untouched) await selectPlan(activeId);
+  });
+  const hasFields = fields.length > 0;
+  useEffect(() => {
+    let isOpen = true;
+    if (hasFields) open(() => isOpen).catch(() => {}); // the plans of this computer are enough
+    return () => {
+      isOpen = false;
+    };
+  }, [hasFields]);
+
+  function toPlan(newId: string, unnamed: string): BrowserRunPlan {
+    const { mode, headerByField, fixedValues, imageMatchField, tasks, planId, planName } = form;
+    const rows = tasks.map(({ values }) => values);
+    const settings = {
+      mode,
+      headerByField,
+      fixedValues,
+      ...(imageMatchField && { imageMatchField }),
+      rows,
+      stepIdByField: stepIdsOf(fields),
+    };
+    return { version: 2, id: planId || newId, name: planName.trim() || unnamed, ...settings, updatedAt: new Date().toISOString() };
+  }
+
+  // A key press checks only the row that it has changed.
+  const messagesOf = useMemo(() => {
+    const known = new WeakMap<Task, string[]>();
+    return (task: Task) => {
+      if (!known.has(task)) known.set(task, validateRunRow(applyFixedValues(task.values, form.fixedValues), fields));
+      return known.get(task)!;
+    };
+  }, [form.fixedValues, fields]);
+
+  return {
+    ...{ form, update, opening, plans, previews, preview, selectPlan, toPlan, messagesOf },
+    /** True when it reached every place. */
+    async savePlan(): Promise<boolean> {
+      const plan = toPlan(`plan-${Date.now()}`, '未命名方案');
+      const unsealed = await storePlan(skillId, plan, fields);
+      update({ planId: plan.id });
+      reloadPlans();
+      const unsent = await uploadPlan(skillId, plan, fields).then(
+        () => '',
+        error => ['方案已保存在本机；跨设备同步失败', errorMessageOf(error, '')].filter(Boolean).join('：'),
+      );
+      update({ error: unsealed || unsent });
+      return !unsealed && !unsent;
+    },
+    async removePlan() {
+      const deleting = deletePlan(skillId, form.planId);
+      update({ planId: '', planName: usualPlanName });
+      reloadPlans();
+      if (!(await deleting)) update({ error: '方案已从本机删除，但服务器上的副本没能删除；它不会再被使用，下次打开时会重试' });
+    },
+  };
+}
+export type RunFormStore = ReturnType<typeof useRunForm>;

@@ -1,0 +1,60 @@
+import { useEffect, useRef, useState } from 'react';
+import { repeat } from '../../host/repeat';
+import type { BrowserControls } from './controls';
+import { endNoticeOf, formatRunProgress, isTerminal } from './run/progress';
+
+const askEveryMs = 3000;
+
+export interface RunLine {
+  /** Empty while nothing runs. */
+  live: string;
+  doneNotice?: { ok: boolean; text: string };
+  stopping?: 'stop' | 'analyze';
+}
+
+/** What the assistant bar says about the skill or the web agent that works in the main browser. */
+export function useRunLine(browser: BrowserControls) {
+  const [line, setLine] = useState<RunLine>({ live: '' });
+  const shown = useRef<{ runId?: string; isFinished: boolean }>({ isFinished: false });
+
+  useEffect(() => {
+    const show = (live: string) => setLine(({ stopping }) => ({ live, stopping }));
+    const stops = [
+      browser.onSkillProgress(event => {
+        const { runId } = shown.current;
+        if (!isTerminal(event)) {
+          shown.current = { runId: event.runId ?? runId, isFinished: false };
+          return show(formatRunProgress(event));
+        }
+        if (event.runId && runId && event.runId !== runId) return;
+        shown.current.isFinished = true;
+        setLine({ live: '', doneNotice: endNoticeOf(event) });
+      }),
+      browser.onAiProgress(({ stage }) => {
+        if (stage === 'inject') shown.current.isFinished = false;
+        if (!shown.current.isFinished) show({ thinking: 'AI 思考中…', inject: '注入操作脚本…' }[String(stage)] ?? '正在操作浏览器…');
+      }),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [browser]);
+
+  // The web agent has no last event, and a run's can be missed: two answers in a row that nothing runs end the line.
+  const isLive = line.live !== '';
+  useEffect(() => {
+    if (!isLive) return;
+    let wasIdle = false;
+    return repeat(askEveryMs, async ended => {
+      const { busy } = await browser.busyState();
+      if (!busy && wasIdle && !ended()) setLine({ live: '' });
+      wasIdle = !busy;
+    });
+  }, [browser, isLive]);
+
+  return {
+    ...line,
+    setStopping: (stopping?: RunLine['stopping']) => setLine(old => ({ ...old, stopping })),
+    dismiss: () => setLine({ live: '' }),
+  };
+}

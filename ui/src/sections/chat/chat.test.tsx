@@ -1,0 +1,117 @@
+import { expect, test, vi } from 'vitest';
+import { enterpriseApi } from '../../api';
+import { assistantApi } from '../../api/chat';
+import { AssistantChatWorkspace } from '../../shared/chat';
+import { VideoTaskCard } from '../../shared/media/VideoTaskCard';
+import { drop, enterWhileComposing, picture } from '../../testing/files';
+import { eventually, page, render, userEvent } from '../../testing/render';
+import { renderSignedIn } from '../../testing/signedIn';
+import ChatSection from './wubao.section';
+
+const section = <ChatSection section="wubao" shown />;
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const composer = page.getByRole('textbox', { name: /发消息|问梧宝/ });
+const thread = page.getByRole('log');
+
+async function chooseFromMenu(name: string) {
+  await button('会话操作').click();
+  await page.getByRole('menuitem', { name, exact: true }).click();
+}
+
+test('a newcomer fills in a starter prompt, and the Enter of an input method sends nothing', async () => {
+  const createSession = vi.spyOn(assistantApi, 'createSession');
+  await renderSignedIn(section, { as: 'newcomer' });
+  await button('制定工作计划').click();
+  await expect.element(composer).toHaveFocus();
+  await userEvent.keyboard('新品');
+  enterWhileComposing(composer);
+  await expect.element(composer).toHaveValue('帮我为新品制定一个计划');
+  expect(createSession).not.toHaveBeenCalled();
+
+  await userEvent.keyboard('{Enter}');
+  await expect.element(button('批准计划')).toBeVisible();
+  await userEvent.keyboard('先别发{Enter}');
+  await button('编辑待发送消息').click();
+  await page.getByRole('textbox', { name: '消息内容' }).fill('改过了');
+  await button('保存').click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await button('停止回复').click();
+  await expect.element(thread.getByText('已暂停')).toBeVisible();
+  await expect.element(thread.getByText(/收到：“改过了”/)).toBeVisible();
+});
+
+test('an automation and at most six files go with a message, and the draft survives a reload', async () => {
+  const at = { section: 'wubao', sessionId: 'chat-autumn-launch' } as const;
+  const first = await renderSignedIn(section, { at });
+  await expect.element(thread.getByRole('table')).toBeVisible();
+  drop(composer, ...Array.from({ length: 8 }, (_, index) => picture(`图${index}.png`)));
+  await button('移除附件 图5.png').click();
+  first.unmount();
+
+  const { opened } = await renderSignedIn(section, { at });
+  await userEvent.type(composer, '/导出');
+  await expect.element(page.getByRole('option', { name: /导出订单列表/ })).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(composer).toHaveValue('技能「导出订单列表」 ');
+  await button('发送').click();
+  await button('执行导出订单列表').click();
+  expect(opened).toMatchObject([{ section: 'browser' }]);
+  expect(thread.getByRole('img', { name: /^图\d/ }).elements()).toHaveLength(5);
+  await expect.element(composer).toHaveValue('');
+});
+
+test('a session is renamed, shared, made a group, handed over and left', async () => {
+  await renderSignedIn(section, { as: 'member', initialSend: { text: '排班', nonce: 1 } });
+  await expect.element(thread.getByText('共执行 1 轮')).toBeVisible();
+  await chooseFromMenu('重命名');
+  await expect.element(page.getByRole('textbox', { name: '会话名称' })).toHaveFocus();
+  await userEvent.keyboard('门店排班{Enter}');
+  await chooseFromMenu('分享会话');
+  await expect.element(page.getByRole('img', { name: '分享二维码' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+
+  await chooseFromMenu('拉人讨论');
+  for (const name of ['周远', '袁梦']) await button(name).click();
+  await button('确定（2）').click();
+  await expect.element(page.getByRole('heading', { name: '门店排班（3）' })).toBeVisible();
+  await userEvent.type(composer, '@袁');
+  await page.getByRole('option', { name: '袁梦' }).click();
+  await expect.element(composer).toHaveValue('@袁梦 ');
+
+  await chooseFromMenu('群成员');
+  await button('转让').first().click();
+  await expect.element(button('移除').first()).not.toBeInTheDocument();
+  await userEvent.keyboard('{Escape}');
+  await chooseFromMenu('退出群聊');
+  await button('退出').click();
+  await expect.element(page.getByText('我是梧宝，很高兴见到你！')).toBeVisible();
+});
+
+test('the browser’s panel forgets a session that is gone, keeps its own sessions, and lets its host draw run cards', async () => {
+  localStorage.setItem('remembered', '"deleted"');
+  await renderSignedIn(
+    <AssistantChatWorkspace compact scene="browser" sessionStorageKey="remembered" renderRunCard={(_id, card) => <i>{card.status}</i>} />,
+  );
+  await eventually(() => expect(localStorage.getItem('remembered')).toBeNull());
+  await expect.element(button('会话操作')).toBeDisabled();
+  await userEvent.type(composer, '执行导出订单列表{Enter}');
+  await expect.element(thread.getByText('awaiting_confirmation')).toBeVisible();
+  await button('会话列表').click();
+  const { sessions } = await assistantApi.listSessions({ scene: 'browser' });
+  expect([localStorage.getItem('remembered'), document.querySelectorAll('[data-chat-session-row]').length]).toEqual([
+    `"${sessions[0].id}"`,
+    1,
+  ]);
+});
+
+test('a failed video can be generated again, and is then followed', async () => {
+  const read = vi
+    .spyOn(enterpriseApi, 'getVideoGenerationTask')
+    .mockResolvedValue({ task: { id: 'v', status: 'failed', retryable: true } } as never);
+  vi.spyOn(enterpriseApi, 'retryVideoGenerationTask').mockResolvedValue({ task: { id: 'v', status: 'pending' } } as never);
+  render(<VideoTaskCard task={{ taskId: 'v', mediaType: 'video', source: 'qiwu' }} />);
+  await expect.element(page.getByText('生成失败')).toBeVisible();
+  read.mockResolvedValue({ task: { id: 'v', status: 'running', progress: 40 } } as never);
+  await button('重新生成').click();
+  await expect.element(page.getByText('生成中 · 40%')).toBeVisible();
+});

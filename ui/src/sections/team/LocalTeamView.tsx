@@ -1,0 +1,45 @@
+import { useMemo, useState } from 'react';
+import { enterpriseApi } from '../../api';
+import { Box, useRecord } from '../../kit';
+import { DepartmentTree } from './departments/DepartmentTree';
+import { buildOrganization, everyoneKey, usersOf } from './departments/organization';
+import { TeamMemberList } from './members/TeamMemberList';
+import { TreeBeside } from './TreeColumn';
+import { teamData, type Viewer } from './viewer';
+import { useWecom, WecomConnectionPanel } from './wecom/WecomConnectionPanel';
+
+/** The WeCom card above the department tree and the member table. Tree and table show one and the same reading. */
+export function LocalTeamView({ viewer }: { viewer: Viewer }) {
+  const wecom = useWecom();
+  const memberList = useRecord(teamData, 'members', () => enterpriseApi.listMembers(), { failureText: '加载成员失败' });
+  const departmentList = useRecord(teamData, 'departments', () => enterpriseApi.listDepartments(), { failureText: '加载部门失败' });
+  const [members, departments, directory] = [memberList.value?.members, departmentList.value?.departments, wecom.value?.directory];
+  const organization = useMemo(() => buildOrganization(members ?? [], departments ?? [], directory), [members, departments, directory]);
+  const [selectedKey, setSelectedKey] = useState(everyoneKey);
+
+  return (
+    <>
+      <Box sx={{ mb: 2 }}>
+        <WecomConnectionPanel wecom={wecom} />
+      </Box>
+      <TreeBeside
+        tree={
+          <DepartmentTree
+            organization={organization}
+            loaded={!departmentList.loading}
+            managesTeam={viewer.managesTeam}
+            selectedKey={selectedKey}
+            onSelect={setSelectedKey}
+          />
+        }
+      >
+        <TeamMemberList
+          viewer={viewer}
+          list={memberList}
+          departments={organization.departments}
+          visibleUserIds={usersOf(organization, selectedKey)}
+        />
+      </TreeBeside>
+    </>
+  );
+}

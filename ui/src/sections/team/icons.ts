@@ -1,0 +1,2 @@
+export { default as StarIcon } from '@mui/icons-material/StarRounded';
+export { default as SyncIcon } from '@mui/icons-material/SyncOutlined';

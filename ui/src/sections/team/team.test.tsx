@@ -1,0 +1,105 @@
+import { expect, test, vi } from 'vitest';
+import { enterpriseApi } from '../../api';
+import { wecomApi } from '../../api/wecom';
+import { loseAnswer } from '../../testing/network';
+import { page, userEvent } from '../../testing/render';
+import { renderSignedIn } from '../../testing/signedIn';
+import MembersSection from './members.section';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const row = (name: string) => page.getByRole('row', { name: new RegExp(name) });
+const operate = (path: string, fields: Record<string, string>) =>
+  fetch(`/operator/${path}`, { method: 'POST', body: new URLSearchParams(fields) });
+
+async function choose(member: string, entry: string) {
+  await button(`${member}的更多操作`).click();
+  await page.getByRole('menuitem', { name: entry }).click();
+}
+async function pickDepartment(name: string) {
+  await button(/^选择部门/).click();
+  const picker = page.getByRole('dialog', { name: /的所属部门/ });
+  await picker.getByText(name, { exact: true }).first().click();
+  await picker.getByRole('button', { name: /^确[定认]/ }).click();
+}
+
+test('a quota takes digits only and is lifted by leaving it empty; a stopped member can be enabled again', async () => {
+  await renderSignedIn(<MembersSection />);
+  const update = vi.spyOn(enterpriseApi, 'updateMember');
+  await page.getByRole('searchbox').fill('13800000015');
+  await choose('陈思雨', '修改成员额度');
+  await page.getByRole('textbox', { name: '其他算力额度' }).fill('');
+  await page.getByRole('textbox', { name: '视频算力额度' }).fill('1a2');
+  await button('保存').click();
+  await expect.element(row('陈思雨')).toHaveTextContent('不限额');
+  expect(update).toHaveBeenCalledWith('user-15', { dailyCreditQuota: null, dailyVideoCreditQuota: 12 });
+
+  await choose('陈思雨', '停用成员');
+  await button('确认停用').click();
+  await expect.element(row('陈思雨')).toHaveTextContent('已禁用');
+  await choose('陈思雨', '启用成员');
+  await expect.element(row('陈思雨')).not.toHaveTextContent('已禁用');
+});
+
+test('putting a member into a department keeps whoever joined it after the page was read', async () => {
+  await renderSignedIn(<MembersSection />);
+  await button('新增一级部门').click();
+  await page.getByRole('textbox', { name: '部门名称' }).fill('新茶项目组');
+  await button('保存').click();
+  await button(/^新茶项目组\s*0$/).click();
+  await expect.element(page.getByText('还没有团队成员')).toBeVisible();
+  await button(/^全部成员/).click();
+
+  const created = async () => (await enterpriseApi.listDepartments()).departments.find(({ name }) => name === '新茶项目组')!;
+  await enterpriseApi.updateDepartment((await created()).id, { memberUserIds: ['user-3'] });
+  await choose('周远', '编辑所属部门');
+  await pickDepartment('新茶项目组');
+  await button('保存').click();
+  await expect.element(button(/^新茶项目组\s*2$/)).toBeVisible();
+  expect((await created()).memberUserIds).toEqual(['user-3', 'user-2']);
+});
+
+test('WeCom is bound once and synced, and who has left it is restored into a department', async () => {
+  await renderSignedIn(<MembersSection />);
+  await button('管理企业微信').click();
+  await button('新增企业微信').click();
+  await page.getByLabelText('企微组织名称').fill('青岚渠道');
+  await page.getByLabelText('Corp ID').fill('ww01');
+  await page.getByLabelText('自建应用 Secret').fill('secret');
+  loseAnswer(wecomApi, 'saveConnection');
+  await button('保存并绑定').click();
+  await expect.element(page.getByText('保存失败')).toBeVisible();
+  await button('保存并绑定').click();
+  await button('同步此连接').click();
+  await expect.element(page.getByText('连接正常')).toBeVisible();
+  await operate('wecom', { id: (await wecomApi.getConnection()).connections![0].id, how: 'leave' });
+  await button('同步全部').click();
+  await expect.element(page.getByText(/3 个部门 · 4 名成员/)).toBeInTheDocument();
+  await button('关闭').last().click();
+
+  await page.getByTestId('resigned-members-filter').click();
+  await choose('戴雨薇', '恢复员工');
+  const update = vi.spyOn(enterpriseApi, 'updateMember');
+  await button('恢复员工').click();
+  expect(update).not.toHaveBeenCalled();
+  await pickDepartment('总经办');
+  await button('恢复员工').click();
+  await expect.element(page.getByTestId('resigned-members-filter')).toHaveTextContent('已离职员工0');
+});
+
+test('a team with a mirrored directory searches across its departments and pages through them', async () => {
+  await operate('directory', { teamId: 'team-qinglan' });
+  try {
+    await renderSignedIn(<MembersSection />);
+    await expect.element(page.getByRole('navigation', { name: '分页' })).toBeVisible();
+    await button(/^职能中心/).click();
+    await expect.element(row('林晓')).not.toBeInTheDocument();
+    await expect.element(row('袁梦')).toBeVisible();
+    await page.getByRole('searchbox').fill('林晓');
+    await userEvent.keyboard('{Enter}');
+    await expect.element(row('林晓')).toBeVisible();
+    await button('清除搜索').click();
+    await expect.element(row('袁梦')).toBeVisible();
+  } finally {
+    await operate('directory', { teamId: 'team-qinglan' });
+  }
+});

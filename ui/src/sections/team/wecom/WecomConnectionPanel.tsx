@@ -1,0 +1,52 @@
+import { useState } from 'react';
+import { wecomApi } from '../../../api/wecom';
+import { Box, Button, DepartmentIcon, fontSizes, panelRadius, Skeleton, ToneChip, uiColors, useRecord } from '../../../kit';
+import { teamData } from '../viewer';
+import { WecomDialog } from './WecomDialog';
+
+async function loadWecom() {
+  const [{ connections, connection }, directory] = await Promise.all([wecomApi.getConnection(), wecomApi.directory()]);
+  return { connections: connections ?? (connection ? [connection] : []), directory };
+}
+
+/** The team's WeCom connections and what has been synchronised from them. */
+export const useWecom = () => useRecord(teamData, 'wecom', loadWecom, { failureText: '加载企业微信目录失败' });
+
+export function WecomConnectionPanel({ wecom }: { wecom: ReturnType<typeof useWecom> }) {
+  const [managing, setManaging] = useState(false);
+  if (wecom.loading && !managing) return <Skeleton role="status" aria-label="正在加载企业微信通讯录" variant="rounded" height={66} />;
+
+  const connections = wecom.value?.connections ?? [];
+  const { departments = [], members = [] } = wecom.value?.directory ?? {};
+  const accounts = members.filter(({ enabled, status }) => enabled && status === 'active').length;
+  return (
+    <Box
+      sx={{
+        display: 'flex',
+        alignItems: 'center',
+        gap: 1.5,
+        px: 2,
+        py: 1.25,
+        border: `1px solid ${uiColors.border}`,
+        borderRadius: panelRadius,
+        backgroundColor: uiColors.surface,
+      }}
+    >
+      <DepartmentIcon color="primary" />
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Box sx={{ fontWeight: 600 }}>企业微信通讯录</Box>
+        <Box sx={{ fontSize: fontSizes.caption, color: uiColors.muted }}>
+          已绑定 {connections.length} 个企业微信 · {departments.length} 个部门 · {members.length} 名成员
+        </Box>
+      </Box>
+      {wecom.value && connections.length === 0 && <ToneChip label="未绑定" />}
+      {connections.length > 0 && connections.every(({ status }) => status !== 'error') && (
+        <ToneChip label={`${accounts} 个协作账号`} tone="success" />
+      )}
+      <Button variant="outlined" onClick={() => setManaging(true)}>
+        管理企业微信
+      </Button>
+      {managing && <WecomDialog connections={connections} onClose={() => setManaging(false)} />}
+    </Box>
+  );
+}

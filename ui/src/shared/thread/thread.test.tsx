@@ -1,0 +1,180 @@
+import '../../testing/desktop';
+import { createRef } from 'react';
+import { expect, test, vi } from 'vitest';
+import { desktop } from '../../testing/desktop';
+import { eventually, page, render, userEvent } from '../../testing/render';
+import {
+  ConversationComposer,
+  type ConversationEntry,
+  ConversationList,
+  InteractionCard,
+  MarkdownMessage,
+  ProcessHistory,
+  toolStep,
+} from '.';
+import { rememberHeight } from './list/threadScroller';
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+test('a hostile reply runs nothing and breaks nothing', async () => {
+  desktop.answer({ conversationLocalResource: () => ({ available: false }), cacheResolveMany: () => ({}) });
+  const content = [
+    '<script>window.hit = 1</script>\n\n文 <img src=x onerror="window.hit = 1"> <b>粗</b>',
+    '[坏](javascript:alert(1)) [更坏](JaVaScRiPt:alert(1)//a.pdf) [页](data:text/html,x) ![图](javascript:alert(1))',
+    '[密钥](../../secret.txt) [沙箱](http://tmp/a.pdf) [条文](https://law.example/1)',
+    '| 甲 | 乙 |\n| --- |\n| 1 | 2 | 3',
+    '```js\n没有结束',
+  ].join('\n\n');
+  const { box } = render(<MarkdownMessage content={content} projectRoot="/project" />);
+  await eventually(() =>
+    expect([...box.querySelectorAll('button:disabled')].map(each => each.textContent)).toEqual(Array(4).fill('不支持打开')),
+  );
+  expect(box.querySelectorAll('script, img, b')).toHaveLength(0);
+  expect([...box.querySelectorAll('a')].map(link => [link.href, link.target, link.rel])).toEqual([
+    ['https://law.example/1', '_blank', 'noopener noreferrer'],
+  ]);
+  expect(box.querySelector('pre')?.textContent).toBe('没有结束\n');
+  expect(desktop.callsOf('conversationLocalResource')).toEqual([[{ url: '../../secret.txt', projectRoot: '/project' }]]);
+});
+
+test.each([
+  ['见 https://a.example/x。，', 'https://a.example/x', '见 https://a.example/x。，'],
+  ['（见 https://a.example/x）', 'https://a.example/x', '（见 https://a.example/x）'],
+  ['https://a.example/茶（绿）', 'https://a.example/茶（绿）', 'https://a.example/茶（绿）'],
+  ['https://a.example/a.html（新版）', 'https://a.example/a.html', 'https://a.example/a.html（新版）'],
+  ['地址：**https://a.example/x**请查看', 'https://a.example/x', '地址：https://a.example/x请查看'],
+  ['www.a.example，', 'http://www.a.example', 'www.a.example，'],
+  ['[看这里。](https://a.example/x。)', 'https://a.example/x。', '看这里。'],
+])('the link in %s ends where its address does', async (content, address, text) => {
+  const { box } = render(<MarkdownMessage content={content} />);
+  await eventually(() => expect([decodeURI(box.querySelector('a')!.getAttribute('href')!), box.textContent]).toEqual([address, text]));
+});
+
+test('a local file is shown in its folder, until it is gone', async () => {
+  desktop.answer({
+    conversationLocalResource: ({ reveal }) =>
+      reveal ? { available: false } : { available: true, path: '/a', previewUrl: 'qiwu-project://file/' },
+  });
+  render(<MarkdownMessage content="[报表.xlsx](C:\\out\\a.xlsx)" />);
+  await button('打开文件夹').click();
+  await expect.element(page.getByText('不支持打开：文件不在当前设备上')).toBeVisible();
+  await expect.element(button('不支持打开')).toBeDisabled();
+});
+
+test('only a finished message above 6000 characters is folded, and it stays as the reader left it', async () => {
+  const message = (length: number, completed = true) => (
+    <MarkdownMessage content={'茶'.repeat(length)} messageKey="s:long" completed={completed} />
+  );
+  const { box, rerender } = render(
+    [message(6000), message(6001, false), message(6001)].map((each, index) => <div key={index}>{each}</div>),
+  );
+  await eventually(() =>
+    expect([...box.querySelectorAll('[data-selectable]')].map(each => each.textContent.match(/茶/g)!.length)).toEqual([6000, 6001, 2600]),
+  );
+  await button('展开全部').click();
+  rerender(message(6001));
+  await expect.element(button('收起全文')).toBeVisible();
+  expect(localStorage.getItem('qiwu-expanded-long-messages-v1')).toBe('["s:long"]');
+});
+
+test('the list opens at its end, follows it, and keeps the reader’s place once they scroll away', async () => {
+  const scrollRef = createRef<HTMLDivElement>();
+  const rows = (from: number, to: number) =>
+    Array.from({ length: to - from }, (_, index): ConversationEntry => {
+      const number = from + index;
+      return { key: `${number}`, version: '1', render: () => <div id={`row${number}`} style={{ height: 61.3 + (number % 5) * 20 }} /> };
+    });
+  const list = (entries: ConversationEntry[], props = {}) => (
+    <div style={{ display: 'flex', flexDirection: 'column', height: 400 }}>
+      <ConversationList conversationId="a" threadKind="assistant" entries={entries} scrollRef={scrollRef} {...props} />
+    </div>
+  );
+  const below = () => scrollRef.current!.scrollHeight - scrollRef.current!.scrollTop - scrollRef.current!.clientHeight;
+  const shows = (number: number) => eventually(() => document.getElementById(`row${number}`)!.getBoundingClientRect().top);
+  const { rerender, box } = render(list(rows(50, 80)));
+  rerender(list(rows(50, 81)));
+  await shows(80);
+  expect(below()).toBeLessThan(2);
+
+  for (const [conversationId, mode] of [
+    ['a', 'stable'],
+    ['b', 'virtual'],
+  ]) {
+    if (mode === 'virtual') {
+      // A conversation whose heights are all known before its first show.
+      for (const { key, version } of rows(50, 81)) rememberHeight('b', key, version, 61.3 + (Number(key) % 5) * 20);
+      rerender(list(rows(50, 81), { conversationId }));
+      await eventually(() => expect(box.querySelectorAll('[data-virtual-conversation-key]').length).toBeGreaterThan(0));
+      expect(document.getElementById('row50')).toBeNull();
+    }
+    await userEvent.wheel(scrollRef.current!, { delta: { y: -1500 } });
+    await eventually(() => expect([below() > 1400, scrollRef.current!.hasAttribute('data-user-scrolling')]).toEqual([true, false]));
+    const before = await shows(63);
+    rerender(list(rows(20, 82), { conversationId, topInset: 64 }));
+    await eventually(() => expect(scrollRef.current!.scrollHeight).toBeGreaterThan(6000));
+    expect(Math.abs((await shows(63)) - before)).toBeLessThanOrEqual(1);
+    rerender(list(rows(20, 82), { conversationId, pinToBottomToken: 1 }));
+    await eventually(() => expect(below()).toBeLessThan(2));
+  }
+});
+
+test('the composer ignores a late echo of its host, but takes a text from outside', async () => {
+  const composer = (value: string, valueRevision = 0) => (
+    <ConversationComposer placeholder="消息" value={value} valueRevision={valueRevision} onChange={() => {}} onSend={onSend} />
+  );
+  const onSend = vi.fn();
+  const { rerender } = render(composer(''));
+  await userEvent.type(page.getByRole('textbox'), 'abc');
+  rerender(composer('a'));
+  await button('发送').click();
+  expect(onSend.mock.calls).toEqual([['abc']]);
+  rerender(composer('a', 1));
+  await expect.element(page.getByRole('textbox')).toHaveValue('a');
+});
+
+test('questions are answered one by one, and a failed submission keeps every choice', async () => {
+  const options = [{ label: '甲' }, { label: '乙' }];
+  const questions = [
+    { id: 'one', question: '单选', options },
+    { id: 'many', question: '多选', multiSelect: true, options },
+    { id: 'optional', question: '可选', required: false },
+    { id: 'last', question: '最后' },
+  ];
+  const onSubmit = vi.fn().mockRejectedValueOnce(new TypeError('Failed to fetch')).mockResolvedValue(undefined);
+  render(<InteractionCard interaction={{ requestId: 'r', kind: 'questions', questions }} onSubmit={onSubmit} />);
+  await page.getByText('甲').click();
+  await page.getByText('甲').click();
+  await expect.element(button('下一个')).toBeDisabled();
+  await button('AI 来判断').click();
+  await button('上一个').click();
+  await page.getByText('乙').click();
+  await button('下一个').click();
+  for (const name of ['乙', '甲']) await page.getByRole('checkbox', { name }).click();
+  await page.getByRole('textbox').fill(' 丙 ');
+  await button('下一个').click();
+  await button('下一个').click();
+  await button('AI 来判断').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('提交失败，请重试');
+  await button('提交回答').click();
+  await expect.element(button('提交中…')).toBeDisabled();
+  expect(onSubmit.mock.lastCall![0].answers).toEqual([
+    { questionId: 'one', selected: ['乙'] },
+    { questionId: 'many', selected: ['乙', '甲'], custom: '丙' },
+    { questionId: 'optional', skipped: true },
+    { questionId: 'last', decision: 'delegate', instruction: '请根据当前上下文自行决定该问题。' },
+  ]);
+});
+
+test('held-back steps load when the process is expanded, again after a failure, and it stays expanded', async () => {
+  const load = vi.fn().mockRejectedValueOnce(new Error()).mockResolvedValue(undefined);
+  const steps = [{ ...toolStep('a', '查询', 'done'), detail: '细节' }];
+  const panel = <ProcessHistory steps={steps} running={false} cacheKey="s:m" detailsDeferred onRequestDetails={load} />;
+  const { unmount } = render(panel);
+  await button('展开执行过程').click();
+  await page.getByText('共执行 1 轮 · 加载失败，点击重试').click();
+  await expect.element(page.getByText('细节')).toBeVisible();
+  unmount();
+  render(panel);
+  await button('收起步骤：查询').click();
+  await expect.element(page.getByText('细节')).not.toBeInTheDocument();
+});
