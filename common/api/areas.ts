@@ -17,6 +17,7 @@ export * as hr from './hr';
 export * as legal from './legal';
 export * as library from './library';
 export * as onboarding from './onboarding';
+export * as settings from './settings';
 export * as stores from './stores';
 export * as supplyChain from './supplyChain';
 export * as tasks from './tasks';

@@ -46,5 +46,10 @@ export const usageTable = {
   getMyQuota: operation('GET /api/me/quota').takes<undefined>().returns<MemberQuota>(),
   listUserLedger: operation('GET /api/enterprise/billing/user-ledger', ({ page, pageSize, month }: PageQuery & { month?: string }) => ({
     query: { page, pageSize, month },
-  })),
+  })).returns<{
+    entries: UserLedgerEntry[];
+    daySummary?: { day: string; added: number; deducted: number }[];
+    page?: number;
+    hasMore: boolean;
+  }>(),
 };

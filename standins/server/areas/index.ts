@@ -33,6 +33,7 @@ export { hrTags } from './hr/tags';
 export { legal } from './legal';
 export { library } from './library';
 export { notices } from './notices';
+export { settings } from './settings';
 export { stores } from './stores';
 export { supplyChain } from './supplyChain';
 export { scheduledTasks } from './tasks';
