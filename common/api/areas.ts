@@ -1,4 +1,5 @@
 // Every product area, one folder and one line each. The tables that an area exports are the server's list of operations.
+export * as ambassador from './ambassador';
 export * as approval from './approval';
 export * as apps from './apps';
 export * as archive from './archive';

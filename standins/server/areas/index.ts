@@ -1,5 +1,6 @@
 // Every area of the development server, one folder and one line each.
 
+export { ambassador } from './ambassador';
 export { approval } from './approval';
 export { apps } from './apps';
 export { archive } from './archive';
@@ -41,4 +42,5 @@ export { team } from './team';
 export { tools } from './tools';
 export { updates } from './updates';
 export { files } from './uploads';
+export { wallet } from './wallet';
 export { wecom } from './wecom';

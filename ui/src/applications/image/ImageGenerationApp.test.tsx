@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser';
 import { ApiError, enterpriseApi } from '../../api';
 import { imageGenerationApi } from '../../api/creation';
 import { noticeStore } from '../../host/notices/store';
+import { toast } from '../../kit';
 import { paste, picture } from '../../testing/files';
 import { failOnce, loseAnswer } from '../../testing/network';
 import { page } from '../../testing/render';
@@ -16,9 +17,11 @@ const noCredits = () => new ApiError({ error: '余额不够', code: 'CREDIT_BALA
 test('four pictures are made once, in spite of too few credits and a lost answer, and announced', async () => {
   const { session } = await renderSignedIn(<ImageGenerationApp />, { as: 'member' });
   noticeStore.setNoticeOwner({ userId: session.user.id, enterpriseId: session.enterpriseId, enterpriseName: '' });
+  const report = vi.spyOn(toast, 'error');
+  const reports = (text: string) => expect.poll(() => report.mock.lastCall).toEqual([text]);
   await button(/节日海报/).click();
   await button(/开始生成/).click();
-  await shows('请填写文案或添加参考图');
+  await reports('请填写文案或添加参考图');
   await button(/商品主图/).click();
   await page.getByRole('textbox', { name: '商品卖点' }).fill(' 明前龙井 ');
   paste(...Array.from({ length: 7 }, () => picture()));
@@ -27,10 +30,13 @@ test('four pictures are made once, in spite of too few credits and a lost answer
 
   failOnce(imageGenerationApi, 'createImageGenerationTask', noCredits());
   await button(/开始生成/).click();
-  await shows('算力不足，请充值');
+  await reports('算力不足，请充值');
   const create = loseAnswer(imageGenerationApi, 'createImageGenerationTask');
   await button(/开始生成/).click();
-  await shows('生成失败');
+  await reports('生成失败');
+  // On a slow machine the job may be over by now; the notice needs a reading that still saw it run.
+  const read = enterpriseApi.getTask;
+  vi.spyOn(enterpriseApi, 'getTask').mockImplementationOnce(async id => ({ task: { ...(await read(id)).task, status: 'running' } }));
   await button(/开始生成/).click();
   await expect.element(page.getByAltText('生成结果').nth(3)).toBeVisible();
 
@@ -129,4 +135,30 @@ test('a picture is saved to the library', async () => {
   await button('加入资料库').first().click();
   await button('加入当前位置').click();
   await shows('已存入资料库（1 张）');
+});
+
+test('a member profile that is added on the spot is chosen and sent with the creation', async () => {
+  await renderSignedIn(<ImageGenerationApp />);
+  await button(/茶艺师档案/).click();
+  await page.getByRole('checkbox', { name: /梁宇/ }).click();
+  await button('确定').click();
+  await button(/已选择 1 项/).click();
+  await button(/^添加/).click();
+  await page.getByRole('dialog').getByRole('textbox').first().fill('苏敏');
+  await button('保存并选择').click();
+  await shows('已选择 2 项');
+  await page.getByRole('textbox', { name: '创作文案' }).fill('茶艺师海报');
+  const create = vi.spyOn(imageGenerationApi, 'createImageGenerationTask');
+  await button(/开始生成/).click();
+  await shows('任务详情');
+  expect(create.mock.calls[0][0]).toMatchObject({ includeMemberProfile: true, memberProfileRecordIds: ['profile-2', expect.any(String)] });
+});
+
+test('polls that fail one after another are reported once, and the page fills in afterwards', async () => {
+  const report = vi.spyOn(toast, 'error');
+  failOnce(enterpriseApi, 'getTask');
+  failOnce(enterpriseApi, 'getTask');
+  await renderSignedIn(<ImageGenerationApp requestedTaskId="image-2" />);
+  await shows('任务详情');
+  expect(report.mock.calls).toEqual([['加载失败']]);
 });

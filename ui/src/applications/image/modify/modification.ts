@@ -19,7 +19,7 @@ export interface Modification {
 
 /**
  * Uploads the masks and creates the tasks; answers the id of the first. Each step is named after its content, so a second try
- * skips what is done unless the user has changed it.
+ * skips what is done, and repeats an unanswered request under its key, unless the user has changed that content.
  */
 export async function submitModification({ settings, images }: Modification, { once, requestKey }: SaveCall): Promise<string> {
   const masks: Record<string, string> = {};
@@ -38,8 +38,10 @@ export async function submitModification({ settings, images }: Modification, { o
       sourceItemIds: sources.flatMap(({ itemId }) => itemId || []),
       sourceImageUrls: sources.filter(({ itemId }) => !itemId).map(({ url }) => url),
     };
-    const create = () => imageGenerationApi.createImageGenerationTask(request, `${requestKey}-${index}`);
-    taskIds.push((await once(`task ${JSON.stringify([settings, sources])}`, create)).task.id);
+    const content = JSON.stringify([settings, sources]);
+    const key = await once(`key ${content}`, async () => `${requestKey}-${index}`);
+    const { task } = await once(`task ${content}`, () => imageGenerationApi.createImageGenerationTask(request, key));
+    taskIds.push(task.id);
   }
   return taskIds[0];
 }
