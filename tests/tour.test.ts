@@ -25,14 +25,14 @@ async function findingsOn(page: Page): Promise<string[]> {
         : []),
       ...violations
         .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-        .map(({ id, nodes }) => `${id}: ${nodes[0].html.slice(0, 260)}`),
+        .flatMap(({ id, nodes }) => nodes.slice(0, 3).map(({ html }) => `${id}: ${html.slice(0, 260)}`)),
     ];
   });
   return [...failures, ...others];
 }
 
 test.each([
-  ['the owner', '林晓', ['AI应用 › 打开人事管理 › 考勤管理 › 考勤月报', '设置', '开发者中心']],
+  ['the owner', '林晓', ['AI应用 › 打开人事管理 › 考勤管理 › 考勤月报', '设置 ›', '开发者中心']],
   ['a plain member', '陈思雨', ['梧宝', 'AI应用 › 打开任务协作']],
 ])('every page opens for %s', { timeout: 600_000 }, async (_role, name, landmarks) => {
   const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });

@@ -1,6 +1,6 @@
 import { besideServer } from '../browser.mjs';
 
-export const title = 'From an opened window to a usable shell, signed in';
+export const title = 'From an opened window to a usable chat, signed in';
 const rounds = 7;
 
 /** Beside an empty page of the same server in the same browser. */
@@ -24,15 +24,15 @@ export async function measure() {
         return ms;
       };
       times.empty.push(await open('/health', 'body'));
-      times.shell.push(await open('/', 'nav [aria-current=page]'));
+      times.shell.push(await open('/', 'main textarea:not([aria-hidden])'));
       await context.close();
     }
   });
   const middle = list => list.sort((a, b) => a - b)[Math.floor(rounds / 2)];
   const [empty, shell] = [middle(times.empty), middle(times.shell)];
   return [
-    `empty page ${empty.toFixed(0)} ms, shell ${shell.toFixed(0)} ms: ${(shell / empty).toFixed(1)} times`,
-    `${Math.round(bytes / 1024)} KB of scripts before the first section`,
+    `empty page ${empty.toFixed(0)} ms, chat ${shell.toFixed(0)} ms: ${(shell / empty).toFixed(1)} times`,
+    `${Math.round(bytes / 1024)} KB of scripts for the first screen`,
   ];
 }
 

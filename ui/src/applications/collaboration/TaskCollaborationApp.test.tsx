@@ -10,7 +10,7 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 const field = (name: string) => page.getByRole('textbox', { name });
 const see = (text: string) => expect.element(page.getByText(text, { exact: true }).first()).toBeVisible();
 const quickField = () => page.getByRole('combobox', { name: '快速创建任务' });
-const details = (title: string) => button(`查看任务“${title}”详情`);
+const details = (title: string) => button(`查看详情，查看任务“${title}”详情`);
 const tasksCalled = async (keyword: string) => (await collaborationApi.list({ keyword })).tasks;
 
 test('a task is assigned with @ and split; the member follows the notice, reports and finishes; an outsider is refused', async () => {

@@ -1,5 +1,6 @@
 export * from './activateOnEnterOrSpace';
 export * from './ConfirmDialog';
+export { CoverButton } from './CoverButton';
 export * from './chooseFiles';
 export {
   ClickableCard,

@@ -5,6 +5,7 @@ import {
   ButtonBase,
   brandColor,
   ChevronRightIcon,
+  CoverButton,
   cardTokens,
   fontSizes,
   lineClamp,
@@ -75,12 +76,7 @@ function AppCard({
   onOpen,
 }: { application: AiApplication; unreadCount?: number } & Pick<ApplicationsProps, 'onOpen'>) {
   return (
-    <ButtonBase
-      data-app-card={application.source}
-      aria-label={`打开${application.name}`}
-      onClick={() => onOpen(application)}
-      sx={{ ...cardLook, height: 92, pl: 2, pr: 1 }}
-    >
+    <Box sx={{ ...cardLook, position: 'relative', display: 'flex', alignItems: 'center', height: 92, pl: 2, pr: 1 }}>
       <BadgedIcon application={application} unreadCount={unreadCount} />
       <Box component="span" sx={{ flex: 1, minWidth: 0 }}>
         <Box component="span" data-app-card-title="" sx={{ ...oneLine, display: 'block', fontWeight: 600, color: uiColors.textStrong }}>
@@ -91,7 +87,8 @@ function AppCard({
         </Box>
       </Box>
       <ChevronRightIcon sx={{ fontSize: 18, color: uiColors.subtle }} />
-    </ButtonBase>
+      <CoverButton data-app-card={application.source} aria-label={`打开${application.name}`} onClick={() => onOpen(application)} />
+    </Box>
   );
 }
 

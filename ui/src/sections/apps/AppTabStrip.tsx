@@ -241,8 +241,6 @@ function StripTab({
       {!fixed && (
         <IconButton
           data-tab-close=""
-          // For the pointer: a tab list holds only tabs, and the keyboard closes them with Delete.
-          aria-hidden
           size="small"
           tabIndex={-1}
           aria-label={`关闭${label}`}

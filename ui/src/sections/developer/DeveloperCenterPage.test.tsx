@@ -24,7 +24,7 @@ test('a team verifies itself, opens an application and submits it; a retry makes
   await page.getByLabelText('身份证号').fill('330106199001011234');
   for (const side of ['身份证人像面', '身份证国徽面']) {
     choose(picture());
-    await button(`上传${side}`).click();
+    await page.getByRole('button', { name: new RegExp(`^上传${side}`) }).click();
     await expect.element(page.getByAltText(`${side}预览`)).toBeInTheDocument();
   }
   await button('提交认证').click();

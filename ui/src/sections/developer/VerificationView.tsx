@@ -29,6 +29,8 @@ import {
 } from '../../kit';
 import { idNumberProblem, isComplete, toVerificationForm, type VerificationField, verificationFields } from './verificationForm';
 
+const photoHint = '四角完整、文字清晰，不超过 10MB';
+
 export const verificationStates = codeTable(
   { approved: ['已通过', 'success'], pending: ['审核中', 'info'], rejected: ['已拒绝', 'danger'], none: ['需要认证', 'warning'] },
   '需要认证',
@@ -161,7 +163,7 @@ function DocumentImageField({ label, url, uploading, disabled, readOnly, onPick,
         </Box>
       </Box>
       <ButtonBase
-        aria-label={`${url ? '重新上传' : '上传'}${label}`}
+        aria-label={url ? `重新上传${label}` : `上传${label}：点击上传，${photoHint}`}
         disabled={closed || readOnly}
         onClick={onPick}
         sx={{
@@ -184,7 +186,7 @@ function DocumentImageField({ label, url, uploading, disabled, readOnly, onPick,
           <>
             <UploadIcon />
             <b>点击上传</b>
-            四角完整、文字清晰，不超过 10MB
+            {photoHint}
           </>
         )}
         {uploading && (

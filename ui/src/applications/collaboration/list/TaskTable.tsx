@@ -248,7 +248,7 @@ const TaskLine = memo(function TaskLine({ task, level, unfolded, canUnfold, chil
       <button {...cell}>
         <PersonBadge userId={task.assigneeUserId} fallback="未分配" />
       </button>
-      <button type="button" data-details="" aria-label={`查看任务“${title}”详情`} onClick={open}>
+      <button type="button" data-details="" aria-label={`查看详情，查看任务“${title}”详情`} onClick={open}>
         查看详情
         <ChevronRightIcon />
       </button>

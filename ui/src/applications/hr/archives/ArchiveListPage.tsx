@@ -4,10 +4,10 @@ import { enterpriseApi } from '../../../api';
 import {
   Box,
   Button,
-  ButtonBase,
   ChoiceFilter,
   type Column,
   type Command,
+  CoverButton,
   DataTable,
   DepartmentTreeSelect,
   isHrFeatureEnabled,
@@ -172,14 +172,7 @@ function useColumns(onOpenArchive: ArchiveActions['onOpenArchive']) {
 function EmployeeArchiveIdentityCell({ row, onOpen }: { row: HrEmployeeArchiveSummary; onOpen(): void }) {
   const name = row.realName.trim();
   return (
-    <ButtonBase
-      data-employee-archive-identity=""
-      data-employee-archive-identity-trigger=""
-      aria-label={`查看员工档案：${name || '未命名员工'}`}
-      focusRipple
-      onClick={onOpen}
-      sx={{ justifyContent: 'flex-start', gap: 1, width: '100%', textAlign: 'left' }}
-    >
+    <Box sx={{ position: 'relative', isolation: 'isolate', display: 'flex', alignItems: 'center', gap: 1 }}>
       <MemberAvatar name={name || '未'} url={row.avatarUrl} />
       <Box component="span" sx={{ display: 'grid', maxWidth: 180 }}>
         <Typography noWrap variant="caption" sx={{ fontWeight: 600 }}>
@@ -189,6 +182,12 @@ function EmployeeArchiveIdentityCell({ row, onOpen }: { row: HrEmployeeArchiveSu
           别名：{row.aliasName.trim() || '—'}
         </Typography>
       </Box>
-    </ButtonBase>
+      <CoverButton
+        data-employee-archive-identity=""
+        data-employee-archive-identity-trigger=""
+        aria-label={`查看员工档案：${name || '未命名员工'}`}
+        onClick={onOpen}
+      />
+    </Box>
   );
 }
