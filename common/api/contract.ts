@@ -33,9 +33,6 @@ export interface Operation<Args extends Values, Input extends Sent, Answer, Kind
 export type AnyOperation = Operation<any, Sent, any, AnswerKind>;
 export type ApiTable = Record<string, AnyOperation>;
 
-/** The answer of an operation whose records are described together with the first screen that reads them. */
-export type OpenAnswer = Record<string, unknown>;
-
 type IdsOf<Path extends string> = Path extends `${string}/:${infer Rest}`
   ? [id: Id, ...IdsOf<Rest>]
   : Path extends `${string}/*${infer Rest}`
@@ -45,8 +42,8 @@ type InputOf<Input> = [Input] extends [undefined] ? [] : object extends Input ? 
 type Asks<Route extends string> = Route extends `GET ${string}` | `DELETE ${string}` ? true : false;
 type Packed<Route extends string, Input> = Asks<Route> extends true ? { query: Input } : { body: Input };
 
-/** An operation that already works with an open answer; its methods say more about what goes in and comes out. */
-export interface Draft<Route extends string, Args extends Values, Input extends Sent> extends Operation<Args, Input, OpenAnswer> {
+/** An operation whose methods say what goes in and comes out. */
+export interface Draft<Route extends string, Args extends Values, Input extends Sent> extends Operation<Args, Input, unknown> {
   /** The type of the filter record (GET, DELETE) or body that follows the ids; `undefined`: there is none. */
   takes<Value>(): Draft<Route, [...IdsOf<Route>, ...InputOf<Value>], Packed<Route, Value>>;
   /**

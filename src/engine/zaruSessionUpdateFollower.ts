@@ -22,9 +22,6 @@ export function zaruSessionFolder({ cwd, sessionId, homeDir = homedir(), zaruHom
   return join(zaruHomeDir || join(homeDir, '.zaru'), 'sessions', encodeURIComponent(resolve(cwd)), String(sessionId));
 }
 
-export const zaruSessionUpdatesFile = (cwd: string, sessionId: string, homeDir?: string) =>
-  join(zaruSessionFolder({ cwd, sessionId, homeDir }), 'updates.jsonl');
-
 export const createZaruSessionUpdateFollower = (options: FollowerOptions) => follow('updates.jsonl', options);
 export const createZaruSessionLifecycleFollower = (options: FollowerOptions) => follow('events.jsonl', options);
 

@@ -1,5 +1,3 @@
-import type { OpenAnswer } from '../../../common/api/contract';
-
 const tokenKey = 'qiwuhe-enterprise-auth-token';
 const feedbackDraftKey = 'qiwu-feedback-draft';
 export const authExpiredEvent = 'qiwuhe-enterprise-auth-expired';
@@ -47,7 +45,7 @@ export class ApiError extends Error {
 export type ApiRequestOptions = Omit<RequestInit, 'body'> & { body?: unknown };
 
 /** Sends JSON and answers the parsed record; an answer without one counts as empty. */
-export async function apiRequest<Answer = OpenAnswer>(path: string, options: ApiRequestOptions = {}): Promise<Answer> {
+export async function apiRequest<Answer = Record<string, unknown>>(path: string, options: ApiRequestOptions = {}): Promise<Answer> {
   const headers = withOwn(withToken({ 'Content-Type': 'application/json' }), options.headers);
   const response = await fetch(serverOrigin + path, { ...options, headers, body: toText(options.body) });
   const answer = await readJson(response);
@@ -70,7 +68,7 @@ export async function fetchBlob(path: string): Promise<Blob> {
   throw new ApiError(await readJson(response), response.status);
 }
 
-export async function postFormData<Answer = OpenAnswer>(path: string, form: FormData): Promise<Answer> {
+export async function postFormData<Answer = Record<string, unknown>>(path: string, form: FormData): Promise<Answer> {
   const headers = withToken();
   const response = await fetch(serverOrigin + path, { method: 'POST', headers, body: form });
   const answer = await readJson(response);
@@ -80,7 +78,7 @@ export async function postFormData<Answer = OpenAnswer>(path: string, form: Form
 }
 
 /** The lighter wrapper of the collaboration client: its failures never sign the user out. */
-export async function collaborationRequest<Answer = OpenAnswer>(path: string, options: RequestInit = {}): Promise<Answer> {
+export async function collaborationRequest<Answer = Record<string, unknown>>(path: string, options: RequestInit = {}): Promise<Answer> {
   const headers = withOwn(withToken({ 'Content-Type': 'application/json' }), options.headers);
   const response = await fetch(serverOrigin + path, { ...options, headers });
   const answer = await readJson(response);
@@ -88,7 +86,7 @@ export async function collaborationRequest<Answer = OpenAnswer>(path: string, op
   return answer as Answer;
 }
 
-export async function ledgerRequest<Answer = OpenAnswer>(path: string): Promise<Answer> {
+export async function ledgerRequest<Answer = Record<string, unknown>>(path: string): Promise<Answer> {
   const response = await fetch(serverOrigin + path, { headers: withToken() });
   const answer = await readJson(response);
   if (!response.ok) throw new Error(failureText(answer, response.status));

@@ -76,7 +76,6 @@ export { default as PrepaidIcon } from '@mui/icons-material/SavingsOutlined';
 export { default as SearchIcon } from '@mui/icons-material/Search';
 export { default as SettingsIcon } from '@mui/icons-material/SettingsOutlined';
 export { default as StopIcon } from '@mui/icons-material/Stop';
-export { default as SwitchTeamIcon } from '@mui/icons-material/SwapHoriz';
 export { default as UpdateIcon } from '@mui/icons-material/SystemUpdateAltOutlined';
 export { default as TableIcon } from '@mui/icons-material/TableChartOutlined';
 export { default as TaskDoneIcon } from '@mui/icons-material/TaskAlt';

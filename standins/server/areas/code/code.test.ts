@@ -42,3 +42,9 @@ test('a project belongs to its members, a session to its user, and a message is 
   });
   expect((await context('tea-orders')).status).toBe(403);
 });
+
+test('a member without the code grant can neither list nor create projects', async () => {
+  const { enterprise } = (await openServer()).signedIn('黄丽娟');
+  await expect(enterprise.listCodeProjects()).rejects.toThrow('还没有开通');
+  await expect(enterprise.createCodeProject({ name: '点单' })).rejects.toThrow('还没有开通');
+});

@@ -4,6 +4,7 @@ import { type Caller, company } from '../../company';
 import { type Area, html, Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import { teamRecords } from '../../teamRecords';
+import { codeAccess } from '../team/codeAccess';
 import { codeProjects, type StoredProject } from './projects';
 import { codeRepositories } from './repositories';
 import { serveSessions } from './sessions';
@@ -28,6 +29,7 @@ export const code: Area = kit => {
   kit.serve(codeTable, {
     listCodeProjects(call) {
       const caller = people.caller(call);
+      codeAccess(kit).require(caller.member);
       const mine = projects.all(caller.team).filter(project => roleOf(project, caller));
       return {
         projects: mine.filter(({ deletedAt }) => !deletedAt).map(project => toProject(project, caller)),
@@ -43,6 +45,7 @@ export const code: Area = kit => {
     },
     createCodeProject(call) {
       const caller = people.caller(call);
+      codeAccess(kit).require(caller.member);
       const name = String(call.body?.name ?? '').trim();
       if (!name) throw new Refusal(400, '请输入应用名称', 'INVALID_NAME');
       const fields = { name, description: '', iconUrl: '', localPath: call.body.localPath ?? '', updatedAt: now() };

@@ -64,6 +64,7 @@ export function codeProjects(kit: ServerKit) {
       const team = people.teamOf(device.teamId);
       const member = people.membershipsOf(device.userId).find(({ enterpriseId }) => enterpriseId === device.teamId);
       if (!user || !team || !member) throw new Refusal(403, '设备所属的账号已离开团队', 'FORBIDDEN');
+      codeAccess(kit).require(member);
       const project = find(team, params.projectId);
       const role = roleOf(project, { user, member });
       if (!role) throw new Refusal(403, '你不是该应用的成员', 'FORBIDDEN');

@@ -23,11 +23,3 @@ export function codeTable<Code extends string>(
     options: [...known].map(([value, [label]]) => ({ value, label })),
   };
 }
-
-/** The value of the first rule that holds: labels, tones and allowed actions without nested conditions. */
-export function firstMatch<Item, Value>(
-  rules: readonly (readonly [when: (item: Item) => boolean, value: Value])[],
-  item: Item,
-): Value | undefined {
-  return rules.find(([when]) => when(item))?.[1];
-}

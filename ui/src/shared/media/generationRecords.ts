@@ -12,13 +12,6 @@ export const generationStatusLabels: Record<GenerationTaskStatus, string> = {
   failed: '失败',
 };
 
-export const generationStatusChips = {
-  pending: { label: generationStatusLabels.pending, color: 'warning' },
-  running: { label: generationStatusLabels.running, color: 'warning' },
-  completed: { label: generationStatusLabels.completed, color: 'success' },
-  failed: { label: generationStatusLabels.failed, color: 'error' },
-} as const;
-
 /** One entry for each picture of a task, finished or not. */
 export function imageTaskResults({
   status,
