@@ -52,9 +52,11 @@ import {
 import { createRunRecords, createSkills, createStepServices, type Skills } from './src/skills';
 import { createTools } from './src/tools';
 
+const label = ENV.DEVICE_LABEL;
 const iconPath = join(appRoot, 'assets/icon-128.png');
 const { appendLog: log, initLog, openLogs } = createLog({ console, shell });
 const telemetry = createIssueTelemetry({ baseUrl: httpBase(), version: app.getVersion(), environment: ENV.BUILD_ENV });
+const reportFailure = telemetry.report;
 
 let quitting = false;
 /** What must not outlive the application, in the order in which it is stopped. */
@@ -97,14 +99,59 @@ if (!guardLaunch() && app.requestSingleInstanceLock()) {
 async function start() {
   if (process.platform === 'darwin') showDockIcon();
   setApplicationMenu();
-  const userDataDir = app.getPath('userData');
-  const label = ENV.DEVICE_LABEL;
-  const isQuitting = () => quitting;
-  const reportFailure = telemetry.report;
-  initLog(userDataDir, `${label}（${ENV.BUILD_ENV}）`);
 
-  const ipc = createIpc({ ipcMain, log, openLink: url => browser.openLink(url) });
-  const notifyUser = createNotifier({ ipc, log, label, iconPath, showMainWindow: () => mainWindow.show() });
+  // What is made later is reached through functions, which nobody calls before the first window opens.
+  const base: Base = createBase({
+    openLink: url => web.browser.openLink(url),
+    mainWindow: { get: () => windows.mainWindow.get(), show: () => windows.mainWindow.show(), create: () => windows.mainWindow.create() },
+  });
+  const work = createEngineRooms(base, () => confirmation.url);
+  const web: WebRooms = createWebRooms(base, work, taskId => stopAnyBrowserTask(taskId));
+  const confirmation = await startConfirmServer({ mainWindow: base.mainWindow.get, log });
+  await startListener('电脑操作服务', work.tools.computerUseBridge.start);
+  await startListener('网页截图服务', work.tools.mediaCaptureBridge.start);
+  const device = createDevice(base, work, web, confirmation.url);
+  const stopAnyBrowserTask = createStopAnyBrowserTask({ device, ...web });
+  const updates = createUpdates({ ...base, log });
+  const windows = createWindows(base, web, updates.confirmLaunch);
+  registerShellHandlers({ ...base, ...windows, log, openLogs, telemetry, device, engine: work.engine, stopAnyBrowserTask, restart });
+  registerFileHandlers({ ...base, log });
+
+  stops.push(
+    ['执行窗口', web.browser.browserExecutionWindow.dispose],
+    ['内嵌浏览器', web.browser.browserView.dispose],
+    ['编程任务', work.code.dispose],
+    ['电脑操作服务', work.tools.computerUseBridge.stop],
+    ['网页截图服务', work.tools.mediaCaptureBridge.stop],
+    ['引擎', work.engine.stopAllZaruProcesses],
+    ['预览服务', work.canvases.stopPreview],
+    ['确认服务', confirmation.close],
+    ['定时执行', web.skills.browserSkillScheduler.dispose],
+    ['设备连接', device.dispose],
+    ['更新检查', updates.dispose],
+  );
+
+  windows.open();
+  device.start();
+  updates.start();
+  reportInterruptedRuns(base, web.runRecords.recoverInterruptedRuns());
+}
+
+type Base = ReturnType<typeof createBase>;
+type EngineRooms = ReturnType<typeof createEngineRooms>;
+type WebRooms = ReturnType<typeof createWebRooms>;
+interface MainWindowAccess {
+  get(): BrowserWindow | undefined;
+  show(): void;
+  create(): void;
+}
+
+/** What every room stands on: the log, the channel to the pages, notifications and the local state. */
+function createBase({ openLink, mainWindow }: { openLink(url: string): void; mainWindow: MainWindowAccess }) {
+  const userDataDir = app.getPath('userData');
+  initLog(userDataDir, `${label}（${ENV.BUILD_ENV}）`);
+  const ipc = createIpc({ ipcMain, log, openLink });
+  const notifyUser = createNotifier({ ipc, log, label, iconPath, showMainWindow: mainWindow.show });
   const store = createStore({
     userDataDir,
     protection: safeStorage,
@@ -113,43 +160,18 @@ async function start() {
       notifyUser({ title: '本地数据出错', body: message });
     },
   });
-
-  const browser = createBrowser({
-    ipc,
-    log,
-    store,
-    iconPath,
-    isDevelopment: ENV.BUILD_ENV === 'dev',
-    serverBase: httpBase,
-    mainWindow: { get: () => mainWindow.get(), show: () => mainWindow.show() },
-    recorder: () => browserRecorder,
-    runSkill: (spec, options) => runner().run(spec as BrowserSkillSpec, options),
-    controls: {
-      pause: taskId => runner().pause(taskId),
-      resume: taskId => runner().resume(taskId),
-      stop: taskId => stopAnyBrowserTask(taskId),
-      onTabActivated: (taskId, page, tab) => runner().migrateTendril(taskId, page, tab),
-      inspectDebugSession: () => runner().inspectDebugSession(),
-      setDebugVariables: values => runner().setDebugVariables(values),
-      stepDebugSession: () => runner().stepDebugSession(),
-      continueDebugSession: () => runner().continueDebugSession(),
-      stopDebugSession: () => runner().stopDebugSession(),
-    },
-  });
   /** What the user chooses; nothing when they cancel. */
   async function pickPaths(options: OpenDialogOptions): Promise<string[]> {
     const window = mainWindow.get();
     const { canceled, filePaths } = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
     return canceled ? [] : filePaths;
   }
-  const browserRecorder = createBrowserRecorder({ ipc, log, browser: browser.browserView });
-  const browserElementPicker = createBrowserElementPicker({
-    ipc,
-    log,
-    iconPath,
-    browser: browser.browserView,
-    mainWindow: () => mainWindow.get(),
-  });
+  const getDeviceToken = () => store.getState().deviceToken ?? '';
+  return { userDataDir, ipc, notifyUser, store, getDeviceToken, pickPaths, mainWindow };
+}
+
+/** The engine with its tools, and AI programming on it. */
+function createEngineRooms({ ipc, store, userDataDir, getDeviceToken, pickPaths }: Base, confirmUrl: () => string) {
   const tools = createTools({
     captureTargetForProject: (folder, url, path) => canvases.captureTargetForProject(folder, url, path),
     isTaskFolder: folder => code.isTaskFolder(folder),
@@ -158,7 +180,7 @@ async function start() {
     userDataDir,
     desktop: { desktopCapturer, screen, clipboard, ClipboardItem },
     apiBase,
-    getDeviceToken: () => store.getState().deviceToken ?? '',
+    getDeviceToken,
     async pickZip() {
       const filters = [{ name: '技能包', extensions: ['zip'] }];
       return (await pickPaths({ title: '选择技能包（.zip）', filters, properties: ['openFile'] }))[0] ?? '';
@@ -171,14 +193,14 @@ async function start() {
     log,
     engine,
     userDataDir,
-    confirmUrl: () => confirmation.url,
-    getDeviceToken: () => store.getState().deviceToken ?? '',
+    confirmUrl,
+    getDeviceToken,
     getDeviceId: () => store.getState().deviceId ?? '',
     codeMediaLlmProxyBaseUrl,
     openPath: shell.openPath,
     reportFailure,
   });
-  createPublishing({ ...code, ipc, httpBase, getDeviceToken: () => store.getState().deviceToken ?? '', isPackaged: app.isPackaged });
+  createPublishing({ ...code, ipc, httpBase, getDeviceToken, isPackaged: app.isPackaged });
   const canvases: Canvases = createCanvases({
     ...code,
     ipc,
@@ -186,8 +208,47 @@ async function start() {
     httpBase,
     clipboard,
     openExternal: shell.openExternal,
-    getDeviceToken: () => store.getState().deviceToken ?? '',
+    getDeviceToken,
     reportFailure,
+  });
+  return { tools, engine, code, canvases };
+}
+
+/** The built-in browser and all that works in it: recorder, element picker, web agent and skills. */
+function createWebRooms(
+  { ipc, store, userDataDir, getDeviceToken, mainWindow }: Base,
+  { engine }: EngineRooms,
+  stopAnyBrowserTask: (taskId: string) => boolean,
+) {
+  const browser = createBrowser({
+    ipc,
+    log,
+    store,
+    iconPath,
+    isDevelopment: ENV.BUILD_ENV === 'dev',
+    serverBase: httpBase,
+    mainWindow,
+    recorder: () => browserRecorder,
+    runSkill: (spec, options) => runner().run(spec as BrowserSkillSpec, options),
+    controls: {
+      pause: taskId => runner().pause(taskId),
+      resume: taskId => runner().resume(taskId),
+      stop: stopAnyBrowserTask,
+      onTabActivated: (taskId, page, tab) => runner().migrateTendril(taskId, page, tab),
+      inspectDebugSession: () => runner().inspectDebugSession(),
+      setDebugVariables: values => runner().setDebugVariables(values),
+      stepDebugSession: () => runner().stepDebugSession(),
+      continueDebugSession: () => runner().continueDebugSession(),
+      stopDebugSession: () => runner().stopDebugSession(),
+    },
+  });
+  const browserRecorder = createBrowserRecorder({ ipc, log, browser: browser.browserView });
+  const browserElementPicker = createBrowserElementPicker({
+    ipc,
+    log,
+    iconPath,
+    browser: browser.browserView,
+    mainWindow: mainWindow.get,
   });
   const runRecords = createRunRecords({
     userDataDir,
@@ -200,7 +261,7 @@ async function start() {
     browser: browser.browserView,
     userDataDir,
     llmProxyBaseUrl,
-    getDeviceToken: () => store.getState().deviceToken ?? '',
+    getDeviceToken,
     reportFailure,
   });
   const skills = createSkills({
@@ -218,20 +279,25 @@ async function start() {
     llmProxyBaseUrl,
     broadcast: event => ipc.push('main', qiwuBridge.browser.onSkillProgress, event),
     steps: createStepServices({
-      mainWindow: () => mainWindow.get(),
+      mainWindow: mainWindow.get,
       takeDownloads: browser.browserSession.takeDownloads,
       scrape: (payload, options) => agent.scrapeRunner.run(payload, { ...options, userDataDir }),
     }),
   });
   const runner = (): Skills['browserSkillRunner'] => skills.browserSkillRunner;
+  return { browser, browserElementPicker, agent, skills, runRecords };
+}
 
-  const confirmation = await startConfirmServer({ mainWindow: () => mainWindow.get(), log });
-  await startListener('电脑操作服务', tools.computerUseBridge.start);
-  await startListener('网页截图服务', tools.mediaCaptureBridge.start);
-
-  const device = createDeviceBridge({
+/** The connection to the server, which hands the server's tasks to the rooms. */
+function createDevice(
+  { ipc, store, userDataDir, mainWindow }: Base,
+  { engine, tools, code }: EngineRooms,
+  { browser, browserElementPicker, skills, agent }: WebRooms,
+  confirmUrl: string,
+) {
+  return createDeviceBridge({
     userDataDir,
-    confirmUrl: confirmation.url,
+    confirmUrl,
     clientVersion: app.getVersion(),
     log,
     store,
@@ -259,7 +325,11 @@ async function start() {
     onBrowserExecutionProgress: browser.browserExecutionWindow.updateProgress,
     finishBrowserExecution: browser.browserExecutionWindow.finishTask,
   });
+}
 
+/** The main window and the tray icon. Neither is shown before `open`. */
+function createWindows({ ipc }: Base, { browser }: WebRooms, onUsable: () => void) {
+  const isQuitting = () => quitting;
   let tray: AppTray | undefined;
   const mainWindow = createMainWindow({
     ipc,
@@ -273,66 +343,39 @@ async function start() {
     onUsable() {
       log('info', '界面已就绪');
       tray?.popover.get(); // loaded while hidden, so that its first opening is immediate
-      updates.confirmLaunch();
+      onUsable();
     },
   });
   app.on('second-instance', mainWindow.show);
-
-  const stopAnyBrowserTask = createStopAnyBrowserTask({ device, skills, agent, browser });
-  registerShellHandlers({
-    ipc,
-    log,
-    openLogs,
-    store,
-    telemetry,
-    device,
-    engine,
+  return {
     mainWindow,
     tray: () => tray,
-    notifyUser,
-    stopAnyBrowserTask,
-    restart() {
-      app.relaunch();
-      stopEverything();
-      app.exit(0);
+    open() {
+      guardPermissions(session.defaultSession);
+      enableApiCors(session.defaultSession, httpBase());
+      mainWindow.create();
+      tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
+      mainWindow.show();
+      app.on('activate', () => {
+        if (BrowserWindow.getAllWindows().length === 0) mainWindow.show();
+      });
     },
-  });
-  const updates = createUpdates({ ipc, log, userDataDir, notifyUser });
-  registerFileHandlers({ ipc, log, store, userDataDir, pickPaths });
-
-  stops.push(
-    ['执行窗口', browser.browserExecutionWindow.dispose],
-    ['内嵌浏览器', browser.browserView.dispose],
-    ['编程任务', code.dispose],
-    ['电脑操作服务', tools.computerUseBridge.stop],
-    ['网页截图服务', tools.mediaCaptureBridge.stop],
-    ['引擎', engine.stopAllZaruProcesses],
-    ['预览服务', canvases.stopPreview],
-    ['确认服务', confirmation.close],
-    ['定时执行', skills.browserSkillScheduler.dispose],
-    ['设备连接', device.dispose],
-    ['更新检查', updates.dispose],
-  );
-
-  guardPermissions(session.defaultSession);
-  enableApiCors(session.defaultSession, httpBase());
-  mainWindow.create();
-  tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
-  device.start();
-  mainWindow.show();
-  updates.start();
-  tellOfInterruptedRuns(runRecords.recoverInterruptedRuns());
-  function tellOfInterruptedRuns(runs: { name: string }[]) {
-    if (runs.length === 0) return;
-    const names = runs.map(({ name }) => `「${name || '网页任务'}」`).join('、');
-    notifyUser({ title: '上次有自动化没有执行完', body: `${names}因应用退出而中断，已完成的部分保存在执行记录里` });
-  }
-  app.on('activate', () => {
-    if (BrowserWindow.getAllWindows().length === 0) mainWindow.show();
-  });
+  };
 }
 
-/** A service that can't open its port is missed by those who use it, not by the start. */
+function reportInterruptedRuns({ notifyUser }: Base, runs: { name: string }[]) {
+  if (runs.length === 0) return;
+  const names = runs.map(({ name }) => `「${name || '网页任务'}」`).join('、');
+  notifyUser({ title: '上次有自动化没有执行完', body: `${names}因应用退出而中断，已完成的部分保存在执行记录里` });
+}
+
+function restart() {
+  app.relaunch();
+  stopEverything();
+  app.exit(0);
+}
+
+/** Start-up continues if a service can't open its port; its callers get the error later. */
 async function startListener(what: string, startIt: () => Promise<unknown>) {
   await startIt().catch(error => log('error', `${what}无法启动：${error.message}`));
 }

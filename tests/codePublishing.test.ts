@@ -8,6 +8,7 @@ declare const qiwu: Qiwu;
 
 test('a task publishes its application; a second computer’s changes are kept, and a conflict is told', async () => {
   const { origin, kit, people, product, projectId, bindComputer } = await openPlatform();
+  const releases = async () => (await product.listCodeReleases()).releases.filter(release => release.projectId === projectId);
   const { path: cwd, write, read } = makeFolder();
   const app = await launchApp({ env: { QIWU_API_DEV: origin } });
   await expect.poll(() => app.output(), { timeout: 30_000 }).toContain('界面已就绪');
@@ -28,7 +29,7 @@ test('a task publishes its application; a second computer’s changes are kept, 
     'app.js': "import { createServer } from 'node:http';\ncreateServer().listen(process.env.PORT, '0.0.0.0');\n",
   });
   expect((await run('把标题改成“巡店”，然后发布，说明：第一版')).content).toContain('正式发布任务已提交');
-  const [release] = (await product.listCodeReleases()).releases;
+  const [release] = await releases();
   expect(release).toMatchObject({ version: 1, status: 'active', releaseNotes: '第一版' });
   expect(await (await fetch(release.deploymentUrl)).text()).toContain('<h1>巡店</h1>');
 
@@ -42,6 +43,6 @@ test('a task publishes its application; a second computer’s changes are kept, 
   expect(await pull()).toMatchObject({ conflict: true, conflicts: ['public/index.html'] });
   expect([read('public/index.html'), read('新文件.txt')]).toEqual([expect.stringMatching(/我的首页.*同事的首页/s), '新']);
   expect((await run('发布，说明：第二版')).content).toContain('CODE_REPOSITORY_CONFLICT');
-  expect((await product.listCodeReleases()).releases).toHaveLength(1);
+  expect(await releases()).toHaveLength(1);
   await app.close();
 });

@@ -46,7 +46,7 @@ async function freePort() {
 test('two instances start side by side, a third start finds the first, and nothing outlives them', async () => {
   const port = await freePort();
   const [one, two] = [npmStart('one', port), npmStart('two', port)];
-  const lines = /^Desktop +(http\S+)\nServer +(http\S+)\nSign in +\S+ \/ \S+\nData +(\S+)\nReady in [\d.]+ s$/m;
+  const lines = /^Desktop +(http\S+)\nServer +(http\S+)\nOperator +http\S+\nSign in +\S+ \/ \S+\nData +(\S+)\nReady in [\d.]+ s$/m;
   for (const start of [one, two]) await expect.poll(start.output, { timeout: 110_000 }).toMatch(lines);
   const [desktop, server, data] = lines.exec(one.output())!.slice(1);
   expect(lines.exec(two.output())![2]).not.toBe(server);

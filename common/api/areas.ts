@@ -1,4 +1,5 @@
 // Every product area, one folder and one line each. The tables that an area exports are the server's list of operations.
+export * as ambassador from './ambassador';
 export * as approval from './approval';
 export * as apps from './apps';
 export * as archive from './archive';
@@ -17,6 +18,7 @@ export * as hr from './hr';
 export * as legal from './legal';
 export * as library from './library';
 export * as onboarding from './onboarding';
+export * as settings from './settings';
 export * as stores from './stores';
 export * as supplyChain from './supplyChain';
 export * as tasks from './tasks';

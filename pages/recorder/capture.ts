@@ -1,10 +1,10 @@
-import type { ElementLocator } from '../../common/locator';
-import { isElement, pickedElement, recordedElement, tagOf } from '../locator';
+import { isElement, recordedElement, tagOf } from '../locator';
 import type { Layers } from '../overlay/layers';
 import { listenInBlankFrames } from '../tab/blankFrames';
 import type { Annotations } from './annotations';
 import { clickContext, pointIn, selectionContext } from './context';
 import type { Duplicates } from './duplicates';
+import { createDragCapture, createScrollCapture } from './gestures';
 import type { Hovers } from './hovers';
 import { type Inputs, isTextInputElement } from './inputs';
 import { createPressedChoices } from './pressedChoices';
@@ -14,8 +14,6 @@ import { floatingSurfaceOf, transferActionOf } from './surfaces';
 const recordedKeys = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight']);
 const choosingKeys = new Set(['Enter', 'ArrowUp', 'ArrowDown']);
 const modifierKeys = new Set(['Control', 'Alt', 'AltGraph', 'Meta', 'Shift']);
-const scrollRestMs = 300;
-const leastScroll = 40;
 const transferLabels = { upload: '上传文件', download: '下载文件' };
 
 interface Options {
@@ -42,11 +40,9 @@ const selectedRange = () => {
 export function createCapture({ session, layers, hovers, inputs, duplicates, annotations }: Options) {
   const { state, report, locate } = session;
   const choices = createPressedChoices(session, inputs);
+  const scrolling = createScrollCapture(session);
+  const dragging = createDragCapture(session);
   let isAttached = false;
-  let dragSource: ElementLocator | null = null;
-  let scrollTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Where the page last stood still: its first scroll event comes after the first move. */
-  let restingY = 0;
   let oldSelection: ReturnType<typeof selectedRange>;
   let lastClick: { at: number; target: EventTarget | null } | undefined;
   let press: { target: EventTarget | null; x: number; y: number } | undefined;
@@ -151,29 +147,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
 
   function onScroll() {
     if (duplicates.isPicking()) duplicates.redraw();
-    clearTimeout(scrollTimer);
-    scrollTimer = setTimeout(() => {
-      const from = restingY;
-      restingY = Math.round(scrollY);
-      const deltaY = restingY - from;
-      if (Math.abs(deltaY) > leastScroll)
-        report({ type: 'scroll', from: { x: 0, y: from }, to: { x: Math.round(scrollX), y: restingY }, deltaY });
-    }, scrollRestMs);
-  }
-
-  // A dragged row or section is meant itself, not what it lies in.
-  const placeOf = (target: unknown) => {
-    const element = pickedElement(target);
-    return element && session.describe(element).element;
-  };
-  function onDragStart({ target, isTrusted }: Event) {
-    if (isTrusted) dragSource = placeOf(target);
-  }
-  function onDrop({ target, isTrusted }: Event) {
-    const to = isTrusted && dragSource && placeOf(target);
-    if (!dragSource || !to) return;
-    report({ type: 'drag', from: dragSource, to });
-    dragSource = null;
+    scrolling.onScroll();
   }
 
   const documentListeners: Record<string, (event: never) => void> = {
@@ -186,8 +160,8 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
       inputs.beforeFocus(target);
       inputs.focused(target);
     },
-    dragstart: onDragStart,
-    drop: onDrop,
+    dragstart: dragging.onDragStart,
+    drop: dragging.onDrop,
     keydown: onKeyDown,
     pointerover: (event: Event) => hears(event) && hovers.onPagePointerOver(event),
     pointermove: (event: Event) => {
@@ -223,7 +197,7 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
       leaveBlankFrames = listenInBlankFrames({ ...documentListeners, click: onClick });
       for (const field of document.querySelectorAll('input[type="password" i]')) session.isSecret(field);
       inputs.focused(document.activeElement);
-      restingY = Math.round(scrollY);
+      scrolling.reset();
     },
     detach() {
       if (!isAttached) return;
@@ -233,8 +207,8 @@ export function createCapture({ session, layers, hovers, inputs, duplicates, ann
       window.removeEventListener('resize', duplicates.redraw);
       leaveBlankFrames();
       choices.forget();
-      clearTimeout(scrollTimer);
-      dragSource = null;
+      scrolling.reset();
+      dragging.reset();
       duplicates.close();
       annotations.closeNodeMenu(true, true);
       hovers.reset();

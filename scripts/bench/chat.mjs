@@ -1,5 +1,5 @@
 import { besideServer } from '../browser.mjs';
-import { nextFrame, settled } from '../measures.mjs';
+import { mainThreadClock, nextFrame, settled } from '../measures.mjs';
 
 export const title = 'The chat: long sessions, a long streaming reply, older messages';
 
@@ -11,7 +11,7 @@ export function measure() {
     for (const count of [100, 10_000]) await fillSession(origin, count);
     const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
     await page.addInitScript(given => localStorage.setItem('qiwuhe-enterprise-auth-token', given), token);
-    return [await opening(page, origin), await olderMessages(page), ...(await streaming(page))];
+    return [...(await opening(page, origin)), await olderMessages(page), ...(await streaming(page))];
   });
 }
 
@@ -32,8 +32,9 @@ async function fillSession(origin, count) {
 /** From the click on a session until its messages are drawn, each time on a freshly loaded page. */
 async function opening(page, origin) {
   const times = { 100: [], 10000: [] };
-  for (let round = 0; round < 7; round++)
-    for (const count of [100, 10_000]) {
+  const work = { 100: [], 10000: [] };
+  for (let round = 0; round < 16; round++)
+    for (const count of round % 2 ? [100, 10_000] : [10_000, 100]) {
       await page.goto(origin);
       await page.locator('[data-assistant-empty-state]').waitFor();
       await page.evaluate(settled);
@@ -41,10 +42,17 @@ async function opening(page, origin) {
         .locator('[data-chat-session-row]', { hasText: `${count} 条` })
         .locator('button')
         .first();
+      const busyMs = await mainThreadClock(page);
+      const idle = await busyMs();
       times[count].push(await row.evaluate(clickUntilMessagesShow));
+      await page.evaluate(settled);
+      work[count].push((await busyMs()) - idle);
     }
-  const [short, long] = [median(times[100]), median(times[10_000])];
-  return `opening: ${short.toFixed(0)} ms with 100 messages, ${long.toFixed(0)} ms with 10,000 (${(long / short).toFixed(2)} times)`;
+  const compare = values => {
+    const [short, long] = [median(values[100]), median(values[10_000])];
+    return `${short.toFixed(0)} ms with 100 messages, ${long.toFixed(0)} ms with 10,000 (${(long / short).toFixed(2)} times)`;
+  };
+  return [`opening: ${compare(times)}`, `the page's own work for it: ${compare(work)}`];
 }
 
 async function clickUntilMessagesShow(button) {
@@ -84,6 +92,8 @@ async function streaming(page) {
   await composer.press('Enter');
   await page.getByText('第 235 节').waitFor({ timeout: 180_000 }); // about 20,000 characters
   const watch = await page.evaluateHandle(watchKeysAndRows);
+  const busyMs = await mainThreadClock(page);
+  const idle = await busyMs();
   for (const letter of 'abcdefghijklmnopqrstuvwxyz'.repeat(2)) {
     await composer.press(letter);
     await page.evaluate(nextFrame);
@@ -92,6 +102,7 @@ async function streaming(page) {
   if (!stillStreaming) throw new Error('the reply ended before the typing did');
   return [
     `a key during a reply of 20,000 characters: drawn after ${median(keys).toFixed(0)} ms, at worst ${Math.max(...keys).toFixed(0)} ms`,
+    `the page's own work for a key and the text that arrives with it: ${(((await busyMs()) - idle) / keys.length).toFixed(0)} ms`,
     `finished messages drawn again meanwhile: ${redrawn}`,
   ];
 }

@@ -1,9 +1,10 @@
 import { type BrowserWindow, shell } from 'electron';
 import type { Ipc } from '../ipc';
 import type { Log, Store } from '../shell';
-import { createBrowserExecutionWindow, type TaskControls } from './browserExecutionWindow';
+import { createBrowserExecutionWindow } from './browserExecutionWindow';
 import { createBrowserView } from './browserView';
 import { handleWorkflowEditorWindows, type RunSkill } from './browserWorkflowEditorWindow';
+import type { TaskControls } from './executionBridge';
 import { browserExecutionErrorOutcome, browserExecutionOutcome } from './executionOutcome';
 import { createExternalLinkWindow } from './externalLinkWindow';
 import { createPageOpener } from './pages';
@@ -12,7 +13,8 @@ import { handleRuntimeContext } from './runtimeContext';
 import { createBrowserSession } from './session';
 
 export type { AiDownloadHandler, AiDownloadRequest, DownloadItem } from './aiDownloads';
-export type { ExecutionContext, TaskControls } from './browserExecutionWindow';
+export type { ExecutionContext } from './browserExecutionWindow';
+export type { TaskControls } from './executionBridge';
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { BROWSER_HOME_URL, isBrowserHomeUrl, normalizeAddress, windowPage } from './home';
 export { BROWSER_PARTITION, browsedPagePreferences, watchBrowsedPage } from './pages';

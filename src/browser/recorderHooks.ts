@@ -1,5 +1,7 @@
 import type { WebContents } from 'electron';
 import type { BlockedFileChooser } from '../../common/browser/pageBridge';
+import type { Log } from '../shell';
+import type { BrowserSession } from './session';
 
 /** What the browser tells the recorder. Its failures are its own: the browser goes on. */
 export interface RecorderHooks {
@@ -9,4 +11,28 @@ export interface RecorderHooks {
   onActiveWebContentsChanged(page: WebContents | null): void;
   onDownloadTriggered(pageId: number, address: string): void;
   onFileChooserTriggered(pageId: number, chooser: Partial<BlockedFileChooser>): void;
+}
+
+export type NotifyRecorder = (notify: (hooks: RecorderHooks) => void) => void;
+
+/** An error of the recorder is logged, and doesn't reach the browser. */
+export function createRecorderNotifier(recorder: () => RecorderHooks | undefined, log: Log): NotifyRecorder {
+  return notify => {
+    try {
+      const hooks = recorder();
+      if (hooks) notify(hooks);
+    } catch (error) {
+      log('warn', `[browser] 录制器处理网页事件失败：${(error as Error).message}`);
+    }
+  };
+}
+
+/** A download during a recording becomes a step and is cancelled: no save dialog may cover the page. */
+export function recordDownloads(session: BrowserSession, isRecorded: (page: WebContents) => boolean, notifyRecorder: NotifyRecorder) {
+  session.takeDownloads((item, page) => {
+    if (!page || !isRecorded(page)) return false;
+    notifyRecorder(hooks => hooks.onDownloadTriggered(page.id, item.getURL()));
+    item.cancel();
+    return true;
+  });
 }

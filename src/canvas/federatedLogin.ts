@@ -3,7 +3,7 @@ import type { Canvas } from './canvas';
 import { runningPreviewServices } from './canvasContext';
 import { serviceOrigin } from './previewAddresses';
 import type { FederatedLogin, PreviewService } from './previewServices';
-import { reasonOf } from './serviceRuns';
+import { reasonOf } from './startupError';
 
 interface Refusal {
   code?: string;

@@ -9,7 +9,8 @@ import { activeTab, type CanvasTab, livePage, openWindow, previewableServices, r
 import { canvasTabUrl } from './canvasTabUrl';
 import type { FederatedLoginRequests } from './federatedLogin';
 import { discoverPreviewServices } from './previewServices';
-import { reasonOf, type ServiceRuns } from './serviceRuns';
+import type { ServiceRuns } from './serviceRuns';
+import { reasonOf } from './startupError';
 import { statusPage } from './statusPage';
 import { loadPage, type Tabs } from './tabs';
 import type { Terminals } from './terminals';

@@ -4,7 +4,8 @@ import { canvasTabUrl } from './canvasTabUrl';
 import type { FederatedLoginRequests } from './federatedLogin';
 import { previewNeedsRestart, serviceOrigin } from './previewAddresses';
 import type { PreviewService } from './previewServices';
-import { reasonOf, type ServiceRuns } from './serviceRuns';
+import type { ServiceRuns } from './serviceRuns';
+import { reasonOf } from './startupError';
 import { statusPage } from './statusPage';
 import { loadPage } from './tabs';
 

@@ -30,3 +30,5 @@ export function previewStartupError(failure: string, output: string): string {
     .pop();
   return lastLine ? `${message}：${lastLine}` : `${message}，请检查应用的 dev 脚本`;
 }
+
+export const reasonOf = (error: unknown) => publicText((error as Error)?.message ?? error);

@@ -1,21 +1,16 @@
 import { randomUUID } from 'node:crypto';
-import { join, sep } from 'node:path';
 import type { WebContents } from 'electron';
 import type { CodeTaskRequest, CodeTaskResult } from '../../common/codeTask';
 import type { Engine, Log } from '../engine';
 import type { BridgeRecord, CodeInteractionBridge } from './codeInteractionBridge';
-import { buildCodeTaskPrompt } from './codeTaskPrompt';
-import { type CodeTask, readCodeTaskRequest } from './codeTaskRequest';
+import { readCodeTaskRequest } from './codeTaskRequest';
+import { conversationOf, prepare, runEngine, stopped } from './codeTaskRun';
 import type { CodeTaskStateStore } from './codeTaskStateStore';
 import { publicText } from './publicText';
-import { safeId, stageTaskAttachments } from './taskAttachments';
 import type { TaskAudience } from './taskAudience';
-import { understandCodeMedia } from './understandCodeMedia';
 
 /** Each task is a tree of engine processes, which also start builds and downloads. */
 const MAX_CONCURRENT_CODE_TASKS = 3;
-
-const stopped = '已停止本次回复';
 
 /** The slot of a running task. */
 export interface ActiveCodeTask {
@@ -47,13 +42,12 @@ export interface CodeTasksDeps {
   log: Log;
 }
 
-const conversationOf = (sessionId: string) => `code:${sessionId}`;
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const trim = (value: unknown) => String(value ?? '').trim();
 
 /** Carries out AI programming tasks on the engine: one for each chat session at a time, three in all. */
 export function createCodeTasks(deps: CodeTasksDeps) {
-  const { engine, state, bridge, audience, log } = deps;
+  const { engine, state, bridge, audience } = deps;
   /** By chat session. A stop frees a slot before its run has ended. */
   const activeCodeTasks = new Map<string, ActiveCodeTask>();
 
@@ -105,12 +99,12 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     };
     try {
       const run = { ...task, executionId, deviceToken, signal };
-      const prepared = await prepare(run, page).catch(error => {
+      const prepared = await prepare(deps, run, relayInteraction(page)).catch(error => {
         if (state.isRunning(executionId)) endFailed(error);
         throw error;
       });
       try {
-        const result = await runEngine(run, prepared, page);
+        const result = await runEngine(deps, run, prepared, event => progress(executionId, event, page));
         audience.taskState(state.finish(executionId, { status: 'completed', result }), page);
         return result;
       } catch (error) {
@@ -121,66 +115,6 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     } finally {
       if (activeCodeTasks.get(sessionId) === slot) activeCodeTasks.delete(sessionId);
     }
-  }
-
-  type Run = CodeTask & { deviceToken: string; signal: AbortSignal };
-
-  /** Everything before the engine: the bridge, the message's files, their description, the prompt. */
-  async function prepare(run: Run, page?: WebContents) {
-    const { cwd, executionId, deviceToken, signal } = run;
-    const interactionUrl = await bridge.start(relayInteraction(page));
-    const attachmentRoot = run.readOnlyWorkspacePaths.includes(cwd)
-      ? join(deps.userDataDir, 'code-readonly-attachments', safeId(run.projectId, 'project'))
-      : cwd;
-    const isOutside = !(attachmentRoot + sep).startsWith(cwd + sep);
-    const attachments = stageTaskAttachments(attachmentRoot, run.sessionId, run.attachments, {
-      absolutePaths: attachmentRoot !== cwd,
-      log,
-    });
-    log('info', `[code-media] 附件 ${attachments.length} 个，前置识别${run.mediaUnderstandingEnabled ? '开启' : '关闭'}`);
-    const media = run.mediaUnderstandingEnabled
-      ? await understandCodeMedia(run.task, attachments, { proxyBase: deps.codeMediaLlmProxyBaseUrl(executionId), deviceToken, signal })
-      : { status: 'skipped' as const, text: '' };
-    return {
-      interactionUrl,
-      extraReadOnlyPaths: isOutside ? [attachmentRoot] : [],
-      prompt: buildCodeTaskPrompt({ ...run, attachments, media }),
-    };
-  }
-
-  async function runEngine(run: Run, prepared: Awaited<ReturnType<typeof prepare>>, page?: WebContents): Promise<CodeTaskResult> {
-    const { prompt, ...paths } = prepared;
-    const { cwd, workspacePaths, readOnlyWorkspacePaths, sessionId, executionId, projectId, modelId, maxTurns, deviceToken, signal } = run;
-    const answer = await engine.runZaruTask(prompt, {
-      ...paths,
-      ...run.tools,
-      cwd,
-      workspacePaths,
-      readOnlyWorkspacePaths,
-      sessionId,
-      executionId,
-      projectId,
-      modelId,
-      maxTurns,
-      deviceToken,
-      signal,
-      userDataDir: deps.userDataDir,
-      confirmUrl: deps.confirmUrl(),
-      conversationId: conversationOf(sessionId),
-      usage: 'code',
-      codeMode: run.mode,
-      structuredResult: true,
-      publishSecret: bridge.getPublishSecret(),
-      environment: deps.loginShellEnvironment(),
-      onProgress: event => progress(executionId, toPublicEvent(event), page),
-      log,
-    });
-    // An engine may end in peace although it was told to stop.
-    if (signal.aborted) throw new Error(stopped);
-    if (answer.status === 'failed') throw new Error(answer.text || 'AI 编程任务执行失败');
-    const content = publicText(answer.text);
-    if (answer.status !== 'loop_limit') return { content, status: 'completed' };
-    return { content, status: 'loop_limit', maxTurns: answer.maxTurns ?? maxTurns };
   }
 
   function report(error: unknown) {
@@ -251,16 +185,5 @@ export function createCodeTasks(deps: CodeTasksDeps) {
       if (answer.queued) progress(slot.executionId, event, page);
       return answer;
     },
-  };
-}
-
-/** An engine event without the engine's own names. */
-function toPublicEvent(event: unknown): Record<string, unknown> {
-  if (!event || typeof event !== 'object') return { stream: 'progress', text: publicText(event) };
-  const { text, message } = event as { text?: unknown; message?: unknown };
-  return {
-    ...event,
-    ...(text !== undefined && { text: publicText(text) }),
-    ...(message !== undefined && { message: publicText(message) }),
   };
 }

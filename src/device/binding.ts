@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
-import type { BindingRecord, StartedBinding, SyncAuthResult } from '../../common/bridge/index';
+import type { BindingRecord, SyncAuthResult } from '../../common/bridge/index';
 import { createAddresses, type Env } from '../env';
 import { type AccountTime, messageOf } from './accountTime';
+import { createBindingApi } from './bindingApi';
 import type { Connection } from './connection';
 import type { DeviceStore, Log } from './context';
-import { buildDeviceName } from './deviceInfo';
 
 interface BindingOptions {
   env: Env;
@@ -18,26 +18,12 @@ interface BindingOptions {
   log: Log;
 }
 
-interface SelfBinding {
-  deviceToken?: string;
-  deviceId?: string;
-  userId?: string;
-  device?: { id?: string; name?: string };
-}
-interface DeviceIdentity {
-  userId?: string;
-  device?: { name?: string };
-  userDisplayName?: string;
-  userAvatarUrl?: string;
-  enterpriseName?: string;
-}
-
-const requestTimeoutMs = 30_000;
 const superseded: SyncAuthResult = { ok: false, superseded: true };
 
 /** Whose computer this is: binds it by sign-in token or by code, and finds out who owns the binding. */
 export function createBinding({ env, store, connection, account, stopTasks, sendReady, pushStatus, log }: BindingOptions) {
-  const { apiBase, httpBase, wsUrl } = createAddresses(env);
+  const api = createBindingApi(env);
+  const { wsUrl } = createAddresses(env);
   /** Grows with every sign-in, sign-out and unbinding; a step that began under an older one gives up. */
   let authRevision = 0;
   /** The revision of a sign-in that is under way: its answer decides with which token to connect. */
@@ -129,38 +115,17 @@ export function createBinding({ env, store, connection, account, stopTasks, send
   ): Promise<SyncAuthResult> {
     await migrateLegacySecurity(revision);
     if (revision !== authRevision) return superseded;
-    const answer = await request(`${apiBase()}/binding/self`, {
-      token,
-      body: { clientId: store.getClientId(), deviceName: buildDeviceName(), platform: process.platform },
-    });
+    const granted = await api.bindSelf(token, store.getClientId());
     if (revision !== authRevision) return superseded;
-    if (!answer.ok) return { ok: false, status: answer.status };
-    const binding = await readRecord<SelfBinding>(answer);
-    if (revision !== authRevision) return superseded;
-    const { deviceToken } = binding;
-    const deviceId = binding.deviceId || binding.device?.id;
-    if (!deviceToken) return { ok: false };
-    let owner = binding.userId;
-    if (!owner) {
-      const me = await request(`${httpBase()}/api/enterprise/auth/me`, { token });
-      if (revision !== authRevision) return superseded;
-      if (!me.ok) return { ok: false, status: me.status };
-      owner = (await readRecord<{ user?: { id?: string } }>(me)).user?.id;
-      if (revision !== authRevision) return superseded;
-    }
-    if (!owner) return { ok: false, error: '无法确认安全设置所属用户，请重试绑定' };
+    if ('ok' in granted) return granted;
+    const { deviceId, deviceToken, deviceName, owner } = granted;
     if (owner !== previous.owner) {
       endAccount();
       store.clearState();
     }
     store.activateSecurityUser(owner);
     suspended = undefined;
-    store.saveState({
-      deviceId,
-      deviceToken,
-      deviceName: binding.device?.name || previous.deviceName || env.DEVICE_LABEL,
-      signInDigest,
-    });
+    store.saveState({ deviceId, deviceToken, deviceName: deviceName || previous.deviceName || env.DEVICE_LABEL, signInDigest });
     return { ok: true, bound: true, deviceId };
   }
 
@@ -169,27 +134,16 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     const legacyToken = store.getState().legacySecurity?.deviceToken;
     if (!legacyToken) return;
     try {
-      const answer = await request(`${apiBase()}/me`, { token: legacyToken });
-      const { userId } = answer.ok ? await readRecord<DeviceIdentity>(answer) : {};
+      const userId = (await api.identify(legacyToken)).identity?.userId;
       if (userId && revision === authRevision) store.migrateLegacySecurity(userId, legacyToken);
     } catch {
       // kept for a later sign-in
     }
   }
 
-  async function startBinding(): Promise<StartedBinding> {
-    const answer = await request(`${apiBase()}/binding`, {
-      body: { deviceName: buildDeviceName(), platform: process.platform, deviceType: 'desktop' },
-    });
-    if (!answer.ok) throw new Error(`创建绑定失败：${answer.status}`);
-    return (await answer.json()) as StartedBinding;
-  }
-
   async function pollBinding(bindId: string): Promise<BindingRecord> {
     const revision = authRevision;
-    const answer = await request(`${apiBase()}/binding/${encodeURIComponent(bindId)}`);
-    if (!answer.ok) throw new Error(`查询绑定失败：${answer.status}`);
-    const { binding = {} } = await readRecord<{ binding?: BindingRecord }>(answer);
+    const binding = await api.readBinding(bindId);
     if (revision !== authRevision || binding.status !== 'confirmed' || !binding.deviceToken) return binding;
     // Another page has taken the same confirmation over.
     if (binding.deviceToken === store.getState().deviceToken) return binding;
@@ -213,12 +167,10 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     const revision = authRevision;
     const isStale = () => revision !== authRevision || store.getState().deviceToken !== deviceToken;
     try {
-      const answer = await request(`${apiBase()}/me`, { token: deviceToken });
+      const { status, identity: me } = await api.identify(deviceToken);
       if (isStale()) return;
-      if ([401, 403, 404].includes(answer.status)) return unbind();
-      if (!answer.ok) return;
-      const me = await readRecord<DeviceIdentity>(answer);
-      if (isStale()) return;
+      if ([401, 403, 404].includes(status)) return unbind();
+      if (!me) return;
       if (me.userId) {
         const { securityUserId } = store.getState();
         if (securityUserId && securityUserId !== me.userId) endAccount();
@@ -240,7 +192,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
 
   return {
     syncAuth,
-    startBinding,
+    startBinding: api.startBinding,
     pollBinding,
     fetchMe,
     unbind,
@@ -255,18 +207,4 @@ export function createBinding({ env, store, connection, account, stopTasks, send
       undecided = undefined;
     },
   };
-}
-
-async function request(address: string, { token, body }: { token?: string; body?: unknown } = {}): Promise<Response> {
-  return fetch(address, {
-    method: body ? 'POST' : 'GET',
-    headers: { ...(body ? { 'Content-Type': 'application/json' } : {}), ...(token && { Authorization: `Bearer ${token}` }) },
-    body: body ? JSON.stringify(body) : undefined,
-    signal: AbortSignal.timeout(requestTimeoutMs),
-  });
-}
-
-async function readRecord<Answer extends object>(answer: Response): Promise<Partial<Answer>> {
-  const value: unknown = await answer.json();
-  return typeof value === 'object' && value !== null ? (value as Answer) : {};
 }

@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import type { Recording } from '../../common/recording';
 import { type Site, startSite } from '../../tests/support/site';
@@ -40,6 +40,8 @@ const countIs = (count: number) => expect.poll(() => browser.pushed(browserBridg
 
 test('a demonstration begins with the first real page and goes through frames, links, tabs and downloads', async () => {
   const { active, see, press, pressOn, type, bar, withoutQuestions } = hand;
+  vi.useFakeTimers({ toFake: ['Date'] }); // a download belongs to its click only within three seconds
+  onTestFinished(() => void vi.useRealTimers());
   await browser.ask(browserBridge.newTab); // the home page
   expect(await browser.ask(browserBridge.recordStart, { url: '', title: '', intent: ' 下单 ' })).toEqual({ ok: true });
   expect(await browser.ask(browserBridge.recordStart, {})).toEqual({ ok: false, error: '已在录制中' });
@@ -54,7 +56,8 @@ test('a demonstration begins with the first real page and goes through frames, l
   await countIs(3);
   await expect.poll(() => bar('已记录 3 步')).toBeTruthy();
   await pressOn('#save');
-  await expect.poll(() => browser.pushed(browserBridge.onRecordState).at(-1)?.count).toBe(4);
+  // Once for the click, and once more when the download has become part of it.
+  await expect.poll(() => browser.pushed(browserBridge.onRecordState).filter(({ count }) => count === 4).length).toBe(2);
   await pressOn('#new');
   await expect.poll(() => active().getURL()).toContain('/help');
   await withoutQuestions();

@@ -1,25 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type WebContents, webContents } from 'electron';
 import { browserBridge } from '../../common/bridge/browser';
-import {
-  RECORDING_NODE_CATALOG,
-  type RecordEvent,
-  type RecordedStep,
-  type Recording,
-  type RecordingMeta,
-  type RecordingOutcome,
-  type RecordToggle,
-  recorderPageBridge,
-} from '../../common/recording';
-import { type BrowserViewFacade, isBrowserHomeUrl, type RecorderHooks } from '../browser';
+import { type RecordEvent, type Recording, type RecordingOutcome, recorderPageBridge } from '../../common/recording';
+import type { BrowserViewFacade, RecorderHooks } from '../browser';
 import { callInFrame } from '../callInPage';
 import type { Ipc } from '../ipc';
 import { pageCall } from '../pageScript';
 import type { Log } from '../shell';
-import { buildRecording, isZoomFactor, sizeOf } from './assemble';
+import { buildRecording, sizeOf } from './assemble';
+import { begin, enroll, learnTitle, pushToFrames, recordableUrl, setOpening, takeEvent, toggleFor } from './demonstration';
 import { createFlush } from './flush';
 import { createHoverHolds } from './hoverHolds';
-import { addEvent, addNavigation, addTab, bindDownload, bindUpload } from './steps';
+import { addNavigation, addTab, bindDownload, bindUpload } from './steps';
 
 interface Deps {
   ipc: Ipc;
@@ -38,39 +30,8 @@ interface StartRequest {
 }
 type Stopped = { ok: true; recording: Recording } | { ok: false; error: string };
 
-/** One demonstration: everything in it goes with the next. */
-interface Demonstration {
-  startTs: number;
-  steps: RecordedStep[];
-  meta: RecordingMeta;
-  pages: Set<WebContents>;
-  captureStarted: boolean;
-  /** Gave the recording its name before it had a title. */
-  unnamedPage?: WebContents;
-  iterationCapture: { overCss: string } | null;
-  /** Pages on whose bar annotation is switched off. */
-  unasked: Set<WebContents>;
-}
-
 /** A page that hangs at the end must not keep the demonstration. */
 const outcomeMs = 3000;
-const noMeta: RecordingMeta = { name: '', origin: '', startUrl: '', title: '', intent: '' };
-const begin = (): Demonstration => ({
-  startTs: Date.now(),
-  steps: [],
-  meta: noMeta,
-  pages: new Set(),
-  captureStarted: false,
-  iterationCapture: null,
-  unasked: new Set(),
-});
-
-const recordableUrl = (url: unknown) => {
-  const address = String(url ?? '').trim();
-  return address && !isBrowserHomeUrl(address) ? address : '';
-};
-const isAddress = (title: string, url: string) => url.includes(title);
-const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin : '');
 
 /** Records what the user does in the browser's own pages, one demonstration at a time. */
 export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
@@ -89,26 +50,8 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
   const livePages = () =>
     Array.from(new Set([...current.pages, activePage()])).filter(page => page !== null && !page.isDestroyed()) as WebContents[];
 
-  const toggleFor = (page: WebContents, active: boolean, capture: boolean): RecordToggle => ({
-    active,
-    capture,
-    count: current.steps.length,
-    annotates: !current.unasked.has(page),
-    nodes: RECORDING_NODE_CATALOG,
-    iterationCapture: current.iterationCapture,
-  });
-  /** Every frame captures for itself. */
-  function pushToFrames(page: WebContents, { channel }: { channel: string }, payload: unknown) {
-    for (const frame of page.mainFrame.framesInSubtree) {
-      try {
-        frame.send(channel, payload);
-      } catch {
-        // it has gone, and what comes in its place asks by itself
-      }
-    }
-  }
   const toggle = (page: WebContents, active: boolean, capture: boolean) =>
-    pushToFrames(page, recorderPageBridge.onToggle, toggleFor(page, active, capture));
+    pushToFrames(page, recorderPageBridge.onToggle, toggleFor(current, page, active, capture));
   function toggleRecordedTabs(active: boolean) {
     try {
       for (const page of livePages()) toggle(page, active, active && recordableUrl(page.getURL()) !== '');
@@ -126,26 +69,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
 
   function enrollRecordablePage(page: WebContents | null | undefined, fallbackUrl = '', title = ''): boolean {
     if (!recording || !page || page.isDestroyed() || !browser.isOwnPage(page)) return false;
-    const url = recordableUrl(page.getURL()) || recordableUrl(fallbackUrl);
-    if (!url) return false;
-    current.pages.add(page);
-    if (!current.captureStarted) {
-      const name = title || page.getTitle();
-      current.unnamedPage = isAddress(name, url) ? page : undefined;
-      const origin = originOf(url);
-      current.captureStarted = true;
-      current.startTs = Date.now();
-      current.meta = { name: name || origin || '当前网页', origin, startUrl: url, title: name, intent: current.meta.intent };
-    }
-    return true;
-  }
-  /** A page that has just begun to load has its address for a title. */
-  function learnTitle(page: WebContents) {
-    const { meta, unnamedPage } = current;
-    const title = page === unnamedPage ? page.getTitle() : '';
-    if (!title || isAddress(title, page.getURL())) return;
-    if (page.getURL() === meta.startUrl) Object.assign(meta, { name: title, title });
-    current.unnamedPage = undefined;
+    return enroll(current, page, fallbackUrl, title);
   }
   const taking = (pageId: number) => Array.from(current.pages).find(page => page.id === pageId && !page.isDestroyed());
 
@@ -158,16 +82,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     stopping = false;
     enrollRecordablePage(activePage(), given, title);
     const url = recordableUrl(given);
-    const origin = originOf(url);
-    current.unnamedPage = undefined;
-    current.meta = {
-      name: title || origin || '当前网页',
-      origin,
-      startUrl: url,
-      title,
-      intent: typeof intent === 'string' ? intent.trim().slice(0, 500) : '',
-    };
-    if (url) current.steps.push({ type: 'navigate', ts: 0, url, title });
+    setOpening(current, { url, title, intent });
     blockFileChoosers(true);
     toggleRecordedTabs(true);
     pushState();
@@ -189,8 +104,8 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     blockFileChoosers(false);
     toggleRecordedTabs(false);
     const page = activePage();
-    if (page) learnTitle(page);
-    const outcome = page && (await captureOutcome(page));
+    if (page) learnTitle(current, page);
+    const outcome = page && (await captureOutcome(page, log));
     const result = buildRecording({ ...demonstration, now: Date.now(), outcome, zoomFactor: page?.getZoomFactor(), log });
     demonstration.captureStarted = false;
     demonstration.pages.clear();
@@ -198,18 +113,6 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     const seen = outcome ? `，已记录终态（${outcome.notices[0] || outcome.title}）` : '';
     log(`录制完成：${result.steps.length} 步，${sizeOf(result)} 字符${seen}`);
     return { ok: true, recording: result };
-  }
-
-  async function captureOutcome(page: WebContents): Promise<RecordingOutcome | null> {
-    try {
-      // The page itself would answer only once it has loaded, which some pages never do.
-      const reading = callInFrame<RecordingOutcome | null>(page, pageCall('recordingOutcome', null), { userGesture: true });
-      const outcome = await Promise.race([reading, sleep(outcomeMs, null, { ref: false })]);
-      return outcome && typeof outcome === 'object' ? outcome : null;
-    } catch (error) {
-      log(`抓取终态失败：${(error as Error).message}`);
-      return null;
-    }
   }
 
   function cancel(): { ok: boolean } {
@@ -227,17 +130,8 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
 
   function pushEvent(event: RecordEvent, page: WebContents) {
     if (!recording || !event || typeof event !== 'object' || !current.pages.has(page)) return;
-    learnTitle(page);
-    const { viewport } = event.element ?? {};
-    // The inner width alone doesn't tell the zoom, which a run has to restore exactly.
-    if (viewport && !Number.isFinite(viewport.zoomFactor)) {
-      const zoomFactor = page.getZoomFactor();
-      if (isZoomFactor(zoomFactor)) viewport.zoomFactor = zoomFactor;
-    }
-    if (!addEvent(current.steps, event, elapsed())) return;
-    const { requested, endBefore, over } = event.iteration ?? {};
-    if (requested === true) current.iterationCapture = { overCss: String(over?.css ?? '') };
-    else if (endBefore === true) current.iterationCapture = null;
+    learnTitle(current, page);
+    if (!takeEvent(current, event, page, elapsed())) return;
     // The bar counts what happens in its own document.
     if (event.url !== page.getURL()) ipc.push(page, recorderPageBridge.onCount, current.steps.length);
     pushState();
@@ -277,15 +171,11 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     },
   };
 
-  const finished = (result: Recording | null) => ipc.push('main', browserBridge.onRecordFinished, result);
+  handleControls({ ipc, browser }, { start, stop, cancel });
   const isEnrolled = (page: WebContents) => recording && (!current.pages.size || current.pages.has(page));
-
-  ipc.handle(browserBridge.recordStart, start);
-  ipc.handle(browserBridge.recordStop, stop);
-  ipc.handle(browserBridge.recordCancel, cancel);
   ipc.handleFrom(recorderPageBridge.query, page => {
     const active = recording && browser.isOwnPage(page);
-    return toggleFor(page, active, active && enrollRecordablePage(page));
+    return toggleFor(current, page, active, active && enrollRecordablePage(page));
   });
   ipc.listenFrom(recorderPageBridge.event, (page, event) => pushEvent(event, page));
   ipc.listenFrom(recorderPageBridge.flushed, (page, token) => flush.acknowledge(page.id, token));
@@ -297,6 +187,23 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
   ipc.listenFrom(recorderPageBridge.hoverPreview, (page, preview) => {
     if (isEnrolled(page) && browser.isOwnPage(page)) void holds.preview(page, preview ?? {});
   });
+
+  return { ...hooks, start, stop, cancel };
+}
+export type BrowserRecorder = ReturnType<typeof createBrowserRecorder>;
+
+interface Controls {
+  start(request?: StartRequest): { ok: boolean; error?: string };
+  stop(): Promise<Stopped>;
+  cancel(): { ok: boolean };
+}
+
+/** The product UI starts and ends a recording; the bar in a recorded page can end it too. */
+function handleControls({ ipc, browser }: Pick<Deps, 'ipc' | 'browser'>, { start, stop, cancel }: Controls) {
+  const finished = (result: Recording | null) => ipc.push('main', browserBridge.onRecordFinished, result);
+  ipc.handle(browserBridge.recordStart, start);
+  ipc.handle(browserBridge.recordStop, stop);
+  ipc.handle(browserBridge.recordCancel, cancel);
   ipc.listenFrom(recorderPageBridge.stop, async page => {
     if (!browser.isOwnPage(page)) return;
     const stopped = await stop();
@@ -307,7 +214,16 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     cancel();
     finished(null);
   });
-
-  return { ...hooks, start, stop, cancel };
 }
-export type BrowserRecorder = ReturnType<typeof createBrowserRecorder>;
+
+async function captureOutcome(page: WebContents, log: (message: string) => void): Promise<RecordingOutcome | null> {
+  try {
+    // The page itself would answer only once it has loaded, which some pages never do.
+    const reading = callInFrame<RecordingOutcome | null>(page, pageCall('recordingOutcome', null), { userGesture: true });
+    const outcome = await Promise.race([reading, sleep(outcomeMs, null, { ref: false })]);
+    return outcome && typeof outcome === 'object' ? outcome : null;
+  } catch (error) {
+    log(`抓取终态失败：${(error as Error).message}`);
+    return null;
+  }
+}

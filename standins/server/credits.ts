@@ -19,15 +19,21 @@ export function credits(kit: ServerKit) {
   });
   const balance = (team: { id: string }) => ledger.all(team).reduce((sum, entry) => sum + entry.amount, 0);
 
+  /** Refuses with 402 when the team or the member cannot pay so much. */
+  function check({ team, member }: Pick<Caller, 'team' | 'member'>, amount: number): void {
+    if (amount > balance(team)) throw new Refusal(402, '团队算力不足，请联系管理员充值', 'INSUFFICIENT_CREDITS');
+    if (member.dailyCreditQuota !== null && member.consumedCredits + amount > member.dailyCreditQuota)
+      throw new Refusal(402, '今日算力额度不足，请联系管理员调整', 'INSUFFICIENT_CREDITS');
+  }
+
   return {
     ledger,
     balance,
+    check,
 
     /** Takes credits or refuses with 402. Answers the id by which they can be given back. */
     charge({ team, user, member }: Caller, amount: number, usage: Usage): string {
-      if (amount > balance(team)) throw new Refusal(402, '团队算力不足，请联系管理员充值', 'INSUFFICIENT_CREDITS');
-      if (member.dailyCreditQuota !== null && member.consumedCredits + amount > member.dailyCreditQuota)
-        throw new Refusal(402, '今日算力额度不足，请联系管理员调整', 'INSUFFICIENT_CREDITS');
+      check({ team, member }, amount);
       member.consumedCredits += amount;
       const operator = { operatorUserId: user.id, operatorDisplayName: member.displayName };
       return ledger.add(team, { ...usage, ...operator, type: 'consume', amount: -amount, createdAt: new Date().toISOString() }).id;

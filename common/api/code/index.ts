@@ -49,6 +49,9 @@ export interface CodeAllowedDomain {
   isEnabled: boolean;
 }
 
+/** A `credential` replaces the key that the platform holds for the domain, null removes it. It never comes back. */
+export type CodeAllowedDomainChanges = Partial<Omit<CodeAllowedDomain, 'id' | 'hasCredential'>> & { credential?: string | null };
+
 export interface CodeApiSpec {
   id: string;
   name: string;
@@ -174,10 +177,10 @@ export const codeTable = {
     .takes<undefined>()
     .returns<{ domains: CodeAllowedDomain[] }>(),
   createCodeAllowedDomain: operation('POST /api/enterprise/code/allowed-domains')
-    .takes<Partial<CodeAllowedDomain>>()
+    .takes<CodeAllowedDomainChanges>()
     .returns<{ domain: CodeAllowedDomain }>(),
   updateCodeAllowedDomain: operation('PATCH /api/enterprise/code/allowed-domains/:id')
-    .takes<Partial<CodeAllowedDomain>>()
+    .takes<CodeAllowedDomainChanges>()
     .returns<{ domain: CodeAllowedDomain }>(),
   deleteCodeAllowedDomain: operation('DELETE /api/enterprise/code/allowed-domains/:id').takes<undefined>().returns<object>(),
 

@@ -1,3 +1,4 @@
+import type { AmbassadorRecord } from '../ambassador';
 import type { TeamRole } from '../auth';
 import { operation, type PageQuery, type Pagination } from '../contract';
 
@@ -41,7 +42,13 @@ export interface TeamProfile {
   name: string;
   logoUrl: string;
   industryCategoryIds: string[];
-  publicLibraryEnabled: boolean;
+  /** On when it is absent. */
+  publicLibraryEnabled?: boolean;
+  contactName?: string;
+  contactPhone?: string;
+  companySize?: string;
+  status?: string;
+  createdAt?: string;
 }
 
 export interface IndustryCategory {
@@ -59,6 +66,18 @@ export interface CodeAccess {
   saasSharingEnabled: boolean;
   templatePublishingEnabled: boolean;
   canPublish: boolean;
+}
+
+/** What one member has been granted, within what the platform allows them. */
+export interface MemberCodeAccess extends CodeAccess {
+  userId: string;
+  enterpriseId: string;
+  displayName: string;
+  avatarUrl: string;
+  role: TeamRole;
+  /** `disabled`: not added. */
+  enterpriseGrantedMode: CodeMode;
+  platformMaxMode: CodeMode;
 }
 
 export const teamTable = {
@@ -89,22 +108,28 @@ export const teamTable = {
     .returns<{ imageDataUrl: string }>(),
   getProfile: operation('GET /api/enterprise/profile').takes<undefined>().returns<{ enterprise: TeamProfile; canEdit: boolean }>(),
   updateProfile: operation('PATCH /api/enterprise/profile')
-    .takes<Partial<Omit<TeamProfile, 'id'>>>()
+    .takes<Partial<Pick<TeamProfile, 'name' | 'logoUrl' | 'industryCategoryIds' | 'publicLibraryEnabled'>>>()
     .returns<{ enterprise: TeamProfile }>(),
   listIndustryCategories: operation('GET /api/enterprise/industry-categories')
     .takes<undefined>()
     .returns<{ categories: IndustryCategory[] }>(),
-  getAiKnowledgeArchive: operation('GET /api/enterprise/ai-knowledge-archive'),
-  updateAiKnowledgeArchive: operation('PUT /api/enterprise/ai-knowledge-archive', (enabled: boolean) => ({ body: { enabled } })),
-  getAmbassadorMe: operation('GET /api/enterprise/ambassador/me'),
-  getMemberAmbassadorPermissionStatus: operation('GET /api/enterprise/ambassador/member-permissions'),
+  getAiKnowledgeArchive: operation('GET /api/enterprise/ai-knowledge-archive')
+    .takes<undefined>()
+    .returns<{ enabled: boolean; eligibility: { eligible: boolean; reason?: string } }>(),
+  updateAiKnowledgeArchive: operation('PUT /api/enterprise/ai-knowledge-archive', (enabled: boolean) => ({ body: { enabled } })).returns<{
+    enabled: boolean;
+  }>(),
+  getAmbassadorMe: operation('GET /api/enterprise/ambassador/me').takes<undefined>().returns<{ ambassador?: AmbassadorRecord }>(),
+  getMemberAmbassadorPermissionStatus: operation('GET /api/enterprise/ambassador/member-permissions')
+    .takes<undefined>()
+    .returns<{ enabled: boolean }>(),
   updateMemberAmbassadorPermissions: operation('PUT /api/enterprise/ambassador/member-permissions', (enabled: boolean) => ({
     body: { enabled },
-  })),
+  })).returns<{ enabled: boolean; createdCount?: number; enabledCount?: number; disabledUpdatedCount?: number }>(),
   getCodeAccess: operation('GET /api/enterprise/code-access').takes<undefined>().returns<{ access: CodeAccess }>(),
-  listMemberCodeAccess: operation('GET /api/enterprise/code-access/members'),
+  listMemberCodeAccess: operation('GET /api/enterprise/code-access/members').takes<undefined>().returns<{ members: MemberCodeAccess[] }>(),
   updateMemberCodeAccess: operation(
     'PUT /api/enterprise/code-access/members/:userId',
     (userId: string, mode: CodeMode, canPublish: boolean) => ({ path: { userId }, body: { mode, canPublish } }),
-  ),
+  ).returns<{ access: Partial<MemberCodeAccess> }>(),
 };

@@ -1,20 +1,6 @@
 import { operation, type PageQuery } from '../contract';
 
-const paged = ({ page = 1, pageSize = 20 }: PageQuery = {}) => ({ query: { page, pageSize } });
-
-/** The user's earnings and their way to a bank account. Amounts are cents. */
-export const walletTable = {
-  getAccess: operation('GET /api/wallet/access'),
-  getWallet: operation('GET /api/wallet'),
-  getWalletSummary: operation('GET /api/wallet/summary'),
-  getWalletEntries: operation('GET /api/wallet/entries', paged),
-  getWalletWithdrawals: operation('GET /api/wallet/withdrawals', paged),
-  getWalletBankAccounts: operation('GET /api/wallet/bank-accounts'),
-  getSupportedBanks: operation('GET /api/wallet/supported-banks', (accountType: string) => ({ query: { accountType } })),
-  createBankAccount: operation('POST /api/wallet/bank-accounts'),
-  deleteBankAccount: operation('DELETE /api/wallet/bank-accounts/:id'),
-  withdrawAll: operation('POST /api/wallet/withdrawals/full', (bankAccountId: string) => ({ body: { bankAccountId } })),
-};
+export * from './wallet';
 
 /** A member's computing credits; null is unlimited. */
 export interface MemberQuota {
@@ -46,5 +32,10 @@ export const usageTable = {
   getMyQuota: operation('GET /api/me/quota').takes<undefined>().returns<MemberQuota>(),
   listUserLedger: operation('GET /api/enterprise/billing/user-ledger', ({ page, pageSize, month }: PageQuery & { month?: string }) => ({
     query: { page, pageSize, month },
-  })),
+  })).returns<{
+    entries: UserLedgerEntry[];
+    daySummary?: { day: string; added: number; deducted: number }[];
+    page?: number;
+    hasMore: boolean;
+  }>(),
 };

@@ -32,9 +32,11 @@ function open({ slot, ...given }: Partial<CodePublishingDeps> & { slot?: Partial
 
 test('a published site opens, a new version takes its place, and an earlier one comes back', async () => {
   const { publish, progress } = open();
+  const releases = async () =>
+    (await platform.product.listCodeReleases()).releases.filter(({ projectId }) => projectId === platform.projectId);
   expect(await publish()).toMatchObject({ success: true, version: 1, status: 'publishing', deploymentStarted: true });
   expect(progress).toHaveBeenCalledWith('e', { stream: 'release_submitted', projectId: platform.projectId, version: 1 });
-  const [release] = (await platform.product.listCodeReleases()).releases;
+  const [release] = await releases();
   expect(release).toMatchObject({ status: 'active', releaseNotes: '第一版' });
   const site = async (path = '') => (await fetch(release.deploymentUrl + path)).text();
   expect(await site()).toBe('<h1>巡店</h1>');
@@ -45,7 +47,7 @@ test('a published site opens, a new version takes its place, and an earlier one 
   expect(await site()).toBe('<h1>第二版</h1>');
   await platform.product.rollbackCodeRelease(release.id);
   expect(await site()).toBe('<h1>巡店</h1>');
-  expect((await platform.product.listCodeReleases()).releases.map(({ version, status }) => [version, status])).toEqual([
+  expect((await releases()).map(({ version, status }) => [version, status])).toEqual([
     [3, 'active'],
     [2, 'archived'],
     [1, 'archived'],

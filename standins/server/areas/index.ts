@@ -1,5 +1,6 @@
 // Every area of the development server, one folder and one line each.
 
+export { ambassador } from './ambassador';
 export { approval } from './approval';
 export { apps } from './apps';
 export { archive } from './archive';
@@ -12,6 +13,7 @@ export { code } from './code';
 export { preview } from './code/preview';
 export { codePublishing } from './code/publishing';
 export { collaboration } from './collaboration';
+export { creation } from './creation';
 export { desktop } from './desktop';
 export { developer } from './developer';
 export { device } from './device';
@@ -32,6 +34,7 @@ export { hrTags } from './hr/tags';
 export { legal } from './legal';
 export { library } from './library';
 export { notices } from './notices';
+export { settings } from './settings';
 export { stores } from './stores';
 export { supplyChain } from './supplyChain';
 export { scheduledTasks } from './tasks';
@@ -39,4 +42,5 @@ export { team } from './team';
 export { tools } from './tools';
 export { updates } from './updates';
 export { files } from './uploads';
+export { wallet } from './wallet';
 export { wecom } from './wecom';

@@ -9,7 +9,6 @@ export {
   getMyQuota,
   listUserLedger,
   onboardingApi,
-  walletApi,
 } from './clients';
 export * from './diagnostics';
 export * from './finance';

@@ -105,7 +105,7 @@ export function useAmbassadorStatus(onChange: (status: string) => void): void {
     let gone = false;
     const tell = (status: unknown) => !gone && onChange(typeof status === 'string' ? status : 'none');
     enterpriseApi.getAmbassadorMe().then(
-      ({ ambassador }) => tell((ambassador as { status?: unknown } | null | undefined)?.status),
+      ({ ambassador }) => tell(ambassador?.status),
       () => tell(undefined),
     );
     return () => {

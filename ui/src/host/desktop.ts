@@ -22,3 +22,4 @@ function share<Heard>(listen: ((callback: (heard: Heard) => void) => void) | und
 
 export const onWindowMaxState = share(qiwu?.onWindowMaxState);
 export const onUpdateAvailable = share(qiwu?.onUpdateAvailable);
+export const onDeviceStatus = share(qiwu?.onStatus);

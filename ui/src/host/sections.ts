@@ -59,7 +59,7 @@ export const sections: readonly Section[] = [
     loading: '正在加载代理中心',
     opens: ({ ambassadorActive }) => ambassadorActive,
   },
-  { id: 'wallet', label: '我的钱包', icon: WalletIcon, unlisted: 'linked' },
+  { id: 'wallet', label: '我的钱包', icon: WalletIcon, unlisted: 'linked', loading: '正在加载我的钱包' },
 ];
 
 /** The entries that every team has in its menu, in their first order. */

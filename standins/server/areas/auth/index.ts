@@ -22,7 +22,9 @@ export const accounts: Area = kit => {
   const scans = new Map<string, Scan>();
   const isOpen = (scan: Scan) => !scan.signedIn && scan.expiresAt > Date.now();
 
-  const findPhone = (phone: unknown) => people.accounts.find(account => account.phone === String(phone ?? '').trim());
+  // Accounts that a directory sync made have no number and can't sign in with a password.
+  const findPhone = (phone: unknown) =>
+    people.accounts.find(account => account.phone !== '' && account.phone === String(phone ?? '').trim());
 
   async function ticketOf(scan: Scan): Promise<ScanLoginTicket> {
     const imageDataUrl = await toDataURL(`${kit.origin()}/operator#${scan.id}`, { margin: 1, width: 320 });

@@ -200,11 +200,22 @@ export const code: Area = kit => {
     listCodeAllowedDomains: call => ({ domains: domains.all(people.caller(call).team) }),
     createCodeAllowedDomain(call) {
       const { team } = people.manager(call);
-      const { hostname = '', includeSubdomains = false, allowEnterpriseData = false, isEnabled = true } = call.body ?? {};
-      if (!/^[\w-]+(\.[\w-]+)+$/.test(hostname)) throw new Refusal(400, '请输入有效的域名', 'INVALID_HOSTNAME');
-      return { domain: domains.add(team, { hostname, includeSubdomains, allowEnterpriseData, isEnabled, hasCredential: false }) };
+      const { hostname = '', includeSubdomains = false, allowEnterpriseData = false, credential } = call.body ?? {};
+      checkHostname(domains.all(team), hostname);
+      return {
+        domain: domains.add(team, { hostname, includeSubdomains, allowEnterpriseData, isEnabled: true, hasCredential: !!credential }),
+      };
     },
-    updateCodeAllowedDomain: call => ({ domain: domains.change(people.manager(call).team, call.params.id, call.body ?? {}) }),
+    /** No gateway runs here, so of a key only the fact that there is one is kept. */
+    updateCodeAllowedDomain(call) {
+      const { team } = people.manager(call);
+      const { credential, ...changes } = call.body ?? {};
+      const others = domains.all(team).filter(({ id }) => id !== call.params.id);
+      if (changes.hostname !== undefined) checkHostname(others, changes.hostname);
+      return {
+        domain: domains.change(team, call.params.id, { ...changes, hasCredential: credential === undefined ? undefined : !!credential }),
+      };
+    },
     deleteCodeAllowedDomain(call) {
       domains.remove(people.manager(call).team, call.params.id);
       return {};
@@ -250,3 +261,8 @@ const groups: CodeApiGroup[] = [
     ],
   },
 ];
+
+function checkHostname(others: CodeAllowedDomain[], hostname: string) {
+  if (!/^[\w-]+(\.[\w-]+)+$/.test(hostname)) throw new Refusal(400, '请输入有效的域名', 'INVALID_HOSTNAME');
+  if (others.some(domain => domain.hostname === hostname)) throw new Refusal(409, '该域名已在列表中', 'DUPLICATE_HOSTNAME');
+}

@@ -3,6 +3,7 @@ import { type Caller, company } from '../../company';
 import { type Call, Refusal, type ServerKit } from '../../kit';
 import { teamRecords } from '../../teamRecords';
 import { deviceHub } from '../device/hub';
+import { codeAccess } from '../team/codeAccess';
 
 export interface StoredProject extends Omit<CodeProject, 'accessRole'> {
   members: { userId: string; role: CodeProjectRole }[];
@@ -48,6 +49,7 @@ export function codeProjects(kit: ServerKit) {
     /** The caller's project; refused to whoever has no part in it. */
     ofCaller(call: Pick<Call, 'token' | 'params'>) {
       const caller = people.caller(call);
+      codeAccess(kit).require(caller.member);
       const project = find(caller.team, call.params.projectId);
       const role = roleOf(project, caller);
       if (!role) throw new Refusal(403, '你不是该应用的成员', 'FORBIDDEN');

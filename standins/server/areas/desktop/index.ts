@@ -1,5 +1,5 @@
 import { type OnboardingTask, onboardingTable } from '../../../../common/api/onboarding';
-import { usageTable, walletTable } from '../../../../common/api/wallet';
+import { usageTable } from '../../../../common/api/wallet';
 import { type Caller, company } from '../../company';
 import { type Area, html, Refusal, Reply, type ServerKit } from '../../kit';
 
@@ -27,16 +27,6 @@ export const desktop: Area = kit => {
       return { period: 'daily', quota: member.dailyCreditQuota, used: member.consumedCredits, videoGenerationEnabled: true };
     },
   });
-
-  kit.serve(walletTable, {
-    getWallet(call) {
-      people.caller(call);
-      return { wallet: { withdrawableCents: 268_000, pendingCents: 45_000 } };
-    },
-  });
-
-  // The shell asks this at every start.
-  kit.on('GET /api/enterprise/ambassador/me', () => ({}));
 
   kit.on('GET /api/agreement-config', () => {
     const addressOf = (name: string) => `${kit.origin()}/agreements/${name}`;

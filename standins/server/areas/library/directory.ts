@@ -12,16 +12,18 @@ export function serveDirectory(kit: ServerKit) {
     id,
     ...people.departments.filter(({ parentId }) => parentId === id).flatMap(child => withDescendants(child.id)),
   ];
+  const peopleIn = (id: string) =>
+    new Set(people.departments.filter(entry => withDescendants(id).includes(entry.id)).flatMap(entry => entry.memberUserIds));
 
   kit.serve(directoryTable, {
     getVelinDirectory(call) {
       const { team } = people.caller(call);
       if (!mirroredTeams.includes(team.id)) return { enabled: false, departments: [] };
-      const departments = departmentsOf(team.id).map(({ id, name, parentId, memberUserIds }) => ({
+      const departments = departmentsOf(team.id).map(({ id, name, parentId }) => ({
         id,
         name,
         parentId,
-        memberCount: memberUserIds.length,
+        memberCount: peopleIn(id).size,
       }));
       return { enabled: true, departments };
     },

@@ -1,8 +1,9 @@
 import { toDataURL } from 'qrcode';
-import { type Department, type IndustryCategory, teamTable } from '../../../../common/api/team';
-import { type Caller, company } from '../../company';
+import { type Department, type IndustryCategory, type TeamProfile, teamTable } from '../../../../common/api/team';
+import { type Caller, company, type Team } from '../../company';
 import { type Area, Refusal } from '../../kit';
 import { matches, pageOf } from '../../paging';
+import { serveCodeAccess } from './codeAccess';
 
 const industries: IndustryCategory[] = [
   {
@@ -64,6 +65,14 @@ export const team: Area = kit => {
     const member = people.members.find(entry => entry.enterpriseId === caller.team.id && entry.userId === userId);
     if (!member) throw new Refusal(404, '成员不存在', 'NOT_FOUND');
     return member;
+  }
+
+  /** The owner is the team's contact. */
+  function profileOf(team: Team): TeamProfile {
+    const members = people.members.filter(({ enterpriseId }) => enterpriseId === team.id);
+    const owner = people.accountOf(members.find(({ role }) => role === 'owner')?.userId ?? '');
+    const companySize = members.length < 20 ? 'micro' : 'small';
+    return { ...team, contactName: owner?.displayName, contactPhone: owner?.phone, companySize, status: 'active' };
   }
 
   kit.serve(teamTable, {
@@ -166,30 +175,23 @@ export const team: Area = kit => {
 
     getProfile(call) {
       const { team, isManager } = people.caller(call);
-      return { enterprise: team, canEdit: isManager };
+      return { enterprise: profileOf(team), canEdit: isManager };
     },
     updateProfile(call) {
       const { team } = people.manager(call);
-      const { name = team.name, logoUrl = team.logoUrl, industryCategoryIds = [], publicLibraryEnabled = false } = call.body ?? {};
+      const {
+        name = team.name,
+        logoUrl = team.logoUrl,
+        industryCategoryIds = team.industryCategoryIds,
+        publicLibraryEnabled = team.publicLibraryEnabled,
+      } = call.body ?? {};
       if (!name.trim()) throw new Refusal(400, '请输入团队名称', 'INVALID_NAME');
       Object.assign(team, { name: name.trim(), logoUrl, industryCategoryIds, publicLibraryEnabled });
       kit.records.save();
-      return { enterprise: team };
+      return { enterprise: profileOf(team) };
     },
     listIndustryCategories: () => ({ categories: industries }),
-
-    getCodeAccess(call) {
-      const { isManager } = people.caller(call);
-      return {
-        access: {
-          effectiveMode: 'full',
-          enterpriseMaxMode: 'full',
-          publishingEnabled: true,
-          saasSharingEnabled: true,
-          templatePublishingEnabled: true,
-          canPublish: isManager,
-        },
-      };
-    },
   });
+
+  serveCodeAccess(kit);
 };

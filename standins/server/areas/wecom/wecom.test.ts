@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { wecomTable } from '../../../../common/api/wecom';
 import { openServer } from '../../../../tests/support/server';
+import { developmentPassword } from '../../company';
 
 const binding = { organizationName: '青岚渠道', corpId: 'ww01', corpSecret: 'very-secret' };
 
@@ -15,6 +16,7 @@ test('a sync admits the staff once, stops who has left, and leaves them in the t
   const { connection } = await wecom.saveConnection(binding);
   expect(JSON.stringify([connection, await wecom.getConnection()])).not.toContain(binding.corpSecret);
   expect((await wecom.sync()).result).toEqual({ succeeded: 1, failed: 0, departments: 3, members: 5 });
+  await expect(server.as().auth.login({ account: '', password: developmentPassword() })).rejects.toThrow();
 
   await operate(connection.id, 'leave');
   await operate(connection.id, 'fail');

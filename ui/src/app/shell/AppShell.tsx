@@ -99,6 +99,7 @@ export function AppShell(props: AppShellProps) {
           onOpenNotices={() => setOverlay('notices')}
           onEditProfile={() => setOverlay('profile')}
           onNewAccount={() => setOverlay('newAccount')}
+          onOpenWallet={() => onNavigate('wallet')}
           onOpenAmbassador={() => onNavigate('ambassador')}
           onSwitchTeam={switchEnterpriseAndReload}
           onLogout={props.onLogout}

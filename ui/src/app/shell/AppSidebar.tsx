@@ -2,11 +2,11 @@ import type { ReactNode } from 'react';
 import { NavIcon } from '../../host/menu/NavIcon';
 import type { SidebarItem } from '../../host/menu/navigation';
 import type { Section } from '../../host/sections';
+import { WindowControls } from '../../host/WindowControls';
 import { Badge, Box, ButtonBase, brandColor, cleanTokens, Divider, MemberAvatar, oneLine, radii, Skeleton, uiColors } from '../../kit';
 import { AssistantAvatar } from '../../shared/assistant/AssistantAvatar';
 import { BrandWordmark } from './BrandWordmark';
 import { NavTooltip } from './NavTooltip';
-import { WindowControls } from './WindowControls';
 
 export const sidebarMetrics = {
   width: 80,

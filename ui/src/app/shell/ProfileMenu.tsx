@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { authApi, type EnterpriseChoice, type EnterpriseSession, walletApi } from '../../api';
+import { authApi, type EnterpriseChoice, type EnterpriseSession } from '../../api';
+import { walletApi, walletTotalCents } from '../../api/wallet';
 import {
   Box,
   CheckIcon,
@@ -15,13 +16,6 @@ import {
 } from '../../kit';
 import { sidebarMetrics } from './AppSidebar';
 
-interface WalletRecord {
-  withdrawableCents?: unknown;
-  pendingCents?: unknown;
-}
-export const walletTotalCents = ({ withdrawableCents, pendingCents }: WalletRecord): number =>
-  (Number(withdrawableCents) || 0) + (Number(pendingCents) || 0);
-
 interface ProfileMenuProps {
   anchor: HTMLElement;
   session: EnterpriseSession;
@@ -32,6 +26,7 @@ interface ProfileMenuProps {
   onOpenNotices(): void;
   onEditProfile(): void;
   onNewAccount(): void;
+  onOpenWallet(): void;
   onOpenAmbassador(): void;
   onSwitchTeam(choice: EnterpriseChoice): void;
   onLogout(): void;
@@ -63,12 +58,12 @@ export function ProfileMenu(props: ProfileMenuProps) {
         </Box>
       </Box>
       {walletCents !== undefined && (
-        <Box role="presentation" sx={{ ...split, px: 1, pb: 1, fontSize: fontSizes.caption, color: uiColors.muted }}>
+        <MenuItem data-opens-section="" onClick={and(props.onOpenWallet)}>
           钱包余额
           <Box component="span" sx={{ fontFamily: '"Roboto", "Helvetica Neue", Arial, sans-serif', fontVariantNumeric: 'tabular-nums' }}>
             {formatYuanFromCents(walletCents)}
           </Box>
-        </Box>
+        </MenuItem>
       )}
       <Divider />
       <MenuItem autoFocus onClick={and(props.onOpenNotices)}>
@@ -111,8 +106,6 @@ export function ProfileMenu(props: ProfileMenuProps) {
     </Menu>
   );
 }
-
-const split = { display: 'flex', alignItems: 'center', justifyContent: 'space-between' } as const;
 
 /** Read when the menu opens; what can't be read is not shown. */
 function usePersonalFacts() {

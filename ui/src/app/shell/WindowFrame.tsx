@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
+import { WindowControls } from '../../host/WindowControls';
 import { Box, hasTitleBar, uiColors } from '../../kit';
-import { WindowControls } from './WindowControls';
 
 const titleBarHeight = 32;
 

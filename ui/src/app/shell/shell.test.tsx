@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { authApi, collaborationApi, type EnterpriseSession, type NoticeTarget } from '../../api';
+import { walletTotalCents } from '../../api/wallet';
 import { NavIcon } from '../../host/menu/NavIcon';
 import { type DesktopNotice, noticeStore } from '../../host/notices/store';
 import { jsonStorage } from '../../kit';
 import { eventually, later, page, render, renderHook, userEvent } from '../../testing/render';
 import { ProfileDialog } from './ProfileDialog';
-import { walletTotalCents } from './ProfileMenu';
 import { useNoticeOpening } from './useNoticeOpening';
 import { useTeamSwitch } from './useTeamSwitch';
 

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import logo from '../../../../assets/icon.svg';
 import type { EnterpriseSession } from '../../api';
+import { WindowControls } from '../../host/WindowControls';
 import { Box, Button, hasTitleBar, isDesktop, NoticeAlert, radii, Tab, Tabs, uiColors } from '../../kit';
 import { BrandWordmark } from '../shell/BrandWordmark';
-import { WindowControls } from '../shell/WindowControls';
 import { PasswordSignIn } from './PasswordSignIn';
 import { ScanSignIn, useScanSignIn } from './ScanSignIn';
 

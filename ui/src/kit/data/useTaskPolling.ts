@@ -15,6 +15,8 @@ export function useTaskPolling<Task extends { id: string }>(
     isActive(task: Task): boolean;
     onFinished?(task: Task): void;
     paused?: boolean;
+    /** The toast of a failed reading when the server gives no sentence; `false`: no toast at all. */
+    failureText?: string | false;
   },
 ): Loaded & { tasks: Task[] } {
   const latest = useLatest({ load, options });
@@ -37,15 +39,16 @@ export function useTaskPolling<Task extends { id: string }>(
         for (const task of finished) queueMicrotask(() => onFinished?.(task));
         return tasks;
       } catch (error) {
-        if (!signal.aborted && !state.told) toast.error(sentenceOf(error, loadFailure));
+        const { failureText = loadFailure } = latest.current.options;
+        if (!signal.aborted && !state.told && failureText) toast.error(sentenceOf(error, failureText));
         if (!signal.aborted) state.told = true;
         throw error;
       }
     },
     refetchIntervalInBackground: true,
     refetchInterval({ state }) {
-      // Before the first answer nobody knows whether there is something to follow.
-      const follows = state.data ? state.data.some(task => options.isActive(task)) : state.status === 'error';
+      // After a failed reading nobody knows whether there is something to follow.
+      const follows = state.status === 'error' || state.data?.some(task => options.isActive(task));
       return follows && !options.paused ? options.everyMs : false;
     },
   });

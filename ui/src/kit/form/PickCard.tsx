@@ -8,6 +8,7 @@ export function PickCard({
   onPick,
   role = 'button',
   disabled = false,
+  sx,
   children,
   ...rest
 }: {
@@ -15,6 +16,8 @@ export function PickCard({
   onPick(): void;
   role?: 'button' | 'checkbox' | 'radio';
   disabled?: boolean;
+  /** The card's own layout, laid over its look. */
+  sx?: object;
   children: ReactNode;
 }) {
   return (
@@ -35,6 +38,7 @@ export function PickCard({
         opacity: disabled ? 0.6 : 1,
         transition: 'border-color 120ms',
         '&:hover': { borderColor: disabled || chosen ? undefined : cleanTokens.color.borderStrong },
+        ...sx,
       }}
     >
       {children}

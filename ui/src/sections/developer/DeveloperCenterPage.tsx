@@ -54,7 +54,9 @@ function DeveloperCenterContent({ onReturnToApplications, ...ways }: DeveloperCe
   const [detailRange, setDetailRange] = useState(defaultRange);
   const [detail, setDetail] = useState<DeveloperSaasApplication>();
   const [catalogOpen, setCatalogOpen] = useState(false);
-  const identity = useRecord('developer-identity', 'own', () => enterpriseApi.getDeveloperIdentity());
+  const identity = useRecord('developer-identity', 'own', () => enterpriseApi.getDeveloperIdentity(), {
+    failureText: '开发者认证状态加载失败',
+  });
   const usage = useCustomerUsage(undefined, range);
   const applications = useSharedApplications();
 

@@ -132,3 +132,20 @@ test('a member profile is checked, added and deleted', async () => {
   await page.getByRole('dialog', { name: '删除拓展信息' }).getByRole('button', { name: '删除' }).click();
   await expect.element(page.getByText('周小茶')).not.toBeInTheDocument();
 });
+
+test('an empty personal library has one tab and shows its guide once', async () => {
+  const section = (
+    <KnowledgeUploadProvider>
+      <LibrarySection />
+    </KnowledgeUploadProvider>
+  );
+  const { session, unmount } = await renderSignedIn(section, { as: 'newcomer', personal: true });
+  await button('添加资料').click();
+  await page.getByRole('dialog', { name: '新增知识资料' }).getByRole('button', { name: '取消' }).click();
+  await expect.element(page.getByRole('tablist')).toHaveTextContent(/^我的资料库$/);
+  unmount();
+
+  await renderSignedIn(section, { as: 'newcomer', session });
+  await expect.element(button('新建资料库')).toBeVisible();
+  expect(button('添加资料').elements()).toEqual([]);
+});

@@ -1,16 +1,32 @@
 import { useState } from 'react';
-import { usePlaceRequest } from '../../host/root';
-import { Box } from '../../kit';
-import { AboutSection } from './AboutSection';
+import { useAppRoot, usePlaceRequest } from '../../host/root';
+import { isDesktop } from '../../kit';
+import { CenterPage } from '../../shared/center/CenterPage';
+import { settingsPages } from './settingsPages';
 
-export default function SettingsPage() {
+/** The settings that this member may see; a change of role or access takes effect at once. */
+export default function SettingsCenterPage() {
+  const root = useAppRoot();
+  const [chosen, choose] = useState<string>();
   const [updateRequest, setUpdateRequest] = useState(0);
-  usePlaceRequest('settings', ({ checkUpdate, version }) => checkUpdate && setUpdateRequest(version));
+  usePlaceRequest('settings', ({ page, checkUpdate, version }) => {
+    if (page || checkUpdate) choose(page ?? 'about');
+    if (checkUpdate) setUpdateRequest(version);
+  });
+  const pages = settingsPages.filter(({ opens }) => opens?.({ ...root, desktop: isDesktop }) ?? true);
+  const { value, Page } = pages.find(page => page.value === chosen) ?? pages[0];
+  const onChange = (next: string) => {
+    choose(next);
+    setUpdateRequest(0);
+  };
   return (
-    <Box sx={{ height: '100%', overflowY: 'auto', px: 3, pb: 4 }}>
-      <Box sx={{ maxWidth: 720, mx: 'auto' }}>
-        <AboutSection autoCheckUpdateRequest={updateRequest} />
-      </Box>
-    </Box>
+    <CenterPage
+      data-settings-page=""
+      title="设置"
+      description="管理企业、桌面端与个人使用偏好"
+      nav={{ label: '设置分类', items: pages, value, onChange }}
+    >
+      <Page autoCheckUpdateRequest={updateRequest} />
+    </CenterPage>
   );
 }

@@ -1,11 +1,19 @@
 import type { MouseEvent, ReactNode } from 'react';
 import { IconButton, Tooltip, uiColors } from '../../kit';
 
+interface ImageActionButtonProps {
+  title: string;
+  icon: ReactNode;
+  disabled?: boolean;
+  onClick(event: MouseEvent): void;
+}
+
 /** A small round button that lies over an image. */
-export function ImageActionButton({ title, icon, onClick }: { title: string; icon: ReactNode; onClick(event: MouseEvent): void }) {
+export function ImageActionButton({ title, icon, disabled = false, onClick }: ImageActionButtonProps) {
+  // A button that is really disabled would leave its tooltip open.
   return (
     <Tooltip title={title}>
-      <IconButton size="small" onClick={onClick} sx={look}>
+      <IconButton size="small" aria-disabled={disabled} onClick={event => disabled || onClick(event)} sx={look}>
         {icon}
       </IconButton>
     </Tooltip>
@@ -16,5 +24,6 @@ const look = {
   borderRadius: '50%',
   color: uiColors.surface,
   '&, &:hover': { backgroundColor: 'rgba(15, 23, 42, 0.6)' },
+  '&[aria-disabled=true]': { opacity: 0.5, cursor: 'default' },
   '& svg': { fontSize: 16 },
 } as const;

@@ -38,19 +38,20 @@ export function Card({ mode, picture, name, meta, highlighted, checked, arrow, a
       )}
       {picture}
       {/* The control for the keyboard lies beside the actions, not around them; its click reaches the whole card. */}
-      <Box
-        data-texts=""
-        role={checked === undefined ? 'button' : 'checkbox'}
-        aria-label={name}
-        aria-checked={checked}
-        tabIndex={0}
-        onKeyDown={activateOnEnterOrSpace}
-      >
-        <div data-name="" title={name}>
+      <div data-texts="">
+        <Box
+          data-name=""
+          title={name}
+          role={checked === undefined ? 'button' : 'checkbox'}
+          aria-label={name}
+          aria-checked={checked}
+          tabIndex={0}
+          onKeyDown={activateOnEnterOrSpace}
+        >
           {name}
-        </div>
+        </Box>
         {meta && <div data-meta="">{meta}</div>}
-      </Box>
+      </div>
       {actions && (
         <Box data-actions="" onClick={stop}>
           {actions}

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { onWindowMaxState, qiwu } from '../../host/desktop';
-import { Box, ButtonBase, hasTitleBar, isDesktop, uiColors } from '../../kit';
+import { Box, ButtonBase, hasTitleBar, isDesktop, uiColors } from '../kit';
+import { onWindowMaxState, qiwu } from './desktop';
 
 type Action = 'minimize' | 'maximize' | 'restore' | 'close';
 

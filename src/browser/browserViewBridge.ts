@@ -1,0 +1,70 @@
+// What the product UI asks of the browser in the main window.
+import { browserBridge } from '../../common/bridge/browser';
+import type { Ipc } from '../ipc';
+import type { createNavigationViews } from './navigationViews';
+import type { BrowsedPage } from './pages';
+import { requestDevice } from './permissions';
+import { type Stage, tabsOwner } from './stage';
+import type { Tabs } from './tabs';
+import { addressToLoad, closeTab, describeTabs, openTab, unknownTab } from './userTabs';
+import { toZoomFactor } from './zoom';
+
+export function handleTabs(ipc: Ipc, tabs: Tabs, userZoom: { get(): number; set(factor: number): void }) {
+  const withTab = (id: unknown, act: (page: BrowsedPage) => unknown) => {
+    const page = tabs.find(id);
+    if (!page) return { ok: false, error: unknownTab };
+    act(page);
+    return { ok: true };
+  };
+  ipc.handle(browserBridge.getState, () => describeTabs(tabs, userZoom.get()));
+  ipc.handle(browserBridge.newTab, url => ({ ok: true, id: openTab(tabs, addressToLoad(url)).id }));
+  ipc.handle(browserBridge.closeTab, id => withTab(id, page => closeTab(tabs, page)));
+  ipc.handle(browserBridge.activateTab, id => withTab(id, page => tabs.activate(page)));
+  ipc.handle(browserBridge.reorderTab, ({ fromId, toId }) =>
+    withTab(fromId, moved => {
+      const before = tabs.find(toId);
+      if (before) tabs.reorder(moved, before);
+    }),
+  );
+  ipc.handle(browserBridge.navigate, ({ id, url }) => withTab(id, page => void page.contents.loadURL(addressToLoad(url)).catch(() => {})));
+  ipc.handle(browserBridge.goBack, id => withTab(id, ({ contents }) => contents.navigationHistory.goBack()));
+  ipc.handle(browserBridge.goForward, id => withTab(id, ({ contents }) => contents.navigationHistory.goForward()));
+  ipc.handle(browserBridge.reload, id => withTab(id, ({ contents }) => contents.reload()));
+  ipc.handle(browserBridge.stop, id => withTab(id, ({ contents }) => contents.stop()));
+  ipc.handle(browserBridge.setZoomFactor, value => {
+    const factor = toZoomFactor(value);
+    if (factor) userZoom.set(factor);
+    return { ok: factor !== undefined };
+  });
+}
+
+export function handleStage(ipc: Ipc, stage: Stage, tabs: Tabs) {
+  ipc.handle(browserBridge.setBounds, rectangle => {
+    const whole = (value: unknown) => Math.round(Number(value)) || 0;
+    const { x, y, width, height } = rectangle ?? {};
+    stage.setArea({ x: whole(x), y: whole(y), width: Math.max(0, whole(width)), height: Math.max(0, whole(height)) });
+    return { ok: true };
+  });
+  ipc.handle(browserBridge.setVisible, isVisible => {
+    if (isVisible && !tabs.active()) openTab(tabs);
+    const showsTabs = stage.owner() === tabsOwner;
+    if (isVisible && !showsTabs) stage.setOwner(tabsOwner);
+    else if (!isVisible && showsTabs) stage.setOwner(null);
+    return { ok: true };
+  });
+  ipc.handle(browserBridge.setViewOwner, (next, expected) => {
+    if (!next && expected && expected !== stage.owner()) return { ok: false };
+    stage.setOwner(next || null);
+    return { ok: true };
+  });
+  ipc.handle(browserBridge.setOverlayFrozen, ({ frozen, reason }) => stage.freeze.setFrozen(frozen, reason));
+  ipc.handle(browserBridge.overlaySnapshotPainted, stage.freeze.painted);
+}
+
+export function handleHostedApplications(ipc: Ipc, views: ReturnType<typeof createNavigationViews>) {
+  ipc.handle(browserBridge.openNavView, views.open);
+  ipc.handle(browserBridge.restoreNavView, views.restore);
+  ipc.handle(browserBridge.reloadNavView, views.reload);
+  ipc.handle(browserBridge.closeNavView, views.close);
+  ipc.handle(browserBridge.requestNavMediaPermission, requestDevice);
+}

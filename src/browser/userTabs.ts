@@ -1,0 +1,87 @@
+import type { WebContents } from 'electron';
+import type { BrowserTabsState } from '../../common/bridge/browser';
+import { type AutomationTab, type BrowserViewFacade, toAutomationTab, urlOf } from './facade';
+import { homeAddress, normalizeAddress } from './home';
+import type { BrowsedPage } from './pages';
+import { tabsOwner } from './stage';
+import type { Tabs } from './tabs';
+import { loadWithin } from './waiting';
+
+export const unknownTab = '指定标签页不存在';
+const loadMs = 20_000;
+
+/** The home page comes with what it needs to search. */
+export function addressToLoad(input: unknown) {
+  const address = normalizeAddress(input);
+  return address === normalizeAddress('') ? homeAddress : address;
+}
+
+export function openTab(tabs: Tabs, address = homeAddress) {
+  const page = tabs.open(address);
+  page.contents.loadURL(address).catch(() => {}); // the page shows what went wrong
+  return page;
+}
+
+/** The last tab stays, and shows the home page. */
+export function closeTab(tabs: Tabs, page: BrowsedPage) {
+  if (tabs.all().length > 1) tabs.close(page);
+  else page.contents.loadURL(homeAddress).catch(() => {}); // the home page is a file of ours
+}
+
+/** The tabs as the product UI shows them. */
+export const describeTabs = (tabs: Tabs, zoomFactor: number): BrowserTabsState => ({
+  activeId: tabs.active()?.id ?? null,
+  zoomFactor,
+  tabs: tabs.all().map(({ id, title, url, favicon, loading, contents }) => ({
+    id,
+    owner: tabsOwner,
+    title,
+    url,
+    favicon,
+    loading,
+    canGoBack: !contents.isDestroyed() && contents.navigationHistory.canGoBack(),
+    canGoForward: !contents.isDestroyed() && contents.navigationHistory.canGoForward(),
+  })),
+});
+
+interface FacadeOptions extends Pick<BrowserViewFacade, 'getActiveWebContents' | 'lockFitWidth'> {
+  isAvailable(): boolean;
+  routedPage(): WebContents | undefined;
+}
+
+/** The user's own browser as automation works on it. */
+export function createUserFacade(
+  tabs: Tabs,
+  { getActiveWebContents, lockFitWidth, isAvailable, routedPage }: FacadeOptions,
+): BrowserViewFacade {
+  const listAutomationTabs = (): AutomationTab[] => tabs.all().map((page, index) => toAutomationTab(page, index, tabs.active()));
+  const activeRecord = () => listAutomationTabs().find(({ active }) => active);
+  return {
+    getActiveWebContents,
+    getActiveTabUrl: () => urlOf(getActiveWebContents()),
+    listAutomationTabs,
+    lockFitWidth,
+    async openAutomationTab(url = '') {
+      const { id } = openTab(tabs, addressToLoad(url));
+      return listAutomationTabs().find(tab => tab.id === String(id));
+    },
+    async switchAutomationTab(id) {
+      const page = tabs.find(id);
+      if (!page) throw new Error(unknownTab);
+      tabs.activate(page);
+      return activeRecord();
+    },
+    async closeAutomationTab(id) {
+      const page = tabs.find(id);
+      if (page) closeTab(tabs, page);
+      return activeRecord();
+    },
+    async navigateActiveOrNew(url, newTab = false) {
+      if (!isAvailable()) throw new Error('内嵌浏览器当前不可用');
+      const address = addressToLoad(url);
+      const page = routedPage() ?? (newTab ? undefined : tabs.active()?.contents) ?? tabs.open(address).contents;
+      await loadWithin(loadMs, page, address);
+      return normalizeAddress(url);
+    },
+  };
+}

@@ -1,0 +1,90 @@
+import { join, sep } from 'node:path';
+import type { CodeTaskResult } from '../../common/codeTask';
+import type { BridgeRecord } from './codeInteractionBridge';
+import { buildCodeTaskPrompt } from './codeTaskPrompt';
+import type { CodeTask } from './codeTaskRequest';
+import type { CodeTasksDeps } from './codeTasks';
+import { publicText } from './publicText';
+import { safeId, stageTaskAttachments } from './taskAttachments';
+import { understandCodeMedia } from './understandCodeMedia';
+
+export const stopped = '已停止本次回复';
+export const conversationOf = (sessionId: string) => `code:${sessionId}`;
+
+export type Run = CodeTask & { deviceToken: string; signal: AbortSignal };
+
+/** Everything before the engine: the bridge, the message's files, their description, the prompt. */
+export async function prepare(deps: CodeTasksDeps, run: Run, onInteraction: (notice: BridgeRecord) => void) {
+  const { bridge, log } = deps;
+  const { cwd, executionId, deviceToken, signal } = run;
+  const interactionUrl = await bridge.start(onInteraction);
+  const attachmentRoot = run.readOnlyWorkspacePaths.includes(cwd)
+    ? join(deps.userDataDir, 'code-readonly-attachments', safeId(run.projectId, 'project'))
+    : cwd;
+  const isOutside = !(attachmentRoot + sep).startsWith(cwd + sep);
+  const attachments = stageTaskAttachments(attachmentRoot, run.sessionId, run.attachments, {
+    absolutePaths: attachmentRoot !== cwd,
+    log,
+  });
+  log('info', `[code-media] 附件 ${attachments.length} 个，前置识别${run.mediaUnderstandingEnabled ? '开启' : '关闭'}`);
+  const media = run.mediaUnderstandingEnabled
+    ? await understandCodeMedia(run.task, attachments, { proxyBase: deps.codeMediaLlmProxyBaseUrl(executionId), deviceToken, signal })
+    : { status: 'skipped' as const, text: '' };
+  return {
+    interactionUrl,
+    extraReadOnlyPaths: isOutside ? [attachmentRoot] : [],
+    prompt: buildCodeTaskPrompt({ ...run, attachments, media }),
+  };
+}
+
+export async function runEngine(
+  deps: CodeTasksDeps,
+  run: Run,
+  prepared: Awaited<ReturnType<typeof prepare>>,
+  onProgress: (event: unknown) => void,
+): Promise<CodeTaskResult> {
+  const { engine, bridge, log } = deps;
+  const { prompt, ...paths } = prepared;
+  const { cwd, workspacePaths, readOnlyWorkspacePaths, sessionId, executionId, projectId, modelId, maxTurns, deviceToken, signal } = run;
+  const answer = await engine.runZaruTask(prompt, {
+    ...paths,
+    ...run.tools,
+    cwd,
+    workspacePaths,
+    readOnlyWorkspacePaths,
+    sessionId,
+    executionId,
+    projectId,
+    modelId,
+    maxTurns,
+    deviceToken,
+    signal,
+    userDataDir: deps.userDataDir,
+    confirmUrl: deps.confirmUrl(),
+    conversationId: conversationOf(sessionId),
+    usage: 'code',
+    codeMode: run.mode,
+    structuredResult: true,
+    publishSecret: bridge.getPublishSecret(),
+    environment: deps.loginShellEnvironment(),
+    onProgress: event => onProgress(toPublicEvent(event)),
+    log,
+  });
+  // An engine may end in peace although it was told to stop.
+  if (signal.aborted) throw new Error(stopped);
+  if (answer.status === 'failed') throw new Error(answer.text || 'AI 编程任务执行失败');
+  const content = publicText(answer.text);
+  if (answer.status !== 'loop_limit') return { content, status: 'completed' };
+  return { content, status: 'loop_limit', maxTurns: answer.maxTurns ?? maxTurns };
+}
+
+/** An engine event without the engine's own names. */
+function toPublicEvent(event: unknown): Record<string, unknown> {
+  if (!event || typeof event !== 'object') return { stream: 'progress', text: publicText(event) };
+  const { text, message } = event as { text?: unknown; message?: unknown };
+  return {
+    ...event,
+    ...(text !== undefined && { text: publicText(text) }),
+    ...(message !== undefined && { message: publicText(message) }),
+  };
+}

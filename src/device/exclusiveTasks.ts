@@ -1,0 +1,94 @@
+import type { ServerMessageOf } from '../../common/device/messages';
+import { unlessStopped } from '../unlessStopped';
+import { messageOf } from './accountTime';
+import type { BridgeContext, BrowserOutcome, DownloadAttachment } from './context';
+import { delay } from './delay';
+import { readPayload } from './structuredTasks';
+import { createTaskWindow, wrapResult } from './taskResult';
+import type { SlotHolder, TaskSlot } from './taskSlot';
+
+type Execute = ServerMessageOf<'execute'>;
+
+const lateDownloadsMs = 250;
+const pageAnswerMs = 2000;
+const stoppedPageAnswerMs = 300;
+
+/** Carries out the task that holds the slot, answers it, and frees the slot. */
+export function createExclusiveTasks(context: BridgeContext, slot: TaskSlot) {
+  const { log, browserView, browserSkillRunner, browserAgent } = context;
+  const window = createTaskWindow(context);
+
+  async function runExclusive(message: Execute, task: string, holder: SlotHolder) {
+    const { taskId, channel, browserExecution } = message;
+    const { request, controller, downloads = [] } = holder;
+    const { signal } = controller;
+    const isBrowser = channel === 'browser';
+    let outcome: BrowserOutcome;
+    let answer: () => void;
+    try {
+      browserView.resetAiFileChooserBlockedResult();
+      await blockFileChoosers(true);
+      if (isBrowser) await unlessStopped(signal, context.ensureBrowserVisible?.({ taskId, channel, task, browserExecution }));
+      signal.throwIfAborted();
+      const result = await runExecutor(message, task, signal, event => {
+        request.progress(event);
+        if (isBrowser) window.progress({ ...(event as object), taskId });
+      });
+      outcome = context.browserExecutionOutcome(result, signal.aborted);
+      await delay(lateDownloadsMs);
+      const attachments: DownloadAttachment[] = [];
+      // One by one: a page can start a download while another one is waited for.
+      for (const download of downloads) {
+        const attachment = await download;
+        if (attachment) attachments.push(attachment);
+      }
+      if (downloads.length) signal.throwIfAborted(); // the stop took its files
+      // The flag of a task that was given up belongs to the task after it.
+      const wasBlocked = slot.holder === holder && browserView.consumeAiFileChooserBlockedResult();
+      const data = wrapResult(result, attachments, wasBlocked);
+      answer = () => request.result(data);
+    } catch (error) {
+      outcome = context.browserExecutionErrorOutcome(error, signal.aborted);
+      answer = () => request.error(error);
+    }
+    try {
+      if (slot.holder === holder) await blockFileChoosers(false, signal.aborted ? stoppedPageAnswerMs : pageAnswerMs);
+      if (isBrowser) window.finish(taskId, outcome);
+    } finally {
+      slot.release(holder);
+      // Last, so that the server's next task finds the slot free.
+      answer();
+    }
+  }
+
+  async function runExecutor(
+    { channel, conversationId }: Execute,
+    task: string,
+    signal: AbortSignal,
+    onProgress: (event: unknown) => void,
+  ): Promise<unknown> {
+    const { userDataDir, confirmUrl = '' } = context;
+    const deviceToken = context.store.getState().deviceToken ?? '';
+    switch (channel) {
+      case 'browser':
+        return browserAgent.runTask(task, { deviceToken, signal, onProgress });
+      case 'browser-probe-locator':
+        return JSON.stringify(await browserSkillRunner.probeLocator(JSON.parse(task)));
+      case 'browser-pick-element':
+        return JSON.stringify(await context.browserElementPicker.openPicker(readPayload(task)));
+      default:
+        return context.zaruRunner.runZaruTask(task, { deviceToken, userDataDir, confirmUrl, conversationId, signal, onProgress });
+    }
+  }
+
+  /** The block holds from the call on; a page that hangs must not hold up the task. */
+  async function blockFileChoosers(blocked: boolean, limitMs = pageAnswerMs) {
+    try {
+      await Promise.race([browserView.setAiFileChooserBlocked(blocked), delay(limitMs)]);
+    } catch (error) {
+      log('warn', `[bridge] 切换文件选择拦截失败：${messageOf(error)}`);
+    }
+  }
+
+  return { runExclusive, blockFileChoosers };
+}

@@ -1,0 +1,71 @@
+import { type CodeMode, type MemberCodeAccess, teamTable } from '../../../../common/api/team';
+import { type Caller, company } from '../../company';
+import { Refusal, type ServerKit } from '../../kit';
+import { teamRecords } from '../../teamRecords';
+
+type Member = Caller['member'];
+const modes: CodeMode[] = ['disabled', 'standard', 'full'];
+/** In the seeded company the shops have not been added, and the platform limits one of their people. */
+const notAdded = ['马小军', '黄丽娟', '梁宇', '曾晓梅'];
+const limitedToStandard = 'user-22';
+
+/** Who may use AI programming, and in which mode. The owner always may. */
+export function codeAccess(kit: ServerKit) {
+  const people = company(kit);
+  const grants = teamRecords<{ id: string; userId: string; mode: CodeMode; canPublish: boolean }>(kit, 'codeGrants', '授权', {
+    start: team =>
+      people.members
+        .filter(({ enterpriseId, displayName }) => enterpriseId === team.id && !notAdded.includes(displayName))
+        .map(({ userId, role }) => ({ id: userId, userId, mode: 'full', canPublish: role !== 'member' })),
+  });
+  const grantOf = (member: Member) => grants.all({ id: member.enterpriseId }).find(({ userId }) => userId === member.userId);
+
+  function of(member: Member): MemberCodeAccess {
+    const { userId, enterpriseId, displayName, avatarUrl, role } = people.toMember(member);
+    const { mode = 'disabled', canPublish = false } =
+      role === 'owner' ? ({ mode: 'full', canPublish: true } as const) : (grantOf(member) ?? {});
+    return {
+      ...{ userId, enterpriseId, displayName, avatarUrl, role, canPublish },
+      enterpriseGrantedMode: mode,
+      effectiveMode: mode,
+      platformMaxMode: userId === limitedToStandard ? 'standard' : 'full',
+      enterpriseMaxMode: 'full',
+      publishingEnabled: true,
+      saasSharingEnabled: true,
+      templatePublishingEnabled: true,
+    };
+  }
+
+  return {
+    of,
+    require(member: Member) {
+      if (of(member).effectiveMode === 'disabled') throw new Refusal(403, '你还没有开通 Code，请联系团队管理员', 'CODE_ACCESS_DISABLED');
+    },
+    grant(member: Member, mode: CodeMode, canPublish: boolean) {
+      if (member.role === 'owner') throw new Refusal(403, '不能修改团队负责人的 Code 权限', 'FORBIDDEN');
+      if (!modes.slice(0, modes.indexOf(of(member).platformMaxMode) + 1).includes(mode))
+        throw new Refusal(400, '超出该成员的平台权限上限', 'MODE_NOT_ALLOWED');
+      const team = { id: member.enterpriseId };
+      const fields = { userId: member.userId, mode, canPublish: canPublish && mode !== 'disabled' };
+      grants.change(team, (grantOf(member) ?? grants.add(team, fields)).id, fields);
+    },
+  };
+}
+
+export function serveCodeAccess(kit: ServerKit) {
+  const people = company(kit);
+  const access = codeAccess(kit);
+  const membersOf = ({ team }: Caller) =>
+    people.members.filter(({ enterpriseId, status }) => enterpriseId === team.id && status === 'active');
+
+  kit.serve(teamTable, {
+    getCodeAccess: call => ({ access: access.of(people.caller(call).member) }),
+    listMemberCodeAccess: call => ({ members: membersOf(people.manager(call)).map(access.of) }),
+    updateMemberCodeAccess(call) {
+      const member = membersOf(people.manager(call)).find(({ userId }) => userId === call.params.userId);
+      if (!member) throw new Refusal(404, '成员不存在', 'NOT_FOUND');
+      access.grant(member, call.body?.mode, call.body?.canPublish === true);
+      return { access: access.of(member) };
+    },
+  });
+}

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { walletTable } from '../../../../common/api/wallet';
+import { openServer } from '../../../../tests/support/server';
+
+test('only the settled balance is withdrawn, once, and only by its owner', async () => {
+  const server = await openServer();
+  const [owner, member] = ['林晓', '陈思雨'].map(name => server.signedIn(name).client(walletTable));
+  const [{ id: card }] = (await owner.getWalletBankAccounts()).accounts;
+  await expect(member.withdrawAll(card)).rejects.toThrow('银行卡不存在');
+  await expect(member.deleteBankAccount(card)).rejects.toThrow('银行卡不存在');
+
+  const [first, repeated] = await Promise.all([owner.withdrawAll(card, 'key'), owner.withdrawAll(card, 'key')]);
+  expect(first.withdrawal).toMatchObject({ amountCents: 268_000, status: 'processing' });
+  expect(repeated).toEqual(first);
+  await expect(owner.withdrawAll(card, 'another key')).rejects.toThrow('暂无可提现余额');
+  expect(await owner.getWallet()).toEqual({ wallet: { withdrawableCents: 0, pendingCents: 45_000 } });
+  expect((await owner.getWalletSummary()).summary).toEqual({ totalIncomeCents: 433_000, totalWithdrawnCents: 388_000 });
+});

@@ -1,0 +1,2 @@
+export * from '../../../common/api/wallet/wallet';
+export { walletApi } from './clients';

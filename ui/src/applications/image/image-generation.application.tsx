@@ -1,0 +1,1 @@
+export { ImageGenerationApp as default } from './ImageGenerationApp';

@@ -1,0 +1,154 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { enterpriseApi } from '../../api';
+import { noticeStore } from '../../host/notices/store';
+import { jsonStorage } from '../../kit';
+import { choose, enterWhileComposing, paste, picture } from '../../testing/files';
+import { loseAnswer } from '../../testing/network';
+import { page } from '../../testing/render';
+import { renderSignedIn, signInAs } from '../../testing/signedIn';
+import { VideoGenerationApp } from './VideoGenerationApp';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const shows = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
+const tab = (name: string) => page.getByRole('tab', { name });
+const ownTasks = async () => (await enterpriseApi.listVideoGenerationTasksPaged({ scope: 'mine' })).tasks;
+const draftKey = 'qiwu-video-creation-draft-v1';
+
+beforeEach(() => {
+  jsonStorage.set('qiwu-video-generation-intro-v1', true);
+  jsonStorage.remove(draftKey);
+});
+
+test('a video is scripted, paid once in spite of a lost answer, played and redone with its frames', async () => {
+  const { session } = await renderSignedIn(<VideoGenerationApp />, { as: 'admin' });
+  noticeStore.setNoticeOwner({ userId: session.user.id, enterpriseId: session.enterpriseId, enterpriseName: '' });
+  await button('首尾帧').click();
+  await page.getByRole('textbox', { name: '创作要求' }).fill('龙井在杯中舒展');
+  paste(picture('a.png'), picture('b.png'));
+  await expect.element(button('清空尾帧')).toBeVisible();
+  await button('时长 5 秒').click();
+  page.getByRole('slider', { name: '视频时长' }).element().focus();
+  await userEvent.keyboard('{ArrowRight}');
+  await expect.element(button('时长 8 秒')).toBeVisible();
+  await button('第一步，创建视频脚本').click();
+
+  const confirm = button(/第二步，确认脚本无误，开始生成。\s*约 160 算力/);
+  await expect.element(confirm).toBeEnabled();
+  const composer = page.getByPlaceholder('继续描述你想要的画面、动作或风格');
+  await composer.fill('加上蒸汽');
+  enterWhileComposing(composer);
+  await expect.element(composer).toHaveValue('加上蒸汽');
+  await userEvent.keyboard('{Enter}');
+  await shows('已调整：加上蒸汽');
+  loseAnswer(enterpriseApi, 'createVideoGenerationTask');
+  await confirm.click();
+  await shows('创建视频任务失败');
+  await button('关闭脚本共创').click();
+  await button('继续上次创作').click();
+  await page.getByRole('dialog').getByRole('button', { name: '继续上次创作' }).click();
+  // On a slow machine the job may be over by now; the notice needs a reading that still saw it run.
+  const read = enterpriseApi.getVideoGenerationRecordTasks;
+  vi.spyOn(enterpriseApi, 'getVideoGenerationRecordTasks').mockImplementationOnce(async record => ({
+    tasks: (await read(record)).tasks.map(task => ({ ...task, status: 'running', resultVideoUrl: undefined })),
+  }));
+  await confirm.click();
+
+  await button('播放视频').click();
+  await expect.poll(() => document.querySelector<HTMLVideoElement>('[role=dialog] video')?.currentTime).toBeGreaterThan(0);
+  await button('关闭预览').click();
+  const [{ id, recordId, prompt, firstFrameUrl, lastFrameUrl }, ...others] = await ownTasks();
+  expect([others, jsonStorage.get(draftKey, null)]).toEqual([[], null]);
+  await expect
+    .poll(noticeStore.listDesktopNotices)
+    .toMatchObject([{ title: '生成完成', target: { appKey: 'video-generation', taskId: id } }]);
+  expect([firstFrameUrl, lastFrameUrl]).toEqual([expect.stringContaining('a.png'), expect.stringContaining('b.png')]);
+
+  await button('重做').click();
+  await shows('第 2 次生成');
+  expect((await ownTasks())[0]).toMatchObject({ recordId, prompt, firstFrameUrl, lastFrameUrl, durationSeconds: 8 });
+});
+
+test('the slots of a same-style template outlast the records tab and a reload, and must all be filled', async () => {
+  await renderSignedIn(<VideoGenerationApp />, { as: '宋雨桐' });
+  await button(/礼盒开箱/).click();
+  await button('做同款').click();
+  choose(picture('tea.png'));
+  await page.getByRole('group', { name: '替换茶叶' }).getByRole('button', { name: '上传' }).click();
+  await shows('1 / 2');
+  await tab('记录').click();
+  await button('刷新').click();
+  await shows('还没有视频生成记录');
+  await tab('创作').click();
+  await button(/创作同款视频/).click();
+  await shows('请完成所有同款槽位图片');
+  await page.getByRole('textbox', { name: '修改要求' }).click();
+  paste(picture('box.png'), picture('spare.png'));
+  await shows('2 / 2');
+  await button(/创作同款视频/).dblClick();
+  await shows('任务详情');
+  expect(await ownTasks()).toMatchObject([{ referenceImages: [expect.stringContaining('box.png'), expect.stringContaining('tea.png')] }]);
+});
+
+test('a batch redo that lost an answer halfway shows what it made and makes nothing twice', async () => {
+  const { task } = await renderedRecordOfTwo();
+  const before = (await ownTasks()).length;
+  await button('批量重做').click();
+  const create = enterpriseApi.createVideoGenerationTask;
+  vi.spyOn(enterpriseApi, 'createVideoGenerationTask')
+    .mockImplementationOnce(create)
+    .mockImplementationOnce(async (...request) => {
+      await create(...request);
+      throw new TypeError('Failed to fetch');
+    });
+  await button('开始重做').click();
+  await shows('重做失败');
+  await shows('4 个版本');
+  await page.getByRole('checkbox', { name: /第 1 次生成/ }).click();
+  await button('开始重做').click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect((await ownTasks()).slice(0, -before)).toMatchObject([{ recordId: task.recordId }, { recordId: task.recordId }]);
+});
+
+/** Opens a seeded video whose record is read with a second finished version. */
+async function renderedRecordOfTwo() {
+  const read = enterpriseApi.getVideoGenerationRecordTasks;
+  vi.spyOn(enterpriseApi, 'getVideoGenerationRecordTasks').mockImplementation(async recordId => {
+    const { tasks } = await read(recordId);
+    return { tasks: [...tasks, { ...tasks.at(-1)!, id: 'second' }] };
+  });
+  await renderSignedIn(<VideoGenerationApp requestedTaskId="video-3" />);
+  await shows('2 个版本');
+  return enterpriseApi.getVideoGenerationTask('video-3');
+}
+
+test('erased subtitles are a version of their own, and a failed video can be tried again', async () => {
+  await renderSignedIn(<VideoGenerationApp isEnterpriseAdmin requestedTaskId="video-2" />);
+  await button('去字幕').click();
+  await expect.element(page.getByRole('article', { name: '字幕擦除' })).toBeVisible();
+  await button('返回记录').click();
+  await button(/中秋礼盒开箱/).click();
+  await shows('本次生成算力已返还');
+  await button('重新生成').click();
+  await expect.element(page.getByText('本次生成算力已返还')).not.toBeInTheDocument();
+});
+
+test('the album loads no video that has a cover or is out of sight, and releases the others after one frame', async () => {
+  await signInAs('owner');
+  const { task } = await enterpriseApi.getVideoGenerationTask('video-3');
+  const withoutCover = [0, 35];
+  const tasks = Array.from({ length: 36 }, (_, index) => ({
+    ...task,
+    id: String(index),
+    resultCoverImageUrl: withoutCover.includes(index) ? undefined : task.resultCoverImageUrl,
+  }));
+  vi.spyOn(enterpriseApi, 'listVideoGenerationTasksPaged').mockResolvedValue({ tasks, hasMore: false });
+  await renderSignedIn(<VideoGenerationApp />);
+  await tab('记录').click();
+  await button('相册').click();
+  await expect.element(button('查看视频').nth(35)).toBeInTheDocument();
+  // The pixels of another origin cannot be read, but a canvas takes the upright shape of the frame that it holds.
+  const hasFrame = (canvas: HTMLCanvasElement) => canvas.height > canvas.width;
+  await expect.poll(() => [...document.querySelectorAll('canvas')].map(hasFrame)).toEqual([true, false]);
+  expect([...document.querySelectorAll('video')].map(video => video.src)).toEqual(['', '']);
+});

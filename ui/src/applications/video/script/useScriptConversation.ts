@@ -1,0 +1,120 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { enterpriseApi, streamVideoConversation } from '../../../api';
+import type { VideoConversationEvent, VideoCreationConversation, VideoGenerationTask, VideoScriptMessage } from '../../../api/creation';
+import { sentenceOf, toast, useStream } from '../../../kit';
+import { hashFnv1aBase36 } from '../../../shared/thread';
+import { requestFrom } from '../videoRecords';
+import { emptyReply, withEvent } from './scriptReply';
+
+interface Transcript {
+  conversation?: VideoCreationConversation;
+  messages: VideoScriptMessage[];
+  /** The message that carries the confirm button. */
+  readyId?: string;
+}
+
+type Restored = Awaited<ReturnType<typeof enterpriseApi.getVideoCreationConversation>>;
+
+/** One conversation about a script, from restoring it to the task that is made of it. */
+export function useScriptConversation(conversationId: string, onCreated: (task: VideoGenerationTask) => void) {
+  const [transcript, setTranscript] = useState<Transcript>({ messages: [] });
+  const [reply, setReply] = useState(emptyReply);
+  const [error, setError] = useState('');
+  const [restoring, setRestoring] = useState(true);
+  const [confirming, setConfirming] = useState(false);
+
+  async function readReply(
+    message: { content: string; retry: boolean },
+    onEvent: (event: VideoConversationEvent) => void,
+    signal: AbortSignal,
+  ) {
+    let streamed = emptyReply;
+    setError('');
+    setReply(streamed);
+    const follow = (event: VideoConversationEvent) => {
+      streamed = withEvent(streamed, event);
+      onEvent(event);
+    };
+    const closing = await streamVideoConversation(conversationId, message, follow, signal);
+    setTranscript(known => withReply(known, closing, streamed.content));
+  }
+  const stream = useStream(readReply, event => setReply(known => withEvent(known, event)), '脚本生成失败，请重试');
+  const busy = restoring || stream.running || confirming;
+
+  async function streamScriptReply(content: string, retry = false) {
+    const outcome = await stream.run({ content, retry });
+    if (!outcome.ok) setError(outcome.error);
+  }
+
+  const restore = useEffectEvent(({ conversation, messages = [], replying }: Restored) => {
+    const lastReply = messages.findLast(({ role }) => role === 'assistant');
+    setTranscript({ conversation, messages, readyId: conversation.status === 'prompt_ready' ? lastReply?.id : undefined });
+    if (conversation.status === 'chatting' && !lastReply && !replying) void streamScriptReply('');
+  });
+  useEffect(() => {
+    let isOpen = true;
+    enterpriseApi
+      .getVideoCreationConversation(conversationId)
+      .then(answer => isOpen && restore(answer))
+      .catch(cause => isOpen && setError(sentenceOf(cause, '无法恢复创作会话')))
+      .finally(() => isOpen && setRestoring(false));
+    return () => {
+      isOpen = false;
+    };
+  }, [conversationId]);
+
+  function send(content: string) {
+    const message = { id: `local-${Date.now()}`, role: 'user' as const, content, createdAt: new Date().toISOString() };
+    setTranscript(({ conversation, messages }) => ({
+      conversation: conversation && { ...conversation, status: 'chatting', finalPrompt: '' },
+      messages: [...messages, message],
+    }));
+    void streamScriptReply(content);
+  }
+
+  async function confirmScript() {
+    if (busy) return;
+    setConfirming(true);
+    try {
+      const task = await createTaskOf(conversationId, transcript);
+      if (task) onCreated(task);
+      else toast.info('脚本尚未准备完成，请稍后重试');
+    } catch (cause) {
+      setError(sentenceOf(cause, '创建视频任务失败'));
+    } finally {
+      setConfirming(false);
+    }
+  }
+
+  return {
+    ...transcript,
+    arriving: stream.running ? reply : undefined,
+    error,
+    busy,
+    restoring,
+    send,
+    confirmScript,
+    retry: () => streamScriptReply('', true),
+    toggleReasoning: () => setReply(known => ({ ...known, reasoningCollapsed: !known.reasoningCollapsed })),
+  };
+}
+export type ScriptConversation = ReturnType<typeof useScriptConversation>;
+
+function withReply({ conversation, messages }: Transcript, closing: VideoConversationEvent, streamed: string): Transcript {
+  const finalPrompt = typeof closing.finalPrompt === 'string' ? closing.finalPrompt : '';
+  const { id = `stream-${Date.now()}`, content, createdAt } = closing.assistantMessage ?? {};
+  const all = [...messages, { id, role: 'assistant' as const, content: content || finalPrompt || streamed, createdAt }];
+  if (closing.promptReady !== true && !finalPrompt) return { conversation, messages: all };
+  const ready = conversation && { ...conversation, status: 'prompt_ready' as const, finalPrompt: finalPrompt || conversation.finalPrompt };
+  return { conversation: ready, messages: all, readyId: id };
+}
+
+/** Answers nothing while the server has no final script. */
+async function createTaskOf(id: string, { conversation: held }: Transcript): Promise<VideoGenerationTask | undefined> {
+  const conversation = held?.finalPrompt ? held : (await enterpriseApi.getVideoCreationConversation(id)).conversation;
+  if (!conversation.finalPrompt) return undefined;
+  const request = { ...requestFrom(conversation, conversation.finalPrompt), creationConversationId: id };
+  // The key follows from the script, so a lost answer is not paid twice even when the draft is resumed another day.
+  const requestKey = `script-${hashFnv1aBase36(id)}-${hashFnv1aBase36(conversation.finalPrompt)}`;
+  return (await enterpriseApi.createVideoGenerationTask(request, requestKey)).task;
+}

@@ -1,0 +1,1 @@
+export { VideoGenerationApp as default } from './VideoGenerationApp';

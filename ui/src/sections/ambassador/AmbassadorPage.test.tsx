@@ -1,0 +1,47 @@
+import { expect, test, vi } from 'vitest';
+import { enterpriseApi } from '../../api';
+import { ambassadorApi } from '../../api/ambassador';
+import { failOnce } from '../../testing/network';
+import { page } from '../../testing/render';
+import { renderSignedIn } from '../../testing/signedIn';
+import { AmbassadorPage } from './AmbassadorPage';
+import { composePosterImage, defaultPosters } from './poster';
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const see = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
+
+test('a code that failed is made again, and the poster is downloaded with it', async () => {
+  failOnce(ambassadorApi, 'getPromotionCode');
+  const click = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});
+  await renderSignedIn(<AmbassadorPage />);
+  await see('生成失败');
+  await button('重新生成').click();
+  await button('下载海报').click();
+  await expect.poll(() => click.mock.contexts.length).toBe(1);
+  const link = click.mock.contexts[0] as HTMLAnchorElement;
+  const image = Object.assign(new Image(), { src: link.href });
+  await image.decode();
+  expect([link.download, link.isConnected, image.width, image.height]).toEqual(['邀请客户海报.png', false, 941, 1672]);
+  await expect(composePosterImage(defaultPosters.general, 'data:,', '海报.png', 0)).rejects.toThrow('海报素材加载失败');
+});
+
+test('a failed page of agents waits for a click; an agent is then stopped with a remark', async () => {
+  await renderSignedIn(<AmbassadorPage />);
+  const list = failOnce(ambassadorApi, 'listMembers');
+  await button('我的代理').click();
+  await button('加载失败，点击重试').click();
+  await button('管理孙海燕').click();
+  expect(list).toHaveBeenCalledTimes(2);
+  await page.getByRole('textbox', { name: '备注' }).fill('暂停合作');
+  await page.getByRole('switch', { name: '允许推广' }).click();
+  await button('保存').click();
+  await expect.element(page.getByRole('row', { name: '孙海燕' })).toHaveTextContent(/备注：暂停合作.*已停用1735¥19,900.00/);
+});
+
+test('a stopped ambassador gets no code', async () => {
+  const ambassador = { status: 'disabled', canInviteCustomers: true, canInviteAgents: false };
+  vi.spyOn(enterpriseApi, 'getAmbassadorMe').mockResolvedValue({ ambassador });
+  await renderSignedIn(<AmbassadorPage />);
+  await see('身份已停用');
+  await expect.element(button('生成邀请码')).toBeDisabled();
+});

@@ -1,0 +1,1 @@
+export { AmbassadorPage as default } from './AmbassadorPage';

@@ -1,0 +1,121 @@
+import '../../testing/desktop';
+
+import { expect, test, vi } from 'vitest';
+import { enterpriseApi } from '../../api';
+import { desktop } from '../../testing/desktop';
+import { failOnce, loseAnswer } from '../../testing/network';
+import { page, userEvent } from '../../testing/render';
+import { renderSignedIn } from '../../testing/signedIn';
+import SettingsPage from './SettingsPage';
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const toggle = (name: string) => page.getByRole('switch', { name, exact: true });
+const tab = (name: string) => page.getByRole('tab', { name, exact: true });
+const menuItem = (name: string) => page.getByRole('menuitem', { name });
+const openPage = (id: string, options = {}) => renderSignedIn(<SettingsPage />, { at: { section: 'settings', page: id }, ...options });
+const sectionNames = () =>
+  page
+    .getByRole('navigation', { name: '设置分类' })
+    .getByRole('button')
+    .elements()
+    .map(({ textContent }) => textContent);
+
+function answerAsComputer() {
+  const security = { allowedDirs: ['/茶/合同'], allowOpenApps: false, allowComputerUse: true, securityUserId: 'user-1' };
+  desktop.answer({
+    getStatus: async () => ({ bound: true, online: true, userDisplayName: '林晓', capabilities: { screenshot: false, input: true } }),
+    getPermissions: async () => ({ platform: 'darwin', accessibility: true, screenRecording: 'denied' }),
+    getSecurity: async () => security,
+    setSecurity: async (patch: { allowOpenApps?: boolean }) =>
+      patch.allowOpenApps ? Promise.reject(new Error('登录用户已变化')) : { ...security, ...patch },
+    pickFolders: async () => ['/茶/图片', '/茶/合同'],
+  } as never);
+}
+
+test.each([
+  [{ as: 'admin' }, ['企业信息', '算力明细', '设备管理', '编程管理', '菜单管理', 'AI 应用管理', '关于栖梧AI']],
+  [{ personal: true }, ['算力明细', '设备管理', '编程管理', '菜单管理', 'AI 应用管理', '关于栖梧AI']],
+  [{ as: 'member' }, ['设备管理', '编程管理', '关于栖梧AI']],
+  [{ as: '马小军' }, ['设备管理', '关于栖梧AI']],
+])('%o sees exactly their sections', async (who, names) => {
+  answerAsComputer();
+  await openPage('unknown', who);
+  await expect.poll(sectionNames).toEqual(names);
+});
+
+test('folders and permissions go to the main process for the user they were read for', async () => {
+  answerAsComputer();
+  await openPage('remote');
+  await tab('安全路径').click();
+  await button('添加文件夹').click();
+  await expect.element(page.getByText('/茶/图片')).toBeVisible();
+  expect(desktop.callsOf('setSecurity')).toEqual([[{ allowedDirs: ['/茶/合同', '/茶/图片'], securityUserId: 'user-1' }]]);
+  await tab('操作权限').click();
+  await expect.element(button('授权屏幕录制')).toBeVisible();
+  await toggle('允许启动应用').click();
+  await expect.element(page.getByText('登录用户已变化')).toBeVisible();
+  await expect.element(toggle('允许启动应用')).not.toBeChecked();
+});
+
+test('the team profile is saved and reaches the session', async () => {
+  const updateSession = vi.fn();
+  await openPage('enterprise', { updateSession });
+  await page.getByLabelText('企业名称').fill(' 青岚茶业 ');
+  await button('保存企业信息').click();
+  await expect.poll(() => updateSession.mock.lastCall?.[0].enterpriseName).toBe('青岚茶业');
+  expect((await enterpriseApi.getProfile()).enterprise.industryCategoryIds).toEqual(['food-tea']);
+});
+
+test('members whose grant failed can be tried again, and a stored key never comes back', async () => {
+  await openPage('code');
+  await button('全员开通').click();
+  await expect.element(page.getByRole('radio', { name: '全功能版' })).toBeDisabled();
+  failOnce(enterpriseApi, 'updateMemberCodeAccess');
+  await button('确认开通').click();
+  await expect.element(page.getByText('1 位成员尚未开通：马小军（标准 Code）')).toBeVisible();
+  await button('重试未完成成员').click();
+  await expect.element(page.getByText('位成员尚未开通')).not.toBeInTheDocument();
+
+  await tab('API 安全域名').click();
+  await button('添加域名').click();
+  await page.getByRole('textbox', { name: '域名' }).fill('api.tea.example');
+  await page.getByLabelText('Bearer 密钥（可选）').fill('secret-1');
+  await userEvent.keyboard('{Enter}');
+  await button('api.tea.example的更多操作').click();
+  await menuItem('编辑域名').click();
+  await page.getByLabelText('替换 Bearer 密钥（留空则不修改）').fill('secret-2');
+  await button('保存').click();
+  await expect.element(page.getByText('域名配置已保存')).toBeVisible();
+  const { domains } = await enterpriseApi.listCodeAllowedDomains();
+  expect([domains[0].hasCredential, JSON.stringify(domains).includes('secret')]).toEqual([true, false]);
+});
+
+test('a catalog switch shows what is in force after a refused and after a lost save', async () => {
+  await openPage('enterprise-ai-applications');
+  failOnce(enterpriseApi, 'updateCatalogApplication');
+  await toggle('显示供应链').click();
+  await expect.element(page.getByText('更新应用可见性失败，已恢复原状态')).toBeVisible();
+  await expect.element(toggle('显示供应链')).toBeChecked();
+  vi.restoreAllMocks();
+  loseAnswer(enterpriseApi, 'updateCatalogApplication');
+  await toggle('显示供应链').click();
+  await expect.poll(async () => (await enterpriseApi.listApplications({ appKey: 'supply-chain' })).requestedApplication).toBeUndefined();
+
+  await button('财务管理的更多操作').click();
+  await menuItem('应用设置').click();
+  await page.getByRole('radio', { name: '部分成员可见' }).click();
+  await button('保存').click();
+  await expect.element(page.getByText('部分成员可见时，请至少选择一个部门或成员')).toBeVisible();
+  await button('取消').click();
+  await expect.element(toggle('显示供应链')).not.toBeChecked();
+});
+
+test('a share code shows its declaration before the application is added', async () => {
+  await openPage('enterprise-ai-applications');
+  await button('使用开通码').click();
+  await page.getByLabelText('应用开通码').fill(' qw-survey ');
+  await button('查询').click();
+  await expect.element(page.getByText('数据级别：团队内部数据')).toBeVisible();
+  await button('确认并添加').click();
+  await expect.element(toggle('显示问卷调研')).toBeInTheDocument();
+});

@@ -1,0 +1,69 @@
+import { useEffect, useRef, useState } from 'react';
+import type { Qiwu } from '../../../../../common/bridge';
+import type { DeviceStatus, PermissionRecord, SecurityPatch, SecurityRecord } from '../../../../../common/bridge/topLevel';
+import { onDeviceStatus } from '../../../host/desktop';
+import { sentenceOf, toast } from '../../../kit';
+
+const permissionsEveryMs = 3000;
+const keepLast = () => {}; // a failed read leaves what is shown
+
+export type ThisComputer = ReturnType<typeof useThisComputer>;
+
+/** The binding, the security settings and the system's grants of this computer, as the main process knows them. */
+export function useThisComputer(bridge: Qiwu) {
+  const [status, setStatus] = useState<DeviceStatus>();
+  const [security, setSecurity] = useState<SecurityRecord>();
+  const [permissions, setPermissions] = useState<PermissionRecord>();
+  const newest = useRef(0);
+
+  const readStatus = () => bridge.getStatus().then(setStatus, keepLast);
+  const readPermissions = () => void bridge.getPermissions().then(setPermissions, keepLast);
+  function readSecurity() {
+    const read = ++newest.current;
+    bridge.getSecurity().then(settings => read === newest.current && setSecurity(settings), keepLast);
+  }
+
+  useEffect(() => {
+    void readStatus();
+    readPermissions();
+    readSecurity();
+    // The settings belong to the signed-in user, who can change with any push.
+    return onDeviceStatus(pushed => {
+      setStatus(pushed);
+      readSecurity();
+    });
+  }, []);
+
+  const computerUse = security?.allowComputerUse === true;
+  useEffect(() => {
+    if (!computerUse) return;
+    const timer = setInterval(readPermissions, permissionsEveryMs);
+    window.addEventListener('focus', readPermissions);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener('focus', readPermissions);
+    };
+  }, [computerUse]);
+
+  const asksSystem = computerUse && permissions?.platform === 'darwin';
+  const grants = [
+    { kind: 'accessibility', label: '辅助功能', granted: permissions?.accessibility },
+    { kind: 'screen', label: '屏幕录制', granted: permissions?.screenRecording === 'granted' },
+  ];
+  return {
+    status,
+    security,
+    missingGrants: grants.filter(({ granted }) => asksSystem && !granted),
+    readStatus,
+    async save(patch: SecurityPatch) {
+      try {
+        const saved = await bridge.setSecurity({ ...patch, securityUserId: security?.securityUserId });
+        newest.current += 1; // a read that is still on its way is older than this
+        setSecurity(saved);
+        toast.success('已保存');
+      } catch (error) {
+        toast.error(sentenceOf(error, '保存失败'));
+      }
+    },
+  };
+}

@@ -1,0 +1,185 @@
+import { useState } from 'react';
+import { type AiApplication, type DesktopNav, type DesktopNavConfig, type DesktopNavItem, enterpriseApi } from '../../../api';
+import { NavIcon } from '../../../host/menu/NavIcon';
+import { type NavEntry, notifyDesktopNavUpdated, orderNavEntries } from '../../../host/menu/navigation';
+import {
+  AddIcon,
+  Box,
+  Button,
+  DeleteIcon,
+  EditIcon,
+  isEqual,
+  LoadFailure,
+  moveKey,
+  oneLine,
+  PageHeader,
+  type Place,
+  RegionalLoading,
+  readAllPages,
+  readPage,
+  Stack,
+  ToneChip,
+  Tooltip,
+  useDragReorder,
+  useRecord,
+  useSave,
+} from '../../../kit';
+import { DownIcon, UpIcon } from '../icons';
+import { borderedLook, DragHandle, dropMarkLook, IconAction, NamedSwitch, rowLook, Titled } from '../parts';
+import { DesktopMenuItemDialog } from './DesktopMenuItemDialog';
+import { newItem, toSent } from './menuItemForm';
+
+/** The sidebar that every member of the team sees. Nothing is sent until it is saved. */
+export function DesktopMenuSettings() {
+  const config = useRecord('desktop-menu', 'team', () => enterpriseApi.getDesktopNav(), { failureText: '加载失败' });
+  const applications = useRecord('menu-applications', 'all', () =>
+    readAllPages(async page => readPage(await enterpriseApi.listApplications({ page, pageSize: 100 }), 'applications')),
+  );
+  if (!config.value)
+    return config.error ? <LoadFailure title={config.error} onReload={config.reload} /> : <RegionalLoading label="正在加载设置" />;
+  return <MenuEditor config={config.value} applications={applications.value?.filter(({ enabled }) => enabled) ?? []} />;
+}
+
+const toMenu = ({ items = [], order = [], hiddenBuiltinKeys = [] }: Partial<DesktopNav>): DesktopNav => ({
+  items,
+  order,
+  hiddenBuiltinKeys,
+});
+
+function MenuEditor({ config, applications }: { config: DesktopNavConfig; applications: AiApplication[] }) {
+  const { canEdit, ssoAvailable, qiwuSsoAvailable = true } = config;
+  const most = config.maxItems || 8;
+  const [menu, setMenu] = useState({ ...toMenu(config), changed: false });
+  const [editing, setEditing] = useState<DesktopNavItem>();
+  const { items, hiddenBuiltinKeys: hidden } = menu;
+  const cards = orderNavEntries(items, menu.order);
+  const keys = cards.map(({ key }) => key);
+  const change = (part: Partial<DesktopNav>) => setMenu({ ...menu, ...part, changed: true });
+
+  const save = useSave(
+    [],
+    async () => {
+      const saved = await enterpriseApi.updateDesktopNav(items.map(toSent), keys, hidden);
+      setMenu({ ...toMenu(saved), changed: false });
+      notifyDesktopNavUpdated();
+    },
+    { success: '已保存', failure: '保存失败' },
+  );
+  const locked = !canEdit || save.busy;
+  function move(key: string, target: string, place: Place) {
+    const order = moveKey(keys, key, target, place);
+    if (!isEqual(order, keys)) change({ order });
+  }
+  const drag = useDragReorder({ type: 'application/x-qiwu-menu', halves: true, onDrop: move });
+
+  function card(entry: NavEntry, index: number) {
+    const { key } = entry;
+    const custom = items.find(({ id }) => key === `custom:${id}`);
+    const isHidden = hidden.includes(key);
+    return (
+      <Box
+        key={key}
+        data-desktop-menu-card=""
+        {...drag.item(key)}
+        sx={{
+          ...rowLook,
+          ...borderedLook,
+          py: 1,
+          opacity: drag.dragged === key ? 0.46 : 1,
+          ...dropMarkLook(drag.mark?.key === key ? drag.mark.place : undefined),
+        }}
+      >
+        <DragHandle name={entry.item.label} handle={locked ? undefined : drag.handle(key)} />
+        <CardText entry={entry} custom={custom} hidden={isHidden} applications={applications} />
+        <IconAction label="上移" disabled={locked || index === 0} onClick={() => move(key, keys[index - 1], 'there')}>
+          <UpIcon />
+        </IconAction>
+        <IconAction label="下移" disabled={locked || index === keys.length - 1} onClick={() => move(key, keys[index + 1], 'there')}>
+          <DownIcon />
+        </IconAction>
+        <Box sx={{ display: 'flex', justifyContent: 'space-around', width: 72 }}>
+          {custom ? (
+            <>
+              <IconAction label="编辑" disabled={locked} onClick={() => setEditing(custom)}>
+                <EditIcon />
+              </IconAction>
+              <IconAction label="删除" disabled={locked} onClick={() => change({ items: items.filter(item => item !== custom) })}>
+                <DeleteIcon />
+              </IconAction>
+            </>
+          ) : (
+            <Tooltip title={isHidden ? '显示菜单' : '隐藏菜单'} describeChild disableInteractive>
+              <span>
+                <NamedSwitch
+                  label={`显示${entry.item.label}`}
+                  checked={!isHidden}
+                  disabled={locked}
+                  onChange={on => change({ hiddenBuiltinKeys: on ? hidden.filter(other => other !== key) : [...hidden, key] })}
+                />
+              </span>
+            </Tooltip>
+          )}
+        </Box>
+      </Box>
+    );
+  }
+
+  const description = `可拖动菜单卡片或使用上下箭头调整顺序；自定义菜单可打开网页或企业已开通的 AI 应用，最多 ${most} 个。${canEdit ? '' : ' 只有企业负责人或管理员可以修改。'}`;
+  const providers = [...(ssoAvailable ? (['dudarez'] as const) : []), ...(qiwuSsoAvailable ? (['qiwu'] as const) : [])];
+  const take = (item: DesktopNavItem) =>
+    change({ items: editing?.id ? items.map(old => (old === editing ? item : old)) : [...items, item] });
+  return (
+    <Stack spacing={1} sx={{ maxWidth: 820 }}>
+      <PageHeader heading="h2" title="桌面端菜单" description={description} />
+      {cards.map(card)}
+      <Box sx={{ display: 'flex', justifyContent: 'space-between', pt: 1 }}>
+        <Button variant="outlined" startIcon={<AddIcon />} disabled={locked || items.length >= most} onClick={() => setEditing(newItem)}>
+          添加菜单
+        </Button>
+        <Button variant="contained" disabled={locked || !menu.changed} onClick={() => save.run(undefined)}>
+          {save.busy ? '保存中…' : '保存'}
+        </Button>
+      </Box>
+      {editing && (
+        <DesktopMenuItemDialog
+          item={editing}
+          applications={applications}
+          providers={providers}
+          onSubmit={take}
+          onClose={() => setEditing(undefined)}
+        />
+      )}
+    </Stack>
+  );
+}
+
+function CardText({
+  entry: { item },
+  custom,
+  hidden,
+  applications,
+}: {
+  entry: NavEntry;
+  custom?: DesktopNavItem;
+  hidden: boolean;
+  applications: AiApplication[];
+}) {
+  const applicationName = applications.find(({ appKey }) => appKey === custom?.applicationKey)?.name ?? custom?.applicationKey;
+  const target = custom?.targetType === 'application' ? `AI 应用 · ${applicationName}` : custom?.url;
+  const chips = (
+    <>
+      {!custom && <ToneChip label="内置" />}
+      {hidden && <ToneChip tone="warning" label="已隐藏" />}
+      {custom && !custom.enabled && <ToneChip tone="warning" label="已停用" />}
+      {custom?.ssoProvider && <ToneChip tone="attention" label={custom.ssoProvider === 'qiwu' ? '栖梧免登' : '协作平台免登'} />}
+    </>
+  );
+  return (
+    <>
+      {item.icon ? <item.icon sx={{ fontSize: 24 }} /> : <NavIcon iconKey={item.iconKey} iconUrl={item.iconUrl} name={item.label} />}
+      <Titled title={item.label} chips={chips}>
+        <Box sx={oneLine}>{target ?? '桌面端内置功能'}</Box>
+      </Titled>
+    </>
+  );
+}

@@ -1,0 +1,1 @@
+export { default as BankCardIcon } from '@mui/icons-material/CreditCardOutlined';

@@ -1,0 +1,108 @@
+import type { ReactNode } from 'react';
+import { type BankAccount, type WalletEntry, type WalletWithdrawal, walletApi } from '../../api/wallet';
+import {
+  Box,
+  Button,
+  type Column,
+  codeTable,
+  DataTable,
+  formatYuanFromCents,
+  ToneChip,
+  Typography,
+  toBeijingValue,
+  useLedger,
+  useSave,
+} from '../../kit';
+import { BankAccountLogo } from './BankLogo';
+import { accountTypes, cardName, walletData } from './bankAccountForm';
+
+const entryTypes = codeTable({ commission: ['推广佣金'], withdrawal: ['提现'] });
+const entryStates = codeTable({ pending: ['待结算', 'warning'], settled: ['已入账', 'success'] });
+const withdrawalStates = codeTable({ processing: ['处理中', 'warning'], paid: ['已到账', 'success'] });
+
+const minuteOf = (instant?: string) => instant && toBeijingValue(instant, 'datetime').slice(0, 16);
+const signedYuan = (cents: number) => `${cents < 0 ? '-' : '+'}${formatYuanFromCents(Math.abs(cents))}`;
+
+const entryColumns: Column<WalletEntry>[] = [
+  { title: '说明', dataIndex: 'title' },
+  { title: '类型', cell: entry => entryTypes.label(entry.type) },
+  { title: '金额', align: 'right', cell: entry => signedYuan(entry.amountCents) },
+  { title: '发生时间', cell: entry => minuteOf(entry.createdAt) },
+  { title: '结算日期', cell: entry => toBeijingValue(entry.settlesAt, 'date') },
+  { title: '状态', cell: entry => <ToneChip table={entryStates} code={entry.status} /> },
+];
+
+const withdrawalColumns: Column<WalletWithdrawal>[] = [
+  { title: '到账银行卡', cell: cardName },
+  { title: '开户名', dataIndex: 'accountHolder' },
+  { title: '金额', align: 'right', cell: withdrawal => formatYuanFromCents(withdrawal.amountCents) },
+  { title: '申请时间', cell: withdrawal => minuteOf(withdrawal.createdAt) },
+  { title: '到账时间', cell: withdrawal => minuteOf(withdrawal.paidAt) },
+  { title: '状态', cell: withdrawal => <ToneChip table={withdrawalStates} code={withdrawal.status} /> },
+];
+
+const accountColumns: Column<BankAccount>[] = [
+  {
+    title: '银行卡',
+    cell: account => (
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.25 }}>
+        <BankAccountLogo account={account} />
+        {cardName(account)}
+      </Box>
+    ),
+  },
+  { title: '类型', cell: account => accountTypes.find(type => type.value === account.accountType)?.label },
+  { title: '开户名', dataIndex: 'accountHolder' },
+  { title: '开户支行', dataIndex: 'bankBranch' },
+];
+
+export function EntryList({ onRefresh }: { onRefresh(): void }) {
+  const ledger = useLedger(walletData, query => walletApi.getWalletEntries(query), {}, { failureText: '收支明细加载失败' });
+  return (
+    <TitledList title="收支明细" action="刷新" onAction={onRefresh}>
+      <DataTable label="收支明细" ledger={ledger} columns={entryColumns} empty={() => ({ title: '暂无收支记录' })} />
+    </TitledList>
+  );
+}
+
+export function WithdrawalList({ onRefresh }: { onRefresh(): void }) {
+  const ledger = useLedger(walletData, query => walletApi.getWalletWithdrawals(query), {}, { failureText: '提现记录加载失败' });
+  return (
+    <TitledList title="提现记录" action="刷新" onAction={onRefresh}>
+      <DataTable label="提现记录" ledger={ledger} columns={withdrawalColumns} empty={() => ({ title: '暂无提现记录' })} />
+    </TitledList>
+  );
+}
+
+export function BankAccountList({ accounts, onAdd }: { accounts: BankAccount[]; onAdd(): void }) {
+  const remove = useSave(walletData, (id: string) => walletApi.deleteBankAccount(id), { success: '银行卡已删除', failure: '删除失败' });
+  return (
+    <TitledList title="银行卡" action="添加银行卡" onAction={onAdd}>
+      <DataTable
+        label="银行卡"
+        rows={accounts}
+        columns={accountColumns}
+        commands={account => [
+          { label: '删除', danger: true, ask: `确定删除“${cardName(account)}”吗？`, onClick: () => remove.run(account.id) },
+        ]}
+        empty={{ title: '还没有银行卡' }}
+      />
+    </TitledList>
+  );
+}
+
+function TitledList({ title, action, onAction, children }: { title: string; action: string; onAction(): void; children: ReactNode }) {
+  return (
+    <div>
+      <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: 1.5 }}>
+        <Typography component="h2" variant="subtitle1" sx={{ fontWeight: 600 }}>
+          {title}
+        </Typography>
+        <Button size="small" variant="outlined" onClick={onAction}>
+          {action}
+        </Button>
+      </Box>
+      {children}
+    </div>
+  );
+}
