@@ -99,7 +99,9 @@ export function createBrowserExecutionWindow(options: Options) {
       if (!session) return false;
       change(session, endChange(session.state, end));
       const page = session.tabs.active();
-      if (session.isRouted && page) browserView.routeIsOver(page.contents);
+      // Nothing follows a debug session on its page, so the browser's own tabs count again at once.
+      if (page && isDebugging(end.taskId)) browserView.endRoute(page.contents);
+      else if (session.isRouted && page) browserView.routeIsOver(page.contents);
       if (!session.window.isVisible() && !session.window.isMinimized()) session.window.destroy();
       return true;
     },
