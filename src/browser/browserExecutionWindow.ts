@@ -4,7 +4,7 @@ import type { Ipc } from '../ipc';
 import type { ExecutionWindowOptions, Log } from '../shell';
 import type { BrowserView } from './browserView';
 import { handleTaskList, handleToolbar, type TaskControls } from './executionBridge';
-import { change, createSession, type Session, show } from './executionSession';
+import { change, createSession, isDebugging, type Session, show } from './executionSession';
 import { endChange, type ProgressEvent, progressChange, type TaskEnd } from './executionState';
 import type { BrowserViewFacade } from './facade';
 import { homeAddress, isBrowserHomeUrl, isOpenable, normalizeAddress } from './home';
