@@ -4,6 +4,7 @@ export type * from './archive';
 export type * from './assets';
 export type * from './auth';
 export type * from './browser';
+export type * from './code';
 export type * from './collaboration';
 export type * from './contract';
 export type * from './finance';

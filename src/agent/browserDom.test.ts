@@ -4,6 +4,7 @@ import type { Page } from 'playwright';
 import { describe, expect } from 'vitest';
 import type { DomExtractPayload } from '../../common/scrape/browserDom';
 import { test } from '../../tests/support/page';
+import { pageCall } from '../pageScript';
 import { type DomExtractProgress, readPages, runBrowserDom } from './browserDom';
 
 interface Options {
@@ -87,7 +88,10 @@ describe.concurrent('the in-page extractor', () => {
     );
     expect(await extract(page)).toMatchObject({ mode: 'fallback-page', text: '来了' });
     await page.setContent('<main></main>');
-    await expect(extract(page, {}, { timeoutMs: 300 })).rejects.toThrow('页面已打开，但在等待时间内没有读取到可采集的数据');
+    // The page's answer is taken beforehand: a busy machine may need longer for it than the whole time limit.
+    const nothing = await page.evaluate(pageCall('extractRecords', { payload: {}, textLimit: 100, rowLimit: 1 }));
+    const empty = readPages({ getURL: () => '', call: async () => nothing }, {}, { timeoutMs: 300 });
+    await expect(empty).rejects.toThrow('页面已打开，但在等待时间内没有读取到可采集的数据');
     await page.setContent('<p></p><script>setInterval(() => { document.querySelector("p").textContent = Math.random() }, 20)</script>');
     await expect(extract(page, {}, { timeoutMs: 900 })).rejects.toThrow('等待页面数据渲染稳定超时');
     // An open dialog keeps a page from answering.

@@ -87,6 +87,16 @@ test('an answer is kept until a ping sent after it is answered, and goes out aga
   expect(sockets[2].frames).toEqual([]);
 });
 
+test('a burst of answers is confirmed by one ping after the other, not by one for each', () => {
+  const { connection, sockets } = start();
+  sockets[0].open();
+  for (let count = 0; count < 2000; count++) connection.deliver({ type: 'error', taskId: String(count), message: '缺少 url' });
+  expect(sockets[0].pings).toEqual(['1']);
+  sockets[0].answerPing();
+  sockets[0].answerPing();
+  expect(sockets[0].pings).toEqual(['1', '2000']);
+});
+
 test('answers of an account that has left go to nobody, neither those kept nor those that come late', () => {
   const { connection, sockets } = start();
   const account = createAccountTime(connection);

@@ -30,6 +30,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
   let kept: { number: number; frame: string }[] = [];
   let lastNumber = 0;
   let silentBeats = 0;
+  let awaitsReceipt = false;
   /** A server that stays away is told once. */
   let isAway = false;
 
@@ -42,6 +43,13 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
     } catch (error) {
       log('error', `[bridge] 服务器消息处理失败：${error instanceof Error ? error.message : '未知错误'}`);
     }
+  }
+
+  /** The answer to a ping confirms all that was sent before it. One at a time: servers drop a client that floods them with pings. */
+  function askForReceipt(socket: DeviceSocket) {
+    if (awaitsReceipt || kept.length === 0 || !isOpen()) return;
+    awaitsReceipt = true;
+    socket.ping(String(lastNumber));
   }
 
   function waitAndReconnect() {
@@ -65,11 +73,12 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
       if (socket !== current) return;
       nextDelayMs = firstDelayMs;
       silentBeats = 0;
+      awaitsReceipt = false;
       isAway = false;
       log('info', '[bridge] 已连接服务器');
       guarded(onOpen);
       for (const { frame } of kept) socket.send(frame);
-      if (kept.length) socket.ping(String(lastNumber));
+      askForReceipt(socket);
     });
     socket.on('message', data => {
       if (socket === current) guarded(() => onMessage(String(data)));
@@ -79,6 +88,8 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
       silentBeats = 0;
       const reached = Number(String(data));
       kept = kept.filter(({ number }) => number > reached);
+      awaitsReceipt = false;
+      askForReceipt(socket);
     });
     socket.on('close', code => {
       if (socket !== current) return;
@@ -109,7 +120,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
     kept.push({ number: ++lastNumber, frame });
     if (!current || !isOpen()) return;
     current.send(frame);
-    current.ping(String(lastNumber));
+    askForReceipt(current);
   }
 
   return {

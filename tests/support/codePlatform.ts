@@ -34,8 +34,8 @@ export function makeFolder(files: Files = {}) {
 }
 
 /** A server with a project, and bound computers that work on it. */
-export async function openPlatform() {
-  const server = await openServer({ areas: [code, device, codePublishing] });
+export async function openPlatform(options: Parameters<typeof openServer>[0] = { areas: [code, device, codePublishing] }) {
+  const server = await openServer(options);
   const { people, kit, origin } = server;
   const [team] = people.teams;
   const owner = people.members.find(({ enterpriseId, role }) => enterpriseId === team.id && role === 'owner')!;

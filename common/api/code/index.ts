@@ -1,5 +1,5 @@
 import type { AppRuntimeSession } from '../apps';
-import { operation } from '../contract';
+import { operation, type PageQuery, type Pagination } from '../contract';
 
 /** An application that a team builds. */
 export interface CodeProject {
@@ -14,6 +14,32 @@ export interface CodeProject {
   updatedAt: string;
 }
 export type CodeProjectRole = 'enterprise_owner' | 'admin' | 'collaborator';
+
+export interface CodeProjectCollaboration {
+  access: { canManageMembers: boolean };
+  members: { userId: string; displayName: string; role: CodeProjectRole }[];
+  /** The newest commit of the cloud copy; absent while it has no code. */
+  headCommitSha?: string;
+}
+
+export interface CodeProjectActivity {
+  projectId: string;
+  replyingSessionIds: string[];
+  unreadSessionIds: string[];
+  failedSessionIds: string[];
+}
+
+export interface CodeAssistantProfile {
+  id: string;
+  name: string;
+  avatarUrl: string;
+  instructions: string;
+  maxTurns: number;
+  modelId?: string;
+  mediaUnderstandingEnabled?: boolean;
+  releaseHistoryToolEnabled?: boolean;
+  publishProjectToolEnabled?: boolean;
+}
 
 export type CodeReplyStatus = 'idle' | 'replying' | 'completed' | 'failed';
 
@@ -103,30 +129,69 @@ export interface CodeDeployment {
   sourceCommitSha: string;
 }
 
+export interface CodeTemplateCategory {
+  id: string;
+  name: string;
+}
+
+/** An application in the template plaza, from which a project can start. */
+export interface CodeTemplate {
+  id: string;
+  name: string;
+  description: string;
+  categoryId: string;
+  categoryName: string;
+}
+
+export type CodeTemplateStatus = 'pending' | 'enabled' | 'disabled' | 'rejected';
+
+/** One submitted version of a project's template. */
+export interface CodeTemplateSubmission extends Pick<CodeTemplate, 'id' | 'name' | 'description' | 'categoryName'> {
+  status: CodeTemplateStatus;
+  /** The version that is in the plaza. */
+  currentVersionId?: string;
+  reviewNote?: string;
+  createdAt: string;
+  version?: { id: string; version?: number; status: CodeTemplateStatus; reviewNote?: string; createdAt: string };
+}
+
+/** Whether a published application may be opened in an ordinary browser. */
+export interface CodeAppPublicAccess {
+  allowed: boolean;
+  publishing: boolean;
+  review?: { status: 'pending' | 'approved' | 'rejected' | 'cancelled' };
+  /** `blocked`: the platform has closed public access. */
+  mode: 'review' | 'blocked';
+  reason?: string;
+  published: boolean;
+  deploymentUrl: string;
+}
+
 /** AI programming: projects, their sessions, releases and templates. */
 export const codeTable = {
   listCodeProjects: operation('GET /api/enterprise/code/projects')
     .takes<undefined>()
     .returns<{ projects: CodeProject[]; deletedProjects: { id: string; name: string; deletedAt: number }[] }>(),
-  listCollaborativeCodeProjects: operation('GET /api/enterprise/code/collaborative-projects'),
+  listCollaborativeCodeProjects: operation('GET /api/enterprise/code/collaborative-projects')
+    .takes<PageQuery & { search?: string }>()
+    .returns<{ projects: CodeProject[]; pagination: Pagination }>(),
   createCodeProject: operation('POST /api/enterprise/code/projects')
     .takes<{ name: string; localPath?: string }>()
+    .keyed()
     .returns<{ project: CodeProject }>(),
   updateCodeProject: operation('PATCH /api/enterprise/code/projects/:projectId')
     .takes<Partial<Pick<CodeProject, 'name' | 'description' | 'iconUrl'>>>()
     .returns<{ project: CodeProject }>(),
   getCodeProjectCollaboration: operation('GET /api/enterprise/code/projects/:projectId/collaboration')
     .takes<undefined>()
-    .returns<{ access: { canManageMembers: boolean }; members: { userId: string }[] }>(),
+    .returns<CodeProjectCollaboration>(),
   addCodeProjectMember: operation('POST /api/enterprise/code/projects/:projectId/members')
     .takes<{ userId: string; role: CodeProjectRole }>()
     .returns<{ member: { userId: string } }>(),
   listCodeProjectMemberCandidates: operation('GET /api/enterprise/code/projects/:projectId/member-candidates')
     .takes<undefined>()
     .returns<{ members: { userId: string; displayName: string }[] }>(),
-  listCodeProjectActivity: operation('GET /api/enterprise/code/activity')
-    .takes<undefined>()
-    .returns<{ projects: { projectId: string; replyingSessionIds: string[]; unreadSessionIds: string[]; failedSessionIds: string[] }[] }>(),
+  listCodeProjectActivity: operation('GET /api/enterprise/code/activity').takes<undefined>().returns<{ projects: CodeProjectActivity[] }>(),
 
   listCodeSessions: operation('GET /api/enterprise/code/projects/:projectId/sessions')
     .takes<{ limit?: number; cursor?: string }>()
@@ -137,7 +202,7 @@ export const codeTable = {
   updateCodeSessionTitle: operation(
     'PATCH /api/enterprise/code/projects/:projectId/sessions/:sessionId',
     (projectId: string, sessionId: string, title: string) => ({ path: { projectId, sessionId }, body: { title } }),
-  ),
+  ).returns<object>(),
   deleteCodeSession: operation('DELETE /api/enterprise/code/projects/:projectId/sessions/:sessionId').takes<undefined>().returns<object>(),
   markCodeSessionRead: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/read')
     .takes<undefined>()
@@ -149,15 +214,20 @@ export const codeTable = {
       query: { limit, beforeCreatedAt, beforeId },
     }),
   ).returns<{ messages: CodeSessionMessage[] }>(),
+  /** With the steps that a page of messages may leave out. */
+  getCodeSessionMessage: operation('GET /api/enterprise/code/projects/:projectId/sessions/:sessionId/messages/:messageId')
+    .takes<undefined>()
+    .returns<{ message: CodeSessionMessage }>(),
   appendCodeSessionMessage: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/messages')
     .takes<NewCodeSessionMessage>()
     .returns<{ message: CodeSessionMessage; sessionTitle?: string }>(),
   getCodeSessionTaskState: operation('GET /api/enterprise/code/projects/:projectId/sessions/:sessionId/task-state')
     .takes<undefined>()
     .returns<{ replyStatus: CodeReplyStatus; message?: CodeSessionMessage }>(),
+  /** `available`: one of the user's computers is online. `found`: one of them holds the run, and stores its end. */
   stopCodeSessionTask: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/stop')
     .takes<undefined>()
-    .returns<{ available: boolean }>(),
+    .returns<{ available: boolean; found?: boolean }>(),
 
   createCodeDevelopmentSession: operation('POST /api/enterprise/code/projects/:projectId/development-session')
     .takes<undefined>()
@@ -171,7 +241,7 @@ export const codeTable = {
   ).returns<AppRuntimeSession>(),
   getCodeAssistantConfig: operation('GET /api/enterprise/code/assistant')
     .takes<undefined>()
-    .returns<{ assistant?: Record<string, unknown> }>(),
+    .returns<{ assistant?: Partial<CodeAssistantProfile> }>(),
   listCodeApiGroups: operation('GET /api/enterprise/code/api-groups').takes<undefined>().returns<{ groups: CodeApiGroup[] }>(),
   listCodeAllowedDomains: operation('GET /api/enterprise/code/allowed-domains')
     .takes<undefined>()
@@ -195,15 +265,29 @@ export const codeTable = {
     .takes<undefined>()
     .returns<{ release: CodeRelease }>(),
 
-  listCodeTemplates: operation('GET /api/enterprise/code/templates'),
-  listCodeTemplateCategories: operation('GET /api/enterprise/code/template-categories'),
-  getCodeTemplateCategoryCounts: operation('GET /api/enterprise/code/template-categories/counts'),
-  listCodeProjectTemplateSubmissions: operation('GET /api/enterprise/code/projects/:projectId/template-submissions'),
+  listCodeTemplates: operation('GET /api/enterprise/code/templates')
+    .takes<PageQuery & { categoryId?: string; search?: string }>()
+    .returns<{ templates: CodeTemplate[]; pagination?: Pagination }>(),
+  listCodeTemplateCategories: operation('GET /api/enterprise/code/template-categories')
+    .takes<undefined>()
+    .returns<{ categories: CodeTemplateCategory[] }>(),
+  getCodeTemplateCategoryCounts: operation('GET /api/enterprise/code/template-categories/counts')
+    .takes<undefined>()
+    .returns<{ total: number; categories: { categoryId: string; count: number }[] }>(),
+  listCodeProjectTemplateSubmissions: operation('GET /api/enterprise/code/projects/:projectId/template-submissions')
+    .takes<undefined>()
+    .returns<{ templates: CodeTemplateSubmission[] }>(),
   rollbackCodeProjectTemplate: operation(
     'POST /api/enterprise/code/projects/:projectId/templates/:templateId/rollback',
     (projectId: string, templateId: string, versionId: string) => ({ path: { projectId, templateId }, body: { versionId } }),
-  ),
-  getCodeAppPublicAccess: operation('GET /api/enterprise/code/projects/:projectId/public-access'),
-  submitCodeAppPublicAccess: operation('POST /api/enterprise/code/projects/:projectId/public-access'),
-  cancelCodeAppPublicAccess: operation('DELETE /api/enterprise/code/projects/:projectId/public-access'),
+  ).returns<object>(),
+  getCodeAppPublicAccess: operation('GET /api/enterprise/code/projects/:projectId/public-access')
+    .takes<undefined>()
+    .returns<{ access: CodeAppPublicAccess; canManage: boolean }>(),
+  submitCodeAppPublicAccess: operation('POST /api/enterprise/code/projects/:projectId/public-access')
+    .takes<undefined>()
+    .returns<{ access: CodeAppPublicAccess }>(),
+  cancelCodeAppPublicAccess: operation('DELETE /api/enterprise/code/projects/:projectId/public-access')
+    .takes<undefined>()
+    .returns<{ access: CodeAppPublicAccess }>(),
 };

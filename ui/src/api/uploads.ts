@@ -216,3 +216,10 @@ function postWithProgress(
     request.send(toForm(credential, file, name));
   });
 }
+
+/** The content of a file that was uploaded earlier. Its address needs no sign-in. */
+export async function readUploadedFile(url: string): Promise<Blob> {
+  const response = await fetch(url);
+  if (!response.ok) throw new Error(`文件下载失败：${response.status}`);
+  return response.blob();
+}

@@ -162,7 +162,7 @@ function serveInstances(kit: ServerKit) {
   /** A version that was made from a real package gets a site of its own for each customer. */
   async function siteOf(installation: Installation, { sourceReleaseId }: StoredVersion) {
     const { artifactUrl, applicationType } = codeReleases(kit).find(({ id }) => id === sourceReleaseId) ?? {};
-    const files = artifactUrl && siteFiles(readStored(kit, artifactUrl).content, applicationType === 'service');
+    const files = artifactUrl && (await siteFiles(readStored(kit, artifactUrl).content, applicationType === 'service'));
     return files && `http://127.0.0.1:${await sites.open(installation.id, files)}/`;
   }
 

@@ -11,8 +11,8 @@ export const platformCategories = [
 
 // Key, name, category, icon, description; in their first order.
 export const builtInApplications = [
-  ['task-collaboration', '任务协作', 'office', '', '分派任务、跟进进展，沉淀每一份交付物'],
-  ['approval-management', '审批管理', 'office', '', '请假、报销与自定义审批，流程一目了然'],
+  ['task-collaboration', '任务协作', 'office', 'checklist', '分派任务、跟进进展，沉淀每一份交付物'],
+  ['approval-management', '审批管理', 'office', 'approval', '请假、报销与自定义审批，流程一目了然'],
   ['human-resources', '人事管理', 'office', 'badge', '员工档案、招聘、考勤、绩效与薪资'],
   ['enterprise-management', '企业管理', 'office', 'business', '企业主体、证照与品牌资料集中归档'],
   ['finance', '财务管理', 'business', '', '一句话记账，凭证、往来与报表随时可查'],

@@ -31,7 +31,7 @@ test('a project belongs to its members, a session to its user, and a message is 
   expect(await mine.getCodeSessionTaskState(project.id, session.id)).toMatchObject({ replyStatus: 'failed', message: failure });
   expect((await mine.listCodeSessionMessages(project.id, session.id, { limit: 1 })).messages).toMatchObject([failure]);
   expect((await theirs.listCodeSessions(project.id)).sessions).toEqual([]);
-  expect(await mine.stopCodeSessionTask(project.id, session.id)).toEqual({ available: false });
+  expect(await mine.stopCodeSessionTask(project.id, session.id)).toEqual({ available: false, found: false });
 
   const bound = deviceHub(kit).addDevice({ userId: maker.userId, teamId: team.id, clientId: 'c', name: 'c', platform: '' });
   const context = (id: string) =>

@@ -1,58 +1,30 @@
-import { randomBytes, randomUUID } from 'node:crypto';
-import {
-  type CodeAllowedDomain,
-  type CodeApiGroup,
-  type CodeProject,
-  type CodeReplyStatus,
-  type CodeSession,
-  codeTable,
-} from '../../../../common/api/code';
+import { randomBytes } from 'node:crypto';
+import { type CodeAllowedDomain, type CodeApiGroup, type CodeProject, codeTable } from '../../../../common/api/code';
 import { type Caller, company } from '../../company';
-import { type Area, type Call, Refusal } from '../../kit';
+import { type Area, html, Refusal, type ServerKit } from '../../kit';
+import { matches, pageOf } from '../../paging';
 import { teamRecords } from '../../teamRecords';
-import { deviceHub } from '../device/hub';
-import { codeProjects, type StoredMessage, type StoredProject, type StoredSession } from './projects';
+import { codeProjects, type StoredProject } from './projects';
+import { codeRepositories } from './repositories';
+import { serveSessions } from './sessions';
 
 /** AI programming: projects with their members and sessions, and what a task is told of the team's rules. */
 export const code: Area = kit => {
   const { records } = kit;
   const people = company(kit);
-  const hub = deviceHub(kit);
   const { projects, roleOf, ofCaller, ofDevice } = codeProjects(kit);
-  const sessions = records.list<StoredSession>('codeSessions');
-  const messages = records.list<StoredMessage>('codeMessages');
   const domains = teamRecords<CodeAllowedDomain>(kit, 'codeDomains', '域名');
 
   const now = () => new Date().toISOString();
-  const toProject = ({ members: _members, deletedAt: _deletedAt, ...project }: StoredProject, caller: Caller): CodeProject => ({
+  const toProject = ({ members, deletedAt: _deletedAt, ...project }: StoredProject, caller: Caller): CodeProject => ({
     ...project,
-    accessRole: roleOf({ ...project, members: _members }, caller) ?? 'collaborator',
+    // The folder is one on its maker's computer.
+    localPath: members[0]?.userId === caller.user.id ? project.localPath : '',
+    accessRole: roleOf({ ...project, members: members }, caller) ?? 'collaborator',
   });
-  const messagesOf = (sessionId: string) => messages.filter(message => message.sessionId === sessionId);
 
-  function replyStatus(sessionId: string): CodeReplyStatus {
-    const last = messagesOf(sessionId).at(-1);
-    if (!last) return 'idle';
-    return last.role === 'user' ? 'replying' : last.status;
-  }
-  const toSession = ({ projectId: _project, userId: _user, ...session }: StoredSession): CodeSession => ({
-    ...session,
-    replyStatus: replyStatus(session.id),
-  });
-  const sessionsOf = (projectId: string, userId: string) =>
-    sessions
-      .filter(session => session.projectId === projectId && session.userId === userId)
-      .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt));
-
-  /** A session is its user's own. */
-  function sessionOf(call: Pick<Call, 'token' | 'params'>) {
-    const { user, project } = ofCaller(call);
-    const session = sessionsOf(project.id, user.id).find(({ id }) => id === call.params.sessionId);
-    if (!session) throw new Refusal(404, '会话不存在或已被删除', 'NOT_FOUND');
-    return session;
-  }
-  const toMessage = ({ key: _key, ...message }: StoredMessage) => message;
-
+  serveSessions(kit);
+  serveDeletion(kit);
   kit.serve(codeTable, {
     listCodeProjects(call) {
       const caller = people.caller(call);
@@ -61,6 +33,13 @@ export const code: Area = kit => {
         projects: mine.filter(({ deletedAt }) => !deletedAt).map(project => toProject(project, caller)),
         deletedProjects: mine.flatMap(({ id, name, deletedAt }) => (deletedAt ? [{ id, name, deletedAt }] : [])),
       };
+    },
+    listCollaborativeCodeProjects(call) {
+      const caller = people.caller(call);
+      const isOffered = (project: StoredProject) =>
+        !project.deletedAt && roleOf(project, caller) && matches(call.filters.search, project.name);
+      const { items, pagination } = pageOf(projects.all(caller.team).filter(isOffered), call);
+      return { projects: items.map(project => toProject(project, caller)), pagination };
     },
     createCodeProject(call) {
       const caller = people.caller(call);
@@ -75,9 +54,14 @@ export const code: Area = kit => {
       const { name, description, iconUrl } = call.body ?? {};
       return { project: toProject(projects.change(caller.team, project.id, { name, description, iconUrl, updatedAt: now() }), caller) };
     },
-    getCodeProjectCollaboration(call) {
-      const { project, role } = ofCaller(call);
-      return { access: { canManageMembers: role !== 'collaborator' }, members: project.members };
+    async getCodeProjectCollaboration(call) {
+      const { project, role, team } = ofCaller(call);
+      const nameOf = (userId: string) => people.membershipsOf(userId).find(({ enterpriseId }) => enterpriseId === team.id)?.displayName;
+      return {
+        access: { canManageMembers: role !== 'collaborator' },
+        members: project.members.map(member => ({ ...member, displayName: nameOf(member.userId) ?? '已离开的成员' })),
+        headCommitSha: (await codeRepositories(kit).headOf(project.id)) || undefined,
+      };
     },
     addCodeProjectMember(call) {
       const { project, role, team } = ofCaller(call);
@@ -97,95 +81,6 @@ export const code: Area = kit => {
       const isIn = (userId: string) => project.members.some(member => member.userId === userId);
       const free = people.members.filter(member => member.enterpriseId === team.id && member.status === 'active' && !isIn(member.userId));
       return { members: free.map(({ userId, displayName }) => ({ userId, displayName })) };
-    },
-    listCodeProjectActivity(call) {
-      const caller = people.caller(call);
-      return {
-        projects: projects.all(caller.team).map(({ id }) => {
-          const own = sessionsOf(id, caller.user.id).map(toSession);
-          const ids = (isMeant: (session: CodeSession) => boolean) => own.filter(isMeant).map(session => session.id);
-          return {
-            projectId: id,
-            replyingSessionIds: ids(session => session.replyStatus === 'replying'),
-            unreadSessionIds: ids(session => session.hasUnread),
-            failedSessionIds: ids(session => session.replyStatus === 'failed'),
-          };
-        }),
-      };
-    },
-
-    listCodeSessions(call) {
-      const { user, project } = ofCaller(call);
-      const all = sessionsOf(project.id, user.id);
-      const start = Number(call.filters.cursor) || 0;
-      const end = start + (Number(call.filters.limit) || 20);
-      return { sessions: all.slice(start, end).map(toSession), nextCursor: end < all.length ? String(end) : '', hasMore: end < all.length };
-    },
-    createCodeSession(call) {
-      const { user, project } = ofCaller(call);
-      const title = call.body?.title?.trim() || '新会话';
-      const session = { id: randomUUID(), projectId: project.id, userId: user.id, title, updatedAt: now(), hasUnread: false };
-      sessions.push(session);
-      records.save();
-      return { session: toSession(session) };
-    },
-    updateCodeSessionTitle(call) {
-      sessionOf(call).title = String(call.body?.title ?? '').trim() || '新会话';
-      records.save();
-      return {};
-    },
-    deleteCodeSession(call) {
-      const { id } = sessionOf(call);
-      sessions.splice(0, sessions.length, ...sessions.filter(session => session.id !== id));
-      messages.splice(0, messages.length, ...messages.filter(({ sessionId }) => sessionId !== id));
-      records.save();
-      return {};
-    },
-    markCodeSessionRead(call) {
-      sessionOf(call).hasUnread = false;
-      records.save();
-      return {};
-    },
-    listCodeSessionMessages(call) {
-      const all = messagesOf(sessionOf(call).id);
-      const { beforeId, beforeCreatedAt = '', limit } = call.filters;
-      const at = beforeId ? all.findIndex(({ id }) => id === beforeId) : -1;
-      const earlier = at >= 0 ? all.slice(0, at) : all.filter(({ createdAt }) => !beforeCreatedAt || createdAt < beforeCreatedAt);
-      return { messages: earlier.slice(-(Number(limit) || 40)).map(toMessage) };
-    },
-    appendCodeSessionMessage(call) {
-      const session = sessionOf(call);
-      const { role, content, status = 'completed', metadata = {}, idempotencyKey: key } = call.body ?? {};
-      const known = key ? messagesOf(session.id).find(message => message.key === key) : undefined;
-      if (known) return { message: toMessage(known) };
-      if (!['user', 'assistant', 'system'].includes(role)) throw new Refusal(400, '消息内容不合法');
-      const message = {
-        id: randomUUID(),
-        sessionId: session.id,
-        role,
-        content: String(content ?? ''),
-        status,
-        metadata,
-        createdAt: now(),
-        key,
-      };
-      const isFirst = role === 'user' && messagesOf(session.id).length === 0 && session.title === '新会话';
-      messages.push(message);
-      Object.assign(session, { updatedAt: message.createdAt, hasUnread: role !== 'user' });
-      if (isFirst) session.title = message.content.slice(0, 20) || session.title;
-      records.save();
-      return { message: toMessage(message), ...(isFirst && { sessionTitle: session.title }) };
-    },
-    getCodeSessionTaskState(call) {
-      const { id } = sessionOf(call);
-      const last = messagesOf(id).at(-1);
-      return { replyStatus: replyStatus(id), ...(last && last.role !== 'user' && { message: toMessage(last) }) };
-    },
-    async stopCodeSessionTask(call) {
-      const { id, userId } = sessionOf(call);
-      const online = hub.devices.filter(device => device.userId === userId && hub.isOnline(device.id));
-      await Promise.all(online.map(device => hub.ask(device.id, { type: 'code_stop_task', sessionId: id, executionId: '' })));
-      return { available: online.length > 0 };
     },
 
     createCodeDevelopmentSession: call => ({ session: developmentSession(ofCaller(call).project.id) }),
@@ -240,6 +135,30 @@ export const code: Area = kit => {
     };
   });
 };
+
+/** No screen deletes a project: the platform does. */
+function serveDeletion(kit: ServerKit) {
+  const { projects } = codeProjects(kit);
+  const living = () =>
+    company(kit).teams.flatMap(team =>
+      projects
+        .all(team)
+        .filter(({ deletedAt }) => !deletedAt)
+        .map(project => ({ team, project })),
+    );
+  kit.operator.section('编程应用', () => {
+    const options = living().map(
+      ({ team, project }) => html`<option value="${team.id}/${project.id}">${team.name} · ${project.name}</option>`,
+    );
+    return html`<form method="post" action="/operator/code-project/delete"><select name="id" aria-label="编程应用">${options}</select><button class="quiet">删除应用</button></form>`;
+  });
+  kit.operator.action('code-project/delete', ({ id }) => {
+    const found = living().find(({ team, project }) => `${team.id}/${project.id}` === id);
+    if (!found) return '应用不存在';
+    projects.change(found.team, found.project.id, { deletedAt: Date.now() });
+    return `“${found.project.name}”已删除`;
+  });
+}
 
 const developmentSession = (projectId: string) => ({ token: randomBytes(24).toString('base64url'), appId: `app-${projectId}` });
 

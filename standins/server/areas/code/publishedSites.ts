@@ -1,26 +1,27 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { strFromU8, unzipSync } from 'fflate';
+import { unzipSync } from 'fflate';
 import { typeOf } from '../../fileTypes';
 import type { ServerKit } from '../../kit';
+import { bundlePage, type Files } from './bundlePage';
 
-type Files = Record<string, Uint8Array>;
+/** Folders that hold a start page which is ready as it is. */
+const builtFolders = ['dist/', 'build/', 'public/'];
 
-/** The folder that holds the start page of a package, which nobody builds here. */
-const siteFolders = ['dist/', 'build/', 'public/', ''];
-
-/** The files that visitors of a package may see; nothing when it has no start page that works as it is. */
-export function siteFiles(zip: Buffer, isService: boolean): Files | undefined {
+/** The files that visitors of a package may see; nothing when it has no start page. */
+export async function siteFiles(zip: Buffer, isService: boolean): Promise<Files | undefined> {
   const files = unzipSync(zip);
-  // The root of a service holds its program.
-  const folder = siteFolders.find(start => files[`${start}index.html`] && (start || !isService));
-  // A page that names sources shows nothing until they are built.
-  if (folder === undefined || /src="[^"]+\.(tsx?|jsx)"/.test(strFromU8(files[`${folder}index.html`]))) return undefined;
-  const below = (start: string) =>
+  const below = (start: string): Files =>
     Object.fromEntries(
       Object.entries(files).flatMap(([name, content]) => (name.startsWith(start) ? [[name.slice(start.length), content]] : [])),
     );
-  return { ...below(folder), ...(folder === '' && below('public/')) };
+  const folder = builtFolders.find(start => files[`${start}index.html`]);
+  if (folder) return below(folder);
+  if (!files['index.html']) return undefined;
+  const built = await bundlePage(files);
+  if (built) return { ...below('public/'), ...built };
+  // The root of a service holds its program.
+  return isService ? undefined : { ...files, ...below('public/') };
 }
 
 /** Published sites, each at an address of its own, so that none can read what another one or the product has stored. */
@@ -45,6 +46,10 @@ export function publishedSites(kit: ServerKit) {
         files,
         server: createServer(({ url = '/' }, response) => {
           const name = decode(url.split('?')[0]).slice(1) || 'index.html';
+          if (name.startsWith('api/'))
+            return void response
+              .writeHead(501, { 'content-type': 'application/json' })
+              .end('{"error":"开发服务器只提供页面，不运行应用的后端"}');
           const found = Object.hasOwn(site.files, name) ? name : 'index.html';
           response.writeHead(200, { 'content-type': typeOf(found), 'x-content-type-options': 'nosniff' }).end(site.files[found]);
         }),

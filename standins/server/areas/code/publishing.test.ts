@@ -1,16 +1,17 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { strToU8, zipSync } from 'fflate';
+import { join, relative } from 'node:path';
+import { strFromU8, strToU8, zipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
 import { openServer } from '../../../../tests/support/server';
 import { deviceHub } from '../device/hub';
+import { siteFiles } from './publishedSites';
 import { codePublishing } from './publishing';
 
 const areas = [codePublishing];
 const base = '/api/desktop-agent/code/projects/tea-orders';
 
-test('a published site is there again after a restart; a page that must be built fails and leaves it alone', async () => {
+test('a published site is there again after a restart; a page that can’t be built fails and leaves it alone', async () => {
   const data = mkdtempSync(join(tmpdir(), 'server-'));
   onTestFinished(() => rmSync(data, { recursive: true, force: true }));
   const server = await openServer({ areas, data });
@@ -37,11 +38,27 @@ test('a published site is there again after a restart; a page that must be built
   const pages = () => Promise.all(['', 'logo.svg', 'any/page'].map(async path => (await fetch(deploymentUrl + path)).text()));
   expect(await pages()).toEqual(['首页', '<svg/>', '首页']);
   const failed = await publish({ 'index.html': '<script type="module" src="/src/main.tsx"></script>' });
-  expect(failed).toMatchObject({ status: 'failed', error: expect.stringContaining('不构建应用') });
+  expect(failed).toMatchObject({ status: 'failed', error: expect.stringContaining('src/main.tsx') });
   expect(await pages()).toEqual(['首页', '<svg/>', '首页']);
 
   await server.close();
   await expect(fetch(deploymentUrl)).rejects.toThrow();
   await openServer({ areas, data });
   await expect.poll(() => pages().catch(() => [])).toEqual(['首页', '<svg/>', '首页']);
+});
+
+test.each(['static', 'service'])('the %s starter application is built from its package, and reaches no file outside it', async kind => {
+  const files: Record<string, Uint8Array> = {};
+  for (const part of ['common', kind]) {
+    const root = join(import.meta.dirname, '../../../../resources/skills/qiwu-app-development/assets', part);
+    for (const entry of readdirSync(root, { recursive: true, withFileTypes: true })) {
+      const path = join(entry.parentPath, entry.name);
+      if (entry.isFile()) files[relative(root, path).replaceAll('\\', '/')] = readFileSync(path);
+    }
+  }
+  const build = (more = {}) => siteFiles(Buffer.from(zipSync({ ...files, ...more })), kind === 'service');
+  const site = (await build())!;
+  expect(Object.keys(site).sort()).toEqual(['assets/app.css', 'assets/app.js', 'index.html']);
+  expect(strFromU8(site['index.html'])).toContain('src="/assets/app.js"');
+  await expect(build({ 'src/App.jsx': strToU8(`export * from ${JSON.stringify(import.meta.filename)}`) })).rejects.toThrow('找不到文件');
 });

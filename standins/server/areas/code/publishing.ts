@@ -1,43 +1,30 @@
 import { randomUUID } from 'node:crypto';
-import { strToU8, zipSync } from 'fflate';
 import { type CodeDeployment, type CodeRelease, codeTable } from '../../../../common/api/code';
 import { company } from '../../company';
-import { type Area, type Call, html, Refusal, Reply } from '../../kit';
+import { type Area, type Call, Refusal, Reply } from '../../kit';
 import { readStored, storeFile } from '../../storage';
-import { deviceHub } from '../device/hub';
 import { codeProjects } from './projects';
+import { servePublicAccess } from './publicAccess';
 import { publishedSites, siteFiles } from './publishedSites';
 import { codeReleases, type StoredRelease } from './releases';
 import { codeRepositories } from './repositories';
-import { smallService } from './smallService';
+import { serveTemplates } from './templates';
 
-const base = '/api/desktop-agent/code';
-const project = `${base}/projects/:projectId`;
+const project = '/api/desktop-agent/code/projects/:projectId';
 const maxArtifact = 100 * 1024 ** 2;
 const maxBundle = 1024 ** 3;
 const keptForRollback = 3;
-
-interface Submission {
-  id: string;
-  projectId: string;
-  name: string;
-  categoryId: string;
-  description: string;
-  artifactUrl: string;
-  status: 'pending' | 'approved' | 'rejected';
-  createdAt: string;
-}
 
 /** Where applications go: their shared code, releases with the sites that they serve, and templates. */
 export const codePublishing: Area = kit => {
   const { records } = kit;
   const people = company(kit);
-  const hub = deviceHub(kit);
   const { projects, ofDevice } = codeProjects(kit);
   const repositories = codeRepositories(kit);
   const sites = publishedSites(kit);
   const releases = codeReleases(kit);
-  const submissions = records.list<Submission>('codeTemplateSubmissions');
+  const publicAccess = servePublicAccess(kit);
+  serveTemplates(kit);
   const uploads = new Map<string, number>();
   const now = () => new Date().toISOString();
 
@@ -86,28 +73,29 @@ export const codePublishing: Area = kit => {
 
   const releasesOf = (projectId: string) => releases.filter(release => release.projectId === projectId);
   function toRelease({ sitePort, artifactUrl: _artifact, ...release }: StoredRelease): CodeRelease {
-    const earlier = releasesOf(release.projectId).filter(({ status }) => status === 'archived');
+    const earlier = releasesOf(release.projectId).filter(({ status, artifactUrl }) => status === 'archived' && artifactUrl);
     const rollbackAvailable = earlier.slice(0, keptForRollback).some(({ id }) => id === release.id);
     return { ...release, rollbackAvailable, deploymentUrl: sitePort ? `http://127.0.0.1:${sitePort}/` : '' };
   }
 
-  /** Serves what a package already holds; nothing is built here. */
+  /** Serves the pages of a package; its own programs are never run here. */
   async function deploy(release: StoredRelease, deployment: Partial<CodeDeployment>) {
     const { artifactUrl = '', applicationType = '', sourceSubdir = '', dockerfilePath = '', port = 0, sourceCommitSha = '' } = deployment;
     Object.assign(release, { artifactUrl, applicationType, sourceSubdir, dockerfilePath, port, sourceCommitSha });
-    const failure = await show(release).catch((error: Error) => `发布包无法读取：${error.message}`);
+    const failure = await show(release).catch((error: Error) => `发布包无法构建：${error.message}`);
     if (failure) Object.assign(release, { status: 'failed', deploymentStatus: 'failed', deploymentError: failure });
     else {
       for (const other of releasesOf(release.projectId)) if (other.status === 'active') other.status = 'archived';
       Object.assign(release, { status: 'active', deploymentStatus: 'ready', deploymentError: undefined, publishedAt: now() });
+      publicAccess.reviewAgain(release.projectId);
     }
     records.save();
     return release;
   }
   async function show(release: StoredRelease) {
     const { content } = readStored(kit, release.artifactUrl ?? '');
-    const files = siteFiles(content, release.applicationType === 'service');
-    if (!files) return '开发服务器不构建应用，只能打开不需要构建的页面';
+    const files = await siteFiles(content, release.applicationType === 'service');
+    if (!files) return '发布包里没有 index.html，开发服务器无法打开这个应用';
     const before = releasesOf(release.projectId).find(({ sitePort }) => sitePort)?.sitePort;
     release.sitePort = await sites.open(release.projectId, files, before);
     return '';
@@ -158,7 +146,7 @@ export const codePublishing: Area = kit => {
       releases: found
         .map(toRelease)
         .map(({ deploymentError, ...release }) => ({ ...release, ...(withErrors && deploymentError && { error: deploymentError }) })),
-      publicAccess: { status: 'not_applied' },
+      publicAccess: { status: publicAccess.statusOf(id) },
     };
   });
 
@@ -188,58 +176,4 @@ export const codePublishing: Area = kit => {
       return { release: toRelease(await deploy(addRelease(earlier.projectId, `回滚到 v${earlier.version}`), earlier)) };
     },
   });
-
-  kit.on(`GET ${project}/template-submissions`, call => {
-    const { id } = ofDevice(call).project;
-    return { submissions: submissions.filter(({ projectId }) => projectId === id) };
-  });
-  kit.on(`POST ${project}/template-submissions`, call => {
-    const { id: projectId } = ofDevice(call).project;
-    const { name, categoryId, description, artifactUrl } = call.body ?? {};
-    readStored(kit, String(artifactUrl));
-    const submission: Submission = {
-      id: randomUUID(),
-      projectId,
-      name,
-      categoryId,
-      description,
-      artifactUrl,
-      status: 'pending',
-      createdAt: now(),
-    };
-    submissions.unshift(submission);
-    records.save();
-    return { submission };
-  });
-  kit.on(`GET ${base}/templates/:templateId/download`, call => {
-    if (!hub.deviceOf(call.token)) throw new Refusal(401, '设备凭证无效', 'DEVICE_UNAUTHORIZED');
-    const approved = submissions.find(({ id, status }) => id === call.params.templateId && status === 'approved');
-    if (!approved && call.params.templateId !== 'starter') throw new Refusal(404, '模板不存在或已下架', 'NOT_FOUND');
-    const zip = approved ? readStored(kit, approved.artifactUrl).content : Buffer.from(starterTemplate());
-    return new Reply(zip, { headers: { 'content-type': 'application/zip' } });
-  });
-
-  kit.operator.section('模板审核', () => {
-    const forms = submissions
-      .filter(({ status }) => status === 'pending')
-      .map(
-        ({ id, name }) => html`<form method="post" action="/operator/code-template"><input type="hidden" name="id" value="${id}">${name}
-            <button name="status" value="approved">通过</button> <button name="status" value="rejected">驳回</button></form>`,
-      );
-    return html`${forms.length ? forms : '没有等待审核的模板。'}`;
-  });
-  kit.operator.action('code-template', ({ id, status }) => {
-    const found = submissions.find(entry => entry.id === id);
-    if (!found) return '投稿不存在';
-    found.status = status === 'approved' ? 'approved' : 'rejected';
-    records.save();
-    return `“${found.name}”${found.status === 'approved' ? '已通过' : '已驳回'}`;
-  });
-};
-
-/** A small application with its name to fill in. */
-const starterTemplate = () => {
-  const page = '<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>{{appName}}</title><h1>{{appName}}</h1></html>';
-  const files = Object.entries({ ...smallService, 'public/index.html': page });
-  return zipSync(Object.fromEntries(files.map(([path, text]) => [path, strToU8(text)])));
 };

@@ -4,8 +4,9 @@ const scripts = { dev: 'node app.mjs', build: 'node --check app.mjs', start: 'no
 const program = `import { createReadStream, existsSync } from 'node:fs';
 import { createServer } from 'node:http';
 
-const page = new URL('./public/index.html', import.meta.url);
 createServer((request, response) => {
+  const name = request.url.startsWith('/introduction.html') ? 'introduction' : 'index';
+  const page = new URL('./public/' + name + '.html', import.meta.url);
   if (request.url === '/healthz') return response.end('ok');
   if (!existsSync(page)) return response.writeHead(404).end();
   response.setHeader('content-type', 'text/html; charset=utf-8');
@@ -23,3 +24,31 @@ export const smallService = {
   ),
   'app.mjs': program,
 };
+
+/** A start page with a list that the visitor's browser keeps. */
+export const listPage = (title: string, colour: string) => `<!doctype html>
+<html lang="zh-CN">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>${title}</title>
+<style>
+  body { max-width: 40rem; margin: 4rem auto; padding: 0 1rem; font: 1rem/1.6 sans-serif }
+  h1, button { color: ${colour} }
+</style>
+<h1>${title}</h1>
+<form><input name="item" placeholder="添加一项" required> <button>添加</button></form>
+<ul></ul>
+<script>
+  const list = document.querySelector('ul');
+  const items = JSON.parse(localStorage.items || '[]');
+  const draw = () => list.replaceChildren(...items.map(text => Object.assign(document.createElement('li'), { textContent: text })));
+  document.querySelector('form').onsubmit = event => {
+    event.preventDefault();
+    items.push(event.target.item.value);
+    localStorage.items = JSON.stringify(items);
+    event.target.reset();
+    draw();
+  };
+  draw();
+</script>
+`;

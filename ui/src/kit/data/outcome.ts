@@ -11,6 +11,13 @@ export function sentenceOf(error: unknown, fallback: string): string {
   return technical ? fallback : errorMessageOf(error, fallback);
 }
 
+/** For `catch`: fails again with the sentence that the user should read, where one load has several fallbacks or shows its failure in place. */
+export const failingWith =
+  (fallback: string) =>
+  (error: unknown): never => {
+    throw new Error(sentenceOf(error, fallback), { cause: error });
+  };
+
 /** The status of the server's answer; nothing when there was none. */
 export function statusOf(cause: unknown): number | undefined {
   const status = (cause as { status?: unknown } | null | undefined)?.status;

@@ -104,12 +104,9 @@ export function AppTabStrip({ tabs, activeId, onSelect, onClose, onMove }: AppTa
           <ChevronLeftIcon fontSize="small" />
         </IconButton>
       )}
-      <Box
-        ref={list}
-        role="tablist"
-        aria-label="AI 应用选项卡"
-        sx={{ display: 'flex', flex: 1, minWidth: 0, overflowX: 'auto', ...hiddenScrollbar, maskImage }}
-      >
+      {/* A tab list may hold only tabs, so it names them instead of containing them with their close buttons. */}
+      <div role="tablist" aria-label="AI 应用选项卡" aria-owns={tabs.map(({ id }) => tabIdOf(id)).join(' ')} />
+      <Box ref={list} sx={{ display: 'flex', flex: 1, minWidth: 0, overflowX: 'auto', ...hiddenScrollbar, maskImage }}>
         {tabs.map((tab, index) => (
           <StripTab
             key={tab.id}
@@ -199,7 +196,6 @@ function StripTab({
   const line = { content: '""', position: 'absolute', right: 0, top: 10, bottom: 10, borderRight: `1px solid ${uiColors.border}` };
   return (
     <Box
-      role="presentation"
       {...dragProps}
       sx={{
         position: 'relative',
@@ -232,8 +228,8 @@ function StripTab({
           color: active ? uiColors.textStrong : uiColors.muted,
           borderRadius: panelRadius,
           border: `1px solid ${outlined ? brandColor.main : active ? uiColors.border : 'transparent'}`,
-          backgroundColor: active ? uiColors.canvas : undefined,
-          '&:hover': { backgroundColor: uiColors.canvas },
+          backgroundColor: active ? uiColors.surface : undefined,
+          '&:hover': { backgroundColor: uiColors.surface },
           '&.Mui-focusVisible': { outlineOffset: -2 },
         }}
       >

@@ -5,6 +5,7 @@ import {
   Avatar,
   Box,
   Button,
+  failingWith,
   fontSizes,
   LoadMoreSentinel,
   OverlayFrame,
@@ -25,6 +26,7 @@ interface ApplicationSelectionDialogProps {
   onClose(): void;
 }
 
+const loadFailure = '可开放应用加载失败，请稍后重试';
 const note = { py: 2, textAlign: 'center', fontSize: fontSizes.caption, color: 'text.secondary' } as const;
 
 /** Chooses the published code application that is to be offered to other teams. */
@@ -35,14 +37,16 @@ export function ApplicationSelectionDialog({ confirming, onConfirm, onNone, onCl
   const { items, loading, hasMore, failed, error, loadMore } = useInfiniteList({
     name: 'sharing-candidates',
     resetKey: search,
-    errorMessage: '可开放应用加载失败，请稍后重试',
+    errorMessage: loadFailure,
     async fetchPage(page) {
-      const { applications, pagination } = await enterpriseApi.listDeveloperSaasApplications({
-        page,
-        pageSize: 20,
-        scope: 'candidates',
-        search,
-      });
+      const { applications, pagination } = await enterpriseApi
+        .listDeveloperSaasApplications({
+          page,
+          pageSize: 20,
+          scope: 'candidates',
+          search,
+        })
+        .catch(failingWith(page > 1 ? '更多应用加载失败，请稍后重试' : loadFailure));
       return { items: applications, hasMore: pagination.page < pagination.totalPages };
     },
   });

@@ -10,6 +10,7 @@ import {
   codeTable,
   copyText,
   DataTable,
+  failingWith,
   fontSizes,
   formatLocalDateTime,
   NoticeAlert,
@@ -40,13 +41,18 @@ type Usage = ReturnType<typeof useCustomerUsage>;
 
 /** The customers of one shared application, or of all, with the totals for a range of days. */
 export function useCustomerUsage(appId: string | undefined, range: DateRange) {
+  const failure = appId
+    ? { totals: '应用统计加载失败', customers: '客户明细加载失败' }
+    : { totals: '开发者数据加载失败，请稍后重试', customers: '客户使用明细加载失败，请稍后重试' };
   return useLedger(
     'customer-usage',
     async ({ start, end, ...query }) => {
-      const { enterprises, enterprisePagination, totals } = await enterpriseApi.getDeveloperSaasAnalytics({
-        ...query,
-        ...rangeToQuery({ start, end }),
-      });
+      const { enterprises, enterprisePagination, totals } = await enterpriseApi
+        .getDeveloperSaasAnalytics({
+          ...query,
+          ...rangeToQuery({ start, end }),
+        })
+        .catch(failingWith(query.page > 1 || query.enterpriseSearch ? failure.customers : failure.totals));
       return { items: enterprises, total: enterprisePagination.total, extra: totals };
     },
     { appId, ...range, enterpriseSearch: '' },
@@ -54,7 +60,6 @@ export function useCustomerUsage(appId: string | undefined, range: DateRange) {
       pageSize: 10,
       idOf: ({ installationId }) => installationId,
       failure: 'notice',
-      failureText: appId ? '应用统计加载失败' : '开发者数据加载失败，请稍后重试',
     },
   );
 }

@@ -10,6 +10,7 @@ import {
   cardTokens,
   cleanTokens,
   EmptyState,
+  failingWith,
   IconButton,
   LoadFailure,
   MenuItem,
@@ -17,7 +18,6 @@ import {
   RegionalLoading,
   Spinner,
   Stack,
-  sentenceOf,
   TextField,
   toast,
   uiColors,
@@ -40,7 +40,7 @@ export function EnterpriseInfoSection() {
   const { enterpriseId } = useAppRoot().session;
   const { value, error, reload, set } = useRecord('team-profile', enterpriseId, async (): Promise<Loaded> => {
     const industries = enterpriseApi.listIndustryCategories().catch(() => ({ categories: [] })); // the rest can be edited without them
-    const profile = await enterpriseApi.getProfile().catch(failure => Promise.reject(new Error(sentenceOf(failure, '加载企业信息失败'))));
+    const profile = await enterpriseApi.getProfile().catch(failingWith('加载企业信息失败'));
     return { ...profile, industries: (await industries).categories };
   });
   if (!value) return error ? <LoadFailure title={error} onReload={reload} /> : <RegionalLoading label="正在加载设置" />;

@@ -192,7 +192,7 @@ function CategoryColumn({ marketplace: { categories, selectedCategory, chooseCat
             px: 1.5,
             font: 'inherit',
             borderRadius: panelRadius,
-            '&:hover': { backgroundColor: uiColors.canvas },
+            '&:hover': { backgroundColor: uiColors.surface },
             '&[aria-pressed="true"]': {
               fontWeight: 600,
               color: workspaceTokens.navActiveText,

@@ -8,13 +8,13 @@ import {
   type Column,
   DataTable,
   EmptyState,
+  failingWith,
   lineClamp,
   NoticeAlert,
   OverflowMenuButton,
   PageHeader,
   RefreshIcon,
   RegionalLoading,
-  sentenceOf,
   ToneChip,
   Tooltip,
   useRecord,
@@ -60,9 +60,7 @@ export function LocalSkillLibraryPanel({ kind, codeMode }: { kind: Kind; codeMod
 function LibraryPanel({ library, kind, mayAdd }: { library: Library; kind: Kind; mayAdd: boolean }) {
   const [tab, setTab] = useState<'installed' | 'catalog'>('installed');
   const [adding, setAdding] = useState(false);
-  const list = useRecord(libraryName, kind, () =>
-    library.list().catch(error => Promise.reject(new Error(sentenceOf(error, '加载技能库失败')))),
-  );
+  const list = useRecord(libraryName, kind, () => library.list().catch(failingWith('加载技能库失败')));
   if (list.loading) return <RegionalLoading label="正在加载技能库" />;
 
   const items = (kind === 'skill' ? list.value?.skills : list.value?.mcpServers) ?? [];

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type ApplicationAudienceOptions, enterpriseApi, type MemberCodeAccess } from '../../../api';
-import { reportUiError, sentenceOf, toast, useRecord, useSave } from '../../../kit';
+import { failingWith, reportUiError, toast, useRecord, useSave } from '../../../kit';
 import { type CodeGrantRequest, grantCodeAccessBatch, isEligible } from './grantCodeAccessBatch';
 
 const lock = 'code-member-access';
@@ -11,9 +11,7 @@ export type MemberAccess = ReturnType<typeof useMemberAccess>;
 
 /** The Code access of the team's members. Single changes, the opening of a grant and batches exclude each other. */
 export function useMemberAccess(enabled: boolean, onChanged: (entry: MemberCodeAccess) => void) {
-  const list = useRecord('code-members', enabled ? 'all' : undefined, () =>
-    listMembers().catch(error => Promise.reject(new Error(sentenceOf(error, '成员权限加载失败')))),
-  );
+  const list = useRecord('code-members', enabled ? 'all' : undefined, () => listMembers().catch(failingWith('成员权限加载失败')));
   const [organisation, setOrganisation] = useState<ApplicationAudienceOptions>();
   const [pending, setPending] = useState<CodeGrantRequest[]>([]);
   const members = list.value ?? [];

@@ -1,0 +1,73 @@
+import '../../testing/desktop';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { enterpriseApi } from '../../api';
+import { toast } from '../../kit';
+import { desktop } from '../../testing/desktop';
+import { loseAnswer } from '../../testing/network';
+import { page } from '../../testing/render';
+import { scriptCodeRuns } from '../../testing/scriptedCode';
+import { renderSignedIn } from '../../testing/signedIn';
+import CodeSection from './code.section';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const see = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
+const section = <CodeSection section="code" shown />;
+
+beforeEach(() => localStorage.clear());
+
+test('a template is installed once although the project’s answer is lost, and the assistant then works in it', async () => {
+  const { runs } = scriptCodeRuns({ installTemplate: ({ cwd }) => ({ installed: true, cwd }), cancelSubagent: () => ({ queued: true }) });
+  desktop.answer({ pickFolders: () => ['/apps/tasting'] });
+  await renderSignedIn(section, { at: { section: 'code', createProject: true } });
+  await page.getByRole('tab', { name: '模板广场' }).click();
+  await button(/品鉴记录/).click();
+  await button('选择文件夹').click();
+  loseAnswer(enterpriseApi, 'createCodeProject');
+  await button('创建应用').click();
+  await see('保存失败');
+  await button('创建应用').click();
+  await see('描述要构建的应用');
+  const made = (await enterpriseApi.listCodeProjects()).projects.filter(({ name }) => name === '品鉴记录');
+  expect([made.length, desktop.callsOf('code.installTemplate').length]).toEqual([1, 1]);
+
+  await page.getByRole('textbox').fill('加上评分');
+  await button('发送').click();
+  const run = await vi.waitUntil(() => runs[0], 50_000);
+  run.emit({ stream: 'subagent', subagentId: 'a', description: '查资料' });
+  run.emit({ stream: 'interaction', interaction: { requestId: 'r', kind: 'plan', content: '先加字段' } });
+  await button('批准计划').click();
+  await button('暂停').click();
+  await expect.element(button('暂停中')).toBeDisabled();
+  run.complete('评分做了一半', { status: 'loop_limit', maxTurns: 40 });
+  await see('已达最大步数（40 步）');
+  await button('继续执行当前未完成的任务').click();
+  await see('已继续执行');
+});
+
+test('the owner adds a colleague and applies for public access; a hand-over needs a local folder', async () => {
+  // Toasts would lie over the drawer's buttons.
+  const [success, error] = [vi.spyOn(toast, 'success').mockReturnValue(), vi.spyOn(toast, 'error').mockReturnValue()];
+  scriptCodeRuns({ hasPublishedIntroduction: () => false });
+  const { open } = await renderSignedIn(section, { at: { section: 'code', projectId: 'store-inspection' } });
+  await see('巡店应用已经做好');
+  open({ section: 'code', projectId: 'store-inspection', marketplaceReview: { projectName: '门店巡检' } });
+  await expect.poll(() => error).toHaveBeenCalledWith('请先在应用信息中添加原应用的本地工作区路径');
+
+  await button('协作').click();
+  await button('添加成员').click();
+  await page.getByText('陈思雨').click();
+  await button(/^确[定认]/).click();
+  await expect.poll(() => success).toHaveBeenCalledWith('已添加 1 位协作成员');
+  await page
+    .getByRole('button', { name: /^关闭(抽屉)?$/ })
+    .first()
+    .click();
+
+  await button('应用管理').click();
+  await page.getByRole('menuitem', { name: '应用信息' }).click();
+  await button('申请公开').click();
+  await button('确认并提交').click();
+  await see('公开申请审核中');
+  await button('保存').click();
+  await expect.poll(() => success).toHaveBeenCalledWith('本机设置已保存');
+});

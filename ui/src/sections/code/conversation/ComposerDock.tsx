@@ -1,0 +1,112 @@
+import { type ClipboardEvent, type KeyboardEvent, useRef, useSyncExternalStore } from 'react';
+import { Box, Button, chooseFiles, filesFromTransfer, IconButton, isComposing, Spinner, Tooltip, useFileDrag } from '../../../kit';
+import { AttachIcon, ConversationComposer, InteractionCard, PendingAttachmentStrip, PendingMessageQueue } from '../../../shared/thread';
+import { caption, column, row } from '../looks';
+import { addComposerAttachments } from '../store/attachments';
+import { draftKeyOf } from '../store/drafts';
+import { deleteQueuedMessage, sendCodeMessage } from '../store/sending';
+import { editQueuedMessage, guideQueuedMessage, pauseSubagent, resolveCodeInteraction, stopCodeReply } from '../store/steering';
+import { findSession, noRun, type SessionRef } from '../store/workspace';
+import { useReplying, useWorkspace, useWorkspaceState } from '../useWorkspace';
+import { SubagentPanel } from './SubagentPanel';
+
+/** The composer with what waits above it: the assistant's question, its sub-agents and the queued messages. */
+export function ComposerDock(session: SessionRef) {
+  const ws = useWorkspace();
+  const { sessionId } = session;
+  const {
+    interaction,
+    subagents,
+    queue,
+    stopping = false,
+    restored,
+    justFinished,
+  } = useWorkspaceState(state => state.runs[sessionId] ?? noRun);
+  const replying = useReplying(draftKeyOf(session));
+  const isListedAsReplying = useWorkspaceState(state => findSession(state, session)?.replyStatus === 'replying');
+  return (
+    <Box sx={{ ...column, gap: 1 }}>
+      {isListedAsReplying && restored && !replying && !justFinished && (
+        <Box role="status" sx={{ ...row, ...caption }}>
+          这个会话的回复还没有结束，可能正在你的另一台电脑上执行。
+          <Button size="small" disabled={stopping} onClick={() => stopCodeReply(ws)}>
+            停止回复
+          </Button>
+        </Box>
+      )}
+      {interaction && <InteractionCard interaction={interaction} onSubmit={answer => resolveCodeInteraction(ws, answer)} />}
+      <SubagentPanel items={subagents} onCancel={id => void pauseSubagent(ws, id)} />
+      <PendingMessageQueue
+        items={queue}
+        onGuide={id => void guideQueuedMessage(ws, id)}
+        onEdit={id => editQueuedMessage(ws, id)}
+        onDelete={id => deleteQueuedMessage(ws, sessionId, id)}
+      />
+      <Composer draftKey={draftKeyOf(session)} replying={replying} stopping={stopping} />
+    </Box>
+  );
+}
+
+function Composer({ draftKey, replying, stopping }: { draftKey: string; replying: boolean; stopping: boolean }) {
+  const ws = useWorkspace();
+  const { revision, uploading } = useSyncExternalStore(ws.drafts.subscribe, ws.drafts.get);
+  const { text, attachments } = ws.drafts.of(draftKey);
+  const box = useRef<HTMLDivElement>(null);
+  const attach = (files: File[]) => void addComposerAttachments(ws, files);
+  const dragging = useFileDrag(box, 'page', !uploading, attach);
+
+  function sendOnEnter(event: KeyboardEvent<HTMLTextAreaElement>) {
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+    event.preventDefault();
+    void sendCodeMessage(ws, event.currentTarget.value);
+  }
+  function attachPasted(event: ClipboardEvent) {
+    const files = filesFromTransfer(event.clipboardData);
+    if (files.length === 0) return;
+    event.preventDefault();
+    attach(files);
+  }
+  const attachButton = (
+    <Tooltip title="添加图片或文件" describeChild>
+      <span>
+        <IconButton
+          aria-label="添加图片或文件"
+          size="small"
+          disabled={uploading}
+          onClick={async () => attach(await chooseFiles({ multiple: true }))}
+        >
+          {uploading ? <Spinner placement="inline" aria-hidden /> : <AttachIcon fontSize="small" />}
+        </IconButton>
+      </span>
+    </Tooltip>
+  );
+  return (
+    <Box ref={box}>
+      <PendingAttachmentStrip
+        attachments={attachments.map(({ attachment }) => attachment)}
+        onRemove={index => ws.drafts.change(draftKey, { attachments: attachments.toSpliced(index, 1) })}
+      />
+      <ConversationComposer
+        valueKey={draftKey}
+        valueRevision={revision}
+        value={text}
+        placeholder="描述你想构建或修改的内容"
+        minRows={2}
+        running={replying}
+        stopping={stopping}
+        dragging={dragging}
+        sendDisabled={uploading || (!text.trim() && attachments.length === 0)}
+        leadingActions={attachButton}
+        onChange={keptAlready}
+        onValueChangeImmediate={typed => ws.drafts.change(draftKey, { text: typed })}
+        onSend={typed => void sendCodeMessage(ws, typed)}
+        onStop={() => void stopCodeReply(ws)}
+        onKeyDown={sendOnEnter}
+        onPaste={attachPasted}
+      />
+    </Box>
+  );
+}
+
+/** The draft takes each key at once, so that a send or a switch of session never loses the last one. */
+const keptAlready = () => {};

@@ -1,0 +1,55 @@
+import type { CodeTaskAttachment } from '../../../../../common/codeTask';
+import { readUploadedFile } from '../../../api';
+import { uploadAssistantAttachment } from '../../../api/chat';
+import { toast } from '../../../kit';
+import { type ComposerAttachment, draftKeyOf, sizeOf } from './drafts';
+import { toastFailure } from './failures';
+import type { Workspace } from './workspace';
+
+const mostAttachments = 6;
+const largestFile = 20 * 1024 ** 2;
+const largestSend = 50 * 1024 ** 2;
+
+/** Uploads files into the current draft: all of them that fit, or none. */
+export async function addComposerAttachments(ws: Workspace, files: File[]): Promise<void> {
+  const { drafts } = ws;
+  if (files.length === 0 || drafts.get().uploading || !ws.get().projectId) return;
+  const key = draftKeyOf(ws.get());
+  const current = drafts.of(key).attachments;
+  if (current.length >= mostAttachments) return toast.info('最多添加 6 个附件');
+  const taken = files.slice(0, mostAttachments - current.length);
+  const tooLarge = taken.find(({ size }) => size > largestFile);
+  if (tooLarge) return toast.error(`附件“${tooLarge.name || '未命名文件'}”不能超过 20MB`);
+  const total = [...current.map(sizeOf), ...taken.map(({ size }) => size)].reduce((sum, size) => sum + size);
+  if (total > largestSend) return toast.error('单次发送的附件总大小不能超过 50MB');
+
+  drafts.set({ uploading: true });
+  try {
+    const added: ComposerAttachment[] = [];
+    for (const file of taken) added.push({ file, attachment: await uploadAssistantAttachment(file) });
+    drafts.change(key, { attachments: [...drafts.of(key).attachments, ...added].slice(0, mostAttachments) });
+  } catch (error) {
+    toastFailure(error, '附件上传失败');
+  }
+  drafts.set({ uploading: false });
+}
+
+export async function toTaskAttachment({ file, attachment }: ComposerAttachment): Promise<CodeTaskAttachment> {
+  const name = attachment.name || file?.name;
+  try {
+    const content = file ?? (await readUploadedFile(attachment.url));
+    const mimeType = attachment.mimeType || content.type || 'application/octet-stream';
+    return { name: name || 'attachment', mimeType, size: content.size, url: attachment.url, base64: await readBase64(content) };
+  } catch {
+    throw new Error(`无法读取附件：${name || '未命名文件'}`);
+  }
+}
+
+function readBase64(content: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).split(',').at(-1) ?? '');
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(content);
+  });
+}

@@ -1,0 +1,63 @@
+import type { AssistantAttachment } from '../../../api/chat';
+import { createStore } from '../../../shared/thread';
+import { storedMap } from './localState';
+
+export interface ComposerAttachment {
+  /** Gone after a reload: the uploaded copy is read instead. */
+  file?: File;
+  attachment: AssistantAttachment;
+}
+
+export interface Draft {
+  text: string;
+  attachments: ComposerAttachment[];
+}
+export const emptyDraft: Draft = { text: '', attachments: [] };
+
+export const draftKeyOf = ({ projectId, sessionId }: { projectId: string; sessionId: string }) => sessionId || `new:${projectId}`;
+export const sizeOf = ({ file, attachment }: ComposerAttachment) => file?.size ?? attachment.size ?? 0;
+
+const isSameAttachment = (one: ComposerAttachment, other: ComposerAttachment) =>
+  one.attachment.url === other.attachment.url && one.attachment.name === other.attachment.name && sizeOf(one) === sizeOf(other);
+
+/** What is written but not sent, for each session. It is a store of its own, so that a key redraws only the composer. */
+export function createDrafts() {
+  const stored = storedMap<Draft>('qiwu-code-drafts-v1');
+  const readable = Object.entries(stored.all()).filter(([, draft]) => typeof draft?.text === 'string' && Array.isArray(draft.attachments));
+  const store = createStore({
+    drafts: Object.fromEntries(readable) as Record<string, Draft | undefined>,
+    /** Raised when the text is replaced from outside the box. */
+    revision: 0,
+    uploading: false,
+  });
+  const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;
+
+  function change(key: string, fields: Partial<Draft>) {
+    const { text, attachments } = { ...of(key), ...fields };
+    const isEmpty = !text && attachments.length === 0;
+    store.set({ drafts: { ...store.get().drafts, [key]: isEmpty ? undefined : { text, attachments } } });
+    stored.set(key, isEmpty ? undefined : { text, attachments: attachments.map(({ attachment }) => ({ attachment })) });
+  }
+
+  function replace(key: string, draft: Draft) {
+    change(key, draft);
+    store.set({ revision: store.get().revision + 1 });
+  }
+
+  return {
+    ...store,
+    of,
+    change,
+    clear: (key: string) => replace(key, emptyDraft),
+
+    /** Puts text and attachments back, in front of whatever was typed meanwhile. */
+    restore(key: string, taken: Draft) {
+      const typed = of(key);
+      const added = typed.attachments.filter(attachment => !taken.attachments.some(other => isSameAttachment(attachment, other)));
+      replace(key, {
+        text: [...new Set([taken.text, typed.text])].filter(Boolean).join('\n'),
+        attachments: [...taken.attachments, ...added],
+      });
+    },
+  };
+}

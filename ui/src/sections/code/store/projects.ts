@@ -1,0 +1,123 @@
+import type { ApiApplication, CodeProject } from '../../../api';
+import { jsonStorage } from '../../../kit';
+import { normalizeProjectWorkspaces, type ProjectWorkspace, primaryWorkspacePath, singleWorkspace } from '../model/workspaces';
+import { codeErrorText, isServerUnavailable } from './failures';
+import {
+  autoContinueProjects,
+  deletionCheckpointKey,
+  dismissedProjects,
+  knownProjects,
+  localPaths,
+  saveProjectWorkspaces,
+  storedWorkspaces,
+} from './localState';
+import { expandProject, openProject, select } from './sessions';
+import { alone, type Workspace } from './workspace';
+
+/** Loads the project list and joins it with the folders that this computer has for each. */
+export const loadCodeProjects = (ws: Workspace, { showLoading = false } = {}) =>
+  alone(ws, 'projects', async () => {
+    ws.set({ error: '', loading: showLoading });
+    const checkpointKey = deletionCheckpointKey(ws.scope);
+    const checkpoint = jsonStorage.get<unknown>(checkpointKey, undefined);
+    const [requestedAt, listedBefore] = [Date.now(), ws.get().projects];
+    try {
+      const { projects, deletedProjects } = await ws.api.listCodeProjects();
+      jsonStorage.set(checkpointKey, requestedAt);
+      const deleted = typeof checkpoint === 'number' ? deletedProjects.filter(({ deletedAt }) => deletedAt > checkpoint) : [];
+      // The list stays as it is until the user has acknowledged that one of its projects is gone.
+      const noticed = deleted.find(project => noticeDeletedProject(ws, project));
+      const addedMeanwhile = ws.get().projects.filter(({ id }) => ![...listedBefore, ...projects].some(known => known.id === id));
+      if (!noticed || !ws.projectOf(noticed.id)) applyProjects(ws, [...addedMeanwhile, ...projects]);
+    } catch (error) {
+      ws.set({ error: isServerUnavailable(error) ? '应用加载失败' : codeErrorText(error, '应用加载失败') });
+    }
+    ws.set({ ready: true, loading: false });
+  });
+
+function applyProjects(ws: Workspace, listed: CodeProject[]) {
+  const dismissed = dismissedProjects.all();
+  const workspaces = storedWorkspaces.all();
+  const projects = listed
+    .filter(({ id }) => !dismissed.includes(id))
+    .map(project => {
+      const stored = normalizeProjectWorkspaces(workspaces[project.id]);
+      workspaces[project.id] = stored.length > 0 ? stored : singleWorkspace(localPaths.get(project.id) || project.localPath);
+      return { ...project, localPath: primaryWorkspacePath(workspaces[project.id]) };
+    });
+  storedWorkspaces.replace(workspaces);
+  knownProjects.replace(Object.fromEntries(projects.map(({ id, name }) => [id, name])));
+  const { projectId, ready } = ws.get();
+  ws.set({ projects, workspaces });
+
+  // After the start, no selection means that the user is looking at the overview.
+  const keepsSelection = projectId ? ws.projectOf(projectId) : ready;
+  if (!projects[0]) select(ws, '');
+  else if (!keepsSelection) void openProject(ws, projects[0].id);
+  else if (!ready) void expandProject(ws, projects[0].id);
+}
+
+/** Asks the user to acknowledge a deleted project that this computer knew. Answers whether it did. */
+export function noticeDeletedProject(
+  ws: Workspace,
+  { id, name, deletedAt = Date.now() }: { id: string; name?: string; deletedAt?: number },
+) {
+  const knownName = ws.projectOf(id)?.name ?? knownProjects.get(id);
+  const isKnown = knownName !== undefined || storedWorkspaces.get(id) !== undefined;
+  if (!isKnown || ws.get().deletedNotice || ws.removedProjects.has(id) || dismissedProjects.all().includes(id)) return false;
+  ws.removedProjects.add(id);
+  ws.set({ deletedNotice: { id, name: name || knownName || '应用', deletedAt, requiresConfirmation: false } });
+  return true;
+}
+
+/** Lists a project, in its old place or else first, with the folders that it has on this computer. */
+export function linkProject(ws: Workspace, project: CodeProject, folders: ProjectWorkspace[]): void {
+  const saved = saveProjectWorkspaces(project.id, folders);
+  const linked = { ...project, localPath: primaryWorkspacePath(saved) };
+  const { projects, workspaces } = ws.get();
+  ws.set({
+    projects: ws.projectOf(project.id) ? projects.map(other => (other.id === project.id ? linked : other)) : [linked, ...projects],
+    workspaces: { ...workspaces, [project.id]: saved },
+  });
+}
+
+/** Lets the user choose the project's primary folder. The empty text means that none was chosen. */
+export async function pickPrimaryFolder(ws: Workspace, project: CodeProject): Promise<string> {
+  const [path] = (await ws.bridge?.pickFolders()) ?? [];
+  if (!path) return '';
+  linkProject(ws, project, [...singleWorkspace(path), ...(ws.get().workspaces[project.id] ?? [])]);
+  ws.set({ error: '' });
+  return path;
+}
+
+export function setAutoContinue(ws: Workspace, projectId: string, on: boolean): void {
+  autoContinueProjects.set(projectId, on);
+  ws.set({ autoContinue: autoContinueProjects.all() });
+}
+
+export const canEditProject = ({ accessRole }: CodeProject) => accessRole === 'enterprise_owner' || accessRole === 'admin';
+
+export interface ProjectInfoForm extends Pick<CodeProject, 'name' | 'description' | 'iconUrl'> {
+  workspaces: ProjectWorkspace[];
+  autoContinueAfterLoopLimit: boolean;
+}
+
+/** Answers whether the server's record was changed too. Nothing local is written before that has succeeded. */
+export async function saveProjectInfo(ws: Workspace, project: CodeProject, form: ProjectInfoForm): Promise<boolean> {
+  const shared = { name: form.name.trim(), description: form.description.trim(), iconUrl: form.iconUrl.trim() };
+  const differs =
+    shared.name !== project.name || shared.description !== (project.description ?? '') || shared.iconUrl !== (project.iconUrl ?? '');
+  const updated = canEditProject(project) && differs ? (await ws.api.updateCodeProject(project.id, shared)).project : undefined;
+  linkProject(ws, { ...project, ...updated, accessRole: updated?.accessRole ?? project.accessRole }, form.workspaces);
+  setAutoContinue(ws, project.id, form.autoContinueAfterLoopLimit);
+  return updated !== undefined;
+}
+
+/** The identity with which a project calls the platform's open API, if it has one. */
+export async function findApiApplication(ws: Workspace, projectId: string): Promise<ApiApplication | undefined> {
+  for (let page = 1; ; page++) {
+    const { applications, pagination } = await ws.api.listApiApplications({ page, pageSize: 100 });
+    const found = applications.find(({ codeProjectId }) => codeProjectId === projectId);
+    if (found || page >= (pagination?.totalPages ?? 1)) return found;
+  }
+}

@@ -1,0 +1,64 @@
+import type { Qiwu } from '../../../../../common/bridge';
+import { type CodeProject, clearAuthToken, dispatchAuthExpired } from '../../../api';
+import { toast } from '../../../kit';
+import type { CodeTask } from '../model/assistantTasks';
+import { enabledPaths } from '../model/workspaces';
+import { worded } from './failures';
+import { messagesOf } from './messages';
+import { pickPrimaryFolder } from './projects';
+import type { Workspace } from './workspace';
+
+type Metadata = Record<string, unknown>;
+
+/** Where a run works. */
+export interface RunPlace {
+  cwd: string;
+  isTemplate: boolean;
+  /** To be stored with the user message. */
+  metadata: Metadata;
+}
+
+/** The message's own publishing task. A session that submits a template goes on in its copy with every later message. */
+function publishingTaskOf(ws: Workspace, sessionId: string, metadata: Metadata): CodeTask | undefined {
+  if (metadata.codeTask) return metadata.codeTask as CodeTask;
+  const latest = messagesOf(ws, sessionId).findLast(message => message.metadata.codeTask)?.metadata.codeTask as CodeTask | undefined;
+  return latest?.type === 'template_submission' ? latest : undefined;
+}
+
+/** Nothing when the user was asked for a folder and chose none. */
+export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodeProject, sessionId: string, metadata: Metadata) {
+  const task = publishingTaskOf(ws, sessionId, metadata);
+  const publishPath = typeof task?.publishPath === 'string' ? task.publishPath.trim() : '';
+
+  if (task?.type === 'template_submission') {
+    const sourcePath = task.sourcePath?.trim() || project.localPath;
+    const copy = { sourcePath, projectId: project.id, templateName: task.templateName || project.name, existingWorkspacePath: publishPath };
+    const { workspacePath } = await worded('模板副本恢复失败，请重新发起模板投稿', () => bridge.code.prepareTemplateWorkspace(copy));
+    return {
+      cwd: workspacePath,
+      isTemplate: true,
+      metadata: { ...metadata, codeTask: { ...task, publishPath: workspacePath, sourcePath } },
+    };
+  }
+  const isPublishing = task?.type === 'formal_publish';
+  if (isPublishing && !enabledPaths(ws.get().workspaces[project.id]).includes(publishPath))
+    throw new Error('发布目录已停用，请重新打开正式发布弹窗选择目录');
+  const cwd =
+    (isPublishing ? publishPath : project.localPath) || (await worded('无法绑定本地应用目录', () => pickPrimaryFolder(ws, project)));
+  if (cwd) return { cwd, isTemplate: false, metadata };
+  toast.info('发送前需要先选择本地应用目录');
+  return undefined;
+}
+
+/** Binds this computer to the user when it is not yet. False when the sign-in has expired and the user was signed out. */
+export const ensureDeviceBound = (ws: Workspace, bridge: Qiwu) =>
+  worded('桌面端设备自动绑定失败', async () => {
+    if ((await bridge.getStatus()).bound) return true;
+    if (!ws.authToken) throw new Error('登录凭证已失效，请退出后重新登录');
+    const { ok, bound, status, error } = await bridge.syncAuth(ws.authToken);
+    if (ok && bound) return true;
+    if (status !== 401 && status !== 403) throw new Error(error || '桌面端设备自动绑定失败，请检查网络后重试');
+    clearAuthToken();
+    dispatchAuthExpired();
+    return false;
+  });

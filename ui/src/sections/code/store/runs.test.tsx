@@ -1,0 +1,243 @@
+import '../../../testing/desktop';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type CodeRelease, enterpriseApi, getAuthToken } from '../../../api';
+import { desktop } from '../../../testing/desktop';
+import { failOnce, loseAnswer } from '../../../testing/network';
+import { scriptCodeRuns } from '../../../testing/scriptedCode';
+import { signInAs } from '../../../testing/signedIn';
+import { orderCodeMessages } from '../model/messageOrder';
+import { normalizeProjectWorkspaces } from '../model/workspaces';
+import { syncToCloud } from './cloudCode';
+import { openNewProject } from './creation';
+import { lastPublishedPaths } from './localState';
+import { settleOpenRuns } from './openRuns';
+import { linkProject, loadCodeProjects, setAutoContinue } from './projects';
+import { continueRelease, sendPublishTask } from './publishing';
+import { deleteCodeSession, forgetDeletedProject } from './removal';
+import { sendCodeMessage } from './sending';
+import { createCodeSessionFor, select } from './sessions';
+import { startWorkspace } from './start';
+import { editQueuedMessage, guideQueuedMessage, stopCodeReply } from './steering';
+import { createWorkspace, isReplying, type Workspace } from './workspace';
+
+const access = { effectiveMode: 'standard', publishingEnabled: true, templatePublishingEnabled: true, canPublish: true } as const;
+const never = () => new Promise<never>(() => {});
+
+beforeEach(async () => {
+  localStorage.clear();
+  await signInAs('owner');
+});
+
+/** A freshly loaded page. After `kill` none of its requests is sent or answered any more. */
+async function openPage() {
+  let alive = true;
+  const mortal = <Target extends object>(target: Target): Target =>
+    new Proxy(target, {
+      get(_, name) {
+        const member = Reflect.get(target, name) as (...args: unknown[]) => unknown;
+        if (typeof member !== 'function') return mortal(member);
+        if (String(name).startsWith('on')) return member;
+        return (...args: unknown[]) => (alive ? Promise.resolve(member(...args)).finally(() => alive || never()) : never());
+      },
+    });
+  const environment = { api: mortal(enterpriseApi), bridge: mortal(desktop.qiwu), authToken: getAuthToken(), access: () => access };
+  const ws = createWorkspace({ ...environment, onProjectCreated() {} });
+  const stop = startWorkspace(ws);
+  function kill() {
+    alive = false;
+    stop();
+  }
+  onTestFinished(kill);
+  await expect.poll(() => ws.get().ready).toBe(true);
+  return { ws, kill };
+}
+
+async function openProject(code?: Parameters<typeof scriptCodeRuns>[0]) {
+  const runner = scriptCodeRuns(code);
+  const { ws, kill } = await openPage();
+  const { project } = await enterpriseApi.createCodeProject({ name: '排班' });
+  await openNewProject(ws, project, '/apps/shifts', { withSession: true });
+  const session = { projectId: project.id, sessionId: ws.get().sessionId };
+  const run = (count: number) => vi.waitUntil(() => runner.runs[count - 1], 50_000);
+  const stored = async (sessionId = session.sessionId) =>
+    orderCodeMessages((await enterpriseApi.listCodeSessionMessages(project.id, sessionId)).messages).map(({ content }) => content);
+  const start = (text: string) => {
+    const started = run(runner.runs.length + 1);
+    void sendCodeMessage(ws, text);
+    return started;
+  };
+  return { ...runner, ws, kill, session, project: ws.projectOf(project.id)!, run, start, stored };
+}
+const shown = (ws: Workspace) => orderCodeMessages(ws.get().messages).map(({ content }) => content);
+const queueOf = (ws: Workspace) => ws.runOf(ws.get().sessionId).queue;
+
+test('three sessions run side by side, a fourth is refused, and a queue goes on out of sight', async () => {
+  const { ws, project, session, start, run, stored, unacknowledged } = await openProject();
+  const first = await start('一');
+  await sendCodeMessage(ws, '接着');
+  const others = [];
+  for (const text of ['二', '三']) {
+    await createCodeSessionFor(ws, project.id);
+    others.push(await start(text));
+  }
+  for (const each of [first, ...others]) each.emit({ stream: 'text', message: `进度${each.request.task}` });
+  await expect.poll(() => ws.live.get().reply.content).toBe('进度三');
+  select(ws, project.id, session.sessionId);
+  await expect.poll(() => ws.live.get().reply.content).toBe('进度一');
+
+  await createCodeSessionFor(ws, project.id);
+  await sendCodeMessage(ws, '四');
+  expect(await stored(ws.get().sessionId)).toEqual(['四', '同时最多运行 3 个 AI 编程任务，请等其中一个完成或先停止它']);
+
+  first.complete('答一');
+  (await run(4)).complete('答接着');
+  await expect.poll(() => stored()).toEqual(['一', '答一', '接着', '答接着']);
+  await expect.poll(() => [...unacknowledged]).toEqual(others);
+});
+
+test('a reloaded page shows the run again with its question, and stores the answer once', async () => {
+  const { kill, session, start, stored } = await openProject();
+  const run = await start('做排班');
+  run.emit({ stream: 'text', message: '先' });
+  run.emit({ stream: 'interaction', interaction: { requestId: 'r', kind: 'plan' } });
+  kill();
+  const { ws } = await openPage();
+  select(ws, session.projectId, session.sessionId);
+  await expect.poll(() => ws.runOf(session.sessionId).interaction?.requestId).toBe('r');
+  run.emit({ stream: 'text', message: '问一下' });
+  await expect.poll(() => ws.live.get().reply.content).toBe('先问一下');
+  run.complete('好了');
+  await expect.poll(() => stored()).toEqual(['做排班', '好了']);
+  await expect.poll(() => [shown(ws), isReplying(ws, session.sessionId)]).toEqual([['做排班', '好了'], false]);
+});
+
+test('an application killed before or during a run leaves no session replying', async () => {
+  const { ws, kill, project, session, start, stored } = await openProject();
+  const run = await start('执行中');
+  const early = (await createCodeSessionFor(ws, project.id))!;
+  const asked = vi.spyOn(enterpriseApi, 'listCodeApiGroups').mockImplementationOnce(never);
+  void sendCodeMessage(ws, '还没开始');
+  await expect.poll(() => asked).toHaveBeenCalled();
+  kill();
+  run.fail('桌面应用退出，任务未能继续执行');
+  await openPage();
+  await expect.poll(() => stored(session.sessionId)).toEqual(['执行中', '桌面应用退出，任务未能继续执行']);
+  await expect.poll(() => stored(early.id)).toEqual(['还没开始', '消息已保存，但任务未能开始执行，请重新发送']);
+});
+
+test('lost answers of the server store neither the message nor the reply twice', async () => {
+  const { ws, session, start, stored, unacknowledged } = await openProject();
+  loseAnswer(enterpriseApi, 'appendCodeSessionMessage');
+  await sendCodeMessage(ws, '做排班');
+  expect([ws.drafts.of(session.sessionId).text, shown(ws)]).toEqual(['做排班', []]);
+
+  const run = await start('做排班');
+  const append = vi.spyOn(enterpriseApi, 'appendCodeSessionMessage').mockRejectedValue(new TypeError('Failed to fetch'));
+  run.complete('好了');
+  await expect.poll(() => ws.get().error).toContain('任务已完成，但最终结果同步失败');
+  expect(unacknowledged.size).toBe(1);
+  append.mockRestore();
+  await settleOpenRuns(ws);
+  expect([await stored(), unacknowledged.size, ws.get().error]).toEqual([['做排班', '好了'], 0, '']);
+});
+
+test('guidance stops the reply and sends a task with its instructions; after a failed stop the task stays queued', async () => {
+  const { ws, project, session, start, run, stored } = await openProject();
+  (await start('做排班')).emit({ stream: 'text', message: '写到一半' });
+  const form = { description: '首版', publishPath: project.localPath, previousPublishPath: '', templateCategoryId: '', templateName: '' };
+  await sendPublishTask(ws, project, { ...form, publishAsTemplate: false });
+  const [entry] = queueOf(ws);
+
+  failOnce(desktop.qiwu.code, 'stopTask');
+  await guideQueuedMessage(ws, entry.id);
+  expect([queueOf(ws), shown(ws), isReplying(ws, session.sessionId)]).toEqual([[entry], ['做排班'], true]);
+
+  void guideQueuedMessage(ws, entry.id);
+  const guided = await run(2);
+  expect(guided.request.task).toContain('发布目录：/apps/shifts');
+  guided.emit({ stream: 'release_submitted', projectId: project.id });
+  guided.complete('已提交');
+  await expect.poll(() => stored()).toEqual(['做排班', '已停止本次回复', '正式发布应用“排班”\n版本更新说明：首版', '已提交']);
+  expect([ws.get().messages.find(({ role }) => role === 'assistant')?.metadata.partialContent, lastPublishedPaths.get(project.id)]).toEqual(
+    ['写到一半', '/apps/shifts'],
+  );
+});
+
+test('editing a queued message keeps what is being typed; deleting a replying session leaves nothing with the runner', async () => {
+  const { ws, session, start, unacknowledged } = await openProject();
+  await start('做排班');
+  await sendCodeMessage(ws, '排队的');
+  ws.drafts.change(session.sessionId, { text: '正在写的' });
+  editQueuedMessage(ws, queueOf(ws)[0].id);
+  expect([ws.drafts.of(session.sessionId).text, queueOf(ws)]).toEqual(['排队的\n正在写的', []]);
+
+  await deleteCodeSession(ws, session);
+  await expect.poll(() => [unacknowledged.size, ws.get().sessionId, ws.get().error]).toEqual([0, '', '']);
+});
+
+test('a stop while the send is being prepared ends it without a run', async () => {
+  const { ws, runs, stored } = await openProject();
+  let result: unknown;
+  vi.spyOn(enterpriseApi, 'getCodeAssistantConfig').mockImplementationOnce(async () => {
+    result = await stopCodeReply(ws);
+    return {};
+  });
+  await sendCodeMessage(ws, '做排班');
+  expect([result, runs, await stored()]).toEqual(['stopped', [], ['做排班', '已停止本次回复']]);
+});
+
+test.each([
+  ['holds the run: its answer is not used up', true, 'terminal', ['别处发的']],
+  ['has no run either: a stopped reply is stored', false, 'stopped', ['别处发的', '已停止本次回复']],
+])('a stop when the other computer %s', async (_case, found, result, messages) => {
+  const { ws, session, stored } = await openProject();
+  await enterpriseApi.appendCodeSessionMessage(session.projectId, session.sessionId, { role: 'user', content: '别处发的' });
+  vi.spyOn(enterpriseApi, 'stopCodeSessionTask').mockResolvedValue({ available: true, found });
+  expect([await stopCodeReply(ws), await stored()]).toEqual([result, messages]);
+});
+
+test('a reply at the turn limit is continued by itself, and a template session stays in its copy', async () => {
+  const copy = { workspacePath: '/copies/qiwu-template-1', sourcePath: '', recoveryPath: '', fileCount: 1 };
+  const { ws, project, run } = await openProject({ prepareTemplateWorkspace: () => copy });
+  setAutoContinue(ws, project.id, true);
+  const form = {
+    description: '首版',
+    publishPath: project.localPath,
+    previousPublishPath: '',
+    templateCategoryId: 'office',
+    templateName: '排班表',
+  };
+  await sendPublishTask(ws, project, { ...form, publishAsTemplate: true });
+  (await run(1)).complete('做了一半', { status: 'loop_limit', maxTurns: 40 });
+  expect((await run(2)).request).toMatchObject({
+    task: '继续执行未完成的任务',
+    cwd: copy.workspacePath,
+    workspacePaths: [copy.workspacePath],
+    templateSubmissionToolEnabled: true,
+  });
+});
+
+test('a conflict without a session is a failure, and a repaired release goes on from the folder that was published', async () => {
+  const { ws, project } = await openProject({ repositoryPull: () => ({ updated: false, conflict: true }), repositoryPush: () => ({}) });
+  failOnce(enterpriseApi, 'createCodeSession');
+  await expect(syncToCloud(ws, project.id, project.localPath, '说明')).rejects.toThrow('会话创建失败');
+
+  linkProject(ws, project, normalizeProjectWorkspaces([{ path: '/apps/shifts' }, { path: '/apps/admin' }]));
+  lastPublishedPaths.set(project.id, '/apps/admin');
+  await expect(continueRelease(ws, project, { version: 2 } as CodeRelease)).rejects.toThrow('代码尚未成功同步到云端');
+  expect(desktop.callsOf('code.repositoryPush')).toEqual([[{ cwd: '/apps/admin', projectId: project.id, commitMessage: '继续发布 v2' }]]);
+});
+
+test('a project deleted elsewhere stays listed until the user has acknowledged it', async () => {
+  const { ws, project } = await openProject({ stopProjectTasks: () => ({ stopped: false }) });
+  const { projects } = await enterpriseApi.listCodeProjects();
+  const deletedProjects = ['unknown', project.id].map(id => ({ id, name: id, deletedAt: Date.now() + 1000 }));
+  vi.spyOn(enterpriseApi, 'listCodeProjects').mockResolvedValue({
+    projects: projects.filter(({ id }) => id !== project.id),
+    deletedProjects,
+  });
+  await loadCodeProjects(ws);
+  expect([ws.get().deletedNotice?.id, ws.get().projectId]).toEqual([project.id, project.id]);
+  await forgetDeletedProject(ws);
+  expect([ws.get().deletedNotice, ws.projectOf(project.id)]).toEqual([undefined, undefined]);
+});

@@ -1,0 +1,134 @@
+import { toast } from '../../../kit';
+import { latestUserMessageId } from '../model/messageOrder';
+import { failedText } from '../model/progress';
+import { type ComposerAttachment, draftKeyOf } from './drafts';
+import { showFailure, toastFailure } from './failures';
+import { messagesOf } from './messages';
+import { runCodeMessage } from './running';
+import { ensureDeviceBound, findRunPlace } from './runPlace';
+import { addSession, queueAssistantTask, select } from './sessions';
+import { type CodeQueuedMessage, isReplying, type SessionRef, type Workspace } from './workspace';
+
+const attachmentsOnlyText = '请根据附件完成开发任务';
+
+interface Outgoing extends SessionRef {
+  task: string;
+  /** What the conversation shows, where that differs from the task. */
+  displayText?: string;
+  attachments: ComposerAttachment[];
+  metadata?: Record<string, unknown>;
+  /** Puts the message back where it came from; called when it was not stored. `sessionId` may be that of a new session. */
+  giveBack(sessionId: string): void;
+}
+
+function hasDesktop(ws: Workspace): boolean {
+  if (!ws.bridge) toast.error('网页端可以查看应用和会话；执行代码与打开预览请使用桌面客户端。');
+  return ws.bridge !== undefined;
+}
+
+/** The run that a message of this session would follow. */
+export const latestExecutionId = (ws: Workspace, sessionId: string) =>
+  ws.runOf(sessionId).tracker?.executionId || latestUserMessageId(messagesOf(ws, sessionId));
+
+/** Sends what is in the composer, or queues it while the session replies. */
+export async function sendCodeMessage(ws: Workspace, draftText?: string): Promise<void> {
+  const { projectId, sessionId } = ws.get();
+  const key = draftKeyOf({ projectId, sessionId });
+  const { text: storedText, attachments } = ws.drafts.of(key);
+  const text = draftText ?? storedText;
+  const task = text.trim();
+  if ((!task && attachments.length === 0) || !projectId || ws.drafts.get().uploading) return;
+
+  if (isReplying(ws, key)) {
+    // Without a session there is no queue yet: the text stays in the composer.
+    if (!sessionId) return;
+    const queuedAfterExecutionId = latestExecutionId(ws, sessionId);
+    const entry = { content: task, attachments, ...(queuedAfterExecutionId && { metadata: { queuedAfterExecutionId } }) };
+    queueAssistantTask(ws, { projectId, sessionId }, entry);
+    return ws.drafts.clear(key);
+  }
+  if (!hasDesktop(ws)) return;
+  ws.drafts.clear(key);
+  const giveBack = (id: string) => ws.drafts.restore(id || key, { text, attachments });
+  await send(ws, { projectId, sessionId, task, attachments, giveBack });
+}
+
+/** Goes on with a reply of the session on screen that reached the turn limit. */
+export async function continueCodeReply(ws: Workspace, replyId: string): Promise<void> {
+  const { projectId, sessionId, continued } = ws.get();
+  if (isReplying(ws, sessionId) || continued.includes(replyId) || !hasDesktop(ws)) return;
+  ws.set({ continued: [...continued, replyId] });
+  const giveBack = () => ws.set({ continued: ws.get().continued.filter(id => id !== replyId) });
+  const message = { task: '继续执行未完成的任务', displayText: '继续', attachments: [], metadata: { continuationOf: replyId } };
+  await send(ws, { projectId, sessionId, ...message, giveBack });
+}
+
+export const changeQueue = (ws: Workspace, sessionId: string, change: (queue: CodeQueuedMessage[]) => CodeQueuedMessage[]) =>
+  ws.changeRun(sessionId, { queue: change(ws.runOf(sessionId).queue) });
+
+export const deleteQueuedMessage = (ws: Workspace, sessionId: string, queuedId: string) =>
+  changeQueue(ws, sessionId, queue => queue.filter(({ id }) => id !== queuedId));
+
+/** Sends an entry of a session's queue now, whether the session replies or not. */
+export async function sendQueuedMessage(ws: Workspace, sessionId: string, entry: CodeQueuedMessage): Promise<void> {
+  const { projectId, content, taskContent, attachments, metadata } = entry;
+  const giveBack = () => changeQueue(ws, sessionId, queue => [{ ...entry, delivery: undefined, held: true }, ...queue]);
+  deleteQueuedMessage(ws, sessionId, entry.id);
+  if (!hasDesktop(ws)) return giveBack();
+  await send(ws, { projectId, sessionId, task: taskContent ?? content, displayText: content, attachments, metadata, giveBack });
+}
+
+async function send(ws: Workspace, outgoing: Outgoing): Promise<void> {
+  const { bridge } = ws;
+  const { projectId, attachments } = outgoing;
+  const key = draftKeyOf(outgoing);
+  ws.changeRun(key, { preparing: true });
+  const prepared = await prepare(ws, outgoing);
+  if (!prepared || !bridge) {
+    outgoing.giveBack(outgoing.sessionId);
+    return ws.changeRun(key, { preparing: false });
+  }
+  const { place, sessionId } = prepared;
+  if (sessionId !== key) ws.changeRun(key, { preparing: false });
+  const task = outgoing.task || attachmentsOnlyText;
+  await runCodeMessage(ws, bridge, {
+    ...place,
+    projectId,
+    sessionId,
+    task,
+    shownText: outgoing.displayText || task,
+    attachments,
+    metadata: { ...place.metadata, ...(attachments.length > 0 && { attachments: attachments.map(({ attachment }) => attachment) }) },
+    giveBack: () => outgoing.giveBack(sessionId),
+  });
+}
+
+/** Finds the folder, binds the computer and makes the session. Nothing when one of them failed; the user has been told. */
+async function prepare(ws: Workspace, { projectId, sessionId, metadata = {} }: Outgoing) {
+  const project = ws.projectOf(projectId);
+  if (!project || !ws.bridge) return undefined;
+  try {
+    const place = await findRunPlace(ws, ws.bridge, project, sessionId, metadata);
+    if (!place || !(await ensureDeviceBound(ws, ws.bridge))) return undefined;
+    const ensured = sessionId || (await ensureCodeSession(ws, projectId));
+    return ensured ? { place, sessionId: ensured } : undefined;
+  } catch (error) {
+    toastFailure(error, failedText);
+    return undefined;
+  }
+}
+
+/** Makes the session for a project's first message. It is shown unless the user has gone elsewhere meanwhile. */
+async function ensureCodeSession(ws: Workspace, projectId: string): Promise<string> {
+  try {
+    const { id } = await addSession(ws, projectId);
+    const draftKey = draftKeyOf({ projectId, sessionId: '' });
+    ws.drafts.restore(id, ws.drafts.of(draftKey));
+    ws.drafts.clear(draftKey);
+    if (draftKeyOf(ws.get()) === draftKey) select(ws, projectId, id, { isNew: true });
+    return id;
+  } catch (error) {
+    showFailure(ws, error, failedText);
+    return '';
+  }
+}

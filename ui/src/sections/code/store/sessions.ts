@@ -1,0 +1,111 @@
+import type { CodeSession } from '../../../api';
+import type { AssistantTask } from '../model/assistantTasks';
+import { showFailure } from './failures';
+import { restoreSessionRunState } from './liveReply';
+import { changeMessages, loadCodeSessionMessages, messagesOf } from './messages';
+import { changeSession, changeSessionList, markSessionRead, putSessionFirst, setExpanded } from './sessionLists';
+import { type CodeQueuedMessage, findSession, noHistory, noLiveReply, type SessionRef, type Workspace } from './workspace';
+
+const sessionsPerPage = 8;
+export const newSessionTitle = '新会话';
+
+/** Shows a session, a project without one, or with neither the overview. Recent sessions come from memory at once. */
+export function select(ws: Workspace, projectId: string, sessionId = '', { isNew = false } = {}): void {
+  if (ws.get().projectId === projectId && ws.get().sessionId === sessionId) return;
+  ws.counts.selections++;
+  const loaded = !sessionId || ws.messageCache.has(sessionId);
+  ws.set({ projectId, sessionId, error: '', messages: messagesOf(ws, sessionId), history: { ...noHistory, loaded, current: isNew } });
+  if (isNew) ws.live.set(noLiveReply);
+  else void restoreSessionRunState(ws);
+  if (isNew || !sessionId) return;
+  void loadCodeSessionMessages(ws);
+  if (findSession(ws.get(), ws.get())?.hasUnread) void markSessionRead(ws, { projectId, sessionId });
+}
+
+/** Loads the next page of a project's sessions, or with `reset` the first. */
+export async function loadProjectSessions(ws: Workspace, projectId: string, { reset = false } = {}): Promise<void> {
+  const list = ws.get().sessionLists[projectId];
+  if (list?.loading || (!reset && list?.loaded && !list.hasMore)) return;
+  changeSessionList(ws, projectId, () => ({ loading: true, ...(reset && { items: [], nextCursor: '', hasMore: true }) }));
+  try {
+    const cursor = (!reset && list?.nextCursor) || undefined;
+    const { sessions, nextCursor, hasMore } = await ws.api.listCodeSessions(projectId, { limit: sessionsPerPage, cursor });
+    changeSessionList(ws, projectId, ({ items }) => {
+      const added = sessions.filter(session => !items.some(({ id }) => id === session.id));
+      return { items: [...items, ...added], nextCursor, hasMore, loaded: true, loading: false };
+    });
+  } catch (error) {
+    changeSessionList(ws, projectId, () => ({ loading: false }));
+    showFailure(ws, error, '会话加载失败');
+  }
+}
+
+export const newestFirst = (sessions: CodeSession[] = []) =>
+  sessions.toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt));
+
+export async function expandProject(ws: Workspace, projectId: string): Promise<void> {
+  setExpanded(ws, projectId, true);
+  if (!ws.get().sessionLists[projectId]?.loaded) await loadProjectSessions(ws, projectId, { reset: true });
+}
+
+/** Opens a project at its latest session, unless one of its sessions is on screen. */
+export async function openProject(ws: Workspace, projectId: string): Promise<void> {
+  if (ws.get().projectId !== projectId) select(ws, projectId);
+  const selection = ws.counts.selections;
+  const { preparing } = ws.runOf(`new:${projectId}`);
+  await expandProject(ws, projectId);
+  const [latest] = newestFirst(ws.get().sessionLists[projectId]?.items);
+  if (latest && !preparing && ws.counts.selections === selection && !ws.get().sessionId) select(ws, projectId, latest.id);
+}
+
+/** Makes a session and lists it, without selecting it. */
+export async function addSession(ws: Workspace, projectId: string, title = newSessionTitle): Promise<CodeSession> {
+  const { session } = await ws.api.createCodeSession(projectId, { title });
+  changeMessages(ws, session.id, () => []);
+  ws.changeRun(session.id, { restored: true });
+  listFirst(ws, projectId, session);
+  return session;
+}
+
+/** The project's other sessions follow when its list was never loaded. */
+function listFirst(ws: Workspace, projectId: string, session: CodeSession) {
+  putSessionFirst(ws, projectId, session);
+  if (!ws.get().sessionLists[projectId]?.loaded) void loadProjectSessions(ws, projectId);
+}
+
+/** Makes a session and shows it. A failure becomes the page error. */
+export async function createCodeSessionFor(ws: Workspace, projectId: string, title?: string): Promise<CodeSession | undefined> {
+  try {
+    const session = await addSession(ws, projectId, title);
+    select(ws, projectId, session.id, { isNew: true });
+    return session;
+  } catch (error) {
+    showFailure(ws, error, '会话创建失败');
+    return undefined;
+  }
+}
+
+/** Shows the project's most recently active session, or a new one with this title. */
+export async function openLatestProjectSession(ws: Workspace, projectId: string, title: string): Promise<CodeSession | undefined> {
+  const [latest] = (await ws.api.listCodeSessions(projectId, { limit: 1 })).sessions;
+  if (!latest) return createCodeSessionFor(ws, projectId, title);
+  listFirst(ws, projectId, latest);
+  select(ws, projectId, latest.id);
+  return latest;
+}
+
+export async function renameCodeSession(ws: Workspace, session: SessionRef, typed: string): Promise<void> {
+  const title = typed.trim();
+  if (!title) throw new Error('请输入会话标题');
+  await ws.api.updateCodeSessionTitle(session.projectId, session.sessionId, title);
+  changeSession(ws, session, { title });
+}
+
+/** Hands work to the assistant as an ordinary message, which the session sends after any running reply. */
+export function queueAssistantTask(
+  ws: Workspace,
+  { projectId, sessionId }: SessionRef,
+  task: AssistantTask & Partial<CodeQueuedMessage>,
+): void {
+  ws.changeRun(sessionId, { queue: [...ws.runOf(sessionId).queue, { id: crypto.randomUUID(), projectId, attachments: [], ...task }] });
+}

@@ -1,0 +1,195 @@
+import type { Qiwu } from '../../../../../common/bridge';
+import type { CodeInteractionRequest, CodeTaskProgressEvent } from '../../../../../common/codeTask';
+import type { CodeAccess, CodeProject, CodeProjectActivity, CodeSession, CodeSessionMessage, enterpriseApi } from '../../../api';
+import { createStore } from '../../../shared/thread';
+import type { AssistantTask } from '../model/assistantTasks';
+import { type CodeSubagent, idleReply, type RunHeader } from '../model/progress';
+import { defaultProfile } from '../model/runContext';
+import type { ProjectWorkspace } from '../model/workspaces';
+import { type ComposerAttachment, createDrafts } from './drafts';
+import { autoContinueProjects, codeCacheScope, openRunsOf, type ReleaseRepairState, releaseRepairs } from './localState';
+
+type ById<Value> = Record<string, Value | undefined>;
+
+export interface SessionRef {
+  projectId: string;
+  sessionId: string;
+}
+
+export interface SessionList {
+  items: CodeSession[];
+  nextCursor: string;
+  hasMore: boolean;
+  loaded: boolean;
+  loading: boolean;
+}
+
+/** A run that this page started and that has not ended on it yet. */
+export interface CodeRunTracker extends SessionRef {
+  /** Empty until the user message is stored. */
+  executionId: string;
+  cancelled: boolean;
+}
+
+export interface CodeQueuedMessage extends AssistantTask {
+  id: string;
+  projectId: string;
+  attachments: ComposerAttachment[];
+  delivery?: 'manual-guidance';
+  /** Its send failed before anything was stored: it waits for the user instead of being tried again and again. */
+  held?: boolean;
+}
+
+/** What the page knows of one session's run, whether the session is on screen or not. */
+export interface SessionRun {
+  /** A send is on its way to its tracker. */
+  preparing?: boolean;
+  tracker?: CodeRunTracker;
+  header?: RunHeader;
+  /** The runner has been asked about this session, so an idle session really is idle. */
+  restored?: boolean;
+  interaction?: CodeInteractionRequest;
+  subagents: CodeSubagent[];
+  queue: CodeQueuedMessage[];
+  stopping?: boolean;
+  /** The queued message that guidance is sending. */
+  guiding?: string;
+  justFinished?: boolean;
+}
+
+export interface DeletedProjectNotice {
+  id: string;
+  name: string;
+  deletedAt: number;
+  requiresConfirmation: boolean;
+}
+
+/** `projectId` and `sessionId` are the selection; the empty text is none. */
+export interface WorkspaceState extends SessionRef {
+  ready: boolean;
+  loading: boolean;
+  error: string;
+  projects: CodeProject[];
+  workspaces: ById<ProjectWorkspace[]>;
+  deletedNotice?: DeletedProjectNotice;
+  expanded: ById<boolean>;
+  sessionLists: ById<SessionList>;
+  /** Absent until the first answer. */
+  activity?: ById<CodeProjectActivity>;
+  /** Of the selected session. */
+  messages: CodeSessionMessage[];
+  /** `loaded`: there is something to show, if only from a cache; `current`: the server has confirmed it. */
+  history: { loaded: boolean; current: boolean; hasOlder: boolean; loadingOlder: boolean };
+  pinToken: number;
+  runs: ById<SessionRun>;
+  continued: string[];
+  autoContinue: string[];
+  downloading: ById<boolean>;
+  repairs: ById<ReleaseRepairState>;
+  /** Raised when a run has submitted a release. */
+  releasesRevision: number;
+}
+
+export interface WorkspaceEnvironment {
+  api: typeof enterpriseApi;
+  /** Absent in an ordinary browser, where projects and sessions can be read but nothing runs. */
+  bridge: Qiwu | undefined;
+  authToken: string;
+  access(): Pick<CodeAccess, 'effectiveMode' | 'publishingEnabled' | 'templatePublishingEnabled' | 'canPublish'>;
+  onProjectCreated(): void;
+}
+
+export const noHistory = { loaded: false, current: false, hasOlder: false, loadingOlder: false };
+export const emptySessionList: SessionList = { items: [], nextCursor: '', hasMore: false, loaded: true, loading: false };
+export const noRun: SessionRun = { subagents: [], queue: [] };
+export const noLiveReply = { sessionId: '', executionId: '', reply: idleReply };
+
+/** The data of the code workspace. The files beside this one hold what can be done with it. */
+export function createWorkspace(environment: WorkspaceEnvironment) {
+  const scope = codeCacheScope(environment.authToken);
+  const store = createStore<WorkspaceState>({
+    ready: false,
+    loading: false,
+    error: '',
+    projects: [],
+    workspaces: {},
+    projectId: '',
+    sessionId: '',
+    expanded: {},
+    sessionLists: {},
+    messages: [],
+    history: noHistory,
+    pinToken: 0,
+    runs: {},
+    continued: [],
+    autoContinue: autoContinueProjects.all(),
+    downloading: {},
+    repairs: releaseRepairs.all(),
+    releasesRevision: 0,
+  });
+  const runOf = (sessionId: string) => store.get().runs[sessionId] ?? noRun;
+
+  return {
+    ...environment,
+    ...store,
+    scope,
+    /** The running reply of the session on screen. It changes many times a second, so only its own row reads it. */
+    live: createStore(noLiveReply),
+    drafts: createDrafts(),
+    openRuns: openRunsOf(scope),
+    profile: defaultProfile,
+
+    /** Executions whose further progress is ignored. */
+    stopped: new Set<string>(),
+    finished: new Set<string>(),
+    /** Entered before the first request of a deletion, so that whatever arrives during it is ignored. */
+    removedProjects: new Set<string>(),
+    deletedSessions: new Set<string>(),
+
+    buffers: new Map<string, CodeTaskProgressEvent[]>(),
+    appliedRevisions: new Map<string, number>(),
+    batch: { events: [] as CodeTaskProgressEvent[], timer: undefined as ReturnType<typeof setTimeout> | undefined },
+    finishing: new Map<string, Promise<void>>(),
+    justFinishedTimers: new Map<string, ReturnType<typeof setTimeout>>(),
+    messageCache: new Map<string, CodeSessionMessage[]>(),
+    /** The folder of a publishing task whose release has not been reported yet. */
+    pendingPublishPaths: new Map<string, string>(),
+    /** Work of which only one runs at a time. */
+    busy: new Set<string>(),
+    /** They grow with each selection and each read mark: an answer to an earlier count is out of date. */
+    counts: { selections: 0, readMarks: 0 },
+
+    runOf,
+    changeRun: (sessionId: string, change: Partial<SessionRun>) =>
+      store.set({ runs: { ...store.get().runs, [sessionId]: { ...runOf(sessionId), ...change } } }),
+    isOnScreen: (sessionId: string) => store.get().sessionId === sessionId,
+    projectOf: (projectId: string) => store.get().projects.find(({ id }) => id === projectId),
+  };
+}
+export type Workspace = ReturnType<typeof createWorkspace>;
+
+/** Does the work unless work of that name is still going on. */
+export async function alone(ws: Workspace, name: string, work: () => Promise<void>): Promise<void> {
+  if (ws.busy.has(name)) return;
+  ws.busy.add(name);
+  try {
+    await work();
+  } finally {
+    ws.busy.delete(name);
+  }
+}
+
+export const hasLocalRun = ({ tracker, header }: SessionRun = noRun) => tracker !== undefined || header?.status === 'running';
+
+/** While a session replies, further messages go to its queue. */
+export function isReplying(ws: Workspace, sessionId: string): boolean {
+  const run = ws.runOf(sessionId);
+  const live = ws.live.get();
+  return Boolean(run.preparing) || hasLocalRun(run) || (live.sessionId === sessionId && live.reply.status === 'running');
+}
+
+export const findSession = ({ sessionLists }: WorkspaceState, { projectId, sessionId }: SessionRef) =>
+  sessionLists[projectId]?.items.find(({ id }) => id === sessionId);
+
+export const isGone = (ws: Workspace, { projectId = '', sessionId }: { projectId?: string; sessionId: string }) =>
+  ws.removedProjects.has(projectId) || ws.deletedSessions.has(sessionId);
