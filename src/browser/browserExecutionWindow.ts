@@ -4,7 +4,7 @@ import type { Ipc } from '../ipc';
 import type { ExecutionWindowOptions, Log } from '../shell';
 import type { BrowserView } from './browserView';
 import { handleTaskList, handleToolbar, type TaskControls } from './executionBridge';
-import { change, createSession, type Session, show } from './executionSession';
+import { change, createSession, isDebugging, type Session, show } from './executionSession';
 import { endChange, type ProgressEvent, progressChange, type TaskEnd } from './executionState';
 import type { BrowserViewFacade } from './facade';
 import { homeAddress, isBrowserHomeUrl, isOpenable, normalizeAddress } from './home';
@@ -99,7 +99,9 @@ export function createBrowserExecutionWindow(options: Options) {
       if (!session) return false;
       change(session, endChange(session.state, end));
       const page = session.tabs.active();
-      if (session.isRouted && page) browserView.routeIsOver(page.contents);
+      // Nothing follows a debug session on its page, so the browser's own tabs count again at once.
+      if (page && isDebugging(end.taskId)) browserView.endRoute(page.contents);
+      else if (session.isRouted && page) browserView.routeIsOver(page.contents);
       if (!session.window.isVisible() && !session.window.isMinimized()) session.window.destroy();
       return true;
     },

@@ -17,6 +17,7 @@ export interface RunWindows {
     total: number;
     skillId?: string;
     canManageSkill?: boolean;
+    actsThroughBrowser?: boolean;
     recordedViewportWidth: number;
     recordedZoomFactor: number;
   }): Promise<{ browserViewFacade: BrowserViewFacade }>;
@@ -145,13 +146,18 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
     // Another window for it would take the place of the one that shows the session going on.
     if (runner.main.isBusy()) throw new Error(debugBusy);
     const taskId = `local-debug-${Date.now()}`;
-    await windows.openForTask({ ...windowFor(spec, '流程调试'), taskId });
+    // The run works on the page that the user sees; the main window's browser may be out of sight, or have no size yet.
+    const { browserViewFacade } = await windows.openForTask({ ...windowFor(spec, '流程调试'), taskId, actsThroughBrowser: true });
     debugTaskId = taskId;
     try {
-      const answer = await debug.startDebugSession(spec, {
-        ...(options as DebugStart),
-        onProgress: event => windows.updateProgress({ ...event, taskId }),
-      });
+      const answer = await debug.startDebugSession(
+        spec,
+        {
+          ...(options as DebugStart),
+          onProgress: event => windows.updateProgress({ ...event, taskId }),
+        },
+        browserViewFacade,
+      );
       if (answer.status === 'paused') void debug.untilEnd()?.then(finishWith);
       else finishWith(answer);
       return answer;

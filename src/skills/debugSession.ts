@@ -45,7 +45,7 @@ function shownVariables({ vars, secretNames, conceal }: SkillRun): Variables {
   return shown;
 }
 
-/** Runs a skill to a chosen step and on from there, step by step. One session at a time, in the main window's browser. */
+/** Runs a skill to a chosen step and on from there, step by step. One session at a time, in the main window's browser unless given another. */
 export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolean }) {
   let session: Session | undefined;
 
@@ -67,9 +67,9 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
     /** The run of the session that was started last. */
     untilEnd: () => session?.ended,
 
-    async startDebugSession(spec: BrowserSkillSpec, options: DebugStart): Promise<DebugAnswer> {
+    async startDebugSession(spec: BrowserSkillSpec, options: DebugStart, browser = main.browser): Promise<DebugAnswer> {
       // The flow opens its own page, but needs a tab for it; the user may not have used the browser yet.
-      if (!main.browser.getActiveWebContents()) await main.browser.navigateActiveOrNew('');
+      if (!browser.getActiveWebContents()) await browser.navigateActiveOrNew('');
       if (main.isBusy() || session?.status === 'paused') throw new Error(debugBusy);
       const breakBeforeStepId = String(options.breakBeforeStepId ?? '').trim();
       if (!breakBeforeStepId) throw new Error('缺少断点步骤 ID');
@@ -90,6 +90,7 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
           only: options.only,
           domSnapshotPolicy: options.domSnapshotPolicy,
           onProgress: options.onProgress,
+          browserViewFacade: browser,
           captureSnapshots: true,
           snapshotPolicy: 'all',
           debug: {

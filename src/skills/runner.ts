@@ -63,7 +63,7 @@ function createSeat(browser: BrowserViewFacade, deps: SkillRunnerDeps) {
       assertSupportedWorkflowSchema(spec);
       const vars = resolveRuntimeParams(spec, batchRowsOf(spec)[0] ?? options.params);
       const id = taskRunId(options.taskId, ++sequence);
-      const run = createSkillRun({ id, spec, vars, options, browser, services });
+      const run = createSkillRun({ id, spec, vars, options, browser: options.browserViewFacade ?? browser, services });
       current = run;
       try {
         onStart?.(run);

@@ -129,6 +129,7 @@ function Workspace({ browser, owner, section, shown }: SectionProps & { browser:
           presentation={isLibraryPage ? 'page' : 'dialog'}
           onClose={showBrowser}
           onAiEditSkill={askForEdit}
+          onShowAsPage={() => open({ section: 'automation' })}
           onRunPreparedSkill={(run, request) => {
             setLibraryOpen(false);
             void controller.runPreparedSkill(run, request);

@@ -51,6 +51,8 @@ interface AutomationLibraryProps {
   onRunPreparedSkill(run: PendingRun, request: RunRequest): void;
   onAiEditSkill(skill: BrowserSkill, result?: ReportedRunResult): void;
   onCreateAutomation?(): void;
+  /** Leads from the dialog to the page, whose runs get windows of their own. */
+  onShowAsPage?(): void;
 }
 
 function useSkillList(tab: LibraryTab, search: string) {
@@ -117,7 +119,7 @@ export function AutomationLibrary(props: AutomationLibraryProps) {
   );
 
   return (
-    <Frame presentation={presentation} onClose={onClose}>
+    <Frame {...props}>
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center', flexWrap: 'wrap', px: 3, py: 1.5 }}>
         <Tabs
           aria-label="自动化技能与执行历史"
@@ -188,12 +190,26 @@ export function AutomationLibrary(props: AutomationLibraryProps) {
   );
 }
 
-function Frame({ presentation, onClose, children }: Pick<AutomationLibraryProps, 'presentation' | 'onClose'> & { children: ReactNode }) {
+function Frame({ presentation, onClose, onShowAsPage, children }: AutomationLibraryProps & { children: ReactNode }) {
   const isFrozen = useFrozenView('skills-panel', presentation === 'dialog');
   if (presentation === 'dialog')
     return (
       isFrozen && (
-        <OverlayFrame title="自动化技能" closeLabel="关闭自动化" width={1040} height={720} flush onClose={onClose}>
+        <OverlayFrame
+          title="自动化技能"
+          headerActions={
+            onShowAsPage && (
+              <Button title="从整页里执行的技能会打开独立窗口" onClick={onShowAsPage}>
+                整页查看
+              </Button>
+            )
+          }
+          closeLabel="关闭自动化"
+          width={1040}
+          height={720}
+          flush
+          onClose={onClose}
+        >
           <Stack sx={{ flex: 1, minWidth: 0, backgroundColor: uiColors.canvas }}>{children}</Stack>
         </OverlayFrame>
       )

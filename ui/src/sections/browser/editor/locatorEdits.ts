@@ -53,7 +53,9 @@ export function withPickedTarget(current: StepLocator, answer: PickerSelection, 
 function withSampleOnly(locator: StepLocator): StepLocator {
   const sampleText = locator.sampleText || locator.text || '';
   const changing = ['text', 'domText', 'textStable', ...(locator.ariaLabel === sampleText ? ['ariaLabel'] : [])];
-  return { ...withoutKeys(locator, ...changing), sampleText, dynamicContent: true };
+  // Without its text a cell is like every other cell: a run would find them all by their kind, and refuse to choose.
+  const kind = locator.css ? ['tag', 'role'] : [];
+  return { ...withoutKeys(locator, ...changing, ...kind), sampleText, dynamicContent: true };
 }
 
 /** The picker describes the element of one item. Its path and its neighbours would lead back to that item from all others. */

@@ -105,6 +105,7 @@ test('a new target drops the old anchors but keeps those that its pick brought',
 
 test('a field picked in one row of a list is found in every row, whatever it says there', () => {
   const cell = answer({
+    tag: 'td',
     text: '3860',
     domText: '3860',
     css: 'tr:nth-of-type(2) > td:nth-of-type(3)',

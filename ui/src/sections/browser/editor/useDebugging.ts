@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { ReportedRunResult } from '../../../../../common/api/browser';
-import type { DebugSessionState } from '../../../../../common/skill/run';
+import type { DebugSessionState, TraceEntry } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../../../../common/skill/spec';
 import { recordOf, textOf } from '../../../../../common/skill/values';
 import { qiwu } from '../../../host/desktop';
@@ -25,10 +25,17 @@ async function sessionOf(request: Promise<unknown> | undefined, failure: string)
   return recordOf(reply.result) as Session;
 }
 
+/** A container fails without a sentence of its own: the step inside it knows why. */
+function innermostError(entries: TraceEntry[] = []): string | undefined {
+  const failed = entries.findLast(({ ok }) => ok === false);
+  return failed && (innermostError(failed.children) || failed.error);
+}
+
 /** Why a run, given as the runner's JSON text, did not succeed; empty when it did. */
 export function failureOf(resultText: unknown): string {
-  const { status, error }: ReportedRunResult = typeof resultText === 'string' ? JSON.parse(resultText) : {};
-  return error || (status === 'failed' || status === 'partial' ? '有步骤没有成功，请查看执行窗口' : '');
+  const { status, error, runTrace }: ReportedRunResult = typeof resultText === 'string' ? JSON.parse(resultText) : {};
+  if (status === 'success') return '';
+  return innermostError(runTrace) || error || (status === 'failed' || status === 'partial' ? '有步骤没有成功，请查看执行窗口' : '');
 }
 
 function breakpointOptions({ meta = {} }: BrowserSkillSpec) {

@@ -73,7 +73,9 @@ export function prepareRun(skill: BrowserSkill, separateWindow = false): Pending
     throw new Error('技能内容无法解析，请重新编辑或录制');
   }
   const spec = parameterizeRecordedInputs(stored);
-  return { skill, spec, fields: skillParamFields(spec), separateWindow };
+  // A recorded password would stand before its account, and take the first column of a sheet without a header.
+  const fields = skillParamFields(spec).toSorted((one, other) => Number(!!one.secret) - Number(!!other.secret));
+  return { skill, spec, fields, separateWindow };
 }
 
 export function readRunReply(reply: { error?: string; result?: string }, stopped = false): ReportedRunResult {
