@@ -38,6 +38,9 @@ interface ToolbarProps {
 
 export function Toolbar(props: ToolbarProps) {
   const { tab, zoomFactor, browser, bookmarked, bookmarksShown, recording } = props;
+  // Each tab has an address field of its own, but what is typed before the first tab is there belongs to that one.
+  const firstTabId = useRef<number>(undefined);
+  firstTabId.current ??= tab?.id;
   const zoomTo = (value: number | undefined) => value && void command(browser.setZoomFactor(value));
   const smaller = zoomSteps.findLast(step => step < zoomFactor - 0.001);
   const larger = zoomSteps.find(step => step > zoomFactor + 0.001);
@@ -63,7 +66,7 @@ export function Toolbar(props: ToolbarProps) {
         <Tool label="重新加载" icon={<RefreshIcon />} disabled={!tab?.url} onClick={() => tab && command(browser.reload(tab.id))} />
       )}
       <AddressField
-        key={tab?.id}
+        key={tab?.id === firstTabId.current ? 'first' : tab?.id}
         tab={tab}
         autoFocus={props.isNewTab}
         onOpen={address => command(tab ? browser.navigate(tab.id, address) : browser.newTab(address))}
