@@ -38,6 +38,8 @@ const child = spawn(
       HOME: home,
       USERPROFILE: home,
       TZ: 'Asia/Shanghai',
+      // Building the UI sets this to production, under which React and MUI keep their warnings to themselves.
+      NODE_ENV: 'test',
       TMPDIR: temporary,
       TEMP: temporary,
       TMP: temporary,

@@ -27,9 +27,11 @@ test('a new type for chosen members is refused until somebody is chosen', async 
 
 test('an adjustment and an import are booked once although their first answers are lost', async () => {
   await renderSignedIn(<ApprovalManagementPage canManage activeSection="leave" leaveTab="balances" />);
+  await see('林晓');
   await page.getByRole('searchbox').fill('QL0002');
   await button('查询').click();
   await expect.element(page.getByRole('row', { name: '林晓' }).first()).not.toBeInTheDocument();
+  await expect.element(page.getByRole('row', { name: '事假' })).toHaveTextContent('周远');
   const available = page.getByRole('row', { name: '病假' }).getByRole('cell').nth(3);
   expect(page.getByRole('row', { name: '事假' }).getByRole('button').elements()).toHaveLength(1);
   await page.getByRole('row', { name: '病假' }).getByRole('button', { name: '人工调整' }).click();
