@@ -64,7 +64,7 @@ export default defineConfig({
         resolve: { alias: electron },
         test: {
           name: 'app',
-          maxWorkers: Math.max(1, Math.floor(cores / 4)),
+          maxWorkers: Math.max(1, Math.round(cores / 3)),
           sequence: { groupOrder: 2 },
           include: ['tests/**/*.test.ts'],
           expect: { poll: { timeout: 60_000 } },

@@ -26,7 +26,6 @@ import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls'
 import { useOnboarding } from './onboarding';
 import { SectionArea } from './SectionArea';
 import { useScheduledSkills } from './scheduledSkills';
-import { pageOf } from './sectionPages';
 import { AppShell } from './shell/AppShell';
 import { WindowFrame } from './shell/WindowFrame';
 import { LoginPage } from './signIn/LoginPage';
@@ -95,7 +94,6 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
     open,
     codeMode: codeAccess?.effectiveMode,
     projects,
-    has: { chat: pageOf(findSection('wubao')!) !== undefined, code: pageOf(findSection('code')!) !== undefined },
   });
 
   useNoticeFollowing(session);

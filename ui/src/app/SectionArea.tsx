@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react';
 import type { DesktopNavItem } from '../api';
 import { findSection, type Section } from '../host/sections';
 import { NavEntryView } from '../host/webViews/NavEntryView';
-import { Box, EmptyState, RegionalLoading } from '../kit';
+import { Box, RegionalLoading } from '../kit';
 import { pageOf } from './sectionPages';
 
 interface SectionAreaProps {
@@ -48,14 +48,8 @@ function Fill({ hidden = false, children, ...markers }: { hidden?: boolean; chil
 }
 
 function SectionPage({ section, shown }: { section: Section; shown: boolean }) {
-  const { icon: Icon, label, id } = section;
   const Page = pageOf(section);
-  if (Page) return <Page section={id} shown={shown} />;
-  return (
-    <Box sx={{ display: 'grid', placeItems: 'center', height: '100%' }}>
-      <EmptyState icon={<Icon />} title={label} />
-    </Box>
-  );
+  return <Page section={section.id} shown={shown} />;
 }
 
 function CustomEntry({ section, items }: { section: string; items?: DesktopNavItem[] }) {

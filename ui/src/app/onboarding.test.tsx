@@ -25,7 +25,7 @@ async function begin(found: (OnboardingTask | undefined)[], projects = { checked
   const complete = vi.spyOn(onboardingApi, 'complete').mockResolvedValue({});
   const resume = vi.spyOn(onboardingApi, 'resumeFromDesktop').mockResolvedValue({});
   const [open, setHas] = [vi.fn(), vi.fn()];
-  const steps = { session, active, open, codeMode: 'standard', has: { chat: true, code: true } };
+  const steps = { session, active, open, codeMode: 'standard' };
   const hook = await renderHook(() => useOnboarding({ ...steps, projects: { ...projects, setHas } }));
   return { hook, getTask, complete, resume, open, setHas };
 }

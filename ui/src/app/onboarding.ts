@@ -23,12 +23,10 @@ interface FirstSteps {
   open(place: Place): void;
   codeMode: string | undefined;
   projects: { checked: boolean; has: boolean; setHas(): void };
-  /** The sections that can take the user in. */
-  has: { chat: boolean; code: boolean };
 }
 
 /** Guides somebody who is new here: a first question to the assistant, and a first code project. */
-export function useOnboarding({ session, active, open, codeMode, projects, has }: FirstSteps) {
+export function useOnboarding({ session, active, open, codeMode, projects }: FirstSteps) {
   const userId = session.user.id;
   const personal = isPersonalSession(session);
   const createCodeProject = () => open({ section: 'code', createProject: true });
@@ -46,7 +44,7 @@ export function useOnboarding({ session, active, open, codeMode, projects, has }
       if (task) onboardingApi.complete(task.id).catch(ignore);
     };
     async function begin() {
-      if (!has.chat || jsonStorage.get<unknown>(doneKey(userId, registrationKey), '') === 'completed') return;
+      if (jsonStorage.get<unknown>(doneKey(userId, registrationKey), '') === 'completed') return;
       const [task, answer] = await Promise.all([readTask(() => gone), onboardingApi.getGuide(client)]);
       if (gone || !answer.guide) return;
       const { items = [], enabled, guideVersion } = answer.guide;
@@ -55,7 +53,7 @@ export function useOnboarding({ session, active, open, codeMode, projects, has }
       const visited = new Set<unknown>(Array.isArray(stored) ? stored : []);
       const allVisited = () => items.length > 0 && items.every(item => visited.has(item.key));
 
-      if (task?.currentStep === 'create_code_project' && isDesktop && has.code) {
+      if (task?.currentStep === 'create_code_project' && isDesktop) {
         visited.add(items.find(item => item.action === 'create_code_project')?.key ?? 'create-code-project');
         jsonStorage.set(visitedIn, [...visited]);
         if (allVisited()) complete(task);
@@ -75,7 +73,7 @@ export function useOnboarding({ session, active, open, codeMode, projects, has }
   }, [userId]);
 
   const wantsProject =
-    has.code && isDesktop && active === 'code' && projects.checked && !projects.has && codeMode !== undefined && codeMode !== 'disabled';
+    isDesktop && active === 'code' && projects.checked && !projects.has && codeMode !== undefined && codeMode !== 'disabled';
   useEffect(() => {
     if (!wantsProject) return;
     let gone = false;

@@ -12,4 +12,4 @@ const pages = new Map(
 );
 
 /** The page that serves a section; its code is loaded when it is first shown. */
-export const pageOf = ({ id, keptAs }: Section) => pages.get(keptAs ?? id);
+export const pageOf = ({ id, keptAs }: Section) => pages.get(keptAs ?? id)!;
