@@ -24,8 +24,8 @@ async function fillSession(origin, count) {
     await Promise.all(
       Array.from({ length: 50 }, (_, index) => post(`/${session.id}/messages`, { content: `${count} 条中的第 ${sent + index} 条` })),
     );
-  // The times of messages this close together run ahead of the clock.
-  await new Promise(done => setTimeout(done, count / 2));
+  // The times of messages this close together run ahead of the clock, by up to a millisecond each.
+  await new Promise(done => setTimeout(done, count));
   await post('', { title: '空会话' });
 }
 
