@@ -10,7 +10,7 @@ import type {
 import { callInPage, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 
-export interface ExtractableView {
+interface ExtractableView {
   getActiveWebContents(): WebContents | null | undefined;
 }
 export interface DomExtractProgress {
@@ -45,7 +45,7 @@ export async function runBrowserDom(
 }
 
 /** A page as far as the extractor uses it. */
-export interface ReadablePage {
+interface ReadablePage {
   getURL(): string;
   /** Gives null when another document took the place of the one that was called: the next check finds the new one. */
   call(code: string): Promise<unknown>;

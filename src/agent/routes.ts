@@ -1,7 +1,7 @@
 import type { AgentProgressEvent } from '../../common/webAgent';
 
 /** Which task drives a page, and what its messages may do. */
-export interface AgentRoute {
+interface AgentRoute {
   /** Unique to the task. */
   token: symbol;
   deviceToken: string;

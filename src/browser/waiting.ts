@@ -26,7 +26,7 @@ export async function loadWithin(limitMs: number, contents: WebContents, address
 }
 
 /** Settles when nothing loads any more: a page may send its visitors on. */
-export async function stopped(contents: WebContents): Promise<void> {
+async function stopped(contents: WebContents): Promise<void> {
   if (!contents.isDestroyed() && contents.isLoading()) await nextLoadEnd(contents);
 }
 

@@ -16,7 +16,7 @@ import { resolveZaruBin } from './zaruBin';
 import { TOKEN_ENV } from './zaruConfig';
 
 /** One start of the engine: the task's options with what was worked out for all its starts. */
-export interface ZaruStartOptions extends ZaruTaskOptions {
+interface ZaruStartOptions extends ZaruTaskOptions {
   environment: Variables;
   cloudSkills: unknown[];
 }

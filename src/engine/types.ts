@@ -1,6 +1,6 @@
 import type { ZaruSubagentEvent } from './zaruSubagentEvents';
 
-export type LogLevel = 'info' | 'warn' | 'error';
+type LogLevel = 'info' | 'warn' | 'error';
 export type Log = (level: LogLevel, message: string) => void;
 
 /** How far the user lets the AI reach on this computer. */

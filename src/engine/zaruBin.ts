@@ -6,7 +6,7 @@ import { expandHome } from './homeFolder';
 import { resourcesFolder } from './runtimePath';
 
 /** Where the engine's executable may be; the running system passes nothing. */
-export interface ZaruBinOptions {
+interface ZaruBinOptions {
   platform?: string;
   arch?: string;
   resourcesPath?: string;

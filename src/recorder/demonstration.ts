@@ -5,7 +5,7 @@ import { isZoomFactor } from './assemble';
 import { addEvent } from './steps';
 
 /** One demonstration: everything in it goes with the next. */
-export interface Demonstration {
+interface Demonstration {
   startTs: number;
   steps: RecordedStep[];
   meta: RecordingMeta;

@@ -13,7 +13,7 @@ const count = (value: unknown) => Math.max(0, Number(value) || 0);
 const whole = (value: unknown) => Math.round(Number(value) || 0);
 
 /** The parts of an event that say what a step was meant to be, reduced to what is kept. */
-export function annotationOf(event: SentAnnotation): RecordedAnnotation {
+function annotationOf(event: SentAnnotation): RecordedAnnotation {
   const { selectionText, region, loadingBaseline, durationMs, iteration, nodeAction } = event;
   const kept: RecordedAnnotation = {};
   for (const name of ['nodeAction', 'nodeLabel', 'annotationSource', 'sourceMode'] as const) {

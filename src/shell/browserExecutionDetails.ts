@@ -18,7 +18,7 @@ export interface ExecutionWindowOptions {
 }
 
 /** Where a browser task that an application of the platform started comes from. */
-export interface BrowserExecution {
+interface BrowserExecution {
   sourceKind?: string;
   sourceLabel?: string;
   privacyMode?: string;

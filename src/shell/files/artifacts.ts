@@ -20,7 +20,7 @@ export function isFile(path: string): boolean {
 }
 
 /** The whole path of an existing file that lies neither hidden nor in a hidden folder; else the empty text. */
-export function resolveVisibleArtifactFile(path: unknown): string {
+function resolveVisibleArtifactFile(path: unknown): string {
   if (typeof path !== 'string') return '';
   const whole = resolve(path);
   return whole.split(sep).some(part => part.startsWith('.')) || !isFile(whole) ? '' : whole;

@@ -17,7 +17,7 @@ const imageTypes: Record<string, string> = {
 };
 
 /** The paths of a system and its files: another system's in tests. */
-export interface LocalFiles {
+interface LocalFiles {
   path: PlatformPath;
   realpath(path: string): string;
 }

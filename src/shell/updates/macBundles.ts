@@ -22,7 +22,7 @@ export const findBackupAppPath = (path: string) => findFolder(path, folder => ca
 /** The nearest application bundle that a path lies in, or the empty text. */
 export const findContainingAppPath = (path: string) => findFolder(path, folder => folder.endsWith('.app'));
 
-export type RunFile = typeof runFile;
+type RunFile = typeof runFile;
 
 /** What the system offers for disk images and signed applications. Everything rejects when the tool fails. */
 export const createMacTools = (run: RunFile = runFile) => ({

@@ -5,7 +5,7 @@ import { summarize } from '../summary';
 import { mergeRunArtifacts } from './artifacts';
 import { readJsonLines } from './runHistory';
 
-export type RunBeginning = Pick<LocalRunRecord, 'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory'>;
+type RunBeginning = Pick<LocalRunRecord, 'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory'>;
 /** Something that a run has come to, worth knowing when the application doesn't live to the end of the run. */
 export type RunNote = { entry: TraceEntry } | { artifact: RunArtifact };
 

@@ -115,7 +115,7 @@ const sum = (values: unknown, countOf: (value: unknown) => number) =>
   (Array.isArray(values) ? values : []).reduce<number>((total, value) => total + countOf(value), 0);
 
 /** How many rows, entries or texts a whole page has given. */
-export function collectedPageDataCount(value: unknown): number {
+function collectedPageDataCount(value: unknown): number {
   if (typeof value !== 'object' || value === null) return String(value ?? '').trim() ? 1 : 0;
   if (!isRecord(value)) return 0;
   const { rows, tables, lists, pageData, content, text } = value;
@@ -142,7 +142,7 @@ export function readingOf(field: BrowserSkillStep, item?: ListItem, takesRegion 
 }
 
 /** A field is found by its place: the text that stood there when it was chosen will be another one. */
-export function dynamicExtractLocator(locator?: StepLocator | null): StepLocator {
+function dynamicExtractLocator(locator?: StepLocator | null): StepLocator {
   const { text, textStable, domText, ...place } = { ...locator };
   if (!(place.css || place.xpath || place.placeholder || place.labelText)) return { ...locator };
   const sample = place.sampleText || text;

@@ -45,7 +45,7 @@ interface NativeMove {
  * effect, so the page is asked each time, and the second way is only taken when the first one had none. The place is one of the
  * page, which may be shown larger or smaller.
  */
-export async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, { x, y }: { x: number; y: number }, locator?: StepLocator) {
+async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, { x, y }: { x: number; y: number }, locator?: StepLocator) {
   const errors: string[] = [];
   const focusedBefore = page.isFocused();
   const zoom = page.getZoomFactor();

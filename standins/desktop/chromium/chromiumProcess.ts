@@ -57,7 +57,7 @@ function canSandbox(): boolean {
   return process.platform !== 'linux' || spawnSync('unshare', ['--user', '--map-root-user', 'true'], { stdio: 'ignore' }).status === 0;
 }
 
-export interface ChromiumOptions {
+interface ChromiumOptions {
   /** Folder of the profile; it is made when missing. */
   profile: string;
   /** More switches by name, as the application set them. */
