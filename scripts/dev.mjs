@@ -40,7 +40,7 @@ function endGroup(child) {
   }
 }
 
-export async function runDev() {
+async function runDev() {
   const children = new Set();
   let stopping = false;
   let server;

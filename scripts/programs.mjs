@@ -11,7 +11,7 @@ const patienceMs = 10_000;
  * Runs a program. Its standard input and line 3 close when this process ends. `untilLine` waits for a line of its output;
  * it rejects with the last output when the program ends before.
  */
-export function startProgram(command, args, { env = process.env, cwd = root } = {}) {
+function startProgram(command, args, { env = process.env, cwd = root } = {}) {
   const ownGroup = process.platform !== 'win32';
   const child = spawn(command, args, { cwd, env, detached: ownGroup, stdio: ['pipe', 'pipe', 'pipe', 'pipe'] });
   const waiting = new Set();

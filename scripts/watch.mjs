@@ -24,7 +24,7 @@ export function shouldRestartApp(relativePath) {
 }
 
 /** Changes whenever a file of the application does. */
-export const sourceFingerprint = () => [...entries, ...folders].map(fingerprint).join('|');
+const sourceFingerprint = () => [...entries, ...folders].map(fingerprint).join('|');
 
 /** Where the drawn desktop is shown: at one address, however often the application starts again. */
 async function choosePlace() {
@@ -36,7 +36,7 @@ async function choosePlace() {
 }
 
 /** Runs the application until `stop` is called; each change builds it and starts it again. */
-export async function runAppDev({ data = join(root, '.data/dev') } = {}) {
+async function runAppDev({ data = join(root, '.data/dev') } = {}) {
   const place = await choosePlace();
   let known = sourceFingerprint();
   let application;

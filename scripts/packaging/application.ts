@@ -9,11 +9,11 @@ const loaded = ['@nut-tree-fork/nut-js', '@lydell/node-pty'];
 const platformParts = ['darwin', 'linux', 'win32'].map(platform => `@nut-tree-fork/libnut-${platform}`);
 
 export const productName = (environment: Environment) => (environment === 'prod' ? '栖梧AI' : '栖梧AI-dev');
-export const serverOrigin = (environment: Environment, variables = process.env) =>
+const serverOrigin = (environment: Environment, variables = process.env) =>
   (environment === 'prod' ? variables.QIWU_API_PROD : variables.QIWU_API_DEV || 'http://127.0.0.1:5555') ?? '';
 
 /** Every package that these need at run time, as folders of `node_modules`. */
-export function packagesFor(root: string, names: string[]): string[] {
+function packagesFor(root: string, names: string[]): string[] {
   const found = new Set<string>();
   const visit = (name: string, from: string) => {
     const folder = [join(from, 'node_modules', name), join('node_modules', name)].find(path =>

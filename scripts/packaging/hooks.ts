@@ -27,7 +27,7 @@ export async function beforePack(
   await prepareGitRuntime(platform, name, { sourceRoot });
 }
 
-export type Plutil = (...args: string[]) => string;
+type Plutil = (...args: string[]) => string;
 function plutil(...args: string[]): string {
   const { error, status, stdout, stderr } = spawnSync('/usr/bin/plutil', args, { encoding: 'utf8' });
   if (error || status !== 0) throw new Error(`plutil ${args.join(' ')} 失败：${stderr || stdout || error?.message}`);

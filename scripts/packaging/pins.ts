@@ -8,7 +8,7 @@ export interface Artifact {
   url: string;
   sha256: string;
 }
-export interface EngineArtifact {
+interface EngineArtifact {
   file: string;
   url: string;
   sha256: string;

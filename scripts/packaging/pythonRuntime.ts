@@ -15,7 +15,7 @@ const typeMask = 0o170000;
 const lockEntry = (root: string, target: string): PythonTarget | undefined => pythonLock(root).targets[target];
 
 /** Changes with the pins and with the sources of the two Python programs. */
-export function runtimeHash(root: string, target: string): string {
+function runtimeHash(root: string, target: string): string {
   return sha256(JSON.stringify(lockEntry(root, target)), ...sources.map(name => readFileSync(join(root, 'sidecar', name))));
 }
 

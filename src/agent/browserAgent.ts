@@ -7,7 +7,7 @@ import { unlessStopped } from '../unlessStopped';
 import { withTimeout } from '../withTimeout';
 import type { AgentRoutes } from './routes';
 
-export interface BrowserAgentTaskOptions {
+interface BrowserAgentTaskOptions {
   deviceToken?: string;
   signal?: AbortSignal;
   onProgress?(event: AgentProgressEvent): void;
@@ -15,7 +15,7 @@ export interface BrowserAgentTaskOptions {
   maxActions?: number;
 }
 
-export interface BrowserAgentDeps {
+interface BrowserAgentDeps {
   /** The browser whose active page the agent works on. */
   browser: { getActiveWebContents(): WebContents | null | undefined };
   routes: AgentRoutes;
@@ -222,7 +222,6 @@ export function createBrowserAgent({
     isMainWindowProgressVisible: () => current?.broadcasts === true,
   };
 }
-export type BrowserAgent = ReturnType<typeof createBrowserAgent>;
 
 function createTask(goal: string, deviceToken: string, options: BrowserAgentTaskOptions, log: BrowserAgentDeps['log']): Task {
   return {

@@ -10,7 +10,7 @@ import type {
 import { callInPage, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 
-export interface ExtractableView {
+interface ExtractableView {
   getActiveWebContents(): WebContents | null | undefined;
 }
 export interface DomExtractProgress {
@@ -45,7 +45,7 @@ export async function runBrowserDom(
 }
 
 /** The part of a page that the extractor uses. */
-export interface ReadablePage {
+interface ReadablePage {
   getURL(): string;
   /** Returns null if the document was replaced during the call; the next check reads the new one. */
   call(code: string): Promise<unknown>;

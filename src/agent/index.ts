@@ -9,10 +9,7 @@ import { handleAgentPages } from './relay';
 import { createAgentRoutes } from './routes';
 import { createScrapeRunner } from './scrapeRunner';
 
-export type { BrowserAgent, BrowserAgentTaskOptions } from './browserAgent';
-export type { ScrapeDiagnostic, ScrapeRunner } from './scrapeRunner';
-
-export interface AgentDeps {
+interface AgentDeps {
   ipc: Ipc;
   log: Log;
   /** The built-in browser, on which the shared agent works. */

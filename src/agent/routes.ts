@@ -1,7 +1,7 @@
 import type { AgentProgressEvent } from '../../common/webAgent';
 
 /** Links a page to the task that controls it. */
-export interface AgentRoute {
+interface AgentRoute {
   /** Unique to the task. */
   token: symbol;
   deviceToken: string;

@@ -24,12 +24,12 @@ export interface ScrapeDiagnostic {
   [field: string]: unknown;
 }
 
-export interface ScrapeView {
+interface ScrapeView {
   getActiveWebContents(): WebContents | null | undefined;
   navigateActiveOrNew(url: string, newTab?: boolean): Promise<string>;
 }
 
-export interface ScrapeOptions {
+interface ScrapeOptions {
   browserView?: ScrapeView;
   userDataDir?: string;
   signal?: AbortSignal;
@@ -171,7 +171,6 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
 
   return { run, availabilityInfo, isAvailable: () => availabilityInfo().available, stopAll: sidecar.stopAll };
 }
-export type ScrapeRunner = ReturnType<typeof createScrapeRunner>;
 
 async function openTarget(
   view: ScrapeView,

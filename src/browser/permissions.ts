@@ -1,6 +1,6 @@
 import { BrowserWindow, dialog, type Session, shell, systemPreferences, type WebContents } from 'electron';
 
-export type Device = 'camera' | 'microphone';
+type Device = 'camera' | 'microphone';
 
 interface Options {
   /** The id of the requesting hosted application, which is trusted because the team configured it; undefined for any other site. */

@@ -13,7 +13,7 @@ export interface RecorderHooks {
   onFileChooserTriggered(pageId: number, chooser: Partial<BlockedFileChooser>): void;
 }
 
-export type NotifyRecorder = (notify: (hooks: RecorderHooks) => void) => void;
+type NotifyRecorder = (notify: (hooks: RecorderHooks) => void) => void;
 
 /** Errors thrown by the recorder are logged and don't reach the browser. */
 export function createRecorderNotifier(recorder: () => RecorderHooks | undefined, log: Log): NotifyRecorder {

@@ -9,7 +9,7 @@ import type { Log } from '../shell';
 import { BROWSER_PARTITION } from './pages';
 import { emptyPopups } from './tabs';
 
-export interface RequestObserver {
+interface RequestObserver {
   onCompleted?(request: OnCompletedListenerDetails): void;
   onErrorOccurred?(request: OnErrorOccurredListenerDetails): void;
 }

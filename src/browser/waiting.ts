@@ -26,7 +26,7 @@ export async function loadWithin(limitMs: number, contents: WebContents, address
 }
 
 /** Resolves when loading has stopped, including any redirects. */
-export async function stopped(contents: WebContents): Promise<void> {
+async function stopped(contents: WebContents): Promise<void> {
   if (!contents.isDestroyed() && contents.isLoading()) await nextLoadEnd(contents);
 }
 

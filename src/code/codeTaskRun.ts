@@ -11,7 +11,7 @@ import { understandCodeMedia } from './understandCodeMedia';
 export const stopped = '已停止本次回复';
 export const conversationOf = (sessionId: string) => `code:${sessionId}`;
 
-export type Run = CodeTask & { deviceToken: string; signal: AbortSignal };
+type Run = CodeTask & { deviceToken: string; signal: AbortSignal };
 
 /** Prepares an engine run: starts the bridge, stages and describes the attachments, and builds the prompt. */
 export async function prepare(deps: CodeTasksDeps, run: Run, onInteraction: (notice: BridgeRecord) => void) {

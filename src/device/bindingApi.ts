@@ -19,7 +19,7 @@ interface DeviceIdentity {
 const requestTimeoutMs = 30_000;
 
 /** A binding that the server has granted, with the user whom it belongs to. */
-export interface GrantedBinding {
+interface GrantedBinding {
   deviceToken: string;
   deviceId?: string;
   deviceName?: string;

@@ -13,7 +13,7 @@ export type DeviceStore = Pick<
   'getState' | 'saveState' | 'getClientId' | 'clearState' | 'suspendBinding' | 'activateSecurityUser' | 'migrateLegacySecurity'
 >;
 
-export interface ZaruRunner {
+interface ZaruRunner {
   runZaruTask(
     task: string,
     options: {
@@ -41,7 +41,7 @@ export interface DownloadAttachment {
   source: 'public_url' | 'uploaded';
 }
 
-export interface BrowserView {
+interface BrowserView {
   getActiveWebContents(): unknown;
   navigateActiveOrNew(url: string, newTab: boolean): Promise<string>;
   lockFitWidth(width: number): unknown;
@@ -51,7 +51,7 @@ export interface BrowserView {
   consumeAiFileChooserBlockedResult(): boolean;
 }
 
-export interface BrowserSkillRunner {
+interface BrowserSkillRunner {
   run(
     spec: unknown,
     options: { taskId: string; browserViewFacade?: BrowserViewFacade; only: unknown; signal: AbortSignal; onProgress: Progress },
@@ -69,13 +69,13 @@ export interface BrowserSkillRunner {
   stopDebugSession(): unknown;
 }
 
-export interface BrowserAgent {
+interface BrowserAgent {
   runTask(task: string, options: { deviceToken: string; signal: AbortSignal; onProgress: Progress }): Promise<unknown>;
   stopTask(): unknown;
   isBusy(): boolean;
 }
 
-export interface ScrapeRunner {
+interface ScrapeRunner {
   availabilityInfo(): { available: boolean; source: string };
   run(payload: Record<string, unknown>, options: { userDataDir: string; signal: AbortSignal; onProgress: Progress }): Promise<unknown>;
   stopAll(): unknown;
@@ -87,7 +87,7 @@ export interface Uploaded {
 }
 export type UploadBuffer = (bytes: Uint8Array, fileName: string, contentType?: string, hint?: string) => Promise<Uploaded>;
 
-export interface BrowserFileTransfer {
+interface BrowserFileTransfer {
   uploadFileToActiveBrowserPage(request: { webContents: unknown; fileUrl: string; hint: string }): Promise<string>;
   captureActiveBrowserMedia(request: { webContents: unknown; hint: string; uploadBuffer: UploadBuffer }): Promise<Uploaded>;
 }

@@ -141,7 +141,6 @@ export function createDeviceBridge(context: BridgeContext) {
     },
   };
 }
-export type DeviceBridge = ReturnType<typeof createDeviceBridge>;
 
 const capabilities = [
   'computer',

@@ -52,7 +52,7 @@ export function writeBundledCodeSkills(base: string, usage: Usage, sources = [re
 }
 
 /** Copies files and folders, skipping links and other special entries. */
-export function copyBundledSkillDirectory(from: string, to: string) {
+function copyBundledSkillDirectory(from: string, to: string) {
   mkdirSync(to, { recursive: true });
   for (const entry of readdirSync(from, { withFileTypes: true })) {
     const [source, target] = [join(from, entry.name), join(to, entry.name)];

@@ -4,13 +4,13 @@ import { createZaruResponseTextCollector, summarizeZaruFailure } from './zaruStr
 import { createZaruSubagentEventTracker } from './zaruSubagentEvents';
 
 /** The supervisor's timers that the engine's events start and stop. */
-export interface StreamGuards {
+interface StreamGuards {
   cancelFinish(): void;
   armFinish(stopReason: string): void;
   armTurnLimit(): void;
 }
 
-export interface EventStreamOptions {
+interface EventStreamOptions {
   maxTurns: number;
   sessionId: string;
   onProgress?(event: ZaruProgressEvent): void;

@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
 import { allExist, type RuntimeLookupOptions, runtimeCandidates, type Variables, withPathFirst } from './runtimePath';
 
-export interface GitLookupOptions extends RuntimeLookupOptions {
+interface GitLookupOptions extends RuntimeLookupOptions {
   /** An installed application never falls back to the system's Git. */
   isPackaged?: boolean;
 }
@@ -11,7 +11,7 @@ export interface GitLaunch {
   env: Variables;
 }
 
-export function resolveGitRuntime(options: GitLookupOptions = {}) {
+function resolveGitRuntime(options: GitLookupOptions = {}) {
   const { platform = process.platform, arch = process.arch } = options;
   const commandOf = (root: string) => (platform === 'win32' ? join(root, 'cmd', 'git.exe') : join(root, 'bin', 'git'));
   const root = runtimeCandidates('git-runtime', options).find(folder => allExist(commandOf(folder)));

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { allExist, type RuntimeLookupOptions, runtimeCandidates, searchPath, type Variables, withPathFirst } from './runtimePath';
 
 /** How to start npm: spawn `command` with `args` and exactly this environment. */
-export interface NpmLaunch {
+interface NpmLaunch {
   command: string;
   args: string[];
   env: Variables;
@@ -18,7 +18,7 @@ export function runtimeFiles(root: string, platform: string = process.platform) 
 }
 
 /** The bundled Node.js with npm, or nothing if it is missing or incomplete. */
-export function bundledNodeToolchain(options: RuntimeLookupOptions = {}) {
+function bundledNodeToolchain(options: RuntimeLookupOptions = {}) {
   return runtimeCandidates('node-runtime', options)
     .map(root => runtimeFiles(root, options.platform))
     .find(({ node, npm }) => allExist(node, npm));

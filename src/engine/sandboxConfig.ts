@@ -10,7 +10,7 @@ import { CODE_SANDBOX_PROFILE, isFolder, SANDBOX_PROFILE, type Security } from '
 import { tomlArr } from './toml';
 import type { RunKind } from './types';
 
-export interface SandboxRun {
+interface SandboxRun {
   userDataDir: string;
   cwd?: string;
   kind: RunKind;
@@ -88,7 +88,7 @@ function profileBlock(name: string, { restrictNetwork, readWrite, readOnly, deny
 }
 
 /** The folders of the application that the engine's tool servers run from. */
-export function runtimeReadPaths(): string[] {
+function runtimeReadPaths(): string[] {
   const isInArchive = (path: string) => /\.asar(?=$|[\\/])/.test(path);
   // On macOS the executable is two levels deep in its bundle; elsewhere its own folder is the whole application.
   const program = resolve(dirname(process.execPath), ...(process.platform === 'darwin' ? ['..', '..'] : []));

@@ -8,7 +8,7 @@ import { isRecord } from './zaruEvent';
 import { zaruSessionFolder } from './zaruSessionUpdateFollower';
 
 /** What a session is created with, apart from its id. */
-export type SessionTerms = Omit<ZaruSessionEntry, 'id'> & { sandbox: SandboxArg };
+type SessionTerms = Omit<ZaruSessionEntry, 'id'> & { sandbox: SandboxArg };
 
 export function sessionTerms(options: ZaruTaskOptions, kind: RunKind, sandbox: SandboxArg): SessionTerms {
   if (!kind.isCode) return { sandbox };
@@ -81,7 +81,7 @@ export function createSessionMap(store: EngineStore) {
 const REBUILDABLE_SESSION_RUNTIME_ENTRIES = new Set(['events.jsonl', 'updates.jsonl', 'rewind_points.jsonl', 'signals.json', 'terminal']);
 
 /** Backs up a session folder, then deletes the files that the engine can rebuild. Throws if either step fails. */
-export function backupAndClearZaruSessionRuntime(sessionDir: string, backupDir: string) {
+function backupAndClearZaruSessionRuntime(sessionDir: string, backupDir: string) {
   if (!statSync(sessionDir).isDirectory()) throw new Error('Zaru session path is not a directory');
   mkdirSync(dirname(backupDir), { recursive: true });
   cpSync(sessionDir, backupDir, { recursive: true, force: false, errorOnExist: true });

@@ -8,7 +8,7 @@ import type { Log, ZaruProgressEvent, ZaruRunOutcome } from './types';
 import { createZaruSessionLifecycleFollower, createZaruSessionUpdateFollower, type FollowerOptions } from './zaruSessionUpdateFollower';
 import { isProcessStopReason } from './zaruStreamText';
 
-export interface SupervisedRun {
+interface SupervisedRun {
   /** Creates the process; may throw. */
   start(): ChildProcess;
   /** Where the engine keeps the run's session. */

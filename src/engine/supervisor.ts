@@ -16,7 +16,7 @@ import { resolveZaruBin } from './zaruBin';
 import { TOKEN_ENV } from './zaruConfig';
 
 /** The options of one engine start: the task's options plus the values computed once for all its starts. */
-export interface ZaruStartOptions extends ZaruTaskOptions {
+interface ZaruStartOptions extends ZaruTaskOptions {
   environment: Variables;
   cloudSkills: unknown[];
 }

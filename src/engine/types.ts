@@ -1,6 +1,6 @@
 import type { ZaruSubagentEvent } from './zaruSubagentEvents';
 
-export type LogLevel = 'info' | 'warn' | 'error';
+type LogLevel = 'info' | 'warn' | 'error';
 export type Log = (level: LogLevel, message: string) => void;
 
 /** What the user allows the AI to access on this computer. */

@@ -6,7 +6,7 @@ import { expandHome } from './homeFolder';
 import { resourcesFolder } from './runtimePath';
 
 /** Where to look for the engine's executable; the application itself uses the defaults. */
-export interface ZaruBinOptions {
+interface ZaruBinOptions {
   platform?: string;
   arch?: string;
   resourcesPath?: string;

@@ -11,7 +11,7 @@ import { isRecord, record } from './zaruEvent';
 /** The variable that holds the model proxy's key in the engine's environment. */
 export const TOKEN_ENV = 'QIWU_DESKTOP_TOKEN';
 
-export interface BridgeConnection {
+interface BridgeConnection {
   url: string;
   token: string;
 }

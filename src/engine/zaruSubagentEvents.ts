@@ -1,7 +1,5 @@
 import { firstText, isRecord, metaToolName, record, toolCallId, toolInput, unwrapZaruEvent, type ZaruEvent } from './zaruEvent';
 
-export { unwrapZaruEvent } from './zaruEvent';
-
 export interface ZaruSubagentEvent {
   stream: 'subagent';
   action: 'spawned' | 'progress' | 'finished';

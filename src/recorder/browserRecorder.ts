@@ -190,7 +190,6 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
 
   return { ...hooks, start, stop, cancel };
 }
-export type BrowserRecorder = ReturnType<typeof createBrowserRecorder>;
 
 interface Controls {
   start(request?: StartRequest): { ok: boolean; error?: string };

@@ -5,7 +5,7 @@ import { isZoomFactor } from './assemble';
 import { addEvent } from './steps';
 
 /** The state of one demonstration; it is discarded when the next one starts. */
-export interface Demonstration {
+interface Demonstration {
   startTs: number;
   steps: RecordedStep[];
   meta: RecordingMeta;

@@ -13,7 +13,7 @@ const count = (value: unknown) => Math.max(0, Number(value) || 0);
 const whole = (value: unknown) => Math.round(Number(value) || 0);
 
 /** Extracts the annotation fields of an event that are stored with the step. */
-export function annotationOf(event: SentAnnotation): RecordedAnnotation {
+function annotationOf(event: SentAnnotation): RecordedAnnotation {
   const { selectionText, region, loadingBaseline, durationMs, iteration, nodeAction } = event;
   const kept: RecordedAnnotation = {};
   for (const name of ['nodeAction', 'nodeLabel', 'annotationSource', 'sourceMode'] as const) {

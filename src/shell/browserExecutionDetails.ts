@@ -18,7 +18,7 @@ export interface ExecutionWindowOptions {
 }
 
 /** The source of a browser task that was started by a platform application. */
-export interface BrowserExecution {
+interface BrowserExecution {
   sourceKind?: string;
   sourceLabel?: string;
   privacyMode?: string;

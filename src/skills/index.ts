@@ -9,13 +9,10 @@ import { handlePlanSecrets } from './planSecrets';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
 import { handleScheduleBridge } from './scheduleBridge';
 
-export type { RunWindows } from './bridge';
-export { createRunRecords, type RunRecords } from './runRecords';
-export type { SkillRun, SkillRunOptions } from './skillRun';
-export { createStepServices, type Scrape } from './steps/services';
-export type { WebAgent } from './webAgent';
+export { createRunRecords } from './runRecords';
+export { createStepServices } from './steps/services';
 
-export interface SkillsDeps extends SkillRunnerDeps {
+interface SkillsDeps extends SkillRunnerDeps {
   ipc: Pick<Ipc, 'handle'>;
   windows: RunWindows;
   userDataDir: string;

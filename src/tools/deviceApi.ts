@@ -23,7 +23,7 @@ export interface CloudMcpServer {
   version?: string;
   config?: unknown;
 }
-export interface ImageTask {
+interface ImageTask {
   status: 'pending' | 'running' | 'completed' | 'failed';
   /** Web addresses of the finished pictures. */
   images?: string[];

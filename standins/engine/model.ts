@@ -25,7 +25,7 @@ export interface ModelSettings {
   key: string;
 }
 
-export interface Listener {
+interface Listener {
   text(piece: string): void;
   thought(piece: string): void;
 }

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import type { Session } from './session';
 
 /** What a scene may do; it ends the process by returning an exit code. */
-export interface Stage {
+interface Stage {
   session: Session;
   isResumed: boolean;
   emit(event: { type: string; [field: string]: unknown }): void;

@@ -7,7 +7,7 @@ import { type Call, Refusal, type ServerKit } from './kit';
 import { memberProfileConfig } from './memberProfileConfig';
 
 /** A person who can sign in, in whatever teams. */
-export interface Account {
+interface Account {
   id: string;
   phone: string;
   displayName: string;

@@ -6,7 +6,7 @@ import { teamRecords } from './teamRecords';
 const firstGrant = 100_000;
 
 /** What was paid for, as the usage ledger shows it. */
-export interface Usage {
+interface Usage {
   applicationName: string;
   usageItem: string;
 }

@@ -1,6 +1,6 @@
 import { type Canvas, createCanvas } from '@napi-rs/canvas';
 
-export interface Picture {
+interface Picture {
   width: number;
   height: number;
   caption: string;

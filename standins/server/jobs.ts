@@ -32,7 +32,7 @@ export function jobs(kit: ServerKit): JobDesk {
   desks.set(kit, desk);
   return desk;
 }
-export type JobDesk = ReturnType<typeof createJobDesk>;
+type JobDesk = ReturnType<typeof createJobDesk>;
 
 function createJobDesk({ records, operator, onClose }: ServerKit) {
   const all = records.list<Job>('jobs');

@@ -8,7 +8,7 @@ export function modelSettings(variables: Record<string, string | undefined> = pr
     : undefined;
 }
 
-export interface Question<Answer> {
+interface Question<Answer> {
   /** What the model is and how it has to answer. */
   task: string;
   text: string;

@@ -7,7 +7,7 @@ import { typeOf } from './fileTypes';
 import { Refusal, Reply, type ServerKit } from './kit';
 import { pdfText } from './pdfText';
 
-export interface StoredFile {
+interface StoredFile {
   id: string;
   name: string;
   type: string;

@@ -9,7 +9,7 @@ interface Stored {
 type Owner = { id: string };
 type Change<Row> = Partial<Row> & { version?: number };
 
-export interface RecordOptions<Row> {
+interface RecordOptions<Row> {
   /** What every team starts with. */
   start?(team: Owner): Row[];
   /** What the company that the server starts with has besides. */

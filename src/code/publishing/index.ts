@@ -7,8 +7,7 @@ import { type CodePublishingDeps, createCodePublishing } from './codePublishing'
 import { createCodeRepositoryService } from './codeRepository';
 import { createDesktopAgentJson } from './desktopAgentJson';
 
-export { packageNodeProject } from './codePackaging';
-export { createDesktopAgentJson, type DesktopAgentJson } from './desktopAgentJson';
+export { createDesktopAgentJson } from './desktopAgentJson';
 export { collectProjectFiles } from './projectFiles';
 
 interface Options extends Pick<CodePublishingDeps, 'activeCodeTasks' | 'progress'> {

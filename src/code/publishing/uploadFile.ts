@@ -1,6 +1,6 @@
 import { tellLostConnection } from '../lostConnection';
 
-export interface UploadCredential {
+interface UploadCredential {
   uploadUrl: string;
   method?: string;
   /** Form fields sent before the file, in this order. */

@@ -15,7 +15,7 @@ interface Key {
   scene: string;
   sessionId: string;
 }
-export interface Snapshot {
+interface Snapshot {
   messages: unknown[];
   updatedAt: number;
 }

@@ -20,7 +20,7 @@ export function isFile(path: string): boolean {
 }
 
 /** The absolute path of an existing file that is neither hidden nor in a hidden folder; else the empty string. */
-export function resolveVisibleArtifactFile(path: unknown): string {
+function resolveVisibleArtifactFile(path: unknown): string {
   if (typeof path !== 'string') return '';
   const whole = resolve(path);
   return whole.split(sep).some(part => part.startsWith('.')) || !isFile(whole) ? '' : whole;

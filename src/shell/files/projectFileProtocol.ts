@@ -17,7 +17,7 @@ const imageTypes: Record<string, string> = {
 };
 
 /** Path and file system functions; tests substitute those of another platform. */
-export interface LocalFiles {
+interface LocalFiles {
   path: PlatformPath;
   realpath(path: string): string;
 }

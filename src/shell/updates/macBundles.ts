@@ -22,7 +22,7 @@ export const findBackupAppPath = (path: string) => findFolder(path, folder => ca
 /** The nearest application bundle that contains a path, or the empty string. */
 export const findContainingAppPath = (path: string) => findFolder(path, folder => folder.endsWith('.app'));
 
-export type RunFile = typeof runFile;
+type RunFile = typeof runFile;
 
 /** Wrappers for the system's disk image and code signing tools. Each rejects if its tool fails. */
 export const createMacTools = (run: RunFile = runFile) => ({

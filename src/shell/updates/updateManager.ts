@@ -10,7 +10,7 @@ import { createInstallers, type Installation, InstallLocationUnknown } from './i
 import { canonicalPathForBackup } from './macBundles';
 import { type PendingInstall, updateFiles } from './updateFiles';
 
-export const MANUAL_REINSTALL_ERROR = '更新遇到问题，请卸载后重新安装';
+const MANUAL_REINSTALL_ERROR = '更新遇到问题，请卸载后重新安装';
 const quitDelayMs = 350;
 
 interface Options extends Pick<Installation, 'runFile' | 'startDetached' | 'helperScript' | 'publicKey'> {

@@ -6,7 +6,7 @@ import type { SkillRun } from '../skillRun';
 import { subst } from '../variables';
 import { safeArtifactName } from './fileNames';
 
-export interface CollectionDestination {
+interface CollectionDestination {
   mode?: string;
   directory?: string;
   parameter?: string;
@@ -15,7 +15,7 @@ export interface CollectionDestination {
 }
 
 /** One file that collecting steps fill, value by value. */
-export interface ExtractCollection {
+interface ExtractCollection {
   values: unknown[];
   format: 'csv' | 'json' | 'txt';
   fileName: string;
@@ -49,7 +49,7 @@ export const startCollections = (): CollectionState => ({
 
 const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
 const textOf = (value: unknown) => (isObject(value) ? JSON.stringify(value) : String(value ?? ''));
-export const csvArtifactCell = (value: unknown) => `"${textOf(value).replaceAll('"', '""')}"`;
+const csvArtifactCell = (value: unknown) => `"${textOf(value).replaceAll('"', '""')}"`;
 const csvLine = (cells: unknown[]) => `${cells.map(csvArtifactCell).join(',')}\n`;
 
 /** Without an output mode, only whole-page extraction writes a file, matching what the editor shows. */

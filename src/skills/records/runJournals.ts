@@ -5,7 +5,7 @@ import { summarize } from '../summary';
 import { mergeRunArtifacts } from './artifacts';
 import { readJsonLines } from './runHistory';
 
-export type RunBeginning = Pick<LocalRunRecord, 'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory'>;
+type RunBeginning = Pick<LocalRunRecord, 'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory'>;
 /** An intermediate result of a run, saved in case the application exits before the run ends. */
 export type RunNote = { entry: TraceEntry } | { artifact: RunArtifact };
 

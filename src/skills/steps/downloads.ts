@@ -7,7 +7,7 @@ import { renamedDownloadFileName } from '../records/fileNames';
 
 const longestStartMs = 15_000;
 
-export interface DownloadPlace {
+interface DownloadPlace {
   directory: string;
   fileName: string;
   /** `overwrite`, `skip`, or anything else for a free name. */

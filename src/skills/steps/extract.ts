@@ -115,7 +115,7 @@ const sum = (values: unknown, countOf: (value: unknown) => number) =>
   (Array.isArray(values) ? values : []).reduce<number>((total, value) => total + countOf(value), 0);
 
 /** The number of rows, entries or texts extracted from a whole page. */
-export function collectedPageDataCount(value: unknown): number {
+function collectedPageDataCount(value: unknown): number {
   if (typeof value !== 'object' || value === null) return String(value ?? '').trim() ? 1 : 0;
   if (!isRecord(value)) return 0;
   const { rows, tables, lists, pageData, content, text } = value;
@@ -142,7 +142,7 @@ export function readingOf(field: BrowserSkillStep, item?: ListItem, takesRegion 
 }
 
 /** Locates a field by its position only: its text will differ from the text it had when it was picked. */
-export function dynamicExtractLocator(locator?: StepLocator | null): StepLocator {
+function dynamicExtractLocator(locator?: StepLocator | null): StepLocator {
   const { text, textStable, domText, ...place } = { ...locator };
   if (!(place.css || place.xpath || place.placeholder || place.labelText)) return { ...locator };
   const sample = place.sampleText || text;

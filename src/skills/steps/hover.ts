@@ -45,7 +45,7 @@ interface NativeMove {
  * effect, so the page is checked each time, and the second method is used only if the first had none. The point is in page coordinates,
  * before zoom.
  */
-export async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, { x, y }: { x: number; y: number }, locator?: StepLocator) {
+async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, { x, y }: { x: number; y: number }, locator?: StepLocator) {
   const errors: string[] = [];
   const focusedBefore = page.isFocused();
   const zoom = page.getZoomFactor();

@@ -4,7 +4,7 @@ import { createWorkflowPythonRunner, type WorkflowPythonRunner } from '../workfl
 import { createDownloads, type Downloads } from './downloads';
 
 /** Reads the page that is open in the run's browser; returns JSON text. */
-export type Scrape = (
+type Scrape = (
   payload: Record<string, unknown>,
   options: {
     browserView: BrowserViewFacade;
@@ -24,7 +24,7 @@ export interface StepServices {
   scrape: Scrape;
 }
 
-export interface StepServicesDeps {
+interface StepServicesDeps {
   mainWindow(): BrowserWindow | undefined;
   takeDownloads: BrowserSession['takeDownloads'];
   scrape: Scrape;

@@ -73,7 +73,7 @@ interface UploadSource {
 type Files = { files: string[] } | { error: string };
 
 /** The files that the step names, all of which exist. */
-export async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promise<Files> {
+async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promise<Files> {
   const source: UploadSource = step.source && typeof step.source === 'object' ? step.source : {};
   const mode = source.mode || (step.value === undefined ? 'fixed' : 'parameter');
   const chosen = await choose();

@@ -73,7 +73,7 @@ export async function openTestBrowser(url = 'about:blank') {
     },
   };
 }
-export type TestBrowser = Awaited<ReturnType<typeof openTestBrowser>>;
+type TestBrowser = Awaited<ReturnType<typeof openTestBrowser>>;
 
 const idleAgent: WebAgent = {
   runTask: async () => {

@@ -2,7 +2,7 @@ import { spawn, spawnSync } from 'node:child_process';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { findChromium } from '../../chromium';
+import { browserOnlyFeatures, findChromium } from '../../chromium';
 import { DevtoolsConnection, type DevtoolsSession } from './devtools';
 import type { Protocol } from './protocol';
 
@@ -49,7 +49,7 @@ const switches = [
   '--lang=zh-CN',
   '--accept-lang=zh-CN,zh,en',
 ];
-const disabledFeatures = ['IsolateOrigins', 'site-per-process', 'Translate', 'MediaRouter', 'PaintHolding', 'HttpsUpgrades'];
+const disabledFeatures = ['IsolateOrigins', 'site-per-process', ...browserOnlyFeatures];
 
 /** Chromium refuses to start where its sandbox can't: for root, and in containers that allow no user namespaces. */
 function canSandbox(): boolean {
@@ -57,7 +57,7 @@ function canSandbox(): boolean {
   return process.platform !== 'linux' || spawnSync('unshare', ['--user', '--map-root-user', 'true'], { stdio: 'ignore' }).status === 0;
 }
 
-export interface ChromiumOptions {
+interface ChromiumOptions {
   /** Folder of the profile; it is made when missing. */
   profile: string;
   /** More switches by name, as the application set them. */

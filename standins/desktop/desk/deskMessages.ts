@@ -2,7 +2,7 @@ import type { Rectangle } from 'electron';
 
 // What the main process and the page that draws the desktop say to each other.
 
-export interface DrawnSurface {
+interface DrawnSurface {
   page: number;
   bounds: Rectangle;
   radius: number;
@@ -27,7 +27,7 @@ export interface DrawnWindow {
   /** From the lowest to the topmost. */
   surfaces: DrawnSurface[];
 }
-export interface DrawnTray {
+interface DrawnTray {
   icon: string;
   toolTip: string;
   bounds: Rectangle;

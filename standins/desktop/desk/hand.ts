@@ -11,7 +11,7 @@ import { Pointer } from './pointer';
 type Mouse = Omit<MouseMessage, 'do' | 'window' | 'page'>;
 
 /** What a press met that the desktop has to handle, since the page cannot. */
-export interface Pressed {
+interface Pressed {
   drag?: boolean;
   select?: Pick<Extract<ToViewer, { do: 'choose' }>, 'at' | 'options' | 'selected'>;
 }

@@ -21,7 +21,7 @@ type Message =
   | { do: 'settle'; id: number; ok: boolean; value: Parcel };
 type Reply = { ok: boolean; value: Parcel };
 
-export interface World {
+interface World {
   expose(name: string, value: unknown): void;
   /** Runs the text of a function in the other world. */
   run(source: string, args: unknown[]): unknown;

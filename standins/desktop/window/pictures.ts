@@ -8,7 +8,7 @@ import type { View, WebContentsView } from './views';
 
 const canvases = () => require('@napi-rs/canvas') as typeof import('@napi-rs/canvas');
 
-export interface Surface {
+interface Surface {
   page: WebContents;
   /** Relative to the window's content. */
   bounds: Rectangle;

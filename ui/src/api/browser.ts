@@ -8,7 +8,7 @@ import { ApiError, failureText } from './request';
 export * from '../../../common/api/browser';
 
 /** A failed request of the automation service. `status` is missing when the server was not reached. */
-export class BrowserAgentHttpError extends Error {
+class BrowserAgentHttpError extends Error {
   constructor(
     message: string,
     readonly status?: number,

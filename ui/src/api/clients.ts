@@ -30,7 +30,7 @@ export const walletApi = createClient(walletTable, standard);
 export const { getMyQuota, listUserLedger } = createClient(usageTable, { ...standard, json: ledgerRequest });
 
 /** Failures of these never sign the user out. */
-export const light: Transport = {
+const light: Transport = {
   ...standard,
   json: (path, { body, ...options }) =>
     collaborationRequest(path, { ...options, ...(body !== undefined && { body: JSON.stringify(body) }) }),

@@ -2,7 +2,7 @@ import { redactDiagnosticText } from './redaction';
 
 export { redactDiagnosticText };
 
-export interface DiagnosticBreadcrumb {
+interface DiagnosticBreadcrumb {
   at: number;
   kind: 'navigation' | 'click' | 'request';
   [field: string]: unknown;
@@ -17,7 +17,7 @@ export interface DiagnosticEvent {
   diagnostics: Record<string, unknown>;
 }
 
-export interface DiagnosticsOptions {
+interface DiagnosticsOptions {
   getToken(): string;
   /** The build's id. */
   version?: string;
@@ -67,7 +67,7 @@ export function createRequestId(): string {
 }
 
 /** The failure that a successful answer reports in its body, if it does. */
-export function businessFailureMessage(answer: unknown): string | undefined {
+function businessFailureMessage(answer: unknown): string | undefined {
   if (!answer || typeof answer !== 'object') return undefined;
   const { success, ok, error, message } = answer as Record<string, unknown>;
   if (success !== false && ok !== false) return undefined;

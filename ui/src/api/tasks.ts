@@ -6,7 +6,7 @@ import { type PlainRequestOptions, plainRequest, plainTransport } from './plainR
 export * from '../../../common/api/tasks';
 
 /** A request to the scheduled-task service. Refusals are also written to the application's log. */
-export function scheduledTaskRequest(path: string, options: PlainRequestOptions): Promise<unknown> {
+function scheduledTaskRequest(path: string, options: PlainRequestOptions): Promise<unknown> {
   const headers = { 'Content-Type': 'application/json', ...options.headers };
   return plainRequest(path, { ...options, headers }, ({ status, answer }) => {
     try {

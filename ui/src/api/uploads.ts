@@ -21,7 +21,7 @@ const isImage = (file: File) => file.type.startsWith('image/');
 const isDocument = (file: File) => /\.(pdf|docx?)$/i.test(file.name);
 const wholeMb = (bytes: number) => Math.floor(bytes / 1024 / 1024);
 
-export async function createKnowledgeUploadCredential(file: File): Promise<UploadCredential> {
+async function createKnowledgeUploadCredential(file: File): Promise<UploadCredential> {
   const { credential } = await enterpriseApi.createFileUploadCredential({
     fileName: file.name || 'file',
     contentType: file.type || undefined,

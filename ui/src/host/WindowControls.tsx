@@ -11,7 +11,7 @@ const glyphs: Record<Action, string> = {
   close: 'M2.35 2.35l6.3 6.3M8.65 2.35l-6.3 6.3',
 };
 
-export function WindowControlGlyph({ action }: { action: Action }) {
+function WindowControlGlyph({ action }: { action: Action }) {
   return (
     <svg aria-hidden width="11" height="11" viewBox="0 0 11 11" fill="none" stroke="currentColor" strokeWidth="1.15" strokeLinecap="square">
       <path d={glyphs[action]} />

@@ -3,7 +3,7 @@ import type { SeparateRunAiEdit, ServerPrompt } from '../../../common/bridge/bro
 type Nothing = Record<never, never>;
 
 /** What each section can be asked to show. A new kind of link is a field here, followed in the section by `usePlaceRequest`. */
-export interface Places {
+interface Places {
   wubao: { sessionId?: string };
   /** `marketplaceReview` asks the assistant to prepare the project's listing. */
   code: { projectId?: string; createProject?: boolean; marketplaceReview?: { projectName: string } };

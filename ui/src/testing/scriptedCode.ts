@@ -4,7 +4,7 @@ import type { CodeTaskRequest, CodeTaskResult, CodeTaskSnapshot } from '../../..
 import { desktop } from './desktop';
 
 /** One run of the coding assistant, which goes on as the test says. */
-export interface ScriptedRun {
+interface ScriptedRun {
   request: CodeTaskRequest;
   snapshot: CodeTaskSnapshot;
   emit(event: { stream: string; [field: string]: unknown }): void;

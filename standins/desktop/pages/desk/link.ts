@@ -4,7 +4,7 @@ import type { FromViewer, ToViewer } from '../../desk/deskMessages';
 export interface Link {
   tell(message: FromViewer): void;
 }
-export interface Heard {
+interface Heard {
   message(message: ToViewer): void;
   picture(page: number, jpeg: Blob): void;
   /** The application has ended, or started again. */

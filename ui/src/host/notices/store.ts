@@ -21,7 +21,7 @@ export interface NewNotice extends Partial<Omit<DesktopNotice, 'title'>> {
   system?: boolean;
 }
 
-export interface NoticeOwner {
+interface NoticeOwner {
   userId: string;
   enterpriseId: string;
   enterpriseName: string;

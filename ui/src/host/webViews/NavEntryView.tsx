@@ -9,7 +9,7 @@ export function NavEntryView({ item }: { item: DesktopNavItem }) {
   return isDesktop ? <NavEntryWebView item={item} /> : <WebFallbackCard item={item} />;
 }
 
-export function NavEntryWebView({ item: { id, name, url } }: { item: DesktopNavItem }) {
+function NavEntryWebView({ item: { id, name, url } }: { item: DesktopNavItem }) {
   const resolveTarget = useCallback(() => enterpriseApi.resolveDesktopNavTarget(id), [id]);
   return <NativeWebViewHost viewId={id} name={name} sourceUrl={url} resolveTarget={resolveTarget} />;
 }
@@ -49,7 +49,7 @@ export function ApplicationWebView({ application: { appKey, name, entryPage }, r
 }
 
 /** In an ordinary browser such a page opens in a tab of its own. */
-export function WebFallbackCard({ item: { id, name } }: { item: DesktopNavItem }) {
+function WebFallbackCard({ item: { id, name } }: { item: DesktopNavItem }) {
   const [opening, setOpening] = useState(false);
   const open = () => {
     setOpening(true);

@@ -10,7 +10,7 @@ const roles = ['dialog', 'alertdialog', 'tooltip', 'menu', 'listbox'].map(role =
 const pending = 'data-native-web-overlay-pending';
 
 /** Sections that show a native page of their own. */
-export const isWebSection = (section: string): boolean => section === 'browser' || section.startsWith('custom:');
+const isWebSection = (section: string): boolean => section === 'browser' || section.startsWith('custom:');
 
 function isOnScreen(element: Element): boolean {
   if (element.getAttribute('aria-hidden') === 'true' || element.hasAttribute('hidden')) return false;
@@ -26,7 +26,7 @@ export function findHtmlOverlays(): HTMLElement[] {
   return [...new Set(found)].filter(isOnScreen);
 }
 
-export function hasVisibleNativeWebView(): boolean {
+function hasVisibleNativeWebView(): boolean {
   return [...document.querySelectorAll('[data-native-web-view-host="true"]')].some(host => {
     const { width, height } = host.getBoundingClientRect();
     return width > 0 && height > 0 && isOnScreen(host);

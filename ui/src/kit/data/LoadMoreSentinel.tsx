@@ -5,7 +5,7 @@ import { Spinner } from '../layout/Spinner';
 import { fontSizes, uiColors } from '../layout/tokens';
 import { useLatest } from './useLatest';
 
-export interface LoadMoreSentinelProps {
+interface LoadMoreSentinelProps {
   hasMore: boolean;
   loading: boolean;
   failed?: boolean;

@@ -6,7 +6,7 @@ import { sentenceOf } from './outcome';
 import type { Page } from './page';
 import { useLatest } from './useLatest';
 
-export interface InfiniteListOptions<Item, Extra> {
+interface InfiniteListOptions<Item, Extra> {
   name: string;
   /** Everything that the answer depends on; another one starts with an empty list. */
   resetKey: string;

@@ -30,7 +30,7 @@ export interface Ledger<Row, Filters = object, Extra = unknown> extends Loaded {
   replace(row: Row): void;
 }
 
-export interface LedgerOptions<Row, Filters> {
+interface LedgerOptions<Row, Filters> {
   pageSize?: number;
   idOf?(row: Row): string;
   /** Filters and pages here instead of on the server; `load` is then asked once for everything. */

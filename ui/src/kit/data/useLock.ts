@@ -1,6 +1,6 @@
 import { createContext, useContext, useMemo, useSyncExternalStore } from 'react';
 
-export interface Locks {
+interface Locks {
   take(name: string): boolean;
   release(name: string): void;
   isTaken(name: string): boolean;

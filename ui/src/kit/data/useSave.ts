@@ -27,7 +27,7 @@ export interface SaveCall {
   store<Row>(stored: Row | undefined, make: (key: string) => Promise<Row>, change: (stored: Row) => Promise<Row>): Promise<Row>;
 }
 
-export interface SaveOptions<Input, Value> {
+interface SaveOptions<Input, Value> {
   success?: string | ((value: Value, input: Input) => string);
   /** What a failure says when the server gives no sentence. */
   failure?: string;

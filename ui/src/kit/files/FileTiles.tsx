@@ -8,7 +8,7 @@ import { FileTypeIcon } from './FileTypeIcon';
 import { useImagePreview } from './ImagePreviewProvider';
 import { RemoveButton } from './RemoveButton';
 
-export interface ShownFile {
+interface ShownFile {
   name: string;
   url?: string;
   isImage?: boolean;

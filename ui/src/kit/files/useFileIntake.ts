@@ -3,7 +3,7 @@ import { sentenceOf } from '../data/outcome';
 import { useLatest } from '../data/useLatest';
 import { chooseFiles, toast } from '../layout';
 
-export interface IntakeFile<Stored> {
+interface IntakeFile<Stored> {
   key: string;
   name: string;
   state: 'waiting' | 'uploading' | 'stored' | 'failed';

@@ -4,8 +4,8 @@ import type { ChangeRecord, Choice } from './fields';
 import { SearchSelect } from './SearchSelect';
 
 /** Any scalar; a stored number and the same text are the same choice. */
-export type SelectValue = string | number | boolean | null | undefined;
-export interface SelectOption {
+type SelectValue = string | number | boolean | null | undefined;
+interface SelectOption {
   value: SelectValue;
   label: ReactNode;
   searchText: string;

@@ -82,7 +82,7 @@ export function TimePicker({
 }
 
 /** A scrolling column of numbers; the selected one stays in its middle. */
-export function WheelColumn({
+function WheelColumn({
   label,
   options,
   selected,

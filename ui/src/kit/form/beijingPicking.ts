@@ -15,7 +15,7 @@ export interface Picking {
   max?: string;
 }
 /** The choice while the popover is open. A single value lives in `start`. */
-export interface Pending extends BeijingRange {
+interface Pending extends BeijingRange {
   active: End;
 }
 

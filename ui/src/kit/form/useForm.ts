@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { isEqual } from '../data/isEqual';
 import { type ChangeRecord, type FieldDefinition, type FormStore, isEmptyValue, type Problems } from './fields';
 
-export interface FormRules<Form> {
+interface FormRules<Form> {
   fields?: FieldDefinition<Form>[];
   problemsOf?(form: Form): Problems<Form>;
 }
@@ -51,7 +51,7 @@ export function useFormOver<Form extends object>(
   return useFormStore({ start, values }, () => ({ start, values: latest.current }), write, rules);
 }
 
-export interface FormState<Form> {
+interface FormState<Form> {
   start: Form;
   values: Form;
 }

@@ -10,7 +10,7 @@ import { DownloadIcon } from '../icons';
 import { cleanTokens, radii } from '../layout';
 import { saveContentAsFile } from './saveContentAsFile';
 
-export interface RowError {
+interface RowError {
   row: number;
   field?: string;
   message: string;

@@ -4,7 +4,7 @@ import { Spinner } from '../layout/Spinner';
 import { chipTokens, radii, statusTones } from '../layout/tokens';
 import type { CodeTable, Tone } from './codeTable';
 
-export interface ToneChipProps extends Omit<BoxProps, 'children' | 'color'> {
+interface ToneChipProps extends Omit<BoxProps, 'children' | 'color'> {
   table?: CodeTable;
   code?: string | null;
   /** Takes the place of the table's text. */

@@ -30,7 +30,7 @@ export async function copyText(text: unknown, message = '已复制'): Promise<bo
 }
 
 /** Copies through a text area that nobody sees; the focus returns to where it was. */
-export function copyViaTextarea(text: string): boolean {
+function copyViaTextarea(text: string): boolean {
   const focused = document.activeElement instanceof HTMLElement ? document.activeElement : undefined;
   const area = document.createElement('textarea');
   area.value = text;

@@ -52,7 +52,7 @@ const usualTexts = {
 /** What an application says in its own words; the others are the usual ones. */
 export type MemberMenuTexts = Partial<Record<keyof typeof usualTexts, string>>;
 
-export interface MemberMenuPanelProps {
+interface MemberMenuPanelProps {
   name: string;
   load(): Promise<{ members: MenuMember[]; menus: MenuOption[] }>;
   save(member: Omit<MenuMember, 'id'>): Promise<unknown>;

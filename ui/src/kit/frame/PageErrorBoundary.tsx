@@ -99,7 +99,7 @@ export class PageErrorBoundary extends Component<PageErrorBoundaryProps, { error
   }
 }
 
-export function ClientUpdatePrompt({ onRequestUpdate }: { onRequestUpdate?(): void }) {
+function ClientUpdatePrompt({ onRequestUpdate }: { onRequestUpdate?(): void }) {
   return (
     <EmptyState
       role="alert"

@@ -8,7 +8,7 @@ import { type ReactNode, useId, useState } from 'react';
 import { Spinner } from './Spinner';
 import { fontSizes, semanticTones, toolbarButtonStyle, uiColors } from './tokens';
 
-export interface ConfirmDialogProps {
+interface ConfirmDialogProps {
   open: boolean;
   title?: ReactNode;
   message?: ReactNode;
@@ -124,7 +124,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
   );
 }
 
-export interface ConfirmButtonProps {
+interface ConfirmButtonProps {
   title: ReactNode;
   onConfirm(): Promise<unknown>;
   children: ReactNode;

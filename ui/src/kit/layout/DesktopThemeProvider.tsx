@@ -3,7 +3,7 @@ import { ThemeProvider } from '@mui/material/styles';
 import { createContext, type ReactNode, useContext, useEffect } from 'react';
 import { cleanPreviewTheme, hasTitleBar, withOverlayInset } from './theme';
 
-export interface ThemeModeState {
+interface ThemeModeState {
   mode: 'clean-preview';
   isClean: true;
 }

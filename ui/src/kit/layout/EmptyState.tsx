@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { ErrorIcon, InboxIcon } from '../icons';
 import { fontSizes, uiColors } from './tokens';
 
-export type EmptyStateProps = Omit<BoxProps, 'title'> & {
+type EmptyStateProps = Omit<BoxProps, 'title'> & {
   /** `null` draws no icon at all. */
   icon?: ReactNode;
   title: ReactNode;

@@ -9,9 +9,9 @@ interface ToastItem {
   level: ToastLevel;
 }
 
-export const toastDurations: Record<ToastLevel, number> = { success: 2800, info: 2800, warning: 2800, error: 4500 };
+const toastDurations: Record<ToastLevel, number> = { success: 2800, info: 2800, warning: 2800, error: 4500 };
 /** Above dialogs, drawers and menus. */
-export const toastLayer = 2000;
+const toastLayer = 2000;
 
 /** Shows toasts one after another in the corner of the window; one for each window. */
 export function GlobalToastHost() {

@@ -41,7 +41,7 @@ export interface PagerLook {
   [marker: `data-${string}`]: string | undefined;
 }
 
-export type TablePaginationProps = PagerLook & {
+type TablePaginationProps = PagerLook & {
   /** All rows; -1 when nobody knows. */
   count: number;
   /** Counted from 0. */
@@ -53,16 +53,7 @@ export type TablePaginationProps = PagerLook & {
 };
 
 /** The footer of a table: page buttons only, or previous and next while the total is unknown. */
-export function TablePagination({
-  count,
-  page,
-  rowsPerPage,
-  onPageChange,
-  label = '分页',
-  ends,
-  children,
-  ...markers
-}: TablePaginationProps) {
+function TablePagination({ count, page, rowsPerPage, onPageChange, label = '分页', ends, children, ...markers }: TablePaginationProps) {
   const pages = rowsPerPage < 0 ? 1 : Math.max(1, Math.ceil(count / rowsPerPage));
   return (
     <Box
@@ -104,7 +95,7 @@ export function TablePagination({
   );
 }
 
-export type PagerBarProps = PagerLook & {
+type PagerBarProps = PagerLook & {
   /** Counted from 1. */
   page: number;
   pageSize: number;

@@ -1,7 +1,7 @@
 import Box, { type BoxProps } from '@mui/material/Box';
 import { Spinner } from './Spinner';
 
-export type RegionalLoadingProps = Omit<BoxProps, 'minHeight'> & { minHeight?: number | string; label?: string; showLabel?: boolean };
+type RegionalLoadingProps = Omit<BoxProps, 'minHeight'> & { minHeight?: number | string; label?: string; showLabel?: boolean };
 
 /** An area that is being loaded. */
 export function RegionalLoading({ minHeight = 220, label = '加载中', showLabel: _drawsNothing, sx, ...rest }: RegionalLoadingProps) {

@@ -4,7 +4,7 @@ import { chipTokens, cleanTokens, fontSizes, semanticTones, successTone, uiColor
 
 const { color, radius, shadow } = cleanTokens;
 
-export const isWindows = typeof navigator !== 'undefined' && /windows/i.test(navigator.userAgent);
+const isWindows = typeof navigator !== 'undefined' && /windows/i.test(navigator.userAgent);
 /** The page draws its own title bar, and overlays start below it. */
 export const hasTitleBar = desktopBridge !== undefined && isWindows;
 

@@ -1,5 +1,5 @@
 export type ToastLevel = 'info' | 'success' | 'warning' | 'error';
-export type ToastSink = (message: string, level: ToastLevel) => void;
+type ToastSink = (message: string, level: ToastLevel) => void;
 
 /** Where toasts go while no host is on screen. */
 let sink: ToastSink = (message, level) => (level === 'error' ? console.error : console.log)('[toast]', message);

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useState } from 'react';
 
 const focusable = 'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
 
-export interface Scrolling {
+interface Scrolling {
   /** A part of the content is hidden at the side. */
   sideways: boolean;
   /** The keyboard must be able to stop at the box, because nothing inside takes it there. */

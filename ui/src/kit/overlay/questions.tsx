@@ -21,7 +21,7 @@ export interface Question {
   native?: boolean;
 }
 /** A text is asked for; unless `required` is false, a blank one can't be confirmed. */
-export type TextQuestion = Question & { label: string; required?: boolean; multiline?: boolean; start?: string };
+type TextQuestion = Question & { label: string; required?: boolean; multiline?: boolean; start?: string };
 
 interface OpenQuestion {
   id: number;

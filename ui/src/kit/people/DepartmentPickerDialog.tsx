@@ -19,7 +19,7 @@ import {
 import { ChosenRow } from './MemberAccountPicker';
 import { PickerSearch } from './PickerSearch';
 
-export interface DepartmentPickerDialogProps {
+interface DepartmentPickerDialogProps {
   open: boolean;
   title?: string;
   multiple?: boolean;

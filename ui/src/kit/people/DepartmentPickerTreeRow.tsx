@@ -6,7 +6,7 @@ import type { HrDepartmentNode } from './departmentTree';
 import { ExpandButton } from './ExpandButton';
 
 /** What a row reads from its dialog, and what it tells it. */
-export interface DepartmentPicking {
+interface DepartmentPicking {
   expanded: ReadonlySet<string>;
   filter: string;
   selected: readonly string[];

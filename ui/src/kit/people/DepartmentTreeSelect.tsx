@@ -37,7 +37,7 @@ interface Shared {
   fullWidth?: boolean;
   sx?: SxProps<Theme>;
 }
-export type DepartmentTreeSelectProps = Shared &
+type DepartmentTreeSelectProps = Shared &
   (
     | { multiple?: false; value: string; onChange(id: string, department?: HrDepartment): void; allowAll?: boolean; allLabel?: string }
     | {

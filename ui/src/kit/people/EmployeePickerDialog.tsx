@@ -22,7 +22,7 @@ import { PickerSearch } from './PickerSearch';
 import { PickMark } from './PickMark';
 import { type EmployeePickerItem, type EmployeeScope, type EmployeeSource, useEmployeeList } from './useEmployeeList';
 
-export interface EmployeePickerDialogProps {
+interface EmployeePickerDialogProps {
   open: boolean;
   title?: string;
   multiple?: boolean;

@@ -19,7 +19,7 @@ const noCounts: EmployeeCounts = { all: 0, unassigned: 0, resigned: 0, recent: 0
 export const scopeTitle = ({ kind, departmentId }: EmployeeScope, departments: HrDepartment[]): string =>
   kind === 'department' ? (departments.find(({ id }) => id === departmentId)?.name ?? '部门员工') : titles[kind];
 
-export interface EmployeeScopes {
+interface EmployeeScopes {
   departments: HrDepartment[];
   counts: EmployeeCounts;
   loading: boolean;

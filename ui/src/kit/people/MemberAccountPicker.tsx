@@ -25,7 +25,7 @@ import { PickerSearch } from './PickerSearch';
 import { PickMark } from './PickMark';
 import { VirtualRows } from './VirtualRows';
 
-export interface MemberAccountPickerProps {
+interface MemberAccountPickerProps {
   open: boolean;
   title?: string;
   multiple?: boolean;

@@ -27,7 +27,7 @@ export interface BodyProps<Row> {
   loadingText?: string;
 }
 
-export const pageSizes = [10, 20, 50, 100] as const;
+const pageSizes = [10, 20, 50, 100] as const;
 
 /** Loading, failure, emptiness and pager around the rows of a ledger, however they are drawn. */
 export function LedgerBody<Row>({ children, ...props }: BodyProps<Row> & { children(rows: Row[]): ReactNode }) {

@@ -7,7 +7,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useLatest } from '../data';
 import { panelRadius, radii, uiColors, workspaceTokens } from '../layout';
 
-export interface MasterDetailProps<Item> {
+interface MasterDetailProps<Item> {
   items: Item[];
   idOf(item: Item): string;
   entry(item: Item): ReactNode;

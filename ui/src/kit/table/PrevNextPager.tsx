@@ -3,7 +3,7 @@ import IconButton from '@mui/material/IconButton';
 import { ChevronLeftIcon, ChevronRightIcon } from '../icons';
 import { fontSizes, Pagination, uiColors } from '../layout';
 
-export interface PrevNextPagerProps {
+interface PrevNextPagerProps {
   page: number;
   hasMore?: boolean;
   totalPages?: number;

@@ -8,7 +8,7 @@ import { useLatest } from '../data';
 import { ClearIcon, SearchIcon } from '../icons';
 import { toolbarButtonStyle, workspaceTokens } from '../layout';
 
-export interface SearchFieldProps {
+interface SearchFieldProps {
   /** The text that is in force. */
   value: string;
   onSearch(text: string): void;

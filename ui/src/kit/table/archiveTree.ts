@@ -1,10 +1,10 @@
 /** Records that name each other by code, such as companies and accounting subjects. */
-export interface ArchiveRecord {
+interface ArchiveRecord {
   code?: string | null;
   parentCode?: string | null;
 }
 
-export interface ArchiveOption {
+interface ArchiveOption {
   value: string;
   label: string;
   depth: number;
@@ -66,7 +66,7 @@ export function flattenArchiveTree(records: readonly (ArchiveRecord & { value: s
   return options;
 }
 
-export type Nested<Item> = Item & { children: Nested<Item>[] };
+type Nested<Item> = Item & { children: Nested<Item>[] };
 
 /** Copies of the records, each with its `children`, for tables with `treeData`. */
 export function buildArchiveTree<Item extends ArchiveRecord>(records: readonly Item[]): Nested<Item>[] {
