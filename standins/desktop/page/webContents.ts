@@ -95,6 +95,8 @@ export class WebContents extends EventEmitter {
 
     session.tell('Page.enable');
     session.tell('Runtime.enable');
+    // Otherwise every `Error` object and every request makes V8 parse the scripts on the stack again.
+    session.tell('Runtime.setMaxCallStackSizeToCapture', { size: 0 });
     session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // nobody asks for bodies later
     session.tell('Log.enable');
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });

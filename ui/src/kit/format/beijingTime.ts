@@ -48,7 +48,7 @@ export function fromBeijingValue(value: string): Date | undefined {
 /** Now, by the computer's clock but not by its time zone. */
 export const currentBeijingValue = (mode: BeijingMode): string => toBeijingValue(Date.now(), mode);
 
-const partsFormat = new Intl.DateTimeFormat('en-US', {
+const partsOptions = {
   timeZone: 'Asia/Shanghai',
   hourCycle: 'h23',
   year: 'numeric',
@@ -57,10 +57,13 @@ const partsFormat = new Intl.DateTimeFormat('en-US', {
   hour: '2-digit',
   minute: '2-digit',
   second: '2-digit',
-});
+} as const;
+// Created on first use: loading the time zone data would delay the start of every window.
+let partsFormat: Intl.DateTimeFormat | undefined;
 
 /** Zero-padded wall-clock parts of an instant in Beijing. */
 export function beijingDateParts(instant: Date | number) {
+  partsFormat ??= new Intl.DateTimeFormat('en-US', partsOptions);
   const found = Number.isNaN(Number(instant)) ? [] : partsFormat.formatToParts(instant);
   const part = (type: Intl.DateTimeFormatPartTypes, missing: string) => found.find(entry => entry.type === type)?.value ?? missing;
   return {
