@@ -95,8 +95,7 @@ export class WebContents extends EventEmitter {
 
     session.tell('Page.enable');
     session.tell('Runtime.enable');
-    // Otherwise every `Error` object and every request makes V8 parse the scripts on the stack again.
-    session.tell('Runtime.setMaxCallStackSizeToCapture', { size: 0 });
+    session.tell('Runtime.setMaxCallStackSizeToCapture', { size: 1 }); // for the source of console messages; more would slow every request
     session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // response bodies are never read later
     session.tell('Log.enable');
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
