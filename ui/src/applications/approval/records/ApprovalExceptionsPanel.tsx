@@ -4,9 +4,9 @@ import { enterpriseApi } from '../../../api';
 import {
   ApprovalOverlaySection,
   Box,
-  Button,
   type Column,
   DataTable,
+  DialogButtons,
   EmployeePickerDialog,
   type EmployeePickerItem,
   ToneChip,
@@ -110,14 +110,9 @@ function ReassignDialog({ item, replacement, onClose }: { item: ApprovalExceptio
       busy={reassign.busy}
       onClose={onClose}
       footer={
-        <>
-          <Button color="inherit" onClick={onClose}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={reassign.busy} onClick={submit}>
-            确认改派
-          </Button>
-        </>
+        <DialogButtons disabled={reassign.busy} onCancel={onClose} onConfirm={submit}>
+          确认改派
+        </DialogButtons>
       }
     >
       <ApprovalOverlaySection title="改派信息" description="原提交路由快照不会被覆盖">
