@@ -9,6 +9,7 @@ import {
   DialogButtons,
   EmployeePickerDialog,
   type EmployeePickerItem,
+  formatBeijingMinute,
   ToneChip,
   toast,
   useLedger,
@@ -19,7 +20,7 @@ import { TextInput } from '../fields';
 import { ReassignIcon } from '../icons';
 import { Named } from '../texts';
 import { ApprovalDetailDrawer } from './ApprovalDetailDrawer';
-import { approvalExceptionLabels, formatApprovalTime } from './approvalCodes';
+import { approvalExceptionLabels } from './approvalCodes';
 import { RecordCard } from './RecordCard';
 
 const reasonChip = (item: ApprovalException) => <ToneChip label={approvalExceptionLabels.label(item.exceptionCode)} tone="warning" />;
@@ -30,7 +31,7 @@ const columns: Column<ApprovalException>[] = [
     cell: item => <Named bold={false} name={item.initiatorName} caption={item.initiatorDepartmentName || '未关联部门'} />,
   },
   { title: '异常原因', cell: reasonChip },
-  { title: '提交时间', cell: item => formatApprovalTime(item.submittedAt) },
+  { title: '提交时间', cell: item => formatBeijingMinute(item.submittedAt) },
 ];
 
 /** The requests that are stuck at a node, which a manager hands to somebody else. */
