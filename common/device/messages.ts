@@ -3,7 +3,6 @@
 
 import { isRecord, recordOf } from '../looseValues';
 
-
 const record = (value: unknown): Record<string, unknown> => recordOf(value);
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 /** Distinguishes a missing id from an invalid one. */
