@@ -29,12 +29,13 @@ const temporary = mkdtempSync(join(tmpdir(), 'qiwu-test-'));
 const workers = only.length > 0 ? ['--maxWorkers=2'] : [];
 const child = spawn(
   process.execPath,
-  ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', ...workers, ...only],
+  ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', ...only],
   {
     cwd: root,
     stdio: 'inherit',
     env: {
       ...process.env,
+      ...workers,
       HOME: home,
       USERPROFILE: home,
       TZ: 'Asia/Shanghai',
