@@ -25,8 +25,8 @@ const home = join(root, '.cache/home');
 mkdirSync(home, { recursive: true });
 // Temporary files of the tests and their browsers are removed after the run.
 const temporary = mkdtempSync(join(tmpdir(), 'qiwu-test-'));
-// A limited run leaves CPU for other work.
-const workers = only.length > 0 ? ['--maxWorkers=2'] : [];
+// A limited run leaves CPU for other work. The command-line option would not override the projects' own limits.
+const workers = only.length > 0 ? { VITEST_MAX_WORKERS: '2' } : {};
 const child = spawn(process.execPath, ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', ...only], {
   cwd: root,
   stdio: 'inherit',
