@@ -1,19 +1,19 @@
 import { join, relative, sep } from 'node:path';
-import { besideServer } from '../browser.mjs';
+import { withBrowserAndServer } from '../browser.mjs';
 import { root } from '../setup.mjs';
 
 export const title = 'The first screen of a signed-in user in a browser: its time and the code it loads';
 const rounds = 7;
 
-/** Beside an empty page of the same server in the same browser. */
+/** Compares with an empty page from the same server in the same browser. */
 export async function measure() {
   /** @type {Record<string, number[]>} */
   const times = { empty: [], shell: [] };
   let scripts = [];
-  await besideServer(async (browser, origin) => {
+  await withBrowserAndServer(async (browser, origin) => {
     for (let round = 0; round < rounds; round++) {
       const context = await browser.newContext();
-      // The development server knows this sign-in as the owner of its company.
+      // The development server accepts this token as its company's owner.
       await context.addInitScript(() => localStorage.setItem('qiwuhe-enterprise-auth-token', 'development-sign-in'));
       const open = async (address, usable) => {
         const page = await context.newPage();

@@ -24,7 +24,7 @@ export async function measure() {
       loads: 2, // the main window reloads its page once
       selectors: ['[data-conversation-composer] textarea:enabled', '[data-chat-session-row]'],
     };
-    // Not counted: these create the profiles. The development server knows this sign-in as the owner of its company.
+    // Not counted: these create the profiles. The development server accepts this token as its company's owner.
     await start(empty);
     await start({ ...chat, token: 'development-sign-in' });
     const emptyStarts = [];

@@ -9,6 +9,7 @@ import {
   type PickerSelection,
   pickerContextArgument,
 } from '../../common/browser/elementPicker';
+import { clamp } from '../../common/clamp';
 import { type BrowserViewFacade, browsedPagePreferences, watchBrowsedPage, windowPage } from '../browser';
 import type { Ipc } from '../ipc';
 import { appRoot } from '../paths';
@@ -63,11 +64,9 @@ export function toPickerContext(options: Record<string, unknown>): PickerContext
   };
 }
 
-const between = (least: number, value: number, most: number) => Math.min(most, Math.max(least, value));
-
 export function pickerWindowSize(area: { width: number; height: number } | undefined) {
-  const width = area ? between(720, area.width - 48, 1280) : 1280;
-  const height = area ? between(520, area.height - 48, 820) : 820;
+  const width = area ? clamp(area.width - 48, 720, 1280) : 1280;
+  const height = area ? clamp(area.height - 48, 520, 820) : 820;
   return { width, height, minWidth: Math.min(900, width), minHeight: Math.min(600, height) };
 }
 
@@ -90,10 +89,10 @@ export function createBrowserElementPicker({ ipc, log: writeLog, iconPath, brows
   const log = (message: string) => writeLog('info', `[element-picker] ${message}`);
   let current: Picker | undefined;
 
-  async function open(options: Record<string, unknown>, asking?: BrowserWindow | null): Promise<PickerResult> {
+  async function open(options: Record<string, unknown>, callerWindow?: BrowserWindow | null): Promise<PickerResult> {
     if (current) current.replaced = true;
     current?.close();
-    const owner = [asking, mainWindow()].find(window => window && !window.isDestroyed()) ?? undefined;
+    const owner = [callerWindow, mainWindow()].find(window => window && !window.isDestroyed()) ?? undefined;
     const url = validPageUrl(options.url) || validPageUrl(browser.getActiveTabUrl());
     if (!url) return { ok: false, error: '当前流程没有可打开的网页地址，请先在流程中添加“打开网页”步骤。' };
     return new Promise(settle => {

@@ -1,3 +1,4 @@
+import { isRecord } from '../../common/looseValues';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import { controlChildrenSucceeded, failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
@@ -11,18 +12,17 @@ import { entryOf } from './steps/entry';
 import { resolveStepInputs, subst } from './variables';
 
 const deepestNesting = 50;
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Runs any step, including containers. */
 export async function runAnyStep(step: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
   if (step.enabled === false) return skippedEntry(step);
   if (step.action === 'forEach') return execForEach(step, run);
   if (isControlStep(step)) return execControlStep(step, run);
-  return run.listItem && aimsAtListItem(step) ? execInItem(step, run, run.listItem) : execStep(step, run);
+  return run.listItem && targetsListItem(step) ? execInItem(step, run, run.listItem) : execStep(step, run);
 }
 
 /** In a branch inside a list loop, only steps that opt in act on the current item; the others act on the whole page. */
-const aimsAtListItem = ({ locator, fields }: BrowserSkillStep) =>
+const targetsListItem = ({ locator, fields }: BrowserSkillStep) =>
   [locator, ...(Array.isArray(fields) ? fields.map(field => field?.locator) : [])].some(target => target?.scope === 'loopItem');
 
 export const isControlStep = ({ action }: BrowserSkillStep) => action === 'if' || action === 'while' || action === 'subflow';

@@ -1,8 +1,9 @@
-import { readdirSync, statSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { basename, extname, join, resolve } from 'node:path';
 import type { WebContents } from 'electron';
 import type { PageAnswer } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { statOf } from '../../pathKinds';
 import { progressIntent } from '../progress';
 import { globRegExp } from '../records/fileNames';
 import type { SkillRun } from '../skillRun';
@@ -85,11 +86,11 @@ async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promis
   return files.length > 0 ? { files } : { error: '没有匹配到可上传的文件' };
 
   async function choose(): Promise<Files> {
-    if (mode === 'prompt') return ask(source.title || usualTitle, source.multiple !== false);
+    if (mode === 'prompt') return ask(source.title || defaultTitle, source.multiple !== false);
     if (mode === 'folder') return filesOfFolder(source, String(subst(source.directory, run.vars) ?? '').trim());
     const parameter = `{{${source.parameter || 'filePath'}}}`;
     const files = listOf(mode === 'fixed' ? (source.files ?? source.file ?? step.value) : (source.value ?? step.value ?? parameter));
-    return files.length === 0 && mode === 'parameter' ? ask(usualTitle, source.multiple === true) : { files };
+    return files.length === 0 && mode === 'parameter' ? ask(defaultTitle, source.multiple === true) : { files };
   }
   function listOf(raw: unknown): string[] {
     const value = subst(raw, run.vars);
@@ -108,15 +109,8 @@ async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promis
     return files.length > 0 ? { files } : { error: '已取消选择上传文件' };
   }
 }
-const usualTitle = '选择本次要上传的文件';
+const defaultTitle = '选择本次要上传的文件';
 
-function statOf(path: string) {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined; // missing or inaccessible
-  }
-}
 const inNaturalOrder = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' }).compare;
 
 function filesOfFolder({ pattern, extensions, sortBy, direction, limit }: UploadSource, directory: string): Files {

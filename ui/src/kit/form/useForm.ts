@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react';
+import { isJson } from '../../../../common/looseValues';
 import { isEqual } from '../data/isEqual';
 import { type ChangeRecord, type FieldDefinition, type FormStore, isEmptyValue, type Problems } from './fields';
 
@@ -77,8 +78,8 @@ export function useFormStore<Form extends object>(
     set,
     fillEmpty(values) {
       const current = read().values;
-      const news = Object.entries(values).filter(([key, value]) => isEmptyValue(current[key as keyof Form]) && !isEmptyValue(value));
-      if (news.length) set(Object.fromEntries(news) as Partial<Form>);
+      const additions = Object.entries(values).filter(([key, value]) => isEmptyValue(current[key as keyof Form]) && !isEmptyValue(value));
+      if (additions.length) set(Object.fromEntries(additions) as Partial<Form>);
     },
     reset(next = read().start) {
       setMarked([]);
@@ -108,15 +109,6 @@ export function useFormStore<Form extends object>(
       };
     },
   };
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 const isChangeRecord = (next: unknown): next is ChangeRecord<unknown> =>

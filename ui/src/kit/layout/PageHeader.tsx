@@ -23,7 +23,7 @@ export interface PageHeaderProps {
 }
 
 export function PageHeader({ title, description, actions, eyebrow, tabs, level = 'page', heading, sx }: PageHeaderProps) {
-  const { heading: usual, fontSize, minHeight } = levels[level];
+  const { heading: defaultHeading, fontSize, minHeight } = levels[level];
   return (
     <Box component="header" data-clean-header="" sx={sx}>
       <Box
@@ -44,7 +44,7 @@ export function PageHeader({ title, description, actions, eyebrow, tabs, level =
             <Box sx={{ fontSize: fontSizes.caption, fontWeight: 600, letterSpacing: '0.04em', color: 'text.secondary' }}>{eyebrow}</Box>
           )}
           <Box
-            component={heading ?? usual}
+            component={heading ?? defaultHeading}
             sx={{
               m: 0,
               fontSize,
@@ -70,19 +70,7 @@ export function PageHeader({ title, description, actions, eyebrow, tabs, level =
   );
 }
 
-interface PageTitleProps {
-  title?: ReactNode;
-  subtitle?: ReactNode;
-  description?: ReactNode;
-  actions?: ReactNode;
-}
-
 const actionRow = { display: 'flex', flexWrap: 'wrap', justifyContent: 'flex-end', alignItems: 'center', gap: '8px' } as const;
-
-export function PageTitle({ title, subtitle, description, actions }: PageTitleProps) {
-  if (title) return <PageHeader title={title} description={subtitle ?? description} actions={actions} />;
-  return actions ? <Box sx={{ ...actionRow, mb: 2 }}>{actions}</Box> : null;
-}
 
 interface AppContextActionsProps {
   tabLabel?: string;
