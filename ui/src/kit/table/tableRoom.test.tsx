@@ -28,7 +28,7 @@ test('the rows scroll between header and what follows the table, also after the 
   expect(getComputedStyle(page.getByRole('cell', { name: 'row 39' }).element()).textAlign).toBe('left');
 });
 
-test('a status stays in sight beside the actions, whose edge has a shadow while it hides columns', async () => {
+test('a status stays visible beside the actions, whose edge has a shadow while it hides columns', async () => {
   await page.viewport(1000, 700);
   show([wide('甲'), wide('乙'), wide('丙'), wide('丁'), { title: '状态', cell: () => '履行中' }]);
   const table = await box();
