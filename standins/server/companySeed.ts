@@ -86,6 +86,16 @@ export const staffSeeds = words(staff).map(([name, position, department, level, 
   };
 });
 
+/** The firms that appear in more than one application: in contracts, orders and the books. */
+export const tradePartners = {
+  teaGrower: '杭州梅家坞茶叶专业合作社',
+  packagingMaker: '苏州锦礼包装制品有限公司',
+  carrier: '浙江顺捷冷链物流有限公司',
+  landlord: '杭州湖滨商业管理有限公司',
+  hotel: '西子大酒店',
+  supermarket: '万家福连锁超市',
+};
+
 export const teamSeeds = [
   { id: 'team-qinglan', name: '杭州青岚茶业有限公司' },
   { id: 'team-studio', name: '青岚茶文化工作室' },

@@ -2,7 +2,8 @@ import { type AccountSubject, type FinanceAccount, type FinanceMenuKey, financeT
 import { type Call, type OperationCall, Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import type { TeamRecords } from '../../teamRecords';
-import { type Books, type Entry, envelope, idOf, type Owner, textOf } from './books';
+import { type Books, envelope, idOf, type Owner, textOf } from './books';
+import type { Entry } from './entries';
 
 /** What entries refer to: companies, bank accounts, accounting subjects and trading partners. */
 export function serveArchives(kit: ServerKit, { access, companies, accounts, subjects, partners, books, sources, isUsed }: Books) {

@@ -10,18 +10,9 @@ import type { Caller } from '../../company';
 import { type OperationCall, Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import { teamRecords } from '../../teamRecords';
-import { type Books, dateOf, type Entry, entryTypeLabels, envelope, fenOf, isIncoming, type Owner, open, textOf, yuan } from './books';
-
-interface Settlement {
-  id: number;
-  sourceType: 'accrual' | 'advance';
-  sourceId: number;
-  journalId: number;
-  fen: number;
-  settleDate: string;
-  accountId: number;
-  remark: string;
-}
+import { type Books, dateOf, entryTypeLabels, envelope, fenOf, type Owner, open, textOf, yuan } from './books';
+import { type Entry, isIncoming, type Settlement } from './entries';
+import { seedLedger } from './seed';
 
 /** The menus that show each kind of document. */
 const menus = {
@@ -31,7 +22,11 @@ const menus = {
 
 /** Receivables, payables and advances, and the settlements that turn them into money. */
 export function serveDocuments(kit: ServerKit, { access, accounts, subjects, books, toRow, book }: Books) {
-  const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', { numbered: true });
+  const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', {
+    numbered: true,
+    // A data folder whose journal was seeded without these settlements gets none.
+    seed: team => seedLedger().settlements.filter(({ id }) => books.journal.all(team).some(entry => entry.settlementId === id)),
+  });
 
   kit.serve(financeTable, {
     /** Who books entries also takes back the one whose answer was lost. */

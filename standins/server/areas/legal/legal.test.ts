@@ -43,9 +43,9 @@ test('nobody overwrites what somebody else has changed meanwhile, and archived f
 test('members see what was granted to them', async () => {
   const server = await openServer();
   const owner = server.signedIn('林晓').enterprise;
-  const member = server.signedIn('高翔').enterprise;
+  const member = server.signedIn('潘晓彤').enterprise;
   expect((await member.getLegalComplianceAccess()).access).toEqual({ allowed: false, manageable: false, menuKeys: [] });
-  await owner.saveLegalComplianceMember({ userId: 'user-29', displayName: '', menuKeys: ['contracts', 'unknown'] });
+  await owner.saveLegalComplianceMember({ userId: 'user-26', displayName: '', menuKeys: ['contracts', 'unknown'] });
   expect((await member.getLegalComplianceAccess()).access).toEqual({ allowed: true, manageable: false, menuKeys: ['contracts'] });
   expect((await member.listLegalContracts()).data).not.toHaveLength(0);
   await expect(member.listLegalLitigations()).rejects.toEqual(refusal(403, 'FORBIDDEN'));

@@ -14,7 +14,7 @@ export const fresh = { version: 1, archiveSubjectName: '' };
 
 /** The three legal collections with the rules that they share. */
 export function legalRecords(kit: ServerKit) {
-  const access = applicationAccess(kit, 'legal-compliance', '法务合规', menus);
+  const access = applicationAccess(kit, 'legal-compliance', '法务合规', menus, { seededGrants: { 高翔: menus } });
   const subjects = archiveSubjects(kit);
   const ownSubject = (team: { id: string }) => subjects.all(team).find(subject => subject.isPrimary)?.id ?? '';
   const contracts = teamRecords<LegalContract>(kit, 'legal-contracts', '合同', {

@@ -16,7 +16,7 @@ import {
   type StockMovementDocument,
 } from '../../../../common/api/supplyChain';
 import { type Decimal, type DecimalInput, exceeds, isPositive, round } from '../../../../common/decimal';
-import { beijingDay } from '../../beijingDay';
+import { beijingDay, beijingMoment } from '../../beijingDay';
 import { Refusal } from '../../kit';
 
 export type Quality = 'QUALIFIED' | 'PENDING_INSPECTION' | 'ISOLATED';
@@ -77,8 +77,19 @@ export const emptyBooks = (brands: Brand[]): Books => ({
 });
 
 export const newId = (): string => randomUUID();
-export const now = (): string => new Date().toISOString();
-export const today = (): string => beijingDay(Date.now());
+let backdatedTo: string | undefined;
+export const now = (): string => backdatedTo ?? new Date().toISOString();
+export const today = (): string => beijingDay(now());
+
+/** Runs synchronous work as if on a past day, so that seeded documents get that day's numbers and times. */
+export function backdated<Result>(daysAgo: number, work: () => Result): Result {
+  backdatedTo = beijingMoment(-daysAgo, '10:30');
+  try {
+    return work();
+  } finally {
+    backdatedTo = undefined;
+  }
+}
 
 export const invalid = (message: string) => new Refusal(400, message, 'INVALID');
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type HrMenuKey, hrMenuKeys } from '../../../../common/api/hr';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
-import { type AppAccess, AppFrame, EmptyState, isTeamAdmin, LockIcon, PersonnelTabs, sentenceOf, Tab, useAppAccess } from '../../kit';
+import { type AppAccess, AppFrame, EmptyState, isTeamAdmin, NoAccessState, PersonnelTabs, sentenceOf, Tab, useAppAccess } from '../../kit';
 import { EmployeeArchiveDrawerProvider } from './archives/detail/EmployeeArchiveDrawer';
 import {
   type AttendanceTab,
@@ -63,14 +63,7 @@ export function PersonnelWorkspace(props: PersonnelWorkspaceProps) {
         page: () => <RoutedPage {...props} module={module} tabs={tabs} />,
       }))}
       headerActions={({ key }, access) => headerTabs({ ...props, module: moduleById(key), tabs }, access)}
-      refusal={
-        <EmptyState
-          icon={<LockIcon />}
-          title="当前暂无人事管理权限"
-          description="请联系团队管理员开通录档案、员工档案、薪资管理或成本管理权限。"
-          sx={{ minHeight: 420 }}
-        />
-      }
+      refusal={<NoAccessState title="当前暂无人事管理权限" description="请联系团队管理员开通录档案、员工档案、薪资管理或成本管理权限。" />}
     />
   );
 }

@@ -64,7 +64,7 @@ export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<
         </>
       }
       tabs={
-        <PersonnelTabs value={tab} onChange={(_, key) => onTab(key)} aria-label={`${title}分类`} style={{ mx: 1 }}>
+        <PersonnelTabs value={tab} onChange={(_, key) => onTab(key)} aria-label={`${title}分类`}>
           {tabs.map(({ key, label }) => (
             <Tab key={key} value={key} label={label} />
           ))}

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { type SupplyChainAccess, type SupplyChainDataSource, supplyChainApi } from '../../api/supplyChain';
-import { AppFrame, Box, NoPermissionNotice, PageHeader, RecordBody, useRecord } from '../../kit';
+import { AppFrame, AppHeader, Box, NoPermissionNotice, RecordBody, useRecord } from '../../kit';
 import { DataSourceContext } from './dataSource';
 import { SupplyChainOnboardingGuide } from './guide/SupplyChainOnboardingGuide';
 import { failingWith } from './pieces/supplyData';
@@ -23,7 +23,7 @@ export function SupplyChainApp({ appName }: { appName: string }) {
   if (!frame.value)
     return (
       <Box data-workspace-shell="" data-supply-chain-loading-shell={frame.error ? undefined : ''}>
-        <PageHeader level="section" heading="h1" title={appName} description={subtitle} sx={{ px: 1, pb: 0.5 }} />
+        <AppHeader name={appName} subtitle={subtitle} />
         <RecordBody record={frame} minHeight={420}>
           {() => null}
         </RecordBody>

@@ -1,20 +1,26 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import { useState } from 'react';
-import { uiColors } from '../layout';
+import { LockIcon } from '../icons';
+import { EmptyState, type EmptyStateProps, uiColors } from '../layout';
 import { OverlayFrame } from '../overlay/OverlayFrame';
+
+/** Fills the area of an application that the member may not use. */
+export function NoAccessState(texts: Pick<EmptyStateProps, 'title' | 'description'>) {
+  return <EmptyState {...texts} icon={<LockIcon />} sx={{ height: '100%', minHeight: 420 }} />;
+}
 
 /** Tells a member that an application is closed to them: once in a dialog, and for good on the page. */
 export function NoPermissionNotice({ text }: { text: string }) {
-  const [told, setTold] = useState(false);
+  const [dismissed, setDismissed] = useState(false);
   return (
-    <Box sx={{ display: 'grid', placeItems: 'center', height: '100%', minHeight: 420, p: 3 }}>
-      <Box sx={{ maxWidth: 420, textAlign: 'center', color: uiColors.muted }}>{text}</Box>
-      {!told && (
+    <>
+      <NoAccessState title={<Box sx={{ maxWidth: 420, fontWeight: 400, color: uiColors.muted, textWrap: 'balance' }}>{text}</Box>} />
+      {!dismissed && (
         <OverlayFrame
           title="你暂无权限"
           width="small"
-          onClose={() => setTold(true)}
+          onClose={() => setDismissed(true)}
           footer={close => (
             <Button variant="contained" onClick={close}>
               知道了
@@ -24,6 +30,6 @@ export function NoPermissionNotice({ text }: { text: string }) {
           {text}
         </OverlayFrame>
       )}
-    </Box>
+    </>
   );
 }

@@ -23,6 +23,7 @@ import {
   useSave,
 } from '../../../kit';
 import { useSupplyChainDataSource } from '../dataSource';
+import { isAmountField } from '../pieces/cellTexts';
 import { Identity, TwoLines } from '../pieces/MasterDataThumbnail';
 import { supplyData, useOpened, useSupplyOptions, withEmpty } from '../pieces/supplyData';
 import { AsyncFilterSelect } from './AsyncFilterSelect';
@@ -89,6 +90,7 @@ export function MasterDataEditor({ resource }: { resource: MasterResource }) {
         label={title}
         ledger={ledger}
         columns={columns.map(([key, label, width]) => ({
+          align: isAmountField(key) ? 'right' : undefined,
           key,
           title: label,
           width: width * columnScale,

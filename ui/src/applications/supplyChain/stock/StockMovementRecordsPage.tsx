@@ -128,7 +128,6 @@ function Filters({ ledger, fromSource }: { ledger: Ledger<ListedMovement, typeof
     <>
       <ToggleButtonGroup
         exclusive
-        size="small"
         aria-label="出入库方向筛选"
         value={filters.direction}
         onChange={(_, next) => filter({ direction: next ?? '' })}
