@@ -7,7 +7,7 @@ interface ListedElement {
   children: (ListedElement | FlatTreeText)[];
 }
 
-/** The page as the model reads it: a line for each numbered element, indented under the numbered one it lies in. */
+/** The page as the model reads it: one line per numbered element, indented under its numbered ancestor. */
 export function flatTreeToString(tree: FlatTree, includeAttributes: string[] = [], keepSemanticTags = false): string {
   const root = tree.rootId === undefined ? undefined : link(tree, tree.rootId);
   if (!root || 'type' in root) return '';
@@ -63,7 +63,7 @@ function elementLine(item: ListedElement, names: string[]): string {
 }
 
 /** The text of an element without that of numbered elements inside it. */
-export function getAllTextTillNextClickableElement(item: ListedElement, maxDepth = -1): string {
+function getAllTextTillNextClickableElement(item: ListedElement, maxDepth = -1): string {
   const texts: string[] = [];
   const collect = (from: ListedElement, depth: number) => {
     if (maxDepth !== -1 && depth > maxDepth) return;
@@ -92,8 +92,8 @@ function selectAttributes({ attributes, tagName }: FlatTreeElement, names: strin
   return selected;
 }
 
-/** The attributes with a value that the names, or patterns with `*`, pick; in the order of the names. */
-export function matchAttributes(attributes: Record<string, string>, names: string[]): Map<string, string> {
+/** The non-empty attributes that match the names or `*` patterns, in the order of the names. */
+function matchAttributes(attributes: Record<string, string>, names: string[]): Map<string, string> {
   const selected = new Map<string, string>();
   const select = (name: string) => {
     const value = attributes[name]?.trim();

@@ -13,7 +13,7 @@ export function assertModel({ baseURL, model }: LLMOptions) {
   if (!baseURL || !model) throw new Error('[Tendril] LLM configuration required. Please provide: baseURL, model.');
 }
 
-export function parseLLMConfig(config: LLMOptions): LLMConfig {
+function parseLLMConfig(config: LLMOptions): LLMConfig {
   assertModel(config);
   const { baseURL, model, apiKey, temperature, maxRetries, transformRequestBody, disableNamedToolChoice, customFetch } = config;
   if (temperature !== undefined)
@@ -32,7 +32,7 @@ export function parseLLMConfig(config: LLMOptions): LLMConfig {
   };
 }
 
-/** Asks the model and tries again where that can help; dispatches `retry` with a `RetryDetail` before each new attempt. */
+/** Calls the model and retries where that can help; dispatches `retry` with a `RetryDetail` before each new attempt. */
 export class LLM extends EventTarget {
   readonly config: LLMConfig;
   private readonly client: OpenAIClient;

@@ -3,7 +3,7 @@ import { checkAgainst, isRecord, type Schema } from '../schema';
 import type { AgentTool } from '../types';
 import { InvokeError } from './InvokeError';
 
-export interface ToolCall {
+interface ToolCall {
   function?: { name?: string; arguments?: unknown };
   [field: string]: unknown;
 }
@@ -15,7 +15,7 @@ export interface Reply {
 
 const answerKeys = ['action', 'evaluation_previous_goal', 'memory', 'next_goal', 'thinking'];
 
-/** Brings the ways in which models miss the forced tool back to one `AgentOutput` call with a checked action. */
+/** Normalizes the various ways in which models miss the forced tool into one `AgentOutput` call with a validated action. */
 export function normalizeResponse(reply: Reply, tools: ReadonlyMap<string, AgentTool>): Reply {
   const choice = reply.choices?.[0];
   if (!choice) throw new Error('No choices in response');
@@ -33,7 +33,7 @@ export function normalizeResponse(reply: Reply, tools: ReadonlyMap<string, Agent
       answer.action = { wait: { seconds: 1 } };
     }
   }
-  // What is still no object goes on as it came, and fails the check of the arguments.
+  // A value that is still not an object is passed on unchanged, and fails the argument validation.
   const text = typeof output === 'string' ? output : toJsonText(output);
   const onlyCall = { ...call, function: { ...call?.function, name: 'AgentOutput', arguments: text } };
   return { ...reply, choices: [{ ...choice, message: { ...message, tool_calls: [onlyCall] } }] };
@@ -70,7 +70,7 @@ function readOutput(call: ToolCall | undefined, content: string | null | undefin
 }
 
 /** The action with its input checked and filled in; only its first key counts. */
-export function validateAction(action: unknown, tools: ReadonlyMap<string, AgentTool>): unknown {
+function validateAction(action: unknown, tools: ReadonlyMap<string, AgentTool>): unknown {
   if (!isRecord(action)) return action;
   const name = Object.keys(action)[0];
   if (name === undefined) return action;
@@ -92,18 +92,18 @@ function firstRequired(schema: Schema): string | undefined {
 const isPresent = (value: unknown) => value !== undefined && value !== null && value !== '';
 
 /** The value of a JSON text; anything else comes back unchanged. */
-export function safeJsonParse(value: unknown): unknown {
+function safeJsonParse(value: unknown): unknown {
   if (typeof value !== 'string') return value;
   try {
     return JSON.parse(value);
   } catch {
-    return value; // the caller's checks tell what is wrong with it
+    return value; // the caller's validation reports the problem
   }
 }
 
 /** The first JSON object in a text: the text itself, or one among other words or in a code block. */
-export function retrieveJsonFromString(text: string): string | undefined {
-  // A broken answer can hold thousands of braces; the object is expected at one of the first.
+function retrieveJsonFromString(text: string): string | undefined {
+  // A malformed reply can contain thousands of braces; the object is expected at one of the first.
   let tries = 0;
   for (let start = text.indexOf('{'); start >= 0 && tries++ < 20; start = text.indexOf('{', start + 1)) {
     const candidate = text.slice(start, endOfObject(text, start));

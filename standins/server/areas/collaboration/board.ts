@@ -103,8 +103,8 @@ export function openBoard(kit: ServerKit, call: { token: string }) {
     },
 
     /** Tells the given members, apart from the caller, what the caller did. */
-    tell(userIds: (string | null)[], deed: string, task: StoredTask): void {
-      const notice = { type: 'task', title: `${member.displayName}${deed}`, body: task.title, targetId: task.id, enterpriseId: team.id };
+    notifyMembers(userIds: (string | null)[], actionText: string, task: StoredTask): void {
+      const notice = { type: 'task', title: `${member.displayName}${actionText}`, body: task.title, targetId: task.id, enterpriseId: team.id };
       for (const userId of new Set(userIds)) if (userId && userId !== user.id) notify(kit, userId, notice);
     },
   };

@@ -52,7 +52,7 @@ export function serveTasks(kit: ServerKit): void {
       Object.assign(task, fields);
       log(board, task, changes.every(({ field }) => field === 'status') ? 'status_changed' : 'updated', changes);
       tellNewPeople(board, task, before);
-      if (before.status !== 'done' && task.status === 'done') board.tell(participantsOf(task), '完成了任务', task);
+      if (before.status !== 'done' && task.status === 'done') board.notifyMembers(participantsOf(task), '完成了任务', task);
       return { task: board.toTask(task) };
     },
 
@@ -103,7 +103,7 @@ function changesBetween(before: Fields, after: Fields): TaskChangeLog['changes']
 }
 
 function tellNewPeople(board: Board, task: StoredTask, before: Fields): void {
-  if (task.assigneeUserId !== before.assigneeUserId) board.tell([task.assigneeUserId], '给你分配了任务', task);
+  if (task.assigneeUserId !== before.assigneeUserId) board.notifyMembers([task.assigneeUserId], '给你分配了任务', task);
   const joined = task.collaboratorUserIds.filter(id => id !== task.assigneeUserId && !before.collaboratorUserIds.includes(id));
-  board.tell(joined, '邀请你协作任务', task);
+  board.notifyMembers(joined, '邀请你协作任务', task);
 }

@@ -13,31 +13,31 @@ export const LEDGER_SOURCE_PATHS: Record<LedgerEntryRow['source'], string> = {
  * since, that entry is taken back first.
  */
 export function newBooking() {
-  const unsure = new Map<string, BookkeepingEntryBody>();
+  const unconfirmed = new Map<string, BookkeepingEntryBody>();
 
-  async function takeBack(key: string, entry: BookkeepingEntryBody): Promise<void> {
+  async function deleteIfBooked(key: string, entry: BookkeepingEntryBody): Promise<void> {
     // The same key again: the server answers what it booked then.
-    const booked = await bookkeepingApi.createEntry(entry, key).catch(unless(isRefusal));
+    const booked = await bookkeepingApi.createEntry(entry, key).catch(ignoring(isRefusal));
     if (booked) {
       const path = `${LEDGER_SOURCE_PATHS[booked.source]}/${booked.id}`;
-      await financeRequest(path, { method: 'DELETE', headers: { 'Idempotency-Key': `${key}-back` } }).catch(unless(isGone));
+      await financeRequest(path, { method: 'DELETE', headers: { 'Idempotency-Key': `${key}-back` } }).catch(ignoring(isGone));
     }
-    unsure.delete(key);
+    unconfirmed.delete(key);
   }
 
   return async (entry: BookkeepingEntryBody, { requestKey }: SaveCall): Promise<LedgerEntryRow> => {
-    for (const [key, earlier] of unsure) if (key !== requestKey) await takeBack(key, earlier);
-    unsure.set(requestKey, entry);
+    for (const [key, earlier] of unconfirmed) if (key !== requestKey) await deleteIfBooked(key, earlier);
+    unconfirmed.set(requestKey, entry);
     try {
       return await bookkeepingApi.createEntry(entry, requestKey);
     } catch (error) {
-      if (isRefusal(error)) unsure.delete(requestKey);
+      if (isRefusal(error)) unconfirmed.delete(requestKey);
       throw error;
     }
   };
 }
 
 const isGone = (error: unknown) => statusOf(error) === 404;
-const unless = (isExpected: (error: unknown) => boolean) => (error: unknown) => {
+const ignoring = (isExpected: (error: unknown) => boolean) => (error: unknown) => {
   if (!isExpected(error)) throw error;
 };

@@ -80,7 +80,7 @@ export function LegalLitigationsPage({ session, subjects }: LegalPageProps) {
   );
 }
 
-export function LegalLitigationForm({
+function LegalLitigationForm({
   session,
   subjects,
   litigation,
@@ -131,10 +131,10 @@ function LegalLitigationDetail({
       },
     ),
   );
-  const tell = useLatest(onError);
+  const reportError = useLatest(onError);
   useEffect(() => {
-    if (error) tell.current(error);
-  }, [error, tell]);
+    if (error) reportError.current(error);
+  }, [error, reportError]);
 
   const litigation = value ?? row;
   const { details = {}, attachments = [], followups = [] } = litigation;

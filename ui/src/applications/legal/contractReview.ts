@@ -21,10 +21,10 @@ export function atLeastTwo(found: ContractParty[]): ContractParty[] {
 
 /** For which party the review speaks. */
 export function partyRoleOf(parties: ContractParty[], ours: number | undefined): string {
-  const we = ours === undefined ? undefined : parties[ours];
-  if (!we || ours === undefined) return '中立审核';
-  const they = parties[ours === 0 ? 1 : 0];
-  return `我方为${we.label || `第${ours + 1}方`}（${we.name}）；对方为${they?.label || '另一方'}（${they?.name ?? ''}）`;
+  const ourParty = ours === undefined ? undefined : parties[ours];
+  if (!ourParty || ours === undefined) return '中立审核';
+  const otherParty = parties[ours === 0 ? 1 : 0];
+  return `我方为${ourParty.label || `第${ours + 1}方`}（${ourParty.name}）；对方为${otherParty?.label || '另一方'}（${otherParty?.name ?? ''}）`;
 }
 
 export const instructionOf = (focuses: string[], requirements: string): string =>

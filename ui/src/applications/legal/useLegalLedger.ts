@@ -35,7 +35,7 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
   });
   const removing = useSave(name, remove, { idOf: row => row.id, report: 'caller', failure: failures.remove });
 
-  const told = <Value>(outcome: Outcome<Value>): Outcome<Value> => {
+  const showingError = <Value>(outcome: Outcome<Value>): Outcome<Value> => {
     setError(outcome.ok ? undefined : outcome.error);
     return outcome.ok ? outcome : { ...outcome, reported: true };
   };
@@ -44,10 +44,10 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
     error,
     setError,
     async changeStatus(row, status) {
-      const outcome = told(await changing.run({ row, status }));
+      const outcome = showingError(await changing.run({ row, status }));
       if (outcome.ok) ledger.replace(outcome.value);
       else if (isOutdated(outcome.cause)) void ledger.reload();
     },
-    remove: async row => told(await removing.run(row)),
+    remove: async row => showingError(await removing.run(row)),
   };
 }

@@ -10,7 +10,7 @@ export function NoAccessState(texts: Pick<EmptyStateProps, 'title' | 'descriptio
   return <EmptyState {...texts} icon={<LockIcon />} sx={{ height: '100%', minHeight: 420 }} />;
 }
 
-/** Tells a member that an application is closed to them: once in a dialog, and for good on the page. */
+/** Informs a member that they have no access to an application: once in a dialog, and permanently on the page. */
 export function NoPermissionNotice({ text }: { text: string }) {
   const [dismissed, setDismissed] = useState(false);
   return (

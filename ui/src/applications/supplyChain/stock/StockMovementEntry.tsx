@@ -47,8 +47,8 @@ export function StockMovementEntry() {
   const references = useSupplyOptions();
   const [form, setForm] = useState(() => newMovementForm());
   const [recognition, setRecognition] = useState<StockMovementRecognition & { key: string }>();
-  const [message, tell] = useState<Message>();
-  const reading = useDocumentReading(tell, answer => {
+  const [message, setMessage] = useState<Message>();
+  const reading = useDocumentReading(setMessage, answer => {
     setForm(fromDraft(answer.draft));
     setRecognition({ ...answer, key: crypto.randomUUID() });
   });
@@ -69,10 +69,10 @@ export function StockMovementEntry() {
     reading.clear();
   }
   async function post() {
-    tell(undefined);
+    setMessage(undefined);
     const outcome = await posting.run(toMovementPayload(form));
-    if (!outcome.ok) return tell({ severity: 'error', text: outcome.error });
-    tell({ severity: 'success', text: postedText(form.direction, outcome.value) });
+    if (!outcome.ok) return setMessage({ severity: 'error', text: outcome.error });
+    setMessage({ severity: 'success', text: postedText(form.direction, outcome.value) });
     reset();
   }
 
@@ -85,7 +85,7 @@ export function StockMovementEntry() {
       colorMode="semantic"
       severity={message.severity}
       closeText="关闭"
-      onClose={() => tell(undefined)}
+      onClose={() => setMessage(undefined)}
     >
       {message.text}
     </NoticeAlert>
@@ -101,7 +101,7 @@ export function StockMovementEntry() {
           button={reading.busy ? 'AI 识别中…' : '上传单据识别'}
           busy={busy}
           onOpen={() => {
-            tell(undefined);
+            setMessage(undefined);
             reading.setOpen(true);
           }}
         />
