@@ -32,7 +32,7 @@ export const drawingOf = (name: Drawing) =>
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 320 320" width="640" height="640"><rect width="320" height="320" fill="#EEF2F6"/><g fill="#FFFFFF" stroke="#64748B" stroke-width="6" stroke-linejoin="round">${drawings[name]}</g></svg>`,
   );
 
-/** Covers, and things that their holders have already handed back or want to, by the name of the asset. */
+/** Cover drawings by asset name. */
 export const coverSeeds: Record<string, Drawing> = {
   'MacBook Pro 14 英寸': 'laptop',
   'ThinkPad X1 Carbon': 'laptop',
@@ -44,7 +44,7 @@ export const returnSeeds: {
   holder: number;
   remark: string;
   proofs: Drawing[];
-  /** Days since it was asked for. */
+  /** Days since the request. */
   age: number;
   approved?: boolean;
   reviewRemark?: string;

@@ -37,7 +37,7 @@ export function assetStore(kit: ServerKit, now = () => new Date().toISOString())
   const requests = teamRecords<StoredRequest>(kit, 'asset-requests', '归还申请');
   const records = teamRecords<StoredAsset>(kit, 'assets', '资产', { seed: team => seedAssets(kit, team) });
 
-  /** A member wants to hand back what they hold. */
+  /** Records a member's request to return a unit. */
   function askReturn(team: Owner, unit: StoredUnit, asset: Asset, remark: string, images: AssetImage[] = []): StoredRequest {
     units.change(team, unit.id, { status: 'pending_return' });
     note(team, unit.id, '申请归还', { fromUserName: unit.currentUserName, remark, images });

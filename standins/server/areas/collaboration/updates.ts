@@ -18,7 +18,7 @@ export function serveTaskUpdates(kit: ServerKit): void {
     const update = { ...written(board.user.id, content), attachments, updateType, feedbacks: [] };
     task.updates.unshift(update);
     kit.records.save();
-    // A summary is told when its task is completed.
+    // A completion summary sends no notice; completing the task does.
     if (updateType !== 'completion_summary')
       board.notifyMembers(participantsOf(task), updateType === 'comment' ? '评论了任务' : '更新了任务进展', task);
     return update;

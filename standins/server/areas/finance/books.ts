@@ -48,7 +48,7 @@ export function dateOf(value: unknown, title: string): string {
 const accountantMenus = ['quickentry', 'journal', 'dashboard', 'report', 'receivablepayable', 'advancepayment'];
 const seededGrants = { 谢慧敏: [...accountantMenus, 'settings'], 袁梦: accountantMenus };
 
-/** The books of every team with the archives that their entries refer to, and the one way in which an entry is booked. */
+/** Each team's entries and archives, and `book`, the only function that adds an entry. */
 export function openBooks(kit: ServerKit) {
   const access = applicationAccess(kit, 'finance', '财务管理', financeMenuKeys, { seededGrants });
   const archive = <Row extends { id: number }>(name: string, title: string, seeds: Row[], first?: (team: Owner) => Row) =>
@@ -119,7 +119,7 @@ export function openBooks(kit: ServerKit) {
       paymentTypeName: textOf(body.paymentTypeName),
       voucherUrls: body.voucherUrls ?? [],
     };
-    // Money that has moved through no account would be in no balance.
+    // A cash entry without an account would be missing from every balance.
     if (sourceOf(entryType) === 'journal' && fields.accountId === null) throw new Refusal(400, '请选择银行账户', 'FIELD_REQUIRED');
     if (fields.subjectCode && !subjects.all(team).some(subject => subject.code === fields.subjectCode))
       throw new Refusal(400, '会计科目不存在', 'SUBJECT_NOT_FOUND');

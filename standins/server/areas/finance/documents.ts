@@ -29,7 +29,7 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
   });
 
   kit.serve(financeTable, {
-    /** Who books entries also takes back the one whose answer was lost. */
+    /** Also allowed with the quick entry menu, which deletes an entry that it replaces after a lost response. */
     deleteJournalEntry(call) {
       const { team } = access.enter(call, 'journal', 'quickentry');
       if (books.journal.find(team, call.params.id).settlementId)
@@ -58,7 +58,7 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
 
     createSettlement: call =>
       envelope(settle(access.enter(call, ...menus[call.body?.sourceType === 'advance' ? 'advance' : 'accrual']).team, call.body)),
-    /** Takes the money out of the journal again and opens the document by the same amount. */
+    /** Removes the settlement's cash entry and reopens the document by that amount. */
     deleteSettlement(call) {
       const { team } = access.enter(call);
       const { id, sourceType, sourceId, journalId, fen } = settlements.find(team, call.params.id);
@@ -71,7 +71,7 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     },
   });
 
-  /** A document names its month; the entry then stands on that month's first day. */
+  /** A document has only a month; its entry is dated the first of that month. */
   function create<Document>(
     { team }: Caller,
     source: 'accrual' | 'advance',
@@ -160,7 +160,7 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     return envelope(own.map(row => toSettlementRow(team, row)));
   }
 
-  /** A settlement takes at most what is open and books the money that moved. */
+  /** Settles at most the open amount and books the matching cash entry. */
   function settle(team: Owner, body: SettlementBody): SettlementRow {
     const { sourceType, sourceId, remark = '' } = body ?? {};
     if (sourceType !== 'accrual' && sourceType !== 'advance') throw new Refusal(400, '单据类型无效', 'INVALID_TYPE');

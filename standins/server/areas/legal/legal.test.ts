@@ -32,7 +32,7 @@ test('nobody overwrites what somebody else has changed meanwhile, and archived f
   const [read] = (await owner.listLegalContracts({ keyword: '明前龙井' })).data;
   await member.updateLegalContract(read.id, { ...read, amount: 870000 });
   await expect(owner.updateLegalContract(read.id, { ...read, contractNo: 'A' })).rejects.toEqual(refusal(409, 'VERSION_CONFLICT'));
-  // The answer of the own last change may have been lost, so its old version is no reason to refuse.
+  // The response to the caller's own last change may have been lost, so that outdated version is accepted.
   expect((await member.updateLegalContract(read.id, { ...read, amount: 880000 })).record.amount).toBe(880000);
 
   await owner.updateLegalContract(read.id, { status: 'ARCHIVED' });

@@ -9,7 +9,7 @@ import { sampleContract, seedContracts, seedLitigations, seedProperties } from '
 
 const menus = ['contract-review', 'contracts', 'intellectual-properties', 'litigations'];
 const mostAttachments = 20;
-/** Where a new record begins; the name of its subject is looked up for each answer. */
+/** Defaults of a new record; its subject's name is filled in for each response. */
 export const fresh = { version: 1, archiveSubjectName: '' };
 
 /** The three legal collections with the rules that they share. */
@@ -27,7 +27,7 @@ export function legalRecords(kit: ServerKit) {
 
   const subjectName = (team: Team, id: string) => subjects.all(team).find(subject => subject.id === id)?.name ?? '';
 
-  /** What every legal record must keep to, new or changed. The subject of a record stays. */
+  /** Validation shared by all legal records, on create and update. A record's subject can't change. */
   function check<Row extends { archiveSubjectId: string; attachments: unknown[] }>(
     { team }: Caller,
     fields: Partial<Row>,
@@ -49,8 +49,8 @@ export function need(value: unknown, sentence: string) {
 }
 
 /**
- * Changes a record. A state that somebody else has changed since it was read is refused; the own last change is not one,
- * because its answer may have been lost on the way.
+ * Updates a record. An outdated version is refused, unless the newer change was the caller's own, whose response may have
+ * been lost.
  */
 export function change<Row extends LegalContract | LegalIntellectualProperty | LegalLitigation>(
   records: { change(team: Team, id: string, fields: Partial<Row>): Row },

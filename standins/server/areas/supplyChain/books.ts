@@ -26,7 +26,7 @@ export interface Batch {
   batchNo: string;
   itemId: string;
   warehouseId: string;
-  /** Below 0 only in the batch that holds what was issued beyond the stock. */
+  /** Negative only in the batch that records stock issued beyond what was available. */
   qty: Decimal;
   /** The part of `qty` that sales orders have reserved. */
   lockedQty: Decimal;
@@ -119,7 +119,7 @@ export function nextNumber(books: Books, prefix: string, digits: number): string
   return prefix + String(books.counters[key]).padStart(digits, '0');
 }
 
-/** A document's number: its letters, the day, and a count that starts anew each day. */
+/** A document number: prefix, date, and a counter that restarts each day. */
 export const documentNumber = (books: Books, letters: string, day = today()) => nextNumber(books, letters + day.replaceAll('-', ''), 4);
 
 /** Quantities are kept to six places, so that their products with prices are exact. */

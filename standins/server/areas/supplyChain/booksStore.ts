@@ -8,7 +8,7 @@ import { seedBooks } from './seed';
 
 type Request = Pick<Call, 'token'>;
 
-/** The way from a request to the books of the caller's team. Without menus, everybody who may use the application passes. */
+/** Gives a request access to its team's books. When no menu is named, any user of the application is allowed. */
 export function createBooksStore(kit: ServerKit) {
   const menuKeys = supplyChainMenus.map(menu => menu.key);
   const access = applicationAccess(kit, 'supply-chain', '供应链', menuKeys, { openUntilFirstMember: true });
@@ -28,7 +28,7 @@ export function createBooksStore(kit: ServerKit) {
     access,
     read: (call: Request, ...menus: SupplyChainMenuKey[]): Books => booksOf(access.enter(call, ...menus).team),
 
-    /** Works on a copy, which takes the place of the books only when the whole change succeeds. */
+    /** Works on a copy, which replaces the books only if the whole change succeeds. */
     change<Result>(call: Request, menus: SupplyChainMenuKey[], work: (books: Books) => Result): Result {
       const { team } = access.enter(call, ...menus);
       const books = structuredClone(booksOf(team));

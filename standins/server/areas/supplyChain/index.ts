@@ -14,7 +14,7 @@ import { type Area, type Call, type Handlers, html, type ServerKit } from '../..
 import { pageOf } from '../../paging';
 import { addVersion, changeVersion, putInForce } from './boms';
 import { found, invalid, masterRecord } from './books';
-import { createBooksStore, type BooksStore } from './booksStore';
+import { type BooksStore, createBooksStore } from './booksStore';
 import { inventoryBalances, toBalanceRow } from './inventory';
 import {
   createRecord,
@@ -36,7 +36,7 @@ export const supplyChain: Area = kit => {
   for (const serve of [serveFrame, serveMasterData, serveStock, serveProcurement, serveProduction, serveSales]) serve(kit, store);
 };
 
-/** There is no collaboration platform here: while the operator page connects one, its operations answer the team's own books. */
+/** There is no collaboration platform here: once the operator page connects one, its operations return the team's own data. */
 function serveFrame(kit: ServerKit, { access }: BooksStore): void {
   const connected = kit.records.list<string>('supply-chain-connected-teams');
   const supportedResources = ['brands', 'groups', 'items', 'movements', 'inventory'];
@@ -83,7 +83,7 @@ const creatingMenus: Record<string, SupplyChainMenuKey[]> = {
 
 function serveMasterData(kit: ServerKit, { read, change }: BooksStore): void {
   type Routes = Required<Handlers<typeof masterDataTable>>;
-  // Selects of every module list records; one whole record is for its own menu, a bill also for production.
+  // Every module lists records for its selects. Reading one record needs its own menu; production may also read a BOM.
   const list: Routes['listSupplyChainRecords'] = call => {
     const books = read(call);
     const { items, total } = pageOf(listRecords(books, toResource(call.params.resource), call.filters), call);

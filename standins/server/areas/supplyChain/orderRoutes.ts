@@ -7,14 +7,14 @@ import * as production from './production';
 import * as purchasing from './purchasing';
 import * as sales from './sales';
 
-/** The asked page of the rows that have the asked status and whose texts contain the keyword. */
+/** The requested page of the rows that match the status and keyword filters. */
 function listed<Row extends { status: string }>(rows: Row[], call: Pick<Call, 'query'>, textsOf?: (row: Row) => string[]) {
   const [status, keyword] = [call.query.get('status'), call.query.get('keyword')];
   const fitting = rows.filter(row => (!status || row.status === status) && (!textsOf || matches(keyword, ...textsOf(row))));
   return pageOf(fitting, call);
 }
 
-/** Reading and changing for those who have one menu; a change answers its record as `item`. */
+/** Read and change handlers guarded by one menu; a change returns its record as `item`. */
 const behindMenu = (store: BooksStore, menu: 'procurement' | 'production' | 'sales') => ({
   read: (call: Pick<Call, 'token'>) => store.read(call, menu),
   change: <Item>(call: Pick<Call, 'token'>, work: (books: Books) => Item) => ({ item: store.change(call, [menu], work) }),

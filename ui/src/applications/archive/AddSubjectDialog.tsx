@@ -101,7 +101,7 @@ export function AddSubjectDialog({
 
 type NewSubject = Partial<ArchiveProfileFields> & { name: string };
 
-/** Nothing when it failed. A lost answer may have been paid for, so it is asked for once more, under the same key. */
+/** Returns nothing on failure. After a lost response the fill may have been charged, so it is retried once with the same key. */
 function paidFill(subjectId: string, creditLimit: number, requestKey: string) {
   const ask = () => enterpriseApi.paidQueryBusinessData(fillScopes, creditLimit, subjectId, requestKey);
   return ask()
@@ -109,7 +109,7 @@ function paidFill(subjectId: string, creditLimit: number, requestKey: string) {
     .catch(() => undefined);
 }
 
-/** Once the subject exists the adding has succeeded, whatever becomes of the paid fill. */
+/** Adding has succeeded once the subject exists, even if the paid fill fails. */
 function useAddSubject(onAdded: (subject: ArchiveSubject, filled: boolean) => void) {
   const save = useSave(
     [],

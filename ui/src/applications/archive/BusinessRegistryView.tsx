@@ -175,7 +175,7 @@ function useRecordActions<Kind extends RecordKind>(kind: Kind, { archiveSubjectI
           {text}
         </Button>
       ),
-    /** `forEverybody` draws what needs no edit right. */
+    /** `forEverybody` renders the actions that need no edit right. */
     column: (forEverybody?: (record: Row) => ReactNode): Column<Row> => ({
       title: '操作',
       cell: record => (

@@ -45,7 +45,7 @@ async function loadDetail({ assetId, status, page, pageSize }: { assetId: string
   return { items: units.items ?? [], total: units.total ?? 0, extra: asset };
 }
 
-/** One asset with its single units: who has them, what they are worth, and what happened to them. */
+/** One asset with its units: their holders, values and history. */
 export function AssetDetailPage({ asset: given, onBack, onEdit }: { asset: Asset; onBack(): void; onEdit(asset: Asset): void }) {
   const start: { assetId: string; status: StatusFilter } = { assetId: given.id, status: 'all' };
   const ledger = useLedger('assets', loadDetail, start, { failureText: '资产详情加载失败' });

@@ -15,7 +15,7 @@ export interface AssetPhotos {
   remove(index: number): void;
 }
 
-/** The photos of a draft: stored one after another, and read by the AI when asked. */
+/** The photos of a draft: uploaded one after another, and recognised by the AI on request. */
 export function useAssetPhotos(
   form: FormStore<AssetDraft>,
   categories: AssetCategories,

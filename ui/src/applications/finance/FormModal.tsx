@@ -43,7 +43,7 @@ interface FormModalProps {
   title: string;
   open: boolean;
   onCancel(): void;
-  /** What it throws is shown, and the dialog stays open. */
+  /** If it throws, the error is shown and the dialog stays open. */
   onOk(values: Values): unknown;
   initialValues?: Values;
   actions?: Command[];

@@ -39,7 +39,7 @@ export function QuickEntryPage() {
   const [reading, setReading] = useState(false);
   const { drafts, position } = batch;
 
-  // Options that arrive or change fill what is still empty.
+  // When the options load or change, they prefill the fields that are still empty.
   useEffect(() => {
     if (answer.value) setDraft(current => prefill(current, answer.value!));
   }, [answer.value]);
@@ -70,7 +70,7 @@ export function QuickEntryPage() {
     const outcome = await booking.run(body);
     if (!outcome.ok) return;
     saveLastPick(body);
-    // A partner that was new has its record now.
+    // A newly typed partner now exists in the archive.
     if (!body.counterpartyId) void answer.reload();
     next();
   }

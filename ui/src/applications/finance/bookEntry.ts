@@ -9,14 +9,14 @@ export const LEDGER_SOURCE_PATHS: Record<LedgerEntryRow['source'], string> = {
 };
 
 /**
- * Books one draft, and only once. An attempt whose answer was lost may have been booked: when the user has corrected the draft
- * since, that entry is taken back first.
+ * Books a draft exactly once. An attempt whose response was lost may have been booked: if the user has edited the draft
+ * since, that entry is deleted first.
  */
 export function newBooking() {
   const unconfirmed = new Map<string, BookkeepingEntryBody>();
 
   async function deleteIfBooked(key: string, entry: BookkeepingEntryBody): Promise<void> {
-    // The same key again: the server answers what it booked then.
+    // Repeating the key makes the server return the entry that it booked the first time.
     const booked = await bookkeepingApi.createEntry(entry, key).catch(ignoring(isRefusal));
     if (booked) {
       const path = `${LEDGER_SOURCE_PATHS[booked.source]}/${booked.id}`;

@@ -111,7 +111,7 @@ function LegalLitigationForm({
   );
 }
 
-/** Begins with what the list knows; the follow-ups come with the whole case. */
+/** Shows the list's data at once; the follow-ups appear when the full case has loaded. */
 function LegalLitigationDetail({
   litigation: row,
   onClose,

@@ -2,13 +2,13 @@ import { useState } from 'react';
 import { isOutdated, type Ledger, type Outcome, type Page, type SaveCall, useLedger, useSave } from '../../kit';
 
 interface LegalLedgerOptions<Row, Filters> {
-  /** Everything that the answer depends on. */
+  /** All filters of the query. */
   filters: Filters;
   load(query: Filters & { page: number; pageSize: number }): Promise<Page<Row>>;
-  /** Answers the row with its new status. */
+  /** Returns the row with its new status. */
   change(row: Row, status: string, call: SaveCall): Promise<Row>;
   remove(row: Row): Promise<unknown>;
-  /** What failures say when the server gives no sentence. */
+  /** Fallback texts for failures without a server message. */
   failures: { load: string; change: string; remove: string };
 }
 
@@ -16,7 +16,7 @@ export interface LegalLedger<Row, Filters = object> {
   ledger: Ledger<Row, Filters>;
   changeStatus(row: Row, status: string): Promise<void>;
   remove(row: Row): Promise<Outcome>;
-  /** What went wrong with a row; it is told above the table. */
+  /** The error of the last row action, shown above the table. */
   error?: string;
   setError(error?: string): void;
 }

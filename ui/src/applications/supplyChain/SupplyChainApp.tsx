@@ -17,7 +17,7 @@ async function readFrame(): Promise<{ access: SupplyChainAccess; source?: Supply
   return { access, source: await supplyChainApi.getSupplyChainDataSource() };
 }
 
-/** The team's goods: what they are, where they lie, and how they are bought, made and sold. */
+/** The supply chain application: master data, stock, purchasing, production and sales. */
 export function SupplyChainApp({ appName }: { appName: string }) {
   const frame = useRecord('supply-chain-frame', 'frame', () => readFrame().catch(failingWith('数据源状态读取失败')));
   if (!frame.value)

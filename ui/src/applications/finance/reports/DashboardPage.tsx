@@ -66,7 +66,7 @@ const balanceColumn: Column<Account> = {
   ),
 };
 
-/** The money that the team really holds, and beside it what is still open. */
+/** The account balances, and beside them the open receivables, payables and advances. */
 export function DashboardPage({ onNavigate }: { onNavigate(path: string): void }) {
   const { value, loading, reload } = useRecord(books, 'account-balance', () => bookkeepingApi.getAccountBalanceReport());
   return (

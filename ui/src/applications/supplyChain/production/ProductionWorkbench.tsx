@@ -28,7 +28,7 @@ const exceptionColumns: Column<ProductionException>[] = [
   { title: '状态', cell: statusCell },
 ];
 
-/** Production orders from a bill of materials to the finished goods, and what went otherwise than planned. */
+/** Production orders from a BOM to the finished goods, and their exceptions. */
 export function ProductionWorkbench() {
   const [tab, setTab] = useState<keyof typeof tabs>('orders');
   const [keyword, setKeyword] = useState('');

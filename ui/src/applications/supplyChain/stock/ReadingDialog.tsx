@@ -22,7 +22,7 @@ import {
 } from '../../../kit';
 import { type DocumentReading, mostDocuments } from './useDocumentReading';
 
-/** Takes files that are dropped or pasted anywhere in the window, as long as the place where it stands is on screen. */
+/** Accepts files dropped or pasted anywhere in the window while this component is on screen. */
 export function DocumentCatcher({ reading }: { reading: DocumentReading }) {
   const place = useRef<HTMLDivElement>(null);
   const dragged = useFileDrag(place, 'page', !reading.busy, files => reading.take(files, 'dropped'));

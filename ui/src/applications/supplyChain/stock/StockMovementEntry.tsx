@@ -42,7 +42,7 @@ import { type Message, useDocumentReading } from './useDocumentReading';
 
 const stacked = { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2 };
 
-/** One stock movement document at a time, typed or read by the AI from its papers. */
+/** Enters one stock movement document at a time, typed in or recognised by the AI from uploads. */
 export function StockMovementEntry() {
   const references = useSupplyOptions();
   const [form, setForm] = useState(() => newMovementForm());
@@ -136,7 +136,7 @@ export function StockMovementEntry() {
   );
 }
 
-/** The button that posts a long document is far below its message. */
+/** Scrolls into view, because on a long document the submit button is far below this message. */
 function scrollIntoSight(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: 'nearest' });
 }

@@ -16,7 +16,7 @@ interface Attachment {
   url: string;
 }
 
-/** Screenshots all come under one name, or under none. */
+/** Pasted screenshots all have the same name, or none. */
 function withOwnName(file: File, index: number): File {
   if (file.name && file.name !== 'image.png') return file;
   const stamp = new Date().toISOString().replace(/\D/g, '').slice(0, 14);
@@ -30,7 +30,7 @@ async function uploadAll(files: File[]): Promise<Attachment[]> {
   return attachments;
 }
 
-/** Papers and a note on their way to the AI. They stay until `clear`, so that a second reading sends them again. */
+/** The uploads and the note for AI recognition. They stay until `clear`, so that a second reading sends them again. */
 export function useDocumentReading(onMessage: (message?: Message) => void, onRead: (answer: StockMovementRecognition) => void) {
   const [open, setOpen] = useState(false);
   const [attachments, setAttachments] = useState<Attachment[]>([]);
