@@ -2,10 +2,9 @@ import type { LegalContract, LegalIntellectualProperty, LegalLitigation } from '
 import { applicationAccess } from '../../applicationAccess';
 import type { Caller, Team } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
-import { storeFile } from '../../storage';
 import { teamRecords } from '../../teamRecords';
 import { archiveSubjects, teamName } from '../archive';
-import { sampleContract, seedContracts, seedLitigations, seedProperties } from './seed';
+import { seedContracts, seedLitigations, seedProperties } from './seed';
 
 const menus = ['contract-review', 'contracts', 'intellectual-properties', 'litigations'];
 const mostAttachments = 20;
@@ -18,7 +17,7 @@ export function legalRecords(kit: ServerKit) {
   const subjects = archiveSubjects(kit);
   const ownSubject = (team: { id: string }) => subjects.all(team).find(subject => subject.isPrimary)?.id ?? '';
   const contracts = teamRecords<LegalContract>(kit, 'legal-contracts', '合同', {
-    seed: team => seedContracts(ownSubject(team), storeFile(kit, '明前龙井年度采购合同.docx', sampleContract())),
+    seed: team => seedContracts(kit, ownSubject(team)),
   });
   const properties = teamRecords<LegalIntellectualProperty>(kit, 'legal-properties', '产权记录', {
     seed: team => seedProperties(ownSubject(team), teamName(kit, team.id)),

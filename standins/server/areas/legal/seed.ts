@@ -1,12 +1,13 @@
 import type { LegalContract, LegalIntellectualProperty, LegalLitigation } from '../../../../common/api/legal';
 import { beijingDay } from '../../beijingDay';
-import { tradePartners } from '../../companySeed';
-import { makeDocx } from '../../storage';
+import { teamSeeds, tradePartners } from '../../companySeed';
+import type { ServerKit } from '../../kit';
+import { makeDocx, storeFile } from '../../storage';
 
 const day = (fromToday: number) => beijingDay(Date.now() + fromToday * 86_400_000);
 const owner = { version: 1, ownerUserId: 'user-29', ownerName: '高翔' };
 
-export function seedContracts(archiveSubjectId: string, document: { name: string; url: string; size: number }): LegalContract[] {
+export function seedContracts(kit: ServerKit, archiveSubjectId: string): LegalContract[] {
   const rows: [
     name: string,
     type: string,
@@ -27,6 +28,9 @@ export function seedContracts(archiveSubjectId: string, document: { name: string
     ['直播基地场地使用协议', '租赁', '杭州九堡文创园运营有限公司', 72000, 'TERMINATED', -280, -30],
     ['员工体检服务协议', '服务', '浙江康宁健康体检中心', 28800, 'PERFORMING', -40, 325],
   ];
+  const files = rows.map(([name, , party], index) =>
+    storeFile(kit, `${name}.docx`, index === 0 ? sampleContract() : makeDocx([name, `甲方：${teamSeeds[0].name}`, `乙方：${party}`])),
+  );
   return rows.map(([contractName, contractType, counterparty, amount, status, signed, expires], index) => ({
     ...owner,
     id: `contract-${index + 1}`,
@@ -42,21 +46,21 @@ export function seedContracts(archiveSubjectId: string, document: { name: string
     signedAt: signed === null ? null : day(signed),
     effectiveAt: signed === null ? null : day(signed + 1),
     expiresAt: expires === null ? null : day(expires),
-    fileUrl: index === 0 ? document.url : '',
-    fileName: index === 0 ? document.name : '',
+    fileUrl: files[index].url,
+    fileName: files[index].name,
     archiveFileUrl: '',
     archiveFileName: '',
-    attachments: index === 0 ? [{ ...document, isImage: false }] : [],
+    attachments: [{ ...files[index], isImage: false }],
     description: index === 1 ? '到期前 30 天需书面提出续租。' : '',
   }));
 }
 
 export function seedProperties(archiveSubjectId: string, entityName: string): LegalIntellectualProperty[] {
   const rows: [type: string, name: string, categories: string, number: string, status: string, expires: number | null][] = [
-    ['TRADEMARK', '青岚', '第30类 咖啡茶糖，第35类 广告销售', '52108841', '有效', 2600],
+    ['TRADEMARK', '青岚', '第30类 咖啡茶糖，第35类 广告销售', '52108841', '有效', 3152],
     ['TRADEMARK', '茶小满', '第30类 咖啡茶糖', '61330297', '审查中', null],
-    ['TRADEMARK', '山野茶事', '第30类 咖啡茶糖，第43类 餐饮住宿', '58820016', '有效', 1900],
-    ['PATENT', '一种冷泡茶萃取装置', '实用新型', 'ZL202320118876.5', '有效', 2900],
+    ['TRADEMARK', '山野茶事', '第30类 咖啡茶糖，第43类 餐饮住宿', '58820016', '有效', 3232],
+    ['PATENT', '一种冷泡茶萃取装置', '实用新型', 'ZL202320118876.5', '有效', 2932],
     ['PATENT', '茶叶低温干燥方法', '发明', '202410552031.9', '申请中', null],
     ['SOFTWARE', '青岚门店点单系统 V2.0', '应用软件', '2025SR0417783', '有效', null],
     ['WORK', '青岚十二时辰插画', '美术作品', '国作登字-2025-F-00213345', '有效', null],

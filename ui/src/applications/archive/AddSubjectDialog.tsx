@@ -18,6 +18,8 @@ import { useQuote, useScreenshotReading } from './archiveData';
 import { EnterpriseIcon } from './icons';
 import { knownProfileFields } from './profileForm';
 
+const raisedLabel = { inputLabel: { shrink: true } };
+
 /** What 智能补录 asks the registry provider for. */
 const fillScopes: BusinessDataScope[] = ['base', 'shareholders', 'personnel', 'investments'];
 
@@ -86,8 +88,15 @@ export function AddSubjectDialog({
           busyText="正在识别…"
           disabled={reading.busy || adding}
         />
-        <TextField label="企业名称" required autoFocus value={name} onChange={event => setName(event.target.value)} />
-        <TextField label="统一社会信用代码" value={code} onChange={event => setCode(event.target.value)} />
+        <TextField
+          slotProps={raisedLabel}
+          label="企业名称"
+          required
+          autoFocus
+          value={name}
+          onChange={event => setName(event.target.value)}
+        />
+        <TextField slotProps={raisedLabel} label="统一社会信用代码" value={code} onChange={event => setCode(event.target.value)} />
         <div>
           <FormControlLabel label="智能补录" checked={fills} onChange={(_, on) => setFills(on)} control={<Checkbox size="small" />} />
           <Typography component="p" variant="caption" color={estimate.error ? 'error' : 'textSecondary'}>

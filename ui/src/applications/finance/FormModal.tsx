@@ -15,6 +15,7 @@ import {
   TextField,
   toast,
   UnifiedTextField,
+  uiColors,
   useFileIntake,
 } from '../../kit';
 import { CreatableSelect, type CreatableSelectProps } from './CreatableSelect';
@@ -189,6 +190,7 @@ export function FormSelect({ label, name, required, placeholder = '请选择', o
         name={name}
         value={textOf(value)}
         onChange={event => choose(event.target.value)}
+        sx={textOf(value) ? undefined : { '& .MuiSelect-select': { color: uiColors.subtle } }}
         slotProps={{ select: { displayEmpty: true, SelectDisplayProps: { 'aria-label': label, 'aria-labelledby': undefined } } }}
         {...problem}
       >

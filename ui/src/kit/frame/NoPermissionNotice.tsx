@@ -1,12 +1,12 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { LockIcon } from '../icons';
-import { EmptyState, type EmptyStateProps, uiColors } from '../layout';
+import { EmptyState, uiColors } from '../layout';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 
 /** Fills the area of an application that the member may not use. */
-export function NoAccessState(texts: Pick<EmptyStateProps, 'title' | 'description'>) {
+export function NoAccessState(texts: { title: ReactNode; description?: string }) {
   return <EmptyState {...texts} icon={<LockIcon />} sx={{ height: '100%', minHeight: 420 }} />;
 }
 

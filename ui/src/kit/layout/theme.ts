@@ -138,7 +138,11 @@ export const cleanPreviewTheme = createTheme({
               props: { variant: 'outlined', color: 'inherit' },
               style: { color: color.text, borderColor: color.borderStrong, '&:hover': { backgroundColor: color.canvas } },
             },
-            { props: { variant: 'contained' }, style: { paddingLeft: 14, paddingRight: 14 } },
+            // A disabled button has the colour of a dialog's footer, so it needs an outline to be seen there.
+            {
+              props: { variant: 'contained' },
+              style: { paddingLeft: 14, paddingRight: 14, '&.Mui-disabled': { boxShadow: `inset 0 0 0 1px ${color.border}` } },
+            },
             { props: { variant: 'outlined' }, style: { paddingLeft: 12, paddingRight: 12 } },
           ],
         },

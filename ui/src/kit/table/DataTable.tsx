@@ -39,8 +39,11 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   label?: string;
   /** The default alignment of columns. */
   align?: Column<Row>['align'];
-  /** Gives the remaining width to an empty cell before the actions, instead of sharing it among the columns. */
-  spareCell?: boolean;
+  /**
+   * Gives the leftover width to an empty cell before the actions instead of sharing it among the columns. `whileScrolling` does so only
+   * while `scroll.x` makes the table wider than its box, so that as many columns as possible are visible.
+   */
+  spareCell?: boolean | 'whileScrolling';
   /** Tighter spacing at normal window sizes, so that many columns fit without scrolling. */
   dense?: boolean;
   /** A row's actions, in their own column at the right edge. */
@@ -147,7 +150,8 @@ function Grid<Row>({
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page begins with its first row
   useEffect(() => void box.current?.scrollTo({ top: 0 }), [page]);
 
-  const { align, spareCell = false, commandsMarker, onRowClick, underRow, dimmed } = table;
+  const { align, commandsMarker, onRowClick, underRow, dimmed } = table;
+  const spareCell = table.spareCell === 'whileScrolling' ? sideways : (table.spareCell ?? false);
   // Memoized, so that unchanged rows don't re-render while the screen passes the same columns and functions.
   const look = useMemo((): LineLook<Row> => {
     // Columns of equal width keep no width of their own, apart from pinned ones.
@@ -157,7 +161,7 @@ function Grid<Row>({
       tree !== undefined,
       align,
     );
-    const spare = spareCell && !equalWidth && !virtual && placed.length > 1 && placed[placed.length - 1].isAction;
+    const spare = spareCell && !virtual && placed.length > 1 && placed[placed.length - 1].isAction;
     return { columns: placed, spare, equalWidth, sizedByContent: !virtual, tree, onRowClick, underRow, dimmed };
   }, [columns, commands, commandsAs, commandsMarker, align, spareCell, equalWidth, virtual, tree?.collapsed, onRowClick, underRow, dimmed]);
   const { columns: placed, spare } = look;

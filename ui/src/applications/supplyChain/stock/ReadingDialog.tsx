@@ -3,9 +3,9 @@ import {
   alpha,
   Box,
   Button,
-  ButtonBase,
   brandColor,
   Chip,
+  CoverButton,
   cleanTokens,
   fontSizes,
   NoticeAlert,
@@ -108,11 +108,13 @@ const dropHint = `送货单、出库单、盘点表、Excel、PDF 都行，最�
 function DropZone({ reading: { busy, uploading, reading, choose } }: { reading: DocumentReading }) {
   const waiting = uploading ? '单据上传中…' : 'AI 识别中…';
   return (
-    <ButtonBase
-      aria-label="上传单据交给 AI 识别"
-      aria-disabled={busy}
-      onClick={busy ? undefined : choose}
+    <Box
       sx={{
+        position: 'relative',
+        display: 'flex',
+        alignItems: 'center',
+        justifyContent: 'center',
+        textAlign: 'center',
         flexDirection: 'column',
         gap: 0.5,
         minHeight: 140,
@@ -129,6 +131,7 @@ function DropZone({ reading: { busy, uploading, reading, choose } }: { reading: 
       <Typography variant="caption" color="textSecondary" sx={{ whiteSpace: 'pre-line' }}>
         {reading ? '大约十几秒，别关页面' : dropHint}
       </Typography>
-    </ButtonBase>
+      <CoverButton aria-label="上传单据交给 AI 识别" aria-disabled={busy} onClick={busy ? undefined : choose} />
+    </Box>
   );
 }
