@@ -44,7 +44,15 @@ test('columns that share the width show a long name whole, and a minimum width p
   const name = '杭州梅家坞茶叶专业合作社';
   const short = ['甲', '乙', '丙', '丁', '戊', '己', '庚'].map((title): Column<Row> => ({ title, cell: () => '-' }));
   render(
-    <DataTable equalWidth spareCell="whileScrolling" scroll={{ x: 1700 }} rows={rows.slice(0, 1)} columns={[{ title: '名称', cell: () => name }, ...short]} commands={() => [{ label: '查看', onClick() {} }]} empty={{ title: '没有' }} />,
+    <DataTable
+      equalWidth
+      spareCell="whileScrolling"
+      scroll={{ x: 1700 }}
+      rows={rows.slice(0, 1)}
+      columns={[{ title: '名称', cell: () => name }, ...short]}
+      commands={() => [{ label: '查看', onClick() {} }]}
+      empty={{ title: '没有' }}
+    />,
   );
   expect((await box()).scrollWidth).toBe(1700);
   await eventually(() => expect(rectOf('庚').right).toBeLessThan(rectOf('操作').left));
@@ -53,7 +61,11 @@ test('columns that share the width show a long name whole, and a minimum width p
 });
 
 test('the keyboard can scroll a dialog that holds only text', async () => {
-  render(<OverlayFrame title="详情" onClose={() => {}}><div style={{ height: 3000 }}>正文</div></OverlayFrame>);
+  render(
+    <OverlayFrame title="详情" onClose={() => {}}>
+      <div style={{ height: 3000 }}>正文</div>
+    </OverlayFrame>,
+  );
   await eventually(() => expect(document.querySelector<HTMLElement>('[data-overlay-body]')?.tabIndex).toBe(0));
 });
 
