@@ -162,7 +162,7 @@ function Units({ ledger }: { ledger: ReturnType<typeof useLedger<AssetUnit, { as
       ),
     },
     { title: '第 x 件', cell: unit => `第 ${unit.serialNo} 件` },
-    { title: '资产价值', cell: unit => formatMoney(unit.unitValue, '—') },
+    { title: '资产价值', align: 'right', cell: unit => formatMoney(unit.unitValue, '—') },
     { title: '单件编号', cell: unit => unit.unitCode || '—' },
     {
       title: '可用状态',
