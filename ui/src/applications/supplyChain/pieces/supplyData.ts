@@ -1,16 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { type SupplyChainOptions, supplyChainApi, type Warehouse } from '../../../api/supplyChain';
-import { type Choice, sentenceOf, toast, useRecord } from '../../../kit';
+import { type Choice, failingWith, toast, useRecord } from '../../../kit';
 
 /** The query name of all the application's data. Most changes affect several lists, so a save reloads all that are shown. */
 export const supplyData = 'supply-chain';
-
-/** For `catch`: gives this message to a failure that has none from the server. */
-export const failingWith =
-  (sentence: string) =>
-  (error: unknown): never => {
-    throw new Error(sentenceOf(error, sentence));
-  };
 
 /** The record that the user has opened. One that can't be read is reported in a toast and does not open. */
 export function useOpened<Value>(load: (id: string) => Promise<{ item: Value }>, failure: string, name = supplyData) {
