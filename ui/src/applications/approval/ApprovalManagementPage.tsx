@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { AddIcon, Button, DownloadIcon, PersonnelContent, PersonnelPage, PersonnelPageHeader } from '../../kit';
+import { AddIcon, Button, DownloadIcon, ModulePage } from '../../kit';
 import { type ApprovalSectionId, approvalSections, type DesignerTab, type LeaveTab, leaveTabs } from './approvalSections';
 import { ApprovalTemplateDesigner } from './designer/ApprovalTemplateDesigner';
 import { LeaveBalancesPanel } from './leave/LeaveBalancesPanel';
@@ -86,15 +86,12 @@ export function ApprovalManagementPage({ canManage = false, showNavigation = tru
   );
 
   return (
-    <PersonnelPage data-personnel-module="审批管理" data-approval-management="">
-      <PersonnelPageHeader heading="h2" {...head} actions={actions} />
-      <PersonnelContent style={{ pt: { xs: 0.5, sm: 0.5 }, overscrollBehavior: 'contain' }}>
-        {section === 'templates' && <ApprovalTemplateAdministration ref={templates} canManage={canManage} onEdit={edit} />}
-        {section === 'records' && <ApprovalHistoryPanel ref={records} />}
-        {section === 'exceptions' && <ApprovalExceptionsPanel canManage={canManage} onPendingCountChange={setPendingCount} />}
-        {section === 'leave' && leaveTab === 'types' && <LeaveTypesPanel ref={leaveTypes} canManage={canManage} />}
-        {section === 'leave' && leaveTab === 'balances' && <LeaveBalancesPanel canManage={canManage} />}
-      </PersonnelContent>
-    </PersonnelPage>
+    <ModulePage data-personnel-module="审批管理" data-approval-management="" {...head} actions={actions}>
+      {section === 'templates' && <ApprovalTemplateAdministration ref={templates} canManage={canManage} onEdit={edit} />}
+      {section === 'records' && <ApprovalHistoryPanel ref={records} />}
+      {section === 'exceptions' && <ApprovalExceptionsPanel canManage={canManage} onPendingCountChange={setPendingCount} />}
+      {section === 'leave' && leaveTab === 'types' && <LeaveTypesPanel ref={leaveTypes} canManage={canManage} />}
+      {section === 'leave' && leaveTab === 'balances' && <LeaveBalancesPanel canManage={canManage} />}
+    </ModulePage>
   );
 }

@@ -10,7 +10,7 @@ import {
   currentBeijingValue,
   DataTable,
   DepartmentTreeSelect,
-  PersonnelToolbar,
+  FilterBar,
   SearchField,
   saveContentAsFile,
   useLedger,
@@ -69,7 +69,7 @@ export function LeaveBalancesPanel({ canManage }: { canManage: boolean }) {
 
   return (
     <>
-      <PersonnelToolbar style={{ pt: 1, mb: 1.5, rowGap: 1.5 }}>
+      <FilterBar>
         <SearchField ref={searchField} value={filters.keyword} onSearch={search} placeholder="搜索姓名或工号" width={170} />
         <DepartmentTreeSelect
           allowAll
@@ -77,7 +77,7 @@ export function LeaveBalancesPanel({ canManage }: { canManage: boolean }) {
           label="部门"
           value={filters.departmentId}
           onChange={departmentId => ledger.filter({ departmentId })}
-          sx={{ width: { md: 136 } }}
+          sx={{ '&&&': { width: 136 } }}
         />
         <ChoiceFilter
           labelled
@@ -100,7 +100,7 @@ export function LeaveBalancesPanel({ canManage }: { canManage: boolean }) {
             </Button>
           )}
         </Box>
-      </PersonnelToolbar>
+      </FilterBar>
       <DataTable
         label="假期余额"
         ledger={ledger}

@@ -260,7 +260,7 @@ test('a mailbox is tested and saved without its code; a template gets a variable
   await textbox('模板标题').fill('实习 Offer');
   await press(button('保存'));
   await within(card('实习 Offer'), '预览').click();
-  await expect.element(dialog).toHaveTextContent('{{candidateName}}');
+  await expect.element(dialog).toHaveTextContent('{{候选人姓名}}');
 });
 
 test.each([

@@ -138,7 +138,7 @@ const fieldLook = {
   fontSize: fontSizes.body,
   cursor: 'pointer',
   borderRadius: `${radii.control}px`,
-  border: `1px solid ${cleanTokens.color.borderStrong}`,
+  border: `1px solid ${cleanTokens.color.border}`,
   '&:focus-visible, &[aria-expanded="true"]': { outline: `1px solid ${brandColor.main}`, borderColor: brandColor.main },
   '&[aria-disabled="true"]': { opacity: 0.6, cursor: 'default' },
 };

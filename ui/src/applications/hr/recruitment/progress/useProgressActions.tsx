@@ -68,6 +68,7 @@ export function useProgressActions(board: Board) {
       {
         ...interviewing,
         label: '通过',
+        positive: true,
         ask: { title: '确认面试通过', message: `确认将“${name}”流转到已面试通过吗？`, confirmText: '确认通过' },
         onClick: () => decide.run({ id, passed: true }),
       },

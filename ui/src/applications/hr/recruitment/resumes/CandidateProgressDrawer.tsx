@@ -1,7 +1,8 @@
 import type { HrCandidateEvent, HrRecruitmentCandidateDetail } from '../../../../../../common/api/hr';
 import { Box, brandColor, MemberAvatar, OverlayFrame, ToneChip, Typography, uiColors } from '../../../../kit';
+import { minuteText } from '../../minuteText';
 import { CardTitle, EditorSection, Fact, inRow, RecordCard } from '../pieces';
-import { interviewResults, minuteText, resumeStatuses } from '../recruitmentCodes';
+import { interviewResults, resumeStatuses } from '../recruitmentCodes';
 
 const eventCaption = ({ occurredAt, actorName, actorId }: HrCandidateEvent) =>
   `${minuteText(occurredAt)}${actorName ? ` · ${actorName}` : ''}${actorId ? `（${actorId}）` : ''}`;

@@ -11,8 +11,8 @@ import {
   MemberAvatar,
   ModulePage,
   PersonnelTabs,
+  RecordBody,
   RefreshIcon,
-  RegionalLoading,
   SearchField,
   Spinner,
   Tab,
@@ -22,6 +22,7 @@ import {
   useRecord,
   useSave,
 } from '../../../../kit';
+import { minuteText } from '../../minuteText';
 import { MailIcon } from '../icons';
 import {
   CardCommands,
@@ -37,7 +38,7 @@ import {
   stack,
 } from '../pieces';
 import { ResumePreviewDialog } from '../ResumePreviewDialog';
-import { minuteText, reviewStatuses } from '../recruitmentCodes';
+import { reviewStatuses } from '../recruitmentCodes';
 import { mailResume, useResumeDownload } from '../resumeFiles';
 
 /** Mailboxes and mails are read under one name, so that their counts change together. */
@@ -58,9 +59,10 @@ function useMailboxSync() {
 }
 
 export function RecruitmentEmailResumesPage({ canManage }: RecruitmentPageProps) {
-  const { value, loading } = useRecord(dataName, 'mailboxes', () => enterpriseApi.listHrRecruitmentEmailResumeMailboxes(), {
+  const record = useRecord(dataName, 'mailboxes', () => enterpriseApi.listHrRecruitmentEmailResumeMailboxes(), {
     failureText: '邮箱账号加载失败',
   });
+  const { value, loading } = record;
   const mailboxes = value?.mailboxes ?? [];
   const [chosenId, setChosenId] = useState('');
   const mailbox = mailboxes.find(entry => entry.id === chosenId) ?? mailboxes.at(0);
@@ -107,7 +109,7 @@ export function RecruitmentEmailResumesPage({ canManage }: RecruitmentPageProps)
           />
         }
       >
-        {loading ? <RegionalLoading /> : <MailList mailbox={mailbox} canManage={canManage} />}
+        <RecordBody record={record}>{() => <MailList mailbox={mailbox} canManage={canManage} />}</RecordBody>
       </SidePanelLayout>
     </ModulePage>
   );

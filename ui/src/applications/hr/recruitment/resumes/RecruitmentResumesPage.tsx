@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import type { HrRecruitmentCandidate, HrRecruitmentCandidateDetail } from '../../../../../../common/api/hr';
 import { enterpriseApi } from '../../../../api';
 import {
+  AddIcon,
   Box,
   Button,
   ChoiceFilter,
@@ -47,7 +48,7 @@ export function RecruitmentResumesPage({ canManage }: RecruitmentPageProps) {
       title="简历列表"
       description={`集中查看当前团队收到的候选人简历与招聘进度 · ${ledger.loading ? '加载中' : `共 ${ledger.total} 份简历`}`}
       actions={
-        <Button variant="contained" disabled={!canManage} onClick={() => setOverlay({ kind: 'add' })}>
+        <Button variant="contained" startIcon={<AddIcon />} disabled={!canManage} onClick={() => setOverlay({ kind: 'add' })}>
           添加简历
         </Button>
       }
