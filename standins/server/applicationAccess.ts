@@ -12,10 +12,10 @@ export function applicationAccess(
   name: string,
   title: string,
   menuKeys: readonly string[],
-  { openUntilFirstMember = false } = {},
+  { openUntilFirstMember = false, seed }: { openUntilFirstMember?: boolean; seed?(): ApplicationMember[] } = {},
 ) {
   const people = company(kit);
-  const members = teamRecords<ApplicationMember>(kit, `${name}-members`, '使用成员');
+  const members = teamRecords<ApplicationMember>(kit, `${name}-members`, '使用成员', { seed });
 
   function accessOf({ team, user, isManager }: Caller): ApplicationAccess {
     if (isManager) return { allowed: true, manageable: true, menuKeys: [...menuKeys] };

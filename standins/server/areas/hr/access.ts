@@ -3,7 +3,12 @@ import { applicationAccess } from '../../applicationAccess';
 import { type Caller, company } from '../../company';
 import type { Area, Call, ServerKit } from '../../kit';
 
-const grants = (kit: ServerKit) => applicationAccess(kit, 'hr', '人事管理', hrMenuKeys);
+const seed = () => [
+  { id: 'hr-member-26', userId: 'user-26', displayName: '潘晓彤', menuKeys: ['archive-entry', 'records', 'recruitment', 'attendance'] },
+  { id: 'hr-member-27', userId: 'user-27', displayName: '谢慧敏', menuKeys: ['payroll', 'costs'] },
+];
+
+const grants = (kit: ServerKit) => applicationAccess(kit, 'hr', '人事管理', hrMenuKeys, { seed });
 
 /** The rights check of every HR module. */
 export function hrAccess(kit: ServerKit) {

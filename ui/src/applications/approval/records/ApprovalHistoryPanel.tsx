@@ -8,6 +8,7 @@ import {
   type Column,
   DataTable,
   FilterBar,
+  PersonnelToolbar,
   SearchField,
   ToneChip,
   useLedger,
@@ -86,35 +87,37 @@ function HistoryFilters({ filters, onChange }: { filters: Filters; onChange(chan
   ] as const;
   const day = { mode: 'date', alwaysShrinkLabel: true, fullWidth: false } as const;
   return (
-    <FilterBar sx={{ rowGap: 2 }}>
-      <SearchField value={filters.keyword} onSearch={keyword => onChange({ keyword })} placeholder="搜索单号、申请人或模板" width={320} />
-      {selects.map(({ key, label, all, choices }) => (
-        <ChoiceFilter
-          key={key}
-          labelled
-          label={label}
-          width={140}
-          value={filters[key]}
-          options={[{ value: '', label: all }, ...choices]}
-          onChange={value => onChange({ [key]: value })}
-        />
-      ))}
-      <Box sx={row}>
-        <BeijingDateTimePicker
-          {...day}
-          label="开始日期"
-          value={filters.submittedFrom}
-          max={filters.submittedTo || undefined}
-          onChange={(submittedFrom: string) => onChange({ submittedFrom })}
-        />
-        <BeijingDateTimePicker
-          {...day}
-          label="结束日期"
-          value={filters.submittedTo}
-          min={filters.submittedFrom || undefined}
-          onChange={(submittedTo: string) => onChange({ submittedTo })}
-        />
-      </Box>
+    <FilterBar>
+      <PersonnelToolbar style={{ flex: 1, rowGap: 2 }}>
+        <SearchField value={filters.keyword} onSearch={keyword => onChange({ keyword })} placeholder="搜索单号、申请人或模板" width={320} />
+        {selects.map(({ key, label, all, choices }) => (
+          <ChoiceFilter
+            key={key}
+            labelled
+            label={label}
+            width={140}
+            value={filters[key]}
+            options={[{ value: '', label: all }, ...choices]}
+            onChange={value => onChange({ [key]: value })}
+          />
+        ))}
+        <Box sx={row}>
+          <BeijingDateTimePicker
+            {...day}
+            label="开始日期"
+            value={filters.submittedFrom}
+            max={filters.submittedTo || undefined}
+            onChange={(submittedFrom: string) => onChange({ submittedFrom })}
+          />
+          <BeijingDateTimePicker
+            {...day}
+            label="结束日期"
+            value={filters.submittedTo}
+            min={filters.submittedFrom || undefined}
+            onChange={(submittedTo: string) => onChange({ submittedTo })}
+          />
+        </Box>
+      </PersonnelToolbar>
     </FilterBar>
   );
 }
