@@ -10,7 +10,7 @@ import { TabStrip } from './TabStrip';
 import { ApprovalTemplateAdministration } from './templates/ApprovalTemplateAdministration';
 import { useControlled } from './useControlled';
 
-/** Each of the four values is the caller's where it gives one, and otherwise kept by the page. */
+/** Section, leave tab, template id and designer tab are controlled when the caller passes them; otherwise the page holds them. */
 interface ApprovalManagementPageProps {
   canManage?: boolean;
   showNavigation?: boolean;

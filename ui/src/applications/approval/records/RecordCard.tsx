@@ -5,7 +5,7 @@ import { outlined, spreadRow } from '../look';
 import { Caption, Named } from '../texts';
 import { formatApprovalTime } from './approvalCodes';
 
-/** A request on windows that are too narrow for its table. */
+/** Replaces a request's table row in narrow windows. */
 export function RecordCard(props: {
   record: ApprovalInstance | ApprovalException;
   caption: string;

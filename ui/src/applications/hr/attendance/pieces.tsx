@@ -170,7 +170,7 @@ export function NumberedSteps({ steps }: { steps: string[] }) {
   );
 }
 
-/** An action that needs a reason: it can't be confirmed without one, and keeps it when it fails. */
+/** Confirms an action that requires a reason. The typed reason is kept after a failure. */
 export function ReasonDialog({
   label,
   warning,

@@ -104,7 +104,7 @@ export function PayrollSalaryDataPage({ tabs }: { tabs: ReactNode }) {
 interface FormulaCardProps {
   formula: HrPayrollFormula;
   run?: HrPayrollCalculationRun;
-  /** The month's runs have been read. */
+  /** The month's runs have been loaded. */
   known: boolean;
   selected: boolean;
   onSelect(): void;

@@ -15,7 +15,7 @@ export function costColumnTone(column: CostColumn) {
   return { fontWeight: 600, color: isNetPay(column) ? successTone.main : '#DC2626' };
 }
 
-/** The segments of a card's title; a total is split into its words and the amount, which takes its column's tone. */
+/** Splits a card's title into segments, and each total into its label and an amount in its column's colour. */
 export function labourCostTotalsLine({ cardTitle, columns }: HrPayrollCostCard) {
   return cardTitle.split(' · ').map(segment => {
     const column = columns.find(({ kind, name }) => kind === 'result' && segment.startsWith(`${name}合计`));

@@ -16,7 +16,7 @@ export const offerVariables = [...variables.keys()].map(name => ({ value: name, 
 
 const escapeHtml = (text: string) => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`);
 
-/** A candidate's values come from a stranger's résumé, so they enter the body as text. An unknown token stays visible. */
+/** Fills in a template's variables. Values come from an untrusted résumé, so they are escaped in the body. Unknown tokens stay. */
 export function fillOfferTemplate({ title, contentHtml }: HrOfferTemplate, row: HrRecruitmentProgress) {
   const fill = (text: string, write: (value: string) => string) =>
     text.replace(/\{\{([^{}]+)\}\}/g, (token, name) => {
@@ -26,7 +26,7 @@ export function fillOfferTemplate({ title, contentHtml }: HrOfferTemplate, row: 
   return { subject: fill(title, value => value), contentHtml: cleanHtml(fill(contentHtml, escapeHtml)) };
 }
 
-/** The words of a body on one line. */
+/** An HTML body as one line of plain text. */
 export function plainTextOf(contentHtml: string): string {
   const withoutTags = cleanHtml(contentHtml).replace(/<[^>]*>/g, ' ');
   return (new DOMParser().parseFromString(withoutTags, 'text/html').body.textContent ?? '').replace(/\s+/g, ' ').trim();

@@ -18,7 +18,7 @@ import {
 import { parseStatuses } from './recruitmentCodes';
 
 export interface RecruitmentPageProps {
-  /** Without it everything can be read and nothing changed. */
+  /** When false, the page is read-only. */
   canManage: boolean;
 }
 
@@ -50,7 +50,7 @@ export const CardTitle = ({ children }: { children: string }) => (
   </Typography>
 );
 
-/** A small line of facts, cut with an ellipsis and whole in its tooltip. */
+/** A caption line, cut with an ellipsis; the tooltip has the whole text. */
 export const Fact = ({ icon, children }: { icon?: ReactNode; children: string }) => (
   <Typography
     noWrap
@@ -98,7 +98,7 @@ export function EditorSection({ title, action, children }: { title: string; acti
   );
 }
 
-/** A panel of choices beside the content. On narrower windows `select` stands above the content instead. */
+/** A panel of choices beside the content. In narrow windows `select` replaces the panel, above the content. */
 export function SidePanelLayout({
   heading,
   loading,

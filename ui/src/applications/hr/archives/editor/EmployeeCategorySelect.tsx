@@ -183,7 +183,7 @@ function Option(props: { id: string; tag: Category; chosen: boolean; active: boo
       role="option"
       aria-selected={chosen}
       onMouseMove={props.onPoint}
-      // The search field keeps the focus, and with it the keys.
+      // Keeps the focus in the search field, which handles the keyboard.
       onMouseDown={event => event.preventDefault()}
       onClick={props.onToggle}
       sx={{

@@ -6,7 +6,7 @@ import { editorStepToDraftStep } from '../model/editorSteps';
 
 type Submission = { payload: HrEmployeeArchivePayload; confirmed: boolean };
 
-/** Saving a draft and submitting. A save whose answer was lost can be repeated without making a second record. */
+/** Saves drafts and submits the archive. Retrying after a lost response doesn't create a second record. */
 export function useArchiveSaving(archiveId: string | undefined, givenDraft: HrEmployeeArchiveDraft | undefined) {
   const [draft, setDraft] = useState(givenDraft);
   const [conflicts, setConflicts] = useState<HrLeaderConflict[]>([]);
@@ -20,7 +20,7 @@ export function useArchiveSaving(archiveId: string | undefined, givenDraft: HrEm
       const body = { payload, currentStep: editorStepToDraftStep(step), archiveId };
       const update = ({ id, version }: HrEmployeeArchiveDraft, key?: string) =>
         enterpriseApi.updateHrEmployeeArchiveDraft(id, { ...body, version }, key);
-      // An update is keyed as well: after a lost answer only the repeated one tells the draft's new version.
+      // Updates carry an idempotency key too: after a lost response, replaying the request is the only way to get the new version.
       const answer = await call.store(
         undefined,
         key => (draft ? update(draft, key) : enterpriseApi.createHrEmployeeArchiveDraft(body, key)),
@@ -62,7 +62,7 @@ export function useArchiveSaving(archiveId: string | undefined, givenDraft: HrEm
     saving: draftSave.busy || submission.busy,
     saveDraft,
 
-    /** The id of the saved archive; nothing after a failure or a conflict. */
+    /** Returns the saved archive's id, or undefined after a failure or a conflict. */
     async submit(input: Submission): Promise<string | undefined> {
       // That draft's id and version are needed first: without them it would be left behind, or the submission refused as outdated.
       const mustResave = unansweredStep !== undefined && !archiveId;

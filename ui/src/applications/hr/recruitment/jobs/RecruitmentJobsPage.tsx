@@ -120,7 +120,7 @@ function JobCard({ job, canManage, onEdit }: { job: HrRecruitmentJob; canManage:
               label: verb,
               disabled,
               ask: { title: `${verb}岗位`, message: `确认${verb}岗位“${job.title}”吗？${effect}`, confirmText: `确认${verb}` },
-              // The question closes after a failure as well.
+              // Returns no outcome, so that the confirmation also closes after a failure.
               onClick: async () => void (await shelve.run(job.id)),
             },
             {

@@ -22,12 +22,12 @@ type Overlay =
 
 interface Board {
   canManage: boolean;
-  /** A candidate has moved on, and the board follows to that tab. */
+  /** Called with a candidate's new status, so that the board can switch to that tab. */
   onMoved(status: HrCandidateStatus): void;
   onRoundSaved(progressId: string): void;
 }
 
-/** What can be done with a row of the board, and the dialog that is open for it. */
+/** The row commands of the board, and the dialog that they open. */
 export function useProgressActions(board: Board) {
   const { canManage } = board;
   const [overlay, show] = useState<Overlay>();

@@ -41,10 +41,10 @@ import { ResumePreviewDialog } from '../ResumePreviewDialog';
 import { reviewStatuses } from '../recruitmentCodes';
 import { mailResume, useResumeDownload } from '../resumeFiles';
 
-/** Mailboxes and mails are read under one name, so that their counts change together. */
+/** Mailboxes and mails share one cache name, so that their counts refresh together. */
 const dataName = 'hr-email-resumes';
 
-/** The server only starts the sync; what it found is read once, a little later. */
+/** The request only starts the sync; the lists are refreshed once, shortly afterwards. */
 function useMailboxSync() {
   const [started, setStarted] = useState(0);
   const { run: refresh } = useSave(dataName, async () => {});

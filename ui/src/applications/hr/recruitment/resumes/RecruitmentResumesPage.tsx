@@ -95,7 +95,7 @@ export function RecruitmentResumesPage({ canManage }: RecruitmentPageProps) {
 }
 
 function useCandidateCommands(canManage: boolean, show: (overlay: Overlay) => void, reloadList: () => Promise<void>) {
-  // Replaced rather than emptied, so that a detail which is still on its way during a change is not kept.
+  // The map is replaced, not cleared, so that a request still in flight can't cache an outdated detail.
   const details = useRef(new Map<string, HrRecruitmentCandidateDetail>());
   const forgetDetails = () => {
     details.current = new Map();
@@ -130,7 +130,7 @@ function useCandidateCommands(canManage: boolean, show: (overlay: Overlay) => vo
       {
         label: '重新解析',
         disabled: !canManage || reparse.busy,
-        // A failed reading may have changed the parse status.
+        // A failed parse may still have changed the parse status.
         onClick: async () => ((await reparse.run(id)).ok ? undefined : reloadList()),
       },
       { label: '编辑', disabled: !canManage || resumeStatus === 'passed', onClick: () => show({ kind: 'profile', candidate }) },

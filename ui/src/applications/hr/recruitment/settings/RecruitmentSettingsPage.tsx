@@ -63,7 +63,7 @@ export function RecruitmentSettingsPage({ canManage }: RecruitmentPageProps) {
         </PersonnelTabs>
       }
     >
-      {/* Only hidden, so that test results outlast a look at the templates. */}
+      {/* Hidden, not unmounted, so that test results survive a tab change. */}
       <div hidden={!showsMailboxes}>
         <MailboxList ledger={mailboxes} canManage={canManage} onEdit={mailbox => setEditor({ mailbox })} />
       </div>
