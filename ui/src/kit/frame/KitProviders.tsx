@@ -1,3 +1,4 @@
+import { useChineseDecimalPoint } from '../input/useChineseDecimalPoint';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import type { EnterpriseSession } from '../../api';
@@ -12,6 +13,7 @@ import { WorkspaceWordingProvider } from './WorkspaceWording';
 export function KitProviders({ session, children }: { session?: EnterpriseSession; children: ReactNode }) {
   const [client] = useState(newQueryClient);
   const [locks] = useState(createLocks);
+  useChineseDecimalPoint();
   return (
     <DesktopThemeProvider>
       <GlobalToastHost />

@@ -174,7 +174,7 @@ export function resumeMail(kit: ServerKit, mailboxId: string, name: string, posi
 }
 
 export const seedMails = (kit: ServerKit): StoredMail[] => [
-  resumeMail(kit, 'mailbox-hr', '柳青青', '门店店长', 21, 'docx'),
+  { ...resumeMail(kit, 'mailbox-hr', '柳青青', '门店店长', 21, 'docx'), receivedAt: officeTime(1, '17:48') },
   { ...resumeMail(kit, 'mailbox-hr', '傅明远', '茶饮研发工程师', 22, 'pdf'), synced: true, receivedAt: officeTime(1, '15:26') },
   { ...resumeMail(kit, 'mailbox-hr', '乔雨薇', '电商运营专员', 23, 'docx'), synced: true, receivedAt: officeTime(2, '11:08') },
 ];

@@ -108,7 +108,7 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
     { title: '联系电话', cell: row => row.candidatePhone || '—' },
     {
       title: '邮箱',
-      cell: row => <CutText text={row.candidateEmail || '—'} maxWidth={{ xs: isCrowded ? 88 : 112, xl: 220 }} />,
+      cell: row => <CutText text={row.candidateEmail || '—'} maxWidth={{ xs: 88, xl: 220 }} />,
     },
     { title: '应聘岗位', cell: row => row.jobName || '未关联岗位' },
     { title: '当前状态', cell: row => <CandidateStatus row={row} /> },
