@@ -1,9 +1,9 @@
-import { useChineseDecimalPoint } from '../input/useChineseDecimalPoint';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import type { EnterpriseSession } from '../../api';
 import { OwnerContext } from '../data/names';
 import { createLocks, LocksContext } from '../data/useLock';
+import { useChineseDecimalPoint } from '../input/useChineseDecimalPoint';
 import { DesktopThemeProvider, GlobalToastHost } from '../layout';
 import { KitOverlays } from '../overlay/KitOverlays';
 import { isPersonalSession } from './session';

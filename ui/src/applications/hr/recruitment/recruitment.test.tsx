@@ -1,5 +1,5 @@
 import { strToU8, zipSync } from 'fflate';
-import { onTestFinished, expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { enterpriseApi, uploadResumeFile } from '../../../api';
 import { choose } from '../../../testing/files';
 import { loseAnswer } from '../../../testing/network';
