@@ -20,8 +20,7 @@ import {
   toast,
   uiColors,
 } from '../kit';
-import { readDraft } from '../sections/browser/editor/drafts';
-import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../sections/library/upload';
+import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../shared/knowledgeUpload';
 import { ForcedUpdateDialog, useForcedUpdate } from './ForcedUpdateDialog';
 import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls';
 import { useOnboarding } from './onboarding';
@@ -212,9 +211,7 @@ function useRequestsFromOutside(teamId: string, open: (place: Place) => void) {
       qiwu?.onNotificationNavigate(target => target && open(placeOfNotice(target as unknown as NoticeTarget))),
       qiwu?.browser.onServerPrompt(prompt => open({ section: 'browser', prompt })),
       qiwu?.browser.onSeparateRunAiEdit(aiEdit => open({ section: 'browser', aiEdit })),
-      qiwu?.browser.onWorkflowEditorClosed(
-        ({ skillId }) => readDraft(skillId) && toast.info('未保存的修改已保留，再次打开这个技能的编辑器即可继续'),
-      ),
+      qiwu?.browser.onWorkflowEditorClosed(({ skillId }) => void mentionKeptDraft(skillId)),
       qiwu?.onTrayNavigate(section => {
         if (section === 'wubao' || section === 'library' || section === 'browser') open({ section });
       }),
@@ -223,6 +220,11 @@ function useRequestsFromOutside(teamId: string, open: (place: Place) => void) {
       for (const stop of stops) stop?.();
     };
   }, [teamId, open]);
+}
+
+async function mentionKeptDraft(skillId: string) {
+  const { readDraft } = await import('../sections/browser/editor/drafts');
+  if (readDraft(skillId)) toast.info('未保存的修改已保留，再次打开这个技能的编辑器即可继续');
 }
 
 function FirstSteps({ registration, initialSend, firstProjectOpen, createFirstProject }: ReturnType<typeof useOnboarding>) {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { confirmLeaving } from '../../host/unsavedEdits';
-import { DesktopApplicationWorkspace } from '../../kit';
+import { DesktopApplicationWorkspace, TabStrip } from '../../kit';
 import { ApprovalManagementPage } from './ApprovalManagementPage';
 import {
   type ApprovalSectionId,
@@ -11,7 +11,6 @@ import {
   type LeaveTab,
   leaveTabs,
 } from './approvalSections';
-import { TabStrip } from './TabStrip';
 
 /** 审批管理: templates, records, stuck approvals and leave. */
 export function ApprovalWorkspace({ canManage }: { canManage: boolean }) {

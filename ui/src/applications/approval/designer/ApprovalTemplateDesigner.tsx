@@ -12,13 +12,13 @@ import {
   PersonnelPageHeader,
   RegionalLoading,
   Spinner,
+  TabStrip,
   ToneChip,
   useRecord,
 } from '../../../kit';
 import { approvalAppKey, type DesignerTab, designerTabs } from '../approvalSections';
 import { ApprovalFlowDialog } from '../flow/ApprovalFlowDialog';
 import { row } from '../look';
-import { TabStrip } from '../TabStrip';
 import { useControlled } from '../useControlled';
 import { ApprovalFormPanes } from './ApprovalFormPanes';
 import { ApprovalRuleSettings } from './ApprovalRuleSettings';

@@ -10,20 +10,20 @@ import {
   DataTable,
   type FieldDefinition,
   FormDialog,
+  formatBeijingMinute,
   ModulePage,
   SearchField,
   ToneChip,
   useLedger,
   useSave,
 } from '../../../kit';
-import { minuteText } from '../minuteText';
 
 const columns: Column<HrEmployeeTag>[] = [
   { title: '分类名称', cell: tag => <ToneChip label={tag.name} title={tag.name} tone="attention" sx={{ maxWidth: 200 }} /> },
   { title: '备注说明', cell: tag => tag.description || <Box sx={{ color: 'text.disabled' }}>未填写</Box> },
   { title: '关联员工数', dataIndex: 'employeeCount' },
   { title: '排序值', dataIndex: 'sortOrder' },
-  { title: '更新时间', cell: tag => minuteText(tag.updatedAt) },
+  { title: '更新时间', cell: tag => formatBeijingMinute(tag.updatedAt) },
 ];
 const readOnlyColumns: Column<HrEmployeeTag>[] = [...columns, { title: '操作', marker: 'data-tags-action-cell', cell: () => '只读' }];
 

@@ -1,9 +1,8 @@
 import { useState } from 'react';
 import type { HrAttendanceCorrection } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
-import { ChoiceFilter, type Column, type Command, SearchField, ToneChip, useLedger, useSave } from '../../../kit';
+import { ChoiceFilter, type Column, type Command, formatBeijingMinute, SearchField, ToneChip, useLedger, useSave } from '../../../kit';
 import { CutText } from '../CutText';
-import { minuteText } from '../minuteText';
 import { NameCell } from '../NameCell';
 import { correctionStatuses } from './attendanceTexts';
 import { AttendanceDataSurface, AttendanceFilterBar, ReasonDialog } from './pieces';
@@ -24,7 +23,7 @@ const columns: Column<HrAttendanceCorrection>[] = [
       <>
         {row.clockType === 'check_in' ? '上班卡' : '下班卡'}
         <br />
-        {minuteText(row.correctedAt)}
+        {formatBeijingMinute(row.correctedAt)}
       </>
     ),
   },

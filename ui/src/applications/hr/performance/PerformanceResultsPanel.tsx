@@ -10,6 +10,7 @@ import {
   DataTable,
   DepartmentTreeSelect,
   FilterBar,
+  formatBeijingMinute,
   isEqual,
   isHrFeatureEnabled,
   MemberAvatar,
@@ -26,7 +27,6 @@ import {
   useSave,
 } from '../../../kit';
 import { CutText } from '../CutText';
-import { minuteText } from '../minuteText';
 import { NameCell } from '../NameCell';
 import { usePackedColumns } from '../usePackedColumns';
 
@@ -57,7 +57,7 @@ const columns: Column<HrPerformanceResult>[] = [
   { title: '最终等级', cell: result => <ToneChip label={result.finalGrade || '—'} tone="attention" /> },
   { title: '直属上级', cell: result => result.supervisor?.realName || '—' },
   { title: '考核评语', cell: result => <CutText text={result.managerComment || '—'} maxWidth={260} /> },
-  { title: '完成时间', cell: result => minuteText(result.approvedAt) },
+  { title: '完成时间', cell: result => formatBeijingMinute(result.approvedAt) },
 ];
 
 export function PerformanceResultsPanel() {

@@ -1,6 +1,5 @@
 import type { HrOfferTemplate, HrRecruitmentProgress } from '../../../../../common/api/hr';
-import { cleanHtml, currentBeijingValue } from '../../../kit';
-import { minuteText } from '../minuteText';
+import { cleanHtml, currentBeijingValue, formatBeijingMinute } from '../../../kit';
 
 /** How each variable of an offer template is filled. Users see the names as tokens, such as `{{应聘岗位}}`. */
 const variables = new Map<string, (row: HrRecruitmentProgress) => string>([
@@ -8,7 +7,7 @@ const variables = new Map<string, (row: HrRecruitmentProgress) => string>([
   ['应聘岗位', row => row.jobName],
   ['候选人电话', row => row.candidatePhone],
   ['候选人邮箱', row => row.candidateEmail],
-  ['面试时间', row => minuteText(row.interviews.at(-1)?.scheduledAt ?? row.interviewScheduledAt)],
+  ['面试时间', row => formatBeijingMinute(row.interviews.at(-1)?.scheduledAt ?? row.interviewScheduledAt, '')],
   ['发送日期', () => currentBeijingValue('date')],
 ]);
 

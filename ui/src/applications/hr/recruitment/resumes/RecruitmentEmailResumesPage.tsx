@@ -7,6 +7,7 @@ import {
   ChoiceFilter,
   type Command,
   EmptyState,
+  formatBeijingMinute,
   LedgerBody,
   MemberAvatar,
   ModulePage,
@@ -22,7 +23,6 @@ import {
   useRecord,
   useSave,
 } from '../../../../kit';
-import { minuteText } from '../../minuteText';
 import { MailIcon } from '../icons';
 import {
   CardCommands,
@@ -228,7 +228,7 @@ function MailCard({ mail, commands }: { mail: HrRecruitmentEmailResume; commands
           </Box>
           <Fact>{mail.appliedPosition || mail.subject || '未识别应聘岗位'}</Fact>
         </Box>
-        <Fact>{minuteText(mail.receivedAt || mail.createdAt)}</Fact>
+        <Fact>{formatBeijingMinute(mail.receivedAt || mail.createdAt)}</Fact>
       </Box>
       <Box sx={{ ...inRow, rowGap: 0, columnGap: 2 }}>
         <Fact>{`电话：${mail.candidatePhone || '—'}`}</Fact>
