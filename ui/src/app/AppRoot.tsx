@@ -5,6 +5,7 @@ import { type DesktopNotice, noticeStore, serverNoticeId } from '../host/notices
 import type { Place } from '../host/places';
 import { AppRootContext, type AppRootValue } from '../host/root';
 import { findSection, isSectionOpen, type Section } from '../host/sections';
+import { confirmLeaving } from '../host/unsavedEdits';
 import {
   Box,
   Button,
@@ -146,7 +147,7 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
           hiddenBuiltinNavKeys={menu.hidden}
           forceUpdateOpen={forceUpdateOpen}
           isOpen={isOpen}
-          onNavigate={navigate}
+          onNavigate={id => (id === shown ? navigate(id) : confirmLeaving(() => navigate(id)))}
           onOpenNotificationTarget={target => open(placeOfNotice(target))}
           onMarkNotificationRead={markReadOnServer}
           onMarkNotificationsRead={() => void collaborationApi.markNotificationsRead().catch(ignore)}

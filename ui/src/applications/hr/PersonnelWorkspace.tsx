@@ -38,7 +38,7 @@ const readAccess = () =>
 
 const moduleById = (id: string) => personnelModules.find(module => module.id === id)!;
 
-/** The HR application: the modules that are open to the member, around the page of the current route. */
+/** The HR application: navigation of the modules that the member may use, and the page of the current route. */
 export function PersonnelWorkspace(props: PersonnelWorkspaceProps) {
   const admin = isTeamAdmin(props.session);
   const tabs: TabChoices = {
@@ -75,7 +75,7 @@ function useTabChoice<Id>(start: Id) {
   return { activeTab, onTabChange };
 }
 
-/** The host's route when it belongs to the shown module; otherwise the module stands in for a route that is not open. */
+/** The requested route if it belongs to the shown module; otherwise that module's default route. */
 const shownRoute = ({ route, module }: ModuleProps) => (moduleOfRoute(route) === module ? route : module.route);
 
 function RoutedPage(props: ModuleProps) {

@@ -81,6 +81,7 @@ export const tableLook = {
     cursor: 'pointer',
     '&:hover': { backgroundColor: workspaceTokens.actionHoverBg },
     '&[data-danger]': { color: 'error.main' },
+    '&[data-positive]': { color: 'success.main' },
     '&:disabled': { color: uiColors.subtle, backgroundColor: 'transparent', cursor: 'default' },
     '& > svg': { fontSize: 18 },
   },
