@@ -127,7 +127,7 @@ test('erased subtitles are a version of their own, and a failed video can be tri
   await button('去字幕').click();
   await expect.element(page.getByRole('article', { name: '字幕擦除' })).toBeVisible();
   await button('返回记录').click();
-  await button(/中秋礼盒开箱/).click();
+  await button(/双罐礼盒开箱/).click();
   await shows('本次生成算力已返还');
   await button('重新生成').click();
   await expect.element(page.getByText('本次生成算力已返还')).not.toBeInTheDocument();

@@ -38,7 +38,7 @@ interface AppTabStripProps {
   onMove(fromId: string, toId: string): void;
 }
 
-const tabWidth = 156;
+const tabWidth = 164;
 const fixedTabWidth = 104;
 const fadeWidth = 24;
 

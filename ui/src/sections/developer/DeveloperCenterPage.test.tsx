@@ -18,6 +18,7 @@ async function square(width: number, height: number) {
 }
 
 test('a team verifies itself, opens an application and submits it; a retry makes no second version', async () => {
+  await operate('revoke', { id: 'team-qinglan' });
   await renderSignedIn(<DeveloperSection />);
   await page.getByRole('navigation').getByText('开发者认证').click();
   await page.getByLabelText('真实姓名').fill('林晓');
@@ -31,16 +32,16 @@ test('a team verifies itself, opens an application and submits it; a retry makes
   await expect.element(page.getByText('审核期间不能修改')).toBeVisible();
   await operate('verification', { id: 'team-qinglan', verdict: 'approve' });
 
-  await page.getByRole('navigation').getByText('全部 0').click();
+  await page.getByRole('navigation').getByText('全部 1').click();
   await button('开放应用').click();
   await page.getByRole('radio', { name: '选择门店巡检' }).click();
   await button('确认开放').click();
   await expect.element(page.getByText('尚未提交公开上架')).toBeVisible();
   await operate('release', { id: 'saas-store-inspection' });
-  await page.getByRole('navigation').getByText('已上架 0').click();
+  await page.getByRole('navigation').getByText('审核中 0').click();
   await expect.element(page.getByText('这个状态下还没有应用')).toBeVisible();
-  await page.getByRole('navigation').getByText('全部 1').click();
-  await expect.element(page.getByText('最新版本 v2')).toBeVisible();
+  await page.getByRole('navigation').getByText('全部 2').click();
+  await expect.element(page.getByRole('article', { name: '门店巡检' }).getByText('最新版本 v2')).toBeVisible();
 
   await button('提交公开上架').click();
   await page.getByText('手动填写').click();

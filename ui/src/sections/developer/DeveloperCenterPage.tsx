@@ -20,7 +20,7 @@ import { CenterPage } from '../../shared/center/CenterPage';
 import { DeveloperCapabilityCatalog } from './CapabilityCatalog';
 import { AppUsageDetail, CustomerTable, RangeField, UsageSummarySkeleton, UsageSummaryTiles, useCustomerUsage } from './CustomerUsage';
 import { defaultRange } from './dateRange';
-import { CapabilityIcon, VerificationIcon } from './icons';
+import { AllIcon, CapabilityIcon, DelistedIcon, ListedIcon, RejectedIcon, ReviewingIcon, VerificationIcon } from './icons';
 import { type SharedApplications, SharedApplicationsView } from './SharedApplicationsView';
 import { VerificationView, verificationStates } from './VerificationView';
 
@@ -32,12 +32,12 @@ interface DeveloperCenterProps {
   onRequestAiMarketplace(application: DeveloperSaasApplication): void;
 }
 
-const filters: [SharedApplicationFilter, string][] = [
-  ['all', '全部'],
-  ['reviewing', '审核中'],
-  ['listed', '已上架'],
-  ['rejected', '未通过'],
-  ['delisted', '已下架'],
+const filters: [SharedApplicationFilter, string, CenterNavEntry['icon']][] = [
+  ['all', '全部', AllIcon],
+  ['reviewing', '审核中', ReviewingIcon],
+  ['listed', '已上架', ListedIcon],
+  ['rejected', '未通过', RejectedIcon],
+  ['delisted', '已下架', DelistedIcon],
 ];
 
 const isSharingCapabilityError = (message?: string) => message === '当前企业未开通应用分享能力';
@@ -79,7 +79,8 @@ function DeveloperCenterContent({ onReturnToApplications, ...ways }: DeveloperCe
   }
 
   if ([applications.error, usage.error].some(isSharingCapabilityError)) return <SharingCapabilityNotice onLeave={onReturnToApplications} />;
-  const children = filters.map(([filter, label]) => ({
+  const children = filters.map(([filter, label, icon]) => ({
+    icon,
     value: `applications:${filter}`,
     label: `${label} ${applications.extra?.[filter] ?? 0}`,
   }));

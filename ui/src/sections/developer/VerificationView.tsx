@@ -27,6 +27,7 @@ import {
   uploadImageByCredential,
   useSave,
 } from '../../kit';
+import { centerCard } from '../../shared/center/CenterLayout';
 import { idNumberProblem, isComplete, toVerificationForm, type VerificationField, verificationFields } from './verificationForm';
 
 const photoHint = '四角完整、文字清晰，不超过 10MB';
@@ -80,7 +81,7 @@ function VerificationForm({ verification }: { verification?: DeveloperVerificati
   }
 
   return (
-    <Stack spacing={2.5} sx={{ maxWidth: 760, mt: 1 }}>
+    <Stack spacing={2.5} sx={{ ...centerCard, maxWidth: 800, mt: 1 }}>
       {status === 'approved' && <NoticeAlert colorMode="semantic">开发者认证已通过，可以提交应用上架审核。</NoticeAlert>}
       {status === 'pending' && <NoticeAlert severity="info">平台正在审核你的认证资料，审核期间不能修改。</NoticeAlert>}
       {status === 'rejected' && (

@@ -22,7 +22,7 @@ async function openSpace(as?: Somebody) {
     </KnowledgeUploadProvider>,
     { as },
   );
-  await button('团队资料库').nth(1).click();
+  await button('常用资料').click();
   await expect.element(button('公司简介')).toBeVisible();
   return { ...shown, area: shown.box.querySelector('[data-knowledge-browser]')! };
 }

@@ -10,9 +10,10 @@ import {
   DataTable,
   fontSizes,
   type Ledger,
-  ModulePage,
   OverflowMenuButton,
   oneLine,
+  PageContainer,
+  PageHeader,
   readPage,
   ScheduleIcon,
   Tab,
@@ -57,28 +58,31 @@ export function ScheduledTasksPage({ onOpenSession }: PageProps) {
   }
 
   return (
-    <ModulePage
-      title="定时任务"
-      description="到点自动在会话内触发 AI 执行"
-      actions={
-        <Button variant="contained" startIcon={<AddIcon />} onClick={create}>
-          新建任务
-        </Button>
-      }
-      tabs={
-        <Tabs value={tab} onChange={(_, next) => setTab(next)}>
-          <Tab value="runs" label="执行记录" />
-          <Tab value="tasks" label="定时任务" />
-        </Tabs>
-      }
-    >
-      {tab === 'runs' ? (
-        <PagedList ledger={runs} empty={{ text: '还没有执行记录', hint: '定时任务到点执行后，结果会显示在这里' }}>
-          <RunCards runs={runs.rows} withTitles onOpenSession={onOpenSession} />
-        </PagedList>
-      ) : (
-        <TaskList tasks={tasks} onCreate={create} onEdit={setEditing} onDeleted={showFirstTasks} onOpenSession={onOpenSession} />
-      )}
+    <PageContainer sx={{ overflow: 'hidden', pt: 2, pb: 0 }}>
+      <PageHeader
+        title="定时任务"
+        description="到点自动在会话内触发 AI 执行"
+        actions={
+          <Button variant="contained" startIcon={<AddIcon />} onClick={create}>
+            新建任务
+          </Button>
+        }
+        tabs={
+          <Tabs value={tab} onChange={(_, next) => setTab(next)}>
+            <Tab value="runs" label="执行记录" />
+            <Tab value="tasks" label="定时任务" />
+          </Tabs>
+        }
+      />
+      <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mx: -3, mt: 1.5, px: 3, pb: 3 }}>
+        {tab === 'runs' ? (
+          <PagedList ledger={runs} empty={{ text: '还没有执行记录', hint: '定时任务到点执行后，结果会显示在这里' }}>
+            <RunCards runs={runs.rows} withTitles onOpenSession={onOpenSession} />
+          </PagedList>
+        ) : (
+          <TaskList tasks={tasks} onCreate={create} onEdit={setEditing} onDeleted={showFirstTasks} onOpenSession={onOpenSession} />
+        )}
+      </Box>
       {editing && (
         <ScheduledTaskDialog
           task={editing === 'new' ? undefined : editing}
@@ -86,7 +90,7 @@ export function ScheduledTasksPage({ onOpenSession }: PageProps) {
           onClose={() => setEditing(undefined)}
         />
       )}
-    </ModulePage>
+    </PageContainer>
   );
 }
 

@@ -5,6 +5,7 @@ import {
   EmptyBlock,
   type EmptyBlockProps,
   type Ledger,
+  ListPanel,
   LoadFailure,
   LoadingBlock,
   PrevNextPager,
@@ -32,8 +33,14 @@ export const listOptions = <Row,>(statusOf: (row: Row) => string | undefined, fa
 });
 
 export function PagedList<Row>({ ledger, empty, children }: { ledger: Ledger<Row>; empty: EmptyBlockProps; children: ReactNode }) {
-  if (ledger.loading) return <EmptyBlock icon={<LoadingBlock height={24} />} text="加载中…" />;
-  if (ledger.rows.length === 0) return ledger.error ? <LoadFailure onReload={ledger.reload} /> : <EmptyBlock {...empty} />;
+  if (ledger.loading)
+    return (
+      <ListPanel>
+        <EmptyBlock icon={<LoadingBlock height={24} />} text="加载中…" />
+      </ListPanel>
+    );
+  if (ledger.rows.length === 0)
+    return <ListPanel>{ledger.error ? <LoadFailure onReload={ledger.reload} /> : <EmptyBlock {...empty} />}</ListPanel>;
   return (
     <>
       {children}

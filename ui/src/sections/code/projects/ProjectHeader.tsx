@@ -15,8 +15,9 @@ import {
   runCommand,
   toast,
 } from '../../../kit';
+import { WorkspaceHead } from '../../../shared/workspace/WorkspaceHead';
 import { PreviewIcon, PublishIcon } from '../icons';
-import { caption, hairline, heading, row } from '../looks';
+import { caption, heading } from '../looks';
 import { enabledPaths } from '../model/workspaces';
 import { PublishDialog, type PublishStart } from '../publishing/PublishDialog';
 import { ReleaseDrawer } from '../publishing/ReleaseDrawer';
@@ -62,13 +63,13 @@ export function ProjectHeader({ project, onJoin }: { project: CodeProject; onJoi
     removalCommand(ws, project),
   ];
   return (
-    <Box sx={{ ...row, flexShrink: 0, height: 60, px: 2, borderBottom: hairline, '& > button': { flexShrink: 0 } }}>
+    <WorkspaceHead>
       <ProjectIcon name={project.name} iconUrl={project.iconUrl} />
       <Box sx={{ flex: 1, minWidth: 0 }}>
-        <Box component="h1" sx={{ ...heading, ...oneLine, fontSize: fontSizes.subtitle }}>
+        <Box component="h1" sx={{ ...heading, ...oneLine, fontSize: fontSizes.subtitle, lineHeight: 1.35 }}>
           {project.name}
         </Box>
-        <Box title={project.localPath} sx={{ ...caption, ...oneLine }}>
+        <Box title={project.localPath} sx={{ ...caption, ...oneLine, lineHeight: 1.35 }}>
           {downloading ? '正在下载云端代码…' : project.localPath || '云端应用，本机还没有它的文件夹'}
         </Box>
       </Box>
@@ -104,7 +105,7 @@ export function ProjectHeader({ project, onJoin }: { project: CodeProject; onJoi
         />
       )}
       {publishing && <PublishDialog project={project} {...publishing} onClose={() => setPublishing(undefined)} />}
-    </Box>
+    </WorkspaceHead>
   );
 }
 

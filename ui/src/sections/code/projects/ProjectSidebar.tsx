@@ -22,6 +22,7 @@ import {
   useMediaQuery,
   workspaceTokens,
 } from '../../../kit';
+import { WorkspaceHead, workspaceMetrics } from '../../../shared/workspace/WorkspaceHead';
 import { caption, hairline, row } from '../looks';
 import { worded } from '../store/failures';
 import { deleteCodeSession } from '../store/removal';
@@ -57,12 +58,16 @@ export function ProjectSidebar({ onCreate }: { onCreate(): void }) {
     <Box
       component="nav"
       aria-label="应用与会话"
-      sx={{ display: 'flex', flexDirection: 'column', flex: '0 0 248px', minWidth: 0, borderRight: hairline }}
+      sx={{ display: 'flex', flexDirection: 'column', flexShrink: 0, width: workspaceMetrics.sidebarWidth, borderRight: hairline }}
     >
-      <Box sx={{ display: 'grid', gap: 1, p: 1.5, pb: 1 }}>
-        <Button variant="outlined" startIcon={<AddIcon />} onClick={onCreate}>
-          新建应用
-        </Button>
+      <WorkspaceHead title="AI编程">
+        <Tooltip title="新建应用">
+          <IconButton size="small" onClick={onCreate}>
+            <AddIcon sx={{ fontSize: 20 }} />
+          </IconButton>
+        </Tooltip>
+      </WorkspaceHead>
+      <Box sx={{ p: 1 }}>
         <Box sx={lineLook(showsOverview)}>
           <ButtonBase sx={{ ...lineButton, ...row, justifyContent: 'start', px: 0.75 }} onClick={() => select(ws, '')}>
             <ApplicationsIcon sx={{ fontSize: 16, color: uiColors.subtle }} />
@@ -70,7 +75,7 @@ export function ProjectSidebar({ onCreate }: { onCreate(): void }) {
           </ButtonBase>
         </Box>
       </Box>
-      <Box sx={{ flex: 1, overflowY: 'auto', px: 1.5, pb: 1.5 }}>
+      <Box sx={{ flex: 1, overflowY: 'auto', px: 1, pb: 1 }}>
         {projects.map(project => (
           <ProjectGroup key={project.id} project={project} />
         ))}

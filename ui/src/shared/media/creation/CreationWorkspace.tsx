@@ -13,6 +13,9 @@ interface CreationWorkspaceProps {
   children: ReactNode;
 }
 
+/** On wide windows the form keeps a readable line length. */
+const formMaxWidth = 1080;
+
 /** The templates on the left and the work area on the right; stacked on narrow windows. */
 export function CreationWorkspace({ templates, templatesLabel, templatesWidth, footer, cover, onPaste, children }: CreationWorkspaceProps) {
   const scrolling = { ...column, p: 2, overflowY: 'auto', '& > *': { flexShrink: 0 } };
@@ -31,7 +34,7 @@ export function CreationWorkspace({ templates, templatesLabel, templatesWidth, f
         onPaste={onPaste}
         sx={{ position: 'relative', display: 'flex', flexDirection: 'column', flex: 1, minWidth: 0, outline: 'none' }}
       >
-        <Box sx={{ ...scrolling, gap: 2, flex: 1 }}>{children}</Box>
+        <Box sx={{ ...scrolling, gap: 2, flex: 1, pr: `max(16px, 100% - ${formMaxWidth}px)` }}>{children}</Box>
         {/* The button stands at the left, where no toast covers it. */}
         <Box sx={{ ...row, px: 2, py: 1.25, borderTop: line }}>{footer}</Box>
         {cover}
