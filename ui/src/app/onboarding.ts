@@ -9,7 +9,7 @@ const firstProjectKey = 'first_project_v1';
 const client = isDesktop ? 'desktop' : 'web';
 const readAgainMs = 500;
 const mostReads = 6;
-const ignore = () => {}; // the next change of team or user tries again
+const ignore = () => {}; // retried when the team or user changes
 
 const doneKey = (userId: string, taskKey: string) => `qiwu-onboarding-done:${encodeURIComponent(userId)}:${taskKey}`;
 const visitedKey = (userId: string, scenarioKey: string, version: string) =>
@@ -25,7 +25,7 @@ interface FirstSteps {
   projects: { checked: boolean; has: boolean; setHas(): void };
 }
 
-/** Guides somebody who is new here: a first question to the assistant, and a first code project. */
+/** Onboarding of a new user: a first question to the assistant, and a first code project. */
 export function useOnboarding({ session, active, open, codeMode, projects }: FirstSteps) {
   const userId = session.user.id;
   const personal = isPersonalSession(session);
@@ -117,7 +117,7 @@ export function useOnboarding({ session, active, open, codeMode, projects }: Fir
   };
 }
 
-/** The task of somebody who has just registered can come a moment after the sign-in. */
+/** After registration the task can appear a moment later than the sign-in, so this retries. */
 async function readTask(ended: () => boolean): Promise<OnboardingTask | undefined> {
   for (let read = 1; !ended(); read++) {
     const { task } = await onboardingApi.getTask(registrationKey, client);

@@ -14,7 +14,7 @@ const reconcileEveryMs = 600_000;
 const pageSize = 100;
 const mostPages = 100;
 
-/** The last run that waits for each site. It outlives a change of account, so that two runs never meet on a site. */
+/** The last queued run of each site. It survives a change of account, so that two runs never use a site at once. */
 export type SiteRunChains = Map<string, Promise<void>>;
 
 /** Runs the skills whose time has come, for as long as this user is signed in. */
@@ -25,7 +25,7 @@ export function useScheduledSkills(session?: EnterpriseSession) {
   useEffect(() => runScheduledSkills({ enterpriseId, userId }, siteRunChains), [enterpriseId, userId, siteRunChains]);
 }
 
-/** Tells the main process whose schedules count, and carries out those that fall due, until the returned function is called. */
+/** Tells the main process which user's schedules are active and runs those that fall due, until the returned function is called. */
 export function runScheduledSkills(
   account: { enterpriseId: string; userId: string },
   siteRunChains: SiteRunChains,
@@ -33,7 +33,7 @@ export function runScheduledSkills(
   api = automationApi,
 ): () => void {
   if (!browser?.scheduleSetContext) return () => {};
-  const ignore = () => {}; // the schedules are asked again later
+  const ignore = () => {}; // the schedules are fetched again later
   browser.scheduleSetContext(account).catch(ignore);
   if (!account.enterpriseId || !account.userId) return () => {};
 
@@ -91,7 +91,7 @@ export function runScheduledSkills(
   }
 }
 
-/** Fails when anything could not be read: what is missing in the list loses its schedule. */
+/** Rejects if any part fails to load, because a skill missing from the list would lose its schedule. */
 async function listUsableSkillIds(api: Pick<AutomationApi, 'listBrowserSkills'>): Promise<string[]> {
   const ids = new Set<string>();
   for (const source of ['enterprise', 'platform']) {

@@ -30,7 +30,7 @@ export function useCodeAccess(): [access: CodeAccess | undefined, set: (access: 
 /** Whether the member has a code project; `checked` once that is known. */
 export function useCodeProjects(active: string, mode: CodeAccess['effectiveMode'] | undefined) {
   const [state, setState] = useState({ has: false, checked: false });
-  // Asked again with every change of section.
+  // Refetched whenever the section changes.
   useEffect(() => {
     let gone = false;
     const put = (has: boolean, checked = true) => !gone && setState({ has, checked });
@@ -52,7 +52,7 @@ export function useCodeProjects(active: string, mode: CodeAccess['effectiveMode'
 export function useMarketplaceEnabled(): boolean {
   const [enabled, setEnabled] = useState(false);
   const recoveries = useRecoveries();
-  // Asked again once the server answers again.
+  // Refetched when the server is reachable again.
   useEffect(() => {
     let gone = false;
     enterpriseApi.getAiApplicationConfig().then(
@@ -77,7 +77,7 @@ interface DesktopMenu {
 export function useDesktopMenu(): DesktopMenu {
   const [menu, setMenu] = useState<DesktopMenu>({ order: [], hidden: [] });
   const recoveries = useRecoveries();
-  // Read again once the server answers again.
+  // Refetched when the server is reachable again.
   useEffect(() => {
     let newest = 0;
     const read = async () => {
@@ -99,7 +99,7 @@ export function useDesktopMenu(): DesktopMenu {
   return menu;
 }
 
-/** The member's standing as an ambassador: `loading` until it is known, `active` opens the ambassador centre. */
+/** The member's ambassador status: `loading` until it is known; `active` enables the ambassador centre. */
 export function useAmbassadorStatus(onChange: (status: string) => void): void {
   useEffect(() => {
     let gone = false;

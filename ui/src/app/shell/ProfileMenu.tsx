@@ -32,7 +32,7 @@ interface ProfileMenuProps {
   onLogout(): void;
 }
 
-/** Opened from the user's picture: what concerns the person rather than a section. */
+/** The personal menu, opened from the user's avatar. */
 export function ProfileMenu(props: ProfileMenuProps) {
   const { anchor, session, unread, switchingTo, onClose } = props;
   const { teams, walletCents } = usePersonalFacts();

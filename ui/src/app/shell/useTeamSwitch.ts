@@ -3,13 +3,13 @@ import { authApi, type EnterpriseChoice, type NoticeTarget } from '../../api';
 import { jsonStorage, sentenceOf, toast } from '../../kit';
 import { forgetPlace, pendingTargetKey } from '../useNavigation';
 
-/** Starts the page over with the stored sign-in, at the assistant. */
+/** Reloads the page with the stored sign-in and opens the chat. */
 export function startOver(reload = () => location.reload()) {
   forgetPlace();
   reload();
 }
 
-/** Moves the window to another team: the page starts over there, and then opens what was asked for. */
+/** Switches to another team: reloads the page, then opens the pending target. */
 export function useTeamSwitch(currentTeamId: string, reload?: () => void) {
   const [switchingTo, setSwitchingTo] = useState<string>();
   const busy = useRef(false);

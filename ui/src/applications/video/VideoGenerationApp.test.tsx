@@ -47,7 +47,7 @@ test('a video is scripted, paid once in spite of a lost answer, played and redon
   await button('关闭脚本共创').click();
   await button('继续上次创作').click();
   await page.getByRole('dialog').getByRole('button', { name: '继续上次创作' }).click();
-  // On a slow machine the job may be over by now; the notice needs a reading that still saw it run.
+  // On a slow machine the job may already be finished; the notice needs one poll that sees it running.
   const read = enterpriseApi.getVideoGenerationRecordTasks;
   vi.spyOn(enterpriseApi, 'getVideoGenerationRecordTasks').mockImplementationOnce(async record => ({
     tasks: (await read(record)).tasks.map(task => ({ ...task, status: 'running', resultVideoUrl: undefined })),

@@ -48,7 +48,7 @@ export function useSelection(visible: AiApplication[], link: DeepLink, hideBread
 
   /** The empty key is the home view. */
   function select(key: string) {
-    followed.current = linkId; // the user's choice holds over a link that is still waiting
+    followed.current = linkId; // the user's choice overrides a pending link
     choose(key);
     const address = new URL(location.href);
     address.searchParams.delete('taskId');

@@ -25,7 +25,7 @@ import { type SharedApplications, SharedApplicationsView } from './SharedApplica
 import { VerificationView, verificationStates } from './VerificationView';
 
 interface DeveloperCenterProps {
-  /** The page starts over when it changes. */
+  /** The page is remounted when it changes. */
   guideStorageScope?: string;
   onReturnToApplications(): void;
   onOpenCodeDevelopment(): void;

@@ -38,7 +38,7 @@ const taskOptions = listOptions<ScheduledTask>(task => task.lastRunStatus);
 export function ScheduledTasksPage({ onOpenSession }: PageProps) {
   const [tab, setTab] = useState<'runs' | 'tasks'>('runs');
   const [editing, setEditing] = useState<ScheduledTask | 'new'>();
-  // Both lists live here, so that each keeps its page; only the shown one is read again and again.
+  // Both lists are kept here, so that each keeps its page; only the shown one is polled.
   const runs = useLedger(
     scheduledData,
     ({ page, pageSize }) => scheduledTaskApi.listAllRuns(page, pageSize).then(answer => readPage(answer, 'runs')),

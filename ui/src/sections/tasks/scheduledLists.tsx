@@ -12,7 +12,7 @@ import {
   toBeijingValue,
 } from '../../kit';
 
-/** The name under which tasks and runs are read; the task drawer saves under it too. */
+/** The query name of tasks and runs; the task drawer invalidates it too. */
 export const scheduledData = 'scheduled-tasks';
 const scheduledTaskPageSize = 10;
 
@@ -25,7 +25,7 @@ export const scheduledRunStatusStyles = codeTable({
 
 export const timeText = (moment: string | undefined): string => (moment && toBeijingValue(moment, 'datetime').slice(0, 16)) || '—';
 
-/** A list is read again while one of its rows is running. */
+/** A list is polled while one of its rows is running. */
 export const listOptions = <Row,>(statusOf: (row: Row) => string | undefined, failureText = '加载失败') => ({
   pageSize: scheduledTaskPageSize,
   failureText,

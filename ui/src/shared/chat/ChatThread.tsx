@@ -36,7 +36,7 @@ interface ChatThreadProps {
 
 const noMessages: AssistantMessage[] = [];
 
-/** The viewed session's messages, and below them everything by which the user answers. */
+/** The viewed session's messages, with the interaction card, the queue and the composer below them. */
 export function ChatThread(props: ChatThreadProps) {
   const { chat, compact, shown, firstUse } = props;
   const { viewedId, assistant, loadingMessages, history, pinToken, messages, live, interaction } = useChatState(chat, state => state);
@@ -138,7 +138,7 @@ function useEntries(
       .filter(message => !isLive(message))
       .map((message): ConversationEntry => {
         const { id, role, content, metadata = {} } = message;
-        // Only rows with an action depend on whether the session is busy; the others are not drawn again when that changes.
+        // Only rows with an action depend on whether the session is busy; the others are not rendered again when that changes.
         const hasAction = metadata.localDeliveryStatus === 'failed' || metadata.replyStatus === 'loop_limit';
         const status = { isLatestAssistant: hasAction && !busy && message === messages.at(-1), statusActionDisabled: hasAction && busy };
         return {

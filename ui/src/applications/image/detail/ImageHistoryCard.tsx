@@ -97,7 +97,7 @@ interface ReferencePanelProps extends Pick<ImageActions, 'onPreview'> {
   references: string[];
 }
 
-/** Beside the pictures it takes their height. Its least height leaves room for the prompt next to a single row of them. */
+/** Takes the height of the pictures beside it. The minimum height leaves room for the prompt next to a single row. */
 function ImageTaskReferencePanel({ prompt, references, onPreview }: ReferencePanelProps) {
   return (
     <Box sx={{ position: 'relative', minHeight: { md: references.length > 0 && prompt ? 210 : 0 } }}>

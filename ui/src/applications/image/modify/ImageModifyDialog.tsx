@@ -14,7 +14,7 @@ interface ImageModifyDialogProps {
   task: ImageGenerationTask;
   images: SourceImage[];
   onClose(): void;
-  /** Told the first task that was created. */
+  /** Receives the first task that was created. */
   onCreated(taskId: string): void;
 }
 

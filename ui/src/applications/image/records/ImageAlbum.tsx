@@ -12,7 +12,7 @@ interface ImageAlbumProps {
   /** The ids of the selected images; absent outside the batch mode. */
   selected?: string[];
   onSelect(ids: string[]): void;
-  /** Stands between the images and the batch bar. */
+  /** Rendered between the images and the batch bar. */
   below: ReactNode;
 }
 

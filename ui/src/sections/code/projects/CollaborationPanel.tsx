@@ -29,7 +29,7 @@ const name = 'code-collaboration';
 /** One sync, pull or addition of members at a time. */
 const lock = name;
 
-/** Who works on a project, and the exchange of its code with the cloud. */
+/** A project's members, and synchronizing its code with the cloud. */
 export function CollaborationPanel({ project, onClose }: { project: CodeProject; onClose(): void }) {
   const ws = useWorkspace();
   const [syncing, setSyncing] = useState(false);

@@ -33,7 +33,7 @@ export function ProjectFolderDialog({
       worded(template ? '保存失败' : '应用创建失败', async () => {
         const [name, localPath] = [form.name.trim(), form.localPath.trim()];
         if (project) return joinProject(ws, project, localPath, form.downloadCloudCode);
-        // Once installed the folder is no longer empty, so another attempt goes on from here.
+        // After installation the folder is no longer empty, so a retry skips that step.
         if (template) await call.once(`install:${localPath}`, () => install(template, localPath, name));
         const created = await call.store(
           undefined,

@@ -182,7 +182,7 @@ const badges = {
   failed: { label: '回复失败', look: { color: semanticTones.error.main } },
 };
 
-/** The activity decides once it has arrived; until then the session's own record does. */
+/** Uses the project's activity once it has loaded; until then, the session's own record. */
 function badgeOf({ activity, runs, sessionId }: WorkspaceState, projectId: string, { id, replyStatus, hasUnread }: CodeSession) {
   const marks = activity?.[projectId];
   if (hasLocalRun(runs[id]) || (marks?.replyingSessionIds.includes(id) ?? replyStatus === 'replying')) return 'replying';

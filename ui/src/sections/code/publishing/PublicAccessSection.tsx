@@ -34,7 +34,7 @@ const questions: Record<'submit' | 'cancel', Question> = {
   },
 };
 
-/** Whether the published application may be opened in an ordinary browser, and the application for that. */
+/** Shows whether the published application can be opened in an ordinary browser, and lets the user request that. */
 export function PublicAccessSection({ projectId }: { projectId: string }) {
   const record = useRecord('code-public-access', projectId, id =>
     worded('访问范围加载失败', () => enterpriseApi.getCodeAppPublicAccess(id)),

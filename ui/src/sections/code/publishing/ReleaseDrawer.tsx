@@ -34,7 +34,7 @@ export function ReleaseDrawer({ project, onClose }: { project: CodeProject; onCl
 interface ReleaseProps {
   project: CodeProject;
   release: CodeRelease;
-  /** The assistant's session is on screen behind the drawer. */
+  /** Called when the assistant's session has opened behind the drawer. */
   onLeave(): void;
 }
 

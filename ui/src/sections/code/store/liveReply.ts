@@ -15,7 +15,7 @@ import { finalizeCodeTask } from './finishing';
 import { lastPublishedPaths } from './localState';
 import { findSession, isGone, noLiveReply, type Workspace } from './workspace';
 
-// Pushed events, pushed snapshots and the runner's answer on selection all end in one live reply. Revisions settle their order.
+// Pushed events, pushed snapshots and the snapshot read on selection all update one live reply, ordered by revision.
 
 const bufferedEvents = 2000;
 const batchMs = 60;
@@ -83,7 +83,7 @@ function foldBatch(ws: Workspace) {
   ws.live.set({ sessionId, executionId, reply: foldEvents(events, goesOn ? live.reply : freshReply()) });
 }
 
-/** Takes over a snapshot's header, question and sub-agents. A run that has ended has neither of the last two. */
+/** Applies a snapshot's header, question and sub-agents. A finished run has no question or sub-agents. */
 export function noteSnapshot(ws: Workspace, snapshot: CodeTaskSnapshot) {
   const newer = eventsAfter(snapshot, ws.buffers.get(snapshot.executionId) ?? []);
   const events = snapshot.status === 'running' ? [...snapshot.events, ...newer] : [];
@@ -124,7 +124,7 @@ function receiveState(ws: Workspace, snapshot: CodeTaskSnapshot | null) {
   }
   noteSnapshot(ws, snapshot);
   showSnapshot(ws, snapshot);
-  // Out of sight the send that started a run finishes it, unless a reload came between.
+  // For a session that is not on screen, the send that started the run finishes it, unless the page was reloaded since.
   const hasNoOwner = !ws.runOf(sessionId).tracker && snapshot.projectId && ws.projectOf(snapshot.projectId);
   if (ws.isOnScreen(sessionId) || hasNoOwner) void finalizeCodeTask(ws, snapshot).catch(retriedLater);
 }

@@ -49,7 +49,7 @@ export async function loadCodeSessionMessages(ws: Workspace): Promise<void> {
   }
 }
 
-/** Cached messages that a full page doesn't reach would hide those between them, since older pages start at the first one shown. */
+/** Cached messages older than a full page are dropped: paging starts at the first shown message, so a gap could never be filled. */
 function withoutGap(shown: CodeSessionMessage[], page: CodeSessionMessage[]) {
   const reaches = page.length < pageSize || shown.some(({ id }) => id === page[0].id);
   return reaches ? shown : shown.filter(message => isLocal(message) || message.createdAt >= page[0].createdAt);

@@ -6,7 +6,7 @@ import { codeErrorText, isServerUnavailable, toastFailure } from './failures';
 import { findApiApplication } from './projects';
 import { alone, type Workspace } from './workspace';
 
-/** Why the project has no preview now; the empty text when it has. */
+/** Why the project has no preview now; an empty string when it has. */
 export function previewObstacle(ws: Workspace, project: CodeProject): string {
   if (!project.localPath) return '当前应用没有已启用的主路径，请在「应用管理 → 应用信息」中启用并设置主路径。';
   return ws.bridge ? '' : '独立预览只在桌面客户端中提供';

@@ -25,7 +25,7 @@ function publishingTaskOf(ws: Workspace, sessionId: string, metadata: Metadata):
   return latest?.type === 'template_submission' ? latest : undefined;
 }
 
-/** Nothing when the user was asked for a folder and chose none. */
+/** Undefined when the user was asked for a folder and cancelled. */
 export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodeProject, sessionId: string, metadata: Metadata) {
   const task = publishingTaskOf(ws, sessionId, metadata);
   const publishPath = typeof task?.publishPath === 'string' ? task.publishPath.trim() : '';

@@ -58,7 +58,7 @@ export async function refreshCodeActivity(ws: Workspace): Promise<void> {
     const lists = Object.entries(ws.get().sessionLists).map(([id, list]) => [id, list && withActivity(ws, list, activity[id])]);
     ws.set({ activity, sessionLists: Object.fromEntries(lists) });
 
-    // The session on screen went on elsewhere, on another computer of the user.
+    // The shown session was continued on another of the user's computers.
     const shown = findSession(ws.get(), ws.get());
     const hasNews = shown && (shown.replyStatus !== before?.replyStatus || (shown.hasUnread && !before?.hasUnread));
     if (hasNews && !hasLocalRun(ws.runOf(shown.id))) void loadCodeSessionMessages(ws);

@@ -1,4 +1,4 @@
-// Where a browser stands in the library, and how changes to folders and items move it.
+// A browser's position in the library, and how changes to folders and items affect it.
 import {
   isSystemFolder,
   type KnowledgeFolder,
@@ -31,7 +31,7 @@ export function without({ spaceId, path }: Position, entries: Entry[]): Position
 const containsFolder = (entries: Entry[], { id }: KnowledgeFolder): boolean =>
   entries.some(entry => entry.type === 'folder' && entry.folder.id === id);
 
-/** A folder takes nothing that it lies in itself. `target` is the path down to the receiving folder. */
+/** A folder can't be moved into itself or its descendants. `target` is the path down to the receiving folder. */
 export const canMoveInto = (entries: Entry[], target: KnowledgeFolder[]): boolean =>
   !target.some(folder => containsFolder(entries, folder));
 
@@ -42,7 +42,7 @@ export interface Level {
   trail: KnowledgeFolder[];
   parentId: string;
   title: string;
-  /** The folder of this level that the path goes on with. */
+  /** The folder of this level that is next on the path. */
   highlightId?: string;
 }
 

@@ -19,7 +19,7 @@ const deletion = (title: string, what: string, note = '删除后可以在回收�
 });
 const withContents = '其中的内容会一并删除，之后可以在回收站恢复。';
 
-/** The changes that a browser makes without a form of their own. Each ends with the library being read again. */
+/** The browser's changes that need no form. Each one reloads the library afterwards. */
 export function useBrowserActions({ dataSource, space, setPosition, setSelection, setDialog }: BrowserState) {
   const spaceId = space?.id ?? '';
   const gone =

@@ -9,7 +9,7 @@ import { GroupMemberPicker, GroupMembersDialog } from './groupDialogs';
 import { titleOf } from './SessionList';
 import { SessionShareDialog } from './SessionShareDialog';
 
-/** Runs an action for a command or a question, which then tells its failure. */
+/** Runs an action for a command or a confirmation, which reports its failure. */
 async function attempt(failure: string, work: () => Promise<unknown>): Promise<Outcome> {
   try {
     return { ok: true, value: await work() };

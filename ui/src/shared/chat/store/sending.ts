@@ -27,7 +27,7 @@ interface OutgoingMessage {
   context?: AssistantClientContext;
   /** Without it, the viewed session; the empty id starts a new one. */
   sessionId?: string;
-  /** The reply that is to go on. */
+  /** The reply to continue. */
   continuation?: { messageId: string; traceId: string };
   /** The queued message that this send delivers. */
   claimed?: AssistantPendingMessage;
@@ -98,7 +98,7 @@ async function enqueue(chat: Chat, sessionId: string, { content, attachments, cl
   }
 }
 
-/** Answers the id of a new session, which is opened without loading it; the empty id when that fails. */
+/** Creates a session, opens it without loading and returns its id; the empty id on failure. */
 async function startSession(chat: Chat, takesDraft: boolean): Promise<string> {
   const { signal: leftMeanwhile } = chat.visit;
   try {
@@ -150,7 +150,7 @@ async function postToGroup(chat: Chat, sessionId: string, request: StreamRequest
     void refreshSessions(chat);
   } catch (error) {
     chat.report(error, '发送失败');
-    await reloadMessages(chat, sessionId); // only the answer may have been lost
+    await reloadMessages(chat, sessionId); // the request may have succeeded with only its response lost
     markUndelivered(chat, sessionId, localId);
   }
 }
@@ -207,7 +207,7 @@ function switchSession(chat: Chat, from: string, to: string) {
   return refreshSessions(chat);
 }
 
-/** Asks the assistant to go on with a reply that ended early. */
+/** Asks the assistant to continue a reply that ended early. */
 export async function continueReply(chat: Chat, { id, sessionId, role, metadata }: AssistantMessage): Promise<void> {
   if (role !== 'assistant' || !metadata?.traceId || chat.get().live[sessionId]) return;
   changeMetadata(chat, sessionId, id, { continued: true });

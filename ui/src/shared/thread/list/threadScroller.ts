@@ -98,7 +98,7 @@ export function createThreadScroller(box: HTMLElement, rows: HTMLElement, events
       closeWindow();
     },
 
-    /** The reader is about to scroll; only scrolling that follows this can end the following. */
+    /** The user is about to scroll; only scrolling after this call can stop the list from following the bottom. */
     noteIntent(leavesBottom: boolean) {
       if (leavesBottom) pinned = false;
       keepWindowOpen(intentMs);
