@@ -12,7 +12,7 @@ import { buildRunSpecFromPlan, getLocalRunPlan } from '../sections/browser/run/r
 
 const reconcileEveryMs = 600_000;
 const pageSize = 100;
-const mostPages = 100;
+const maxPages = 100;
 
 /** The last queued run of each site. It survives a change of account, so that two runs never use a site at once. */
 export type SiteRunChains = Map<string, Promise<void>>;
@@ -96,7 +96,7 @@ async function listUsableSkillIds(api: Pick<AutomationApi, 'listBrowserSkills'>)
   const ids = new Set<string>();
   for (const source of ['enterprise', 'platform']) {
     for (let page = 1, isMore = true; isMore; page++) {
-      if (page > mostPages) throw new Error('技能太多，无法核对定时任务');
+      if (page > maxPages) throw new Error('技能太多，无法核对定时任务');
       const { skills, hasMore } = await api.listBrowserSkills({ page, pageSize, source });
       for (const { id } of skills) ids.add(id);
       isMore = hasMore;

@@ -15,7 +15,7 @@ import { AppSidebar } from './AppSidebar';
 import { ProfileDialog } from './ProfileDialog';
 import { ProfileMenu } from './ProfileMenu';
 import { useNoticeOpening } from './useNoticeOpening';
-import { startOver, useTeamSwitch } from './useTeamSwitch';
+import { reloadIntoChat, useTeamSwitch } from './useTeamSwitch';
 
 interface AppShellProps {
   session: EnterpriseSession;
@@ -119,7 +119,7 @@ export function AppShell(props: AppShellProps) {
         canJoinEnterprise
         onClose={close}
         onSaved={props.onSessionUpdate}
-        onEnterpriseJoined={() => startOver()}
+        onEnterpriseJoined={() => reloadIntoChat()}
       />
       <NewAccountDialog
         open={overlay === 'newAccount' && !forceUpdateOpen}

@@ -112,12 +112,12 @@ function usePersonalFacts() {
   const [teams, setTeams] = useState<EnterpriseChoice[]>([]);
   const [walletCents, setWalletCents] = useState<number>();
   useEffect(() => {
-    let gone = false;
+    let cancelled = false;
     const ignore = () => {};
-    authApi.listEnterprises().then(answer => !gone && setTeams(answer.enterprises ?? []), ignore);
-    walletApi.getWallet().then(({ wallet }) => !gone && wallet && setWalletCents(walletTotalCents(wallet)), ignore);
+    authApi.listEnterprises().then(answer => !cancelled && setTeams(answer.enterprises ?? []), ignore);
+    walletApi.getWallet().then(({ wallet }) => !cancelled && wallet && setWalletCents(walletTotalCents(wallet)), ignore);
     return () => {
-      gone = true;
+      cancelled = true;
     };
   }, []);
   return { teams, walletCents };

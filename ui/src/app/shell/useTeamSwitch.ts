@@ -4,7 +4,7 @@ import { jsonStorage, sentenceOf, toast } from '../../kit';
 import { forgetPlace, pendingTargetKey } from '../useNavigation';
 
 /** Reloads the page with the stored sign-in and opens the chat. */
-export function startOver(reload = () => location.reload()) {
+export function reloadIntoChat(reload = () => location.reload()) {
   forgetPlace();
   reload();
 }
@@ -21,7 +21,7 @@ export function useTeamSwitch(currentTeamId: string, reload?: () => void) {
     if (pendingTarget) jsonStorage.set(pendingTargetKey, pendingTarget);
     try {
       await authApi.switchEnterprise(enterpriseId);
-      startOver(reload);
+      reloadIntoChat(reload);
     } catch (error) {
       if (pendingTarget) jsonStorage.remove(pendingTargetKey);
       toast.error(sentenceOf(error, '切换企业失败'));

@@ -7,7 +7,7 @@ import { isHosted } from './applicationList';
 import { reportFailure } from './reportFailure';
 
 /** The spinner stays this long, so that an instant reload is still noticeable. */
-const leastRefreshMs = 320;
+const minRefreshMs = 320;
 
 /** Reloads an application: the main process reloads a native page; everything else is remounted. */
 export function useRefresh() {
@@ -34,7 +34,7 @@ export function useRefresh() {
       setRefreshing(true);
       try {
         await reload(application);
-        await new Promise(resolve => setTimeout(resolve, leastRefreshMs));
+        await new Promise(resolve => setTimeout(resolve, minRefreshMs));
       } catch (error) {
         reportFailure(error, { feature: 'application-tabs', operation: 'refresh', appKey: application.appKey });
         toast.error(sentenceOf(error, '刷新应用失败'));

@@ -48,7 +48,7 @@ export default function DeveloperCenterPage({ saasSharingEnabled, ...props }: De
   return <DeveloperCenterContent key={props.guideStorageScope} {...props} />;
 }
 
-function DeveloperCenterContent({ onReturnToApplications, ...ways }: DeveloperCenterProps) {
+function DeveloperCenterContent({ onReturnToApplications, ...callbacks }: DeveloperCenterProps) {
   const [view, setView] = useState('applications');
   const [range, setRange] = useState(defaultRange);
   const [detailRange, setDetailRange] = useState(defaultRange);
@@ -112,7 +112,7 @@ function DeveloperCenterContent({ onReturnToApplications, ...ways }: DeveloperCe
         {view === 'enterprises' ? (
           <CustomerTable title="客户使用明细" usage={usage} onOpenApplication={openAppUsageDetailById} />
         ) : (
-          <SharedApplicationsView applications={applications} onOpenDetail={setDetail} {...ways} />
+          <SharedApplicationsView applications={applications} onOpenDetail={setDetail} {...callbacks} />
         )}
       </>
     );

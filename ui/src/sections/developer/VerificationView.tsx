@@ -37,7 +37,7 @@ export const verificationStates = codeTable(
   '需要认证',
 );
 
-const mostImageBytes = 10 * 1024 * 1024;
+const maxImageBytes = 10 * 1024 * 1024;
 
 export function VerificationView({ identity }: { identity: Loaded & { value?: DeveloperIdentity } }) {
   return (
@@ -65,7 +65,7 @@ function VerificationForm({ verification }: { verification?: DeveloperVerificati
     [],
     async ({ field, file }: { field: VerificationField; file: File }) => {
       if (!file.type.startsWith('image/')) throw new Error('请选择 JPG、PNG 等图片文件');
-      if (file.size > mostImageBytes) throw new Error('单张证件图片不能超过 10MB');
+      if (file.size > maxImageBytes) throw new Error('单张证件图片不能超过 10MB');
       set({ [field]: await uploadImageByCredential(file, 'developer-verification') });
     },
     { idOf: ({ field }) => field, failure: '证件图片上传失败' },

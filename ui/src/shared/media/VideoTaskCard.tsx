@@ -39,12 +39,12 @@ function useFollowedTask({ taskId, source, status: ownStatus, outputs }: ChatMed
 
   useEffect(() => {
     if (source !== 'qiwu' || paused) return;
-    let gone = false;
+    let cancelled = false;
     async function refresh() {
       setRefreshing(true);
       try {
         const answer = await enterpriseApi.getVideoGenerationTask(followedId);
-        if (!gone) setKept(answer.task);
+        if (!cancelled) setKept(answer.task);
       } catch (error) {
         console.warn('[assistant video task] refresh failed', error);
       }
@@ -53,7 +53,7 @@ function useFollowedTask({ taskId, source, status: ownStatus, outputs }: ChatMed
     void refresh();
     const timer = settled ? undefined : setInterval(refresh, refreshMs);
     return () => {
-      gone = true;
+      cancelled = true;
       clearInterval(timer);
     };
   }, [followedId, source, paused, settled]);

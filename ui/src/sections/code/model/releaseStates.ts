@@ -39,7 +39,7 @@ export const canCheckRelease = (release: CodeRelease) =>
   release.status === 'publishing' || (isHosted(release) && checkableStates.includes(release.deploymentStatus ?? ''));
 
 /** Why an archived release can't be rolled back to; an empty string when it can. `all` are its project's, newest first. */
-export function rollbackObstacle(release: CodeRelease, all: CodeRelease[], canPublish: boolean): string {
+export function rollbackBlockedReason(release: CodeRelease, all: CodeRelease[], canPublish: boolean): string {
   if (!canPublish) return '当前账号没有正式发布权限';
   const recent = all.filter(({ status }) => status === 'archived').slice(0, rollbackWindow);
   const isRecent = recent.some(({ id }) => id === release.id);

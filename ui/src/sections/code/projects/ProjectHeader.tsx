@@ -22,8 +22,8 @@ import { enabledPaths } from '../model/workspaces';
 import { PublishDialog, type PublishStart } from '../publishing/PublishDialog';
 import { ReleaseDrawer } from '../publishing/ReleaseDrawer';
 import { TemplateDrawer } from '../publishing/TemplateDrawer';
-import { worded } from '../store/failures';
-import { openPreview, previewObstacle } from '../store/preview';
+import { withUserMessage } from '../store/failures';
+import { openPreview, previewBlockedReason } from '../store/preview';
 import { preparePublishing, sendIntroductionTask } from '../store/publishing';
 import { removeProjectFromList } from '../store/removal';
 import type { Workspace } from '../store/workspace';
@@ -47,7 +47,7 @@ export function ProjectHeader({ project, onJoin }: { project: CodeProject; onJoi
   const mayPublish = publishingEnabled && canPublish;
 
   function preview(kind: 'preview' | 'introduction-preview') {
-    const error = previewObstacle(ws, project);
+    const error = previewBlockedReason(ws, project);
     if (error) ws.set({ error });
     else if (paths.length > 1) setPanel(kind);
     else void openPreview(ws, project, project.localPath, kind === 'introduction-preview');
@@ -119,7 +119,7 @@ const removalCommand = (ws: Workspace, { id, name }: CodeProject): Command => ({
     confirmText: '移除',
   },
   async onClick() {
-    await worded('应用暂时无法从列表移除，请稍后重试', () => removeProjectFromList(ws, id));
+    await withUserMessage('应用暂时无法从列表移除，请稍后重试', () => removeProjectFromList(ws, id));
     toast.success('已从我的应用列表移除，云端应用和其他成员不受影响');
   },
 });

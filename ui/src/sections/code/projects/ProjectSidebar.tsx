@@ -24,7 +24,7 @@ import {
 } from '../../../kit';
 import { WorkspaceHead, workspaceMetrics } from '../../../shared/workspace/WorkspaceHead';
 import { caption, hairline, row } from '../looks';
-import { worded } from '../store/failures';
+import { withUserMessage } from '../store/failures';
 import { deleteCodeSession } from '../store/removal';
 import { setExpanded } from '../store/sessionLists';
 import {
@@ -192,11 +192,11 @@ function badgeOf({ activity, runs, sessionId }: WorkspaceState, projectId: strin
 
 function sessionCommands(ws: Workspace, session: SessionRef, title: string): Command[] {
   async function rename(typed: string) {
-    await worded('会话标题修改失败', () => renameCodeSession(ws, session, typed));
+    await withUserMessage('会话标题修改失败', () => renameCodeSession(ws, session, typed));
     toast.success('会话标题已修改');
   }
   async function remove() {
-    await worded('会话删除失败，请稍后重试', () => deleteCodeSession(ws, session));
+    await withUserMessage('会话删除失败，请稍后重试', () => deleteCodeSession(ws, session));
     toast.success('会话已删除');
   }
   const question = { title: '修改会话标题', message: '', label: '会话标题', start: title, required: false, confirmText: '保存' };

@@ -30,7 +30,7 @@ export const toastFailure = (error: unknown, fallback: string) => toast.error(co
 export const showFailure = (ws: Workspace, error: unknown, fallback: string) => ws.set({ error: codeErrorText(error, fallback) });
 
 /** Rethrows a failure with the message for the user, for callers that show it themselves. */
-export async function worded<Value>(fallback: string, work: () => Promise<Value>): Promise<Value> {
+export async function withUserMessage<Value>(fallback: string, work: () => Promise<Value>): Promise<Value> {
   try {
     return await work();
   } catch (error) {
@@ -39,4 +39,4 @@ export async function worded<Value>(fallback: string, work: () => Promise<Value>
 }
 
 /** For harmless failures: the next push, selection or refresh retries. */
-export const retriedLater = () => undefined;
+export const ignoreRetriedFailure = () => undefined;

@@ -1,19 +1,19 @@
 import { statusOf } from '../../../kit';
 import { ownSnapshot } from '../model/progress';
-import { retriedLater } from './failures';
+import { ignoreRetriedFailure } from './failures';
 import { finalizeCodeTask } from './finishing';
 import { noteSnapshot } from './liveReply';
 import type { OpenRun } from './localState';
 import { loadCodeSessionMessages } from './messages';
 import { followRepairSession } from './repairs';
-import { alone, isReplying, type Workspace } from './workspace';
+import { isReplying, runExclusively, type Workspace } from './workspace';
 
 /**
  * Ends the runs that a reload, a killed application or an unreachable server left open, so that no session stays replying:
  * a result that the runner holds is stored, and a message that never reached the runner is marked as failed.
  */
 export const settleOpenRuns = (ws: Workspace) =>
-  alone(ws, 'open-runs', async () => {
+  runExclusively(ws, 'open-runs', async () => {
     for (const key of Object.keys(ws.openRuns.all())) {
       await settle(ws, key).catch(error => {
         // The session was deleted, or the user lost access to the project. Other failures are retried.
@@ -50,7 +50,7 @@ async function settle(ws: Workspace, key: string): Promise<void> {
   }
   const error = open.failure ?? '消息已保存，但任务未能开始执行，请重新发送';
   await finalizeCodeTask(ws, ownSnapshot({ projectId, sessionId, executionId }, { status: 'failed', error }), projectId);
-  if (ws.isOnScreen(sessionId)) await loadCodeSessionMessages(ws).catch(retriedLater);
+  if (ws.isOnScreen(sessionId)) await loadCodeSessionMessages(ws).catch(ignoreRetriedFailure);
 }
 
 /** The id of a message whose response was lost, if the server has stored it. */

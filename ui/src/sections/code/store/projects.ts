@@ -12,11 +12,11 @@ import {
   storedWorkspaces,
 } from './localState';
 import { expandProject, openProject, select } from './sessions';
-import { alone, type Workspace } from './workspace';
+import { runExclusively, type Workspace } from './workspace';
 
 /** Loads the project list and joins it with the folders that this computer has for each. */
 export const loadCodeProjects = (ws: Workspace, { showLoading = false } = {}) =>
-  alone(ws, 'projects', async () => {
+  runExclusively(ws, 'projects', async () => {
     ws.set({ error: '', loading: showLoading });
     const checkpointKey = deletionCheckpointKey(ws.scope);
     const checkpoint = jsonStorage.get<unknown>(checkpointKey, undefined);

@@ -7,7 +7,7 @@ import { toastFailure } from './failures';
 import { lastPublishedPaths } from './localState';
 import { setRepair } from './repairs';
 import { createCodeSessionFor, openLatestProjectSession, queueAssistantTask } from './sessions';
-import { alone, type Workspace } from './workspace';
+import { runExclusively, type Workspace } from './workspace';
 
 const alreadyPublishing = '当前应用正在发布，请等待本次发布完成后再试';
 
@@ -101,7 +101,7 @@ function fromBase64(base64: string) {
 }
 
 export const sendIntroductionTask = (ws: Workspace, project: CodeProject) =>
-  alone(ws, 'introduction', async () => {
+  runExclusively(ws, 'introduction', async () => {
     try {
       const session = await openLatestProjectSession(ws, project.id, '应用介绍页');
       if (!session) return;

@@ -9,7 +9,7 @@ import { parseCodeRunResult } from '../model/storedReplies';
 import { enabledPaths } from '../model/workspaces';
 import { toTaskAttachment } from './attachments';
 import type { ComposerAttachment } from './drafts';
-import { codeErrorText, retriedLater } from './failures';
+import { codeErrorText, ignoreRetriedFailure } from './failures';
 import { closeOpenRun, finalizeCodeTask } from './finishing';
 import { noteSnapshot, readTaskState, showSnapshot } from './liveReply';
 import { changeMessages } from './messages';
@@ -154,18 +154,18 @@ async function settleFailure(ws: Workspace, tracker: CodeRunTracker, error: unkn
   if (isGone(ws, tracker)) {
     if (!executionId) return;
     closeOpenRun(ws, executionId);
-    return void (await ws.bridge?.code.acknowledgeTask(sessionId, executionId).catch(retriedLater));
+    return void (await ws.bridge?.code.acknowledgeTask(sessionId, executionId).catch(ignoreRetriedFailure));
   }
   const wasStopped = ws.stopped.has(executionId) || (tracker.cancelled && executionId !== '');
   const kept = await readTaskState(ws, sessionId);
   if (kept?.status === 'running' && kept.executionId !== executionId && !wasStopped) return showEarlierRun(ws, tracker, kept);
-  if (kept?.executionId === executionId && kept.status !== 'running') return finish(ws, tracker, kept).catch(retriedLater);
-  if (wasStopped) return finish(ws, tracker, staleStopSnapshot(tracker)).catch(retriedLater);
+  if (kept?.executionId === executionId && kept.status !== 'running') return finish(ws, tracker, kept).catch(ignoreRetriedFailure);
+  if (wasStopped) return finish(ws, tracker, staleStopSnapshot(tracker)).catch(ignoreRetriedFailure);
 
   if (executionId) {
     for (const [key, open] of Object.entries(ws.openRuns.all()))
       if (open.executionId === executionId) ws.openRuns.set(key, { ...open, failure: text });
-    await finish(ws, tracker, ownSnapshot(tracker, { status: 'failed', error: text })).catch(retriedLater);
+    await finish(ws, tracker, ownSnapshot(tracker, { status: 'failed', error: text })).catch(ignoreRetriedFailure);
   } else await failBeforeStoring(ws, tracker, text, isRefusal(error));
   if (ws.isOnScreen(sessionId)) ws.set({ error: text });
 }

@@ -169,7 +169,7 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
 export type Workspace = ReturnType<typeof createWorkspace>;
 
 /** Runs the work unless work of the same name is still running. */
-export async function alone(ws: Workspace, name: string, work: () => Promise<void>): Promise<void> {
+export async function runExclusively(ws: Workspace, name: string, work: () => Promise<void>): Promise<void> {
   if (ws.busy.has(name)) return;
   ws.busy.add(name);
   try {

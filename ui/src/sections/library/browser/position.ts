@@ -24,8 +24,8 @@ export interface Position {
 
 /** The position after entries were deleted or moved: the path ends before the first of them, and the open item is closed. */
 export function without({ spaceId, path }: Position, entries: Entry[]): Position {
-  const gone = path.findIndex(folder => containsFolder(entries, folder));
-  return { spaceId, path: gone < 0 ? path : path.slice(0, gone) };
+  const firstRemoved = path.findIndex(folder => containsFolder(entries, folder));
+  return { spaceId, path: firstRemoved < 0 ? path : path.slice(0, firstRemoved) };
 }
 
 const containsFolder = (entries: Entry[], { id }: KnowledgeFolder): boolean =>

@@ -36,7 +36,7 @@ interface OutgoingMessage {
 }
 
 const stopPollMs = 100;
-const mostStopPolls = 50;
+const maxStopPolls = 50;
 const titleLength = 24;
 
 /** Resolves when the reply has ended, or when the message was queued, stored or refused. It reports its own failures. */
@@ -82,8 +82,7 @@ export async function sendChatMessage(chat: Chat, message: OutgoingMessage): Pro
 
 async function waitForStop(chat: Chat, sessionId: string) {
   chat.toast.info('正在停止上一条回复，稍后自动发送…');
-  for (let poll = 0; poll < mostStopPolls && chat.get().stopping[sessionId]; poll++)
-    await new Promise(done => setTimeout(done, stopPollMs));
+  for (let poll = 0; poll < maxStopPolls && chat.get().stopping[sessionId]; poll++) await new Promise(done => setTimeout(done, stopPollMs));
 }
 
 async function enqueue(chat: Chat, sessionId: string, { content, attachments, clientContext }: StreamRequest, replacedId?: string) {
