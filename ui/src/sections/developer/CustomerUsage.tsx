@@ -166,7 +166,12 @@ export function CustomerTable({
         deploymentStatus === 'removed' ? (
           '—'
         ) : (
-          <Button size="small" variant="text" onClick={() => onOpenApplication(appId)}>
+          <Button
+            size="small"
+            variant="text"
+            sx={{ fontSize: fontSizes.caption, fontWeight: 500 }}
+            onClick={() => onOpenApplication(appId)}
+          >
             查看应用
           </Button>
         ),

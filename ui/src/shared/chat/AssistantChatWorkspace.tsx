@@ -1,4 +1,4 @@
-import { type ReactNode, type Ref, useCallback, useImperativeHandle, useState } from 'react';
+import { type ReactNode, type Ref, useCallback, useImperativeHandle, useRef, useState } from 'react';
 import type { AssistantClientContext, SkillRef } from '../../api/chat';
 import { AddIcon, Box, CloseIcon, fontSizes, IconButton, ListIcon, LoadingBlock, MoreIcon, Tooltip, uiColors } from '../../kit';
 import { WorkspaceHead, workspaceMetrics } from '../workspace/WorkspaceHead';
@@ -48,6 +48,7 @@ export function AssistantChatWorkspace({
     state => !compact && !state.viewedId && state.sessions.length === 0 && state.sessionPages === 'complete',
   );
   const [drawerOpen, setDrawerOpen] = useState(false);
+  const input = useRef<HTMLTextAreaElement>(null);
   const { openMenu, overlays } = useSessionMenu(chat);
   useImperativeHandle(ref, () => createHandle(chat), [chat]);
   const open = useCallback(
@@ -60,10 +61,15 @@ export function AssistantChatWorkspace({
   if (!ready) return <LoadingBlock height="100%" label="正在加载梧宝" />;
 
   const closeDrawer = () => setDrawerOpen(false);
+  function startNewSession() {
+    open('');
+    // After the next render, because an open question hides the composer until then.
+    requestAnimationFrame(() => input.current?.focus());
+  }
   const sessionPanel = (
     <>
       <WorkspaceHead data-chat-session-header="" title={compact ? '会话' : '梧宝'}>
-        <HeaderButton label="新建会话" icon={<AddIcon />} onClick={() => open('')} />
+        <HeaderButton label="新建会话" icon={<AddIcon />} onClick={startNewSession} />
         {compact && <HeaderButton label="关闭" icon={<CloseIcon />} onClick={closeDrawer} />}
       </WorkspaceHead>
       <SessionList chat={chat} onOpen={open} onMenu={openMenu} />
@@ -94,7 +100,7 @@ export function AssistantChatWorkspace({
           </WorkspaceHead>
         )}
         <RunCardContext value={renderRunCard}>
-          <ChatThread {...{ chat, compact, firstUse, onBrowserSkillExecute }} shown={host.shown !== false} />
+          <ChatThread {...{ chat, compact, firstUse, input, onBrowserSkillExecute }} shown={host.shown !== false} />
         </RunCardContext>
       </Box>
       {drawerOpen && (

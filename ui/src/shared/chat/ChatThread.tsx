@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react';
+import { type RefObject, useMemo, useState } from 'react';
 import type { AssistantMessage, InteractionAnswer, SkillRef } from '../../api/chat';
 import { askText, Box, RegionalLoading, stayOpen, useLatest } from '../../kit';
 import { MediaPreviewDialog } from '../media/MediaPreviewDialog';
@@ -31,6 +31,8 @@ interface ChatThreadProps {
   shown: boolean;
   /** The user has no session at all. */
   firstUse: boolean;
+  /** The composer's text box. */
+  input: RefObject<HTMLTextAreaElement | null>;
   onBrowserSkillExecute?(skill: SkillRef): void;
 }
 
@@ -38,10 +40,9 @@ const noMessages: AssistantMessage[] = [];
 
 /** The viewed session's messages, with the interaction card, the queue and the composer below them. */
 export function ChatThread(props: ChatThreadProps) {
-  const { chat, compact, shown, firstUse } = props;
+  const { chat, compact, shown, firstUse, input } = props;
   const { viewedId, assistant, loadingMessages, history, pinToken, messages, live, interaction } = useChatState(chat, state => state);
   const [preview, setPreview] = useState<PreviewRequest>();
-  const input = useRef<HTMLTextAreaElement>(null);
   const newest = messages[viewedId]?.at(-1);
   const scroll = useThreadScroll({
     conversationId: `wubao:${viewedId || 'new'}`,

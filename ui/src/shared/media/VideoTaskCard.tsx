@@ -75,7 +75,10 @@ export function VideoTaskCard({ task, onPreview, paused = false }: VideoTaskCard
       setKept((await enterpriseApi.retryVideoGenerationTask(followedId)).task);
       toast.success('视频任务已重新提交');
     } catch (error) {
-      toast.error(sentenceOf(error, '重新生成失败'));
+      // When only the response was lost, the task is running again and a second retry would be refused.
+      const current = await enterpriseApi.getVideoGenerationTask(followedId).catch(() => undefined);
+      if (current && current.task.status !== 'failed') setKept(current.task);
+      else toast.error(sentenceOf(error, '重新生成失败'));
     }
     setRetrying(false);
   }

@@ -170,7 +170,7 @@ function SessionRow({ projectId, session }: { projectId: string; session: CodeSe
         </Box>
       </ButtonBase>
       <Box data-line-action={isCurrent ? undefined : ''}>
-        <OverflowMenuButton label={`会话操作：${title}`} actions={sessionCommands(ws, { projectId, sessionId }, title)} />
+        <OverflowMenuButton label={title} name={`会话操作：${title}`} actions={sessionCommands(ws, { projectId, sessionId }, title)} />
       </Box>
     </Box>
   );

@@ -41,7 +41,7 @@ interface ReleaseProps {
 function ReleaseCard({ all, ...props }: ReleaseProps & { all: CodeRelease[] }) {
   const { project, release } = props;
   const canPublish = useAppRoot().codeAccess?.canPublish ?? false;
-  const rollback = useSave(releasesName, () => enterpriseApi.rollbackCodeRelease(release.id), {
+  const rollback = useSave(releasesName, (_: undefined, call) => enterpriseApi.rollbackCodeRelease(release.id, call.requestKey), {
     success: answer => `已提交回滚，新版本为 v${answer.release.version}`,
     failure: '历史版本回滚失败',
   });
