@@ -129,10 +129,12 @@ test.each([
   const read = vi
     .spyOn(enterpriseApi, 'getVideoGenerationTask')
     .mockResolvedValue({ task: { id: 'v', status: 'failed', retryable: true } } as never);
-  vi.spyOn(enterpriseApi, 'retryVideoGenerationTask').mockImplementation(retry as never);
+  vi.spyOn(enterpriseApi, 'retryVideoGenerationTask').mockImplementation(() => {
+    read.mockResolvedValue({ task: { id: 'v', status: 'running', progress: 40 } } as never);
+    return retry() as never;
+  });
   render(<VideoTaskCard task={{ taskId: 'v', mediaType: 'video', source: 'qiwu' }} />);
   await expect.element(page.getByText('生成失败')).toBeVisible();
-  read.mockResolvedValue({ task: { id: 'v', status: 'running', progress: 40 } } as never);
   await button('重新生成').click();
   await expect.element(page.getByText('生成中 · 40%')).toBeVisible();
 });
