@@ -1,5 +1,4 @@
 import { useCallback, useRef, useState } from 'react';
-import type { Recording } from '../../../../common/recording';
 import { recordOf } from '../../../../common/skill/values';
 import type { BrowserRunCard, ReportedRunResult } from '../../api/browser';
 import { qiwu } from '../../host/desktop';
@@ -21,7 +20,7 @@ import { useTeaching } from './useTeaching';
 
 const chatWidth = 380;
 
-/** The built-in browser with its assistant, and the library of what was taught in it. */
+/** The built-in browser with its assistant chat, and the skill library. */
 export default function BrowserWorkspace({ section, shown }: SectionProps) {
   const { session, open } = useAppRoot();
   const owner = `${session.user.id}:${session.enterpriseId}`;
@@ -73,14 +72,17 @@ function Workspace({ browser, owner, section, shown }: SectionProps & { browser:
     say(editMessage(skill, result));
   }
 
-  const recordings = useRecordings(browser, owner, (recording: Recording, skill) => say(recordingMessage(recording, skill)));
   const teaching = useTeaching(browser, { url, title }, showsBrowser && url !== undefined);
-  const { controller, dialog } = useRuns(browser, {
+  const { controller, dialog, expectTrial } = useRuns(browser, {
     shown,
     say,
     onRunStarted: teaching.close,
     onRunCardChanged: () => chat.current?.reload(),
     onViewSkill: () => open({ section: 'automation' }),
+  });
+  const recordings = useRecordings(browser, owner, (recording, skill) => {
+    expectTrial(skill.id);
+    say(recordingMessage(recording, skill));
   });
   const renderRunCard = useCallback(
     (messageId: string, card: BrowserRunCard) => (
@@ -154,7 +156,7 @@ type LiveBarProps = Pick<
   stopRun(forAnalysis: boolean): Promise<void>;
 };
 
-/** Progress comes many times a second: only the bar is drawn anew for it. */
+/** Progress events arrive many times a second, so only the bar re-renders for them. */
 function LiveBar({ browser, stopRun, ...bar }: LiveBarProps) {
   const { setStopping, dismiss, ...line } = useRunLine(browser);
   function stop(how: 'stop' | 'analyze') {

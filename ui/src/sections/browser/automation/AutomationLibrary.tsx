@@ -51,7 +51,7 @@ interface AutomationLibraryProps {
   onRunPreparedSkill(run: PendingRun, request: RunRequest): void;
   onAiEditSkill(skill: BrowserSkill, result?: ReportedRunResult): void;
   onCreateAutomation?(): void;
-  /** Leads from the dialog to the page, whose runs get windows of their own. */
+  /** Switches from the dialog to the full page, where each run opens its own window. */
   onShowAsPage?(): void;
 }
 
@@ -71,7 +71,7 @@ function useSkillList(tab: LibraryTab, search: string) {
       return { items: skills, hasMore, extra: { canManageAll, hasMarketplace } };
     },
   });
-  // The last answer counts until the next one is there, also on the history tab.
+  // Keep the flags of the last response while a new list loads, and on the history tab.
   const [offers, setOffers] = useState({ canManageAll: false, hasMarketplace: false });
   if (list.extra && list.extra !== offers) setOffers(list.extra);
   const { reload } = list;
@@ -79,7 +79,7 @@ function useSkillList(tab: LibraryTab, search: string) {
   return { ...list, ...offers };
 }
 
-/** Where skills are found, run and managed. It is mounted only while it is shown. */
+/** Lists, runs and manages skills. It is mounted only while it is shown. */
 export function AutomationLibrary(props: AutomationLibraryProps) {
   const { presentation, onClose, onAiEditSkill, onCreateAutomation } = props;
   const [tab, setTab] = useState<LibraryTab>('enterprise');
