@@ -29,7 +29,7 @@ interface BrowserDeps {
   isDevelopment: boolean;
   serverBase(): string;
   mainWindow: { get(): BrowserWindow | undefined; show(): void };
-  /** Those who work in the browser, asked when they are needed: they are made after it. */
+  /** A getter, because the recorder is created after the browser. */
   recorder(): RecorderHooks | undefined;
   controls: TaskControls;
   runSkill: RunSkill;

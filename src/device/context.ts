@@ -30,7 +30,7 @@ interface ZaruRunner {
   outputRoot(userDataDir: string): string;
 }
 
-/** A file that the AI downloaded during a task, as it goes out with the task's result. */
+/** A file that the AI downloaded during a task, in the form sent with the task's result. */
 export interface DownloadAttachment {
   type: 'file';
   name: string;
@@ -98,7 +98,7 @@ export interface BrowserOutcome {
   message: string;
 }
 
-/** What `createDeviceBridge` drives and tells. */
+/** The dependencies and listeners of `createDeviceBridge`. */
 export interface BridgeContext {
   userDataDir: string;
   /** Address where risky actions are confirmed; empty when they need no confirmation. */
@@ -113,7 +113,7 @@ export interface BridgeContext {
   browserAgent: BrowserAgent;
   browserElementPicker: { openPicker(options: Record<string, unknown>): Promise<unknown> };
   browserFileTransfer: BrowserFileTransfer;
-  /** How the result or the failure of a browser task is told to its window. */
+  /** Converts a browser task's result or error to the outcome shown in its window. */
   browserExecutionOutcome(result: unknown, aborted: boolean): BrowserOutcome;
   browserExecutionErrorOutcome(error: unknown, aborted: boolean): BrowserOutcome;
   scrapeRunner: ScrapeRunner;
@@ -134,7 +134,7 @@ export interface BridgeContext {
   getCodeTaskState?(sessionId: string): unknown;
   stopCodeTask?(request: { sessionId: string; executionId: string }): unknown;
 
-  /** Only tests give these. */
+  /** Set only by tests. */
   env?: Env;
   openSocket?(address: string): DeviceSocket;
 }

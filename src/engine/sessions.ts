@@ -77,10 +77,10 @@ export function createSessionMap(store: EngineStore) {
   };
 }
 
-/** What the engine can make again from a session's history. */
+/** Files that the engine can rebuild from a session's history. */
 const REBUILDABLE_SESSION_RUNTIME_ENTRIES = new Set(['events.jsonl', 'updates.jsonl', 'rewind_points.jsonl', 'signals.json', 'terminal']);
 
-/** Copies a session folder whole, then clears what the engine can make again. Throws when either fails. */
+/** Backs up a session folder, then deletes the files that the engine can rebuild. Throws if either step fails. */
 function backupAndClearZaruSessionRuntime(sessionDir: string, backupDir: string) {
   if (!statSync(sessionDir).isDirectory()) throw new Error('Zaru session path is not a directory');
   mkdirSync(dirname(backupDir), { recursive: true });

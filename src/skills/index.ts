@@ -17,11 +17,11 @@ interface SkillsDeps extends SkillRunnerDeps {
   windows: RunWindows;
   userDataDir: string;
   protection: Protection;
-  /** Has a skill run whose time has come. */
+  /** Called to start a skill that is due. */
   onScheduleDue(due: DueSchedule): void;
 }
 
-/** Running what was taught: the web skill runner with its debugger, its inspection and its schedules. */
+/** Sets up the web skill runner with its debugger, inspection and schedules. */
 export function createSkills({ ipc, windows, userDataDir, protection, onScheduleDue, ...deps }: SkillsDeps) {
   const runner = createSkillRunner(deps);
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });

@@ -5,7 +5,7 @@ function isRunning(pid: number): boolean {
     process.kill(pid, 0);
     return true;
   } catch {
-    return false; // it has ended, or is not ours
+    return false; // the process has exited, or belongs to another user
   }
 }
 

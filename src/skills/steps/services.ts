@@ -3,7 +3,7 @@ import type { BrowserSession, BrowserViewFacade } from '../../browser';
 import { createWorkflowPythonRunner, type WorkflowPythonRunner } from '../workflowPythonRunner';
 import { createDownloads, type Downloads } from './downloads';
 
-/** Reads the page that is open in the run's browser; answers a JSON text. */
+/** Reads the page that is open in the run's browser; returns JSON text. */
 type Scrape = (
   payload: Record<string, unknown>,
   options: {
@@ -15,9 +15,9 @@ type Scrape = (
   },
 ) => Promise<unknown>;
 
-/** What single step actions need from outside the run. */
+/** External services that some step actions need. */
 export interface StepServices {
-  /** Asks the user in the window of this browser; none when they cancel. */
+  /** Shows a file dialog in this browser's window; returns an empty list if the user cancels. */
   choosePaths(browser: BrowserViewFacade, options: OpenDialogOptions): Promise<string[]>;
   downloads: Downloads;
   workflowPythonRunner: WorkflowPythonRunner;

@@ -1,4 +1,4 @@
-/** What listeners get first; some of them say by it that the usual consequence shall not follow. */
+/** The first argument of listeners; some of them use it to prevent the default action. */
 interface DesktopEvent {
   readonly defaultPrevented: boolean;
   preventDefault(): void;

@@ -13,7 +13,7 @@ function scheduledTaskRequest(path: string, options: PlainRequestOptions): Promi
       const { qiwu } = window as Window & { qiwu?: Pick<Qiwu, 'log'> };
       qiwu?.log(`[scheduled-task-api ${status}] ${options.method} ${path} -> ${JSON.stringify(answer).slice(0, 500)}`);
     } catch {
-      // the caller is told of the refusal all the same
+      // the caller still gets the error
     }
     return undefined;
   });

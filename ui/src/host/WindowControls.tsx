@@ -19,14 +19,14 @@ function WindowControlGlyph({ action }: { action: Action }) {
   );
 }
 
-const ignore = () => {}; // the window's own state is what counts
+const ignore = () => {}; // the window's reported state is authoritative
 const run = {
   minimize: () => void qiwu?.windowMinimize().catch(ignore),
   maximize: () => void qiwu?.windowMaximizeToggle().catch(ignore),
   close: () => void qiwu?.windowClose().catch(ignore),
 };
 
-/** The window's own buttons. On Windows they belong into the title bar, elsewhere into the rail or another row at the top. */
+/** The window's buttons. On Windows they go in the title bar, elsewhere in the rail or another row at the top. */
 export function WindowControls({ placement = 'sidebar' }: { placement?: 'sidebar' | 'titlebar' }) {
   const shown = isDesktop && (placement === 'titlebar') === hasTitleBar;
   const [maximized, setMaximized] = useState(false);

@@ -48,7 +48,7 @@ export function ApplicationWebView({ application: { appKey, name, entryPage }, r
   );
 }
 
-/** In an ordinary browser such a page opens in a tab of its own. */
+/** In an ordinary browser, such a page opens in a separate tab. */
 function WebFallbackCard({ item: { id, name } }: { item: DesktopNavItem }) {
   const [opening, setOpening] = useState(false);
   const open = () => {
@@ -91,7 +91,10 @@ function WebFallbackCard({ item: { id, name } }: { item: DesktopNavItem }) {
   );
 }
 
-/** Opens the tab inside the click, before the address is known: later the browser would refuse it. False when it does so all the same. */
+/**
+ * Opens the tab during the click, before the address is known, because the browser would block it later. Returns false if it is blocked
+ * anyway.
+ */
 export async function openInBrowserTab(name: string, resolveTarget: () => Promise<NavTarget>, done?: () => void): Promise<boolean> {
   const tab = window.open('about:blank');
   if (!tab) {

@@ -1,7 +1,7 @@
 import { qiwu } from '../desktop';
 
-// Native pages lie above everything that this page draws. Whatever opens over one waits, unseen, until the main process has
-// put a still picture in its place.
+// Native pages cover everything that this page draws. An overlay that opens over one stays hidden until the main process has replaced the
+// page with a screenshot.
 
 const freezeReason = 'host-dom-overlay';
 const marked = '[data-native-web-overlay="true"]';
@@ -33,10 +33,10 @@ function hasVisibleNativeWebView(): boolean {
   });
 }
 
-/** Keeps overlays and native pages apart while this section is active; the returned function ends it. */
+/** Coordinates overlays and native pages while this section is active; the returned function stops that. */
 export function watchHostOverlays(active: string, browser = qiwu?.browser): () => void {
   if (!browser) return () => {};
-  const setFrozen = (on: boolean) => browser.setOverlayFrozen(on, freezeReason).catch(() => {}); // overlays are shown all the same
+  const setFrozen = (on: boolean) => browser.setOverlayFrozen(on, freezeReason).catch(() => {}); // overlays are shown even if freezing fails
   const hidden = new Map<HTMLElement, () => void>();
   let scheduled = false;
   let stopped = false;

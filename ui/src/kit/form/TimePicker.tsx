@@ -9,7 +9,7 @@ import { PickerTextField } from './PickerTextField';
 
 const two = (number: number) => String(number).padStart(2, '0');
 
-/** A time of day without a date: every choice counts at once, and the popover stays open. */
+/** A time of day without a date: every selection applies immediately, and the popover stays open. */
 export function TimePicker({
   value,
   onChange,

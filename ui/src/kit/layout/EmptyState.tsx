@@ -15,7 +15,7 @@ type EmptyStateProps = Omit<BoxProps, 'title'> & {
   iconSx?: SxProps<Theme>;
 };
 
-/** What stands where nothing is there yet. */
+/** The placeholder for an area with no content yet. */
 export function EmptyState({
   icon = <InboxIcon />,
   title,
@@ -87,7 +87,7 @@ export function EmptyState({
   );
 }
 
-/** What stands where something could not be loaded, with the way to try again. */
+/** The placeholder for content that failed to load, with a retry button. */
 export function LoadFailure({
   title = '加载失败',
   onReload,

@@ -87,7 +87,7 @@ export function PageTitle({ title, subtitle, description, actions }: PageTitlePr
 interface AppContextActionsProps {
   tabLabel?: string;
   actions?: ReactNode;
-  /** Accepted and not shown: the application's own head names the page. */
+  /** Accepted but not shown: the application's own header names the page. */
   title?: ReactNode;
   subtitle?: ReactNode;
 }

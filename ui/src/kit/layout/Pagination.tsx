@@ -42,9 +42,9 @@ export interface PagerLook {
 }
 
 type TablePaginationProps = PagerLook & {
-  /** All rows; -1 when nobody knows. */
+  /** The total number of rows, or -1 if unknown. */
   count: number;
-  /** Counted from 0. */
+  /** Zero-based. */
   page: number;
   rowsPerPage: number;
   onPageChange(event: unknown, page: number): void;
@@ -96,14 +96,14 @@ function TablePagination({ count, page, rowsPerPage, onPageChange, label = 'åˆ†é
 }
 
 type PagerBarProps = PagerLook & {
-  /** Counted from 1. */
+  /** One-based. */
   page: number;
   pageSize: number;
   total: number;
   onChange(page: number): void;
   /** A line at the left, such as the number of records. */
   caption?: string;
-  /** Both together offer a choice of the page size. */
+  /** Set both this and its handler to offer a choice of page size. */
   pageSizeOptions?: readonly number[];
   onPageSizeChange?(size: number): void;
 };

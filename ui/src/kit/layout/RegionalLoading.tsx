@@ -33,7 +33,7 @@ export function LoadingBlock({ height = 220, label }: { height?: number | string
   return <RegionalLoading minHeight={height} label={label || '加载中'} />;
 }
 
-/** The same, for places that name what they load. */
+/** The same indicator, with a label for what is loading. */
 export function CenteredLoading({ label, minHeight }: { label?: string; minHeight?: number | string }) {
   return <RegionalLoading minHeight={minHeight} label={label} />;
 }

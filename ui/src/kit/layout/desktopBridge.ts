@@ -1,4 +1,4 @@
-/** What the kit itself asks of the window bridge; every method may be missing. */
+/** The part of the window bridge that the kit uses; any method may be missing. */
 interface KitBridge {
   log?(...texts: string[]): unknown;
   cacheResolveMany?(urls: string[]): Promise<Record<string, string>>;

@@ -144,7 +144,7 @@ export const cleanPreviewTheme = createTheme({
         },
       },
     },
-    // Otherwise the second row of a wrapping stack begins further in than the first.
+    // Otherwise the second row of a wrapping stack is indented.
     MuiStack: { defaultProps: { useFlexGap: true } },
     MuiIconButton: { styleOverrides: { root: { borderRadius: radius.control, '&:hover': { backgroundColor: color.surfaceSubtle } } } },
     MuiTextField: { defaultProps: { size: 'small' } },

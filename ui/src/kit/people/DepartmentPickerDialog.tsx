@@ -28,7 +28,7 @@ interface DepartmentPickerDialogProps {
   departmentLoader?(): Promise<HrDepartment[]>;
   selectionHint?: string;
   onClose(): void;
-  /** The dialog waits for it; closing is the caller's. */
+  /** The dialog awaits this; the caller closes the dialog. */
   onConfirm(ids: string[], departments: HrDepartment[]): unknown;
 }
 

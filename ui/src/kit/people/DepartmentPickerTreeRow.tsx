@@ -5,7 +5,7 @@ import { brandColor, cleanTokens, oneLine, radii, uiColors } from '../layout';
 import type { HrDepartmentNode } from './departmentTree';
 import { ExpandButton } from './ExpandButton';
 
-/** What a row reads from its dialog, and what it tells it. */
+/** The state that a row reads from its dialog, and the callbacks that it calls. */
 interface DepartmentPicking {
   expanded: ReadonlySet<string>;
   filter: string;

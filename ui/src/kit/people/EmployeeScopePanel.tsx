@@ -49,7 +49,7 @@ export function useEmployeeScopes(source: EmployeeSource): EmployeeScopes {
   return { ...state, loading, expanded, toggle: id => setExpanded(old => toggled(old, id)), reload };
 }
 
-/** Where to look for employees: a column beside the list, on small windows a panel that folds away. */
+/** The scope to search employees in: a column next to the list, or a collapsible panel on small windows. */
 export function EmployeeScopePanel({
   scopes,
   scope,

@@ -18,7 +18,7 @@ interface MasterDetailProps<Item> {
   children: ReactNode;
 }
 
-/** A list beside what is chosen in it. The choice stays while it exists, else the first item is chosen. */
+/** A list next to the details of its selected item. If the selection no longer exists, the first item is selected. */
 export function MasterDetail<Item>({ items, idOf, entry, selectedId, onSelect, label = '列表', children }: MasterDetailProps<Item>) {
   const narrow = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
   const latest = useLatest(onSelect);

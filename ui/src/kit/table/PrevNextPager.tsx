@@ -14,7 +14,7 @@ interface PrevNextPagerProps {
 
 const places = { left: 'flex-start', center: 'center', right: 'flex-end' };
 
-/** Page numbers where the number of pages is known, else only back and on. */
+/** Page numbers if the page count is known, else only previous and next. */
 export function PrevNextPager({ page, hasMore = false, totalPages = 0, disabled = false, onChange, align = 'right' }: PrevNextPagerProps) {
   const numbered = totalPages > 1;
   if (!numbered && page <= 1 && !hasMore) return null;
