@@ -15,7 +15,16 @@ interface ScriptedSkillRun {
 
 type BrowserAnswers = Parameters<typeof desktop.answer>[0]['browser'];
 
-const tab = { id: 1, title: '商家后台', url: 'https://shop.example/', favicon: '', loading: false, canGoBack: false, canGoForward: false };
+const tab = {
+  id: 1,
+  title: '商家后台',
+  url: 'https://shop.example/',
+  favicon: '',
+  loading: false,
+  canGoBack: false,
+  canGoForward: false,
+  owner: 'browser',
+};
 const ok = () => ({ ok: true });
 
 /**

@@ -1,6 +1,6 @@
-import { useCallback, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { recordOf } from '../../../../common/skill/values';
-import type { BrowserRunCard, ReportedRunResult } from '../../api/browser';
+import type { ReportedRunResult } from '../../api/browser';
 import { qiwu } from '../../host/desktop';
 import { useAppRoot, usePlaceRequest } from '../../host/root';
 import type { SectionProps } from '../../host/sections';
@@ -11,7 +11,6 @@ import { AutomationLibrary } from './automation/AutomationLibrary';
 import { BrowserView } from './BrowserView';
 import { type ChatMessage, editMessage, recordingMessage } from './chatMessages';
 import { type BrowserControls, useTabs } from './controls';
-import { RunCard } from './run/RunCard';
 import type { NamedSkill } from './run/runController';
 import { useRecordings } from './useRecordings';
 import { useRunLine } from './useRunLine';
@@ -73,7 +72,7 @@ function Workspace({ browser, owner, section, shown }: SectionProps & { browser:
   }
 
   const teaching = useTeaching(browser, { url, title }, showsBrowser && url !== undefined);
-  const { controller, dialog, expectTrial } = useRuns(browser, {
+  const { controller, renderRunCard, dialog, expectTrial } = useRuns(browser, {
     shown,
     say,
     onRunStarted: teaching.close,
@@ -84,12 +83,6 @@ function Workspace({ browser, owner, section, shown }: SectionProps & { browser:
     expectTrial(skill.id);
     say(recordingMessage(recording, skill));
   });
-  const renderRunCard = useCallback(
-    (messageId: string, card: BrowserRunCard) => (
-      <RunCard card={card} onAction={(action, values) => controller.handleRunCardAction(messageId, card, action, values)} />
-    ),
-    [controller],
-  );
   usePlaceRequest('browser', ({ skillId, skillName = '', prompt, aiEdit }) => {
     if (skillId) void controller.runSkill({ id: skillId, name: skillName });
     if (prompt?.kind === 'teach') teaching.startTeach(prompt.intentHint);

@@ -1,13 +1,15 @@
-import { useEffect, useRef, useState } from 'react';
-import { automationApi } from '../../api/browser';
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { automationApi, type BrowserRunCard } from '../../api/browser';
 import { assistantApi } from '../../api/chat';
 import { errorMessageOf, jsonStorage, useFrozenView, useLatest } from '../../kit';
 import { openEditorWindow } from './automation/useSkillActions';
 import { analysisMessage, type ChatMessage, editMessage } from './chatMessages';
 import type { BrowserControls } from './controls';
+import { createLiveCards, type LiveCards } from './run/liveCards';
+import { RunCard } from './run/RunCard';
 import { RunResultPanel, type RunResultValue } from './run/RunResultPanel';
 import { RunSkillDialog } from './run/RunSkillDialog';
-import { createRunController, type PendingRun } from './run/runController';
+import { createRunController, type PendingRun, type RunController } from './run/runController';
 import { verdictOf } from './run/runResults';
 
 export const chatSessionKey = 'qiwu-browser-chat-session';
@@ -27,6 +29,7 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
   const [pending, setPending] = useState<PendingRun>();
   const [ended, setEnded] = useState<RunResultValue & { actionError?: string }>();
   const justRecordedId = useRef<string>(undefined);
+  const [cards] = useState(createLiveCards);
   const [controller] = useState(() =>
     createRunController({
       browser,
@@ -34,6 +37,7 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       updateBrowserRunCard: (...args) => assistantApi.updateBrowserRunCard(...args),
       chatSessionId: () => jsonStorage.get(chatSessionKey, ''),
       askForValues: setPending,
+      showCard: cards.set,
       onRunStarted: () => latest.current.onRunStarted(),
       onRunCardChanged: () => latest.current.onRunCardChanged(),
       onRunCompleted(skill, result) {
@@ -46,6 +50,10 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
     }),
   );
   useEffect(() => browser.onSkillProgress(controller.follow), [browser, controller]);
+  const renderRunCard = useCallback(
+    (messageId: string, stored: BrowserRunCard) => <LiveRunCard {...{ messageId, stored, cards, controller }} />,
+    [cards, controller],
+  );
   const isFrozen = useFrozenView('browser-dialog:teach', host.shown && (pending ?? ended) !== undefined);
 
   /** Closes the panel and runs the action; reopens the panel with the error if it fails. */
@@ -88,10 +96,23 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
   );
   return {
     controller,
+    renderRunCard,
     dialog: isFrozen && (runDialog || resultPanel),
     /** The first successful run of this newly recorded skill is shown as its trial. */
     expectTrial(skillId: string) {
       justRecordedId.current = skillId;
     },
   };
+}
+
+interface LiveRunCardProps {
+  messageId: string;
+  stored: BrowserRunCard;
+  cards: LiveCards;
+  controller: RunController;
+}
+
+function LiveRunCard({ messageId, stored, cards, controller }: LiveRunCardProps) {
+  const card = useSyncExternalStore(cards.subscribe, () => cards.get(messageId)) ?? stored;
+  return <RunCard card={card} onAction={(action, values) => controller.handleRunCardAction(messageId, card, action, values)} />;
 }

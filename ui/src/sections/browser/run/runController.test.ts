@@ -36,6 +36,7 @@ function setUp() {
     chatSessionId: () => 'session',
     askForValues: pending => asked.push(pending),
     onRunStarted() {},
+    showCard() {},
     onRunCardChanged: () => reported.push('card'),
     onRunCompleted({ id }, result) {
       reported.push(`${id} ${result.status}`);

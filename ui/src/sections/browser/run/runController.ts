@@ -58,6 +58,8 @@ interface RunControllerDeps {
   onRunStarted(): void;
   onRunCompleted(skill: NamedSkill, result: ReportedRunResult): void;
   onStoppedForAnalysis(skill: NamedSkill, result: ReportedRunResult): void;
+  /** A card has a new state; called before the server has it. */
+  showCard(messageId: string, card: BrowserRunCard): void;
   onRunCardChanged(): void;
 }
 
@@ -95,13 +97,14 @@ export function finalStatusOf({ aborted, status, ok }: ReportedRunResult): RunCa
 }
 
 /** Writes cards one after the other, so that the server sees their states in order. */
-function createCardWriter({ updateBrowserRunCard, onRunCardChanged }: RunControllerDeps) {
+function createCardWriter({ updateBrowserRunCard, showCard, onRunCardChanged }: RunControllerDeps) {
   let queue = Promise.resolve();
   let noticedAt = 0;
   return (context: CardContext | undefined, change: Partial<BrowserRunCard>): Promise<void> => {
     if (!context) return Promise.resolve();
     const card = { ...context.card, ...change };
     context.card = card;
+    showCard(context.messageId, card);
     queue = queue
       .then(async () => {
         await updateBrowserRunCard(context.sessionId, context.messageId, card);
@@ -202,10 +205,7 @@ export function createRunController(deps: RunControllerDeps) {
 
   async function setPaused(context: CardContext | undefined, paused: boolean) {
     const { ok } = await (paused ? browser.skillPause() : browser.skillResume());
-    if (!ok) return;
-    await writeCard(context, { paused });
-    // No progress follows a pause, so a throttled notice would never be made up for.
-    deps.onRunCardChanged();
+    if (ok) await writeCard(context, { paused });
   }
 
   return {
@@ -244,7 +244,8 @@ export function createRunController(deps: RunControllerDeps) {
       const isOwn = run?.card?.messageId === messageId;
       // After a reload, a card can be "running" for a run unknown to this page. It must not control another card's run.
       const controlsRunner = isOwn || !run;
-      if (action === 'pause' || action === 'resume') return controlsRunner ? setPaused(run?.card ?? context, action === 'pause') : undefined;
+      if (action === 'pause' || action === 'resume')
+        return controlsRunner ? setPaused(run?.card ?? context, action === 'pause') : undefined;
       if (controlsRunner) await stopRun(action === 'stop_and_analyze');
       if (!isOwn) await writeCard(context, { status: 'stopped', currentIntent: undefined, finishedAt: new Date().toISOString() });
     },
