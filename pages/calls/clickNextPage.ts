@@ -1,6 +1,6 @@
 const words = ['下一页', '下页', 'next', '›', '>'];
 
-/** Clicks the control that leads to the next page; false when there is none or it is switched off. */
+/** Clicks the next-page control; returns false if there is none or it is disabled. */
 export default function clickNextPage(selector?: string): boolean {
   const control = find(selector) ?? [...document.querySelectorAll<HTMLElement>('button, a, [role="button"]')].find(saysNext);
   if (!control || isDisabled(control)) return false;
@@ -12,7 +12,7 @@ function find(selector?: string): HTMLElement | null {
   try {
     return selector ? document.querySelector<HTMLElement>(selector) : null;
   } catch {
-    return null; // an invalid selector leaves it to the words
+    return null; // with an invalid selector, fall back to searching by text
   }
 }
 

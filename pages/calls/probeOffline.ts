@@ -5,7 +5,7 @@ import { inSameColumn, inSameRow } from '../locator';
 const anything = 'button,a,input,select,textarea,[role],[aria-label],label,span,div,p';
 const mostInFrame = 20;
 
-/** Looks for each locator in the kept pages; an unusable selector finds nothing. */
+/** Searches the saved snapshots for each locator; an invalid selector finds nothing. */
 export default function probeOffline({ frames, locators }: OfflineProbe): OfflineMatch[][] {
   const pages = frames.flatMap(({ url = '', html }) =>
     html ? [{ url, document: new DOMParser().parseFromString(html, 'text/html') }] : [],
@@ -56,7 +56,7 @@ function byXPath(page: Document, xpath: string): Element[] {
   );
 }
 
-/** A kept page has no layout: only its structure tells how two elements stand. */
+/** A saved snapshot has no layout, so the relation between two elements is judged by structure alone. */
 function stands(element: Element, other: Element, { relation }: Partial<LocatorAnchor>): boolean {
   if (relation === 'within') return other.contains(element);
   if (relation === 'contains') return element.contains(other);

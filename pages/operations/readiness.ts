@@ -69,7 +69,7 @@ export function collectLoadingState(target?: Element | null, scope?: Element | n
   };
 }
 
-/** The region whose loading concerns a target. */
+/** The region whose loading state matters for a target. */
 function scopeForTarget(target?: Element): Element | undefined {
   return (
     target?.closest('[role="dialog"], [role="alertdialog"], form, table, [role="grid"], [role="list"], section, main') ??

@@ -7,7 +7,7 @@ import { test } from '../../tests/support/page';
 
 type Heard = { mode?: object; selected?: PickerSelection; cancelled?: true };
 
-/** Opens a page with the picker in each frame; `heard` is what the picker's window is told. */
+/** Opens a page with the picker in each frame; `heard` collects the messages sent to the picker's window. */
 async function openPicker(page: Page, pages: string | Record<string, string>, context: PickerContext = {}) {
   const bodies: Record<string, string> = typeof pages === 'string' ? { '/': pages } : pages;
   await page.route('http://page.test/**', route =>
@@ -15,7 +15,7 @@ async function openPicker(page: Page, pages: string | Record<string, string>, co
   );
   const heard: Heard[] = [];
   await page.exposeFunction('tell', (message: Heard) => void heard.push(message));
-  // The picker's shadow trees are closed to pages; a test looks into them.
+  // The picker's shadow trees are closed; open them for the test.
   await page.addInitScript(`const attach = Element.prototype.attachShadow;
     Element.prototype.attachShadow = function (options) { return attach.call(this, { ...options, mode: 'open' }); };
     ${await bundleModule(join(__dirname, 'index.ts'), 'picker')}
@@ -29,7 +29,7 @@ async function openPicker(page: Page, pages: string | Record<string, string>, co
     heard,
     review,
     select: () => page.evaluate('setMode(true)'),
-    /** What was picked, once it is told. */
+    /** The picked result, once it is reported. */
     async result() {
       await expect.poll(() => heard.at(-1)?.selected).toBeTruthy();
       return heard.at(-1)!.selected!;

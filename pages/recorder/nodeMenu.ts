@@ -2,7 +2,7 @@ import type { RecordingNode } from '../../common/recording';
 import { draw, type Layers, onPersonClick } from '../overlay/layers';
 import type { NodeContext } from './context';
 
-/** `auto` leaves the kind of step to the recorder; the others are no steps of the clicked element. */
+/** `auto` leaves the kind of step to the recorder; the other extra choices are not steps on the clicked element. */
 export type MenuChoice = RecordingNode['action'] | 'auto' | 'cancel-selection' | 'page-extract';
 
 const gap = 12;
@@ -22,7 +22,7 @@ interface MenuOptions {
   onChoose(choice: MenuChoice, continuesBatch: boolean): void;
 }
 
-/** Asks what a click or a selected text is as a step. */
+/** Asks what kind of step a click or a text selection is. */
 export function showNodeMenu(layers: Layers, { context, nodes, inBatch, onChoose }: MenuOptions) {
   const isSelection = context.kind === 'selection';
   const choice = (action: MenuChoice, label: string, className: string, more = {}, ...children: (Node | string)[]) =>

@@ -32,7 +32,7 @@ test('regions are chosen on the page, which sees no click, and stay chosen on th
   await page.getByRole('link', { name: '产品' }).click();
   await page.locator('main').click();
   await page.locator('main').click();
-  await page.mouse.click(600, 700); // the page itself is no region
+  await page.mouse.click(600, 700); // the page itself is not a region
   await expect.poll(() => told).toEqual(['update', 'update', 'update']);
   expect(kept.selections).toEqual([
     { selector: '#gone', note: '' },

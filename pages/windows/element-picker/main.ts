@@ -13,7 +13,7 @@ const texts = {
 };
 let selecting = false;
 
-/** The page says in which mode it is, and what it calls it. */
+/** The page reports its mode and the texts for it. */
 function show({ selecting: isSelecting, title, helper, modeButton }: PickerMode) {
   selecting = isSelecting === true;
   const usual = texts[selecting ? 'selecting' : 'browsing'];

@@ -1,7 +1,7 @@
 import type { Qiwu } from '../../../common/bridge/index';
 import { element, reasonOf, showError, showView } from './elements';
 
-/** Shows a code to scan and follows it until it is used or too old. */
+/** Shows a code to scan and polls it until it is used or expires. */
 export function createBinding(qiwu: Qiwu, onBound: () => void) {
   let poll: ReturnType<typeof setInterval> | undefined;
   const say = (text: string) => {
@@ -15,7 +15,7 @@ export function createBinding(qiwu: Qiwu, onBound: () => void) {
   function follow(bindingId: string) {
     stop();
     const own = setInterval(async () => {
-      const { status } = await qiwu.pollBinding(bindingId).catch(() => ({ status: 'unknown' })); // the next tick asks again
+      const { status } = await qiwu.pollBinding(bindingId).catch(() => ({ status: 'unknown' })); // the next tick retries
       if (poll !== own || (status !== 'confirmed' && status !== 'expired')) return;
       stop();
       if (status === 'expired') return say('二维码已过期，请刷新');
