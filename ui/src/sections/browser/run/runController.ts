@@ -251,3 +251,4 @@ export function createRunController(deps: RunControllerDeps) {
     },
   };
 }
+export type RunController = ReturnType<typeof createRunController>;
