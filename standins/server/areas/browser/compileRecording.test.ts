@@ -133,8 +133,8 @@ describe('a demonstration', () => {
     expect(steps.slice(1)).toMatchObject([
       { action: 'click', locator: { toggle: true, wantChecked: true } },
       { action: 'check', checked: true },
-      { action: 'extract', locator: { region: { widthRatio: 1 } } },
-      { action: 'extractRecord', fields: [{ name: '字段1' }] },
+      { action: 'extract', locator: { region: { widthRatio: 1 } }, outputMode: 'file' },
+      { action: 'extractRecord', fields: [{ name: '字段1' }], outputMode: 'file' },
       { action: 'waitFor', condition: { text: '保存' } },
       { action: 'upload', source: { mode: 'parameter' } },
     ]);

@@ -203,6 +203,14 @@ function stateAfterClick({ tag, type, role, checked, checkedAfter }: ElementLoca
   return tag === 'label' && !checked ? true : undefined;
 }
 
+/** Without a file, collected data would stay in the run's variables, where the user never sees it. */
+const toFile = (outputFormat: string, fileName: string) => ({
+  outputMode: 'file',
+  outputFormat,
+  fileName,
+  destination: { mode: 'downloads', collision: 'rename' },
+});
+
 /** Compiles a node chosen in the node menu. Settings that the recording lacks are set in the editor. */
 function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Draft {
   const { element, selectionText = '', region, nodeLabel, sourceMode } = step;
@@ -218,7 +226,7 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
     case 'extract':
       return sourceMode === 'page'
         ? { ...draft, intent: nodeLabel, sourceMode, into: 'pageData' }
-        : { ...draft, sourceMode: 'selection', locator: place(), into: 'extracted', collectInto: 'collected' };
+        : { ...draft, sourceMode: 'selection', locator: place(), into: 'extracted', collectInto: 'collected', ...toFile('txt', '网页采集结果') };
     case 'extractRecord':
       // The current content would be a poor field name.
       return {
@@ -226,6 +234,7 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
         fields: [{ name: element?.labelText.trim() || '字段1', locator: place() }],
         into: 'currentRecord',
         collectInto: 'collectedRecords',
+        ...toFile('csv', '网页结构化采集结果'),
       };
     case 'verify':
       return text ? { ...draft, assertion: 'textContains', expectText: text } : { ...draft, assertion: 'elementExists', locator: locate() };
