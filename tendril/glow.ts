@@ -66,7 +66,7 @@ export function createGlow({ mode, styles }: { mode: 'dark' | 'light'; styles: P
   const place = (name: string) => gl.getUniformLocation(program, name);
   const [size, reach, time, strength] = [place('size'), place('reach'), place('time'), place('strength')];
 
-  const frame = isDrawnByProcessor(gl) ? frameMs.processor : frameMs.graphicsCard;
+  const frame = isSoftwareRendered(gl) ? frameMs.processor : frameMs.graphicsCard;
   const started = now();
   let isRunning = false;
   let isLooping = false;
@@ -127,7 +127,7 @@ export function createGlow({ mode, styles }: { mode: 'dark' | 'light'; styles: P
 }
 
 /** Without a graphics card every frame costs CPU time, so the glow is then animated more slowly. */
-function isDrawnByProcessor(gl: WebGL2RenderingContext): boolean {
+function isSoftwareRendered(gl: WebGL2RenderingContext): boolean {
   const info = gl.getExtension('WEBGL_debug_renderer_info');
   return /swiftshader|llvmpipe|software|basic render/i.test(String(gl.getParameter(info ? info.UNMASKED_RENDERER_WEBGL : gl.RENDERER)));
 }

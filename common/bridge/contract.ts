@@ -23,11 +23,11 @@ export interface SendMethod<Args extends Values, Sent extends Values> {
 }
 
 /** Messages that the main process pushes. */
-export interface ListenMethod<Payload, Heard extends Values = [Payload], Remover = () => void> {
+export interface ListenMethod<Payload, Received extends Values = [Payload], Remover = () => void> {
   readonly kind: 'listen';
   readonly channel: string;
   /** Turns the payload into the callback's arguments. */
-  unpack(payload: Payload): Heard;
+  unpack(payload: Payload): Received;
   /** The callback stays for the page's lifetime, and no remover is returned. */
   readonly forGood?: boolean;
   /** Only a type: what subscribing returns to the page. */
@@ -106,10 +106,10 @@ export function listenForGood<Payload>(channel: string): ListenMethod<Payload, [
 }
 
 /** A listener whose callback receives values derived from the payload. */
-export function listenAs<Payload, Heard extends Values>(
+export function listenAs<Payload, Received extends Values>(
   channel: string,
-  unpack: (payload: Payload) => Heard,
-): ListenMethod<Payload, Heard> {
+  unpack: (payload: Payload) => Received,
+): ListenMethod<Payload, Received> {
   return { kind: 'listen', channel, unpack };
 }
 
@@ -119,8 +119,8 @@ export type BridgeApi<Table> = {
     ? (...args: Args) => Promise<Answer>
     : Table[Name] extends SendMethod<infer Args, infer _Sent>
       ? (...args: Args) => void
-      : Table[Name] extends ListenMethod<infer _Payload, infer Heard, infer Remover>
-        ? (callback: (...heard: Heard) => void) => Remover
+      : Table[Name] extends ListenMethod<infer _Payload, infer Received, infer Remover>
+        ? (callback: (...heard: Received) => void) => Remover
         : BridgeApi<Table[Name]>;
 };
 

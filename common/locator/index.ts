@@ -135,7 +135,7 @@ export interface UiSnapshot {
   interactive: ElementBrief[];
 }
 
-export interface LoaderSighting {
+export interface LoaderDescription {
   signature: string;
   rect: { x: number; y: number; width: number; height: number };
 }
@@ -143,7 +143,7 @@ export interface LoaderSighting {
 /** The loading indicators that were already visible before an action. */
 export interface LoadingBaseline {
   readyState: DocumentState;
-  loaders: LoaderSighting[];
+  loaders: LoaderDescription[];
   target: { css: string; rect: LocatorRect | null } | null;
 }
 export type DocumentState = 'loading' | 'interactive' | 'complete';

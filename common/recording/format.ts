@@ -1,4 +1,4 @@
-import type { ElementLocator, IterationEvidence, LoaderSighting, LoadingBaseline, RegionRatios, UiSnapshot } from '../locator';
+import type { ElementLocator, IterationEvidence, LoaderDescription, LoadingBaseline, RegionRatios, UiSnapshot } from '../locator';
 
 /** A point inside an element, as fractions of its size. */
 export interface PointRatios {
@@ -84,7 +84,7 @@ export interface RecordedAnnotation {
   sourceMode?: string;
   selectionText?: string;
   region?: RegionRatios;
-  loadingBaseline?: { readyState: string; loaders: LoaderSighting[] };
+  loadingBaseline?: { readyState: string; loaders: LoaderDescription[] };
   durationMs?: number;
   iteration?: RecordedIteration;
 }

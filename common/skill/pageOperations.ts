@@ -1,4 +1,4 @@
-import type { DocumentState, ElementLocator, LoaderSighting, LoadingBaseline, RegionRatios } from '../locator';
+import type { DocumentState, ElementLocator, LoaderDescription, LoadingBaseline, RegionRatios } from '../locator';
 
 /** The target of a replayed step: what was recorded, with what its compiler added. */
 export interface StepLocator extends Partial<ElementLocator> {
@@ -12,7 +12,7 @@ export interface ListSelector {
   text?: string;
 }
 
-export interface LoaderState extends LoaderSighting {
+export interface LoaderState extends LoaderDescription {
   meaningful: true;
   overlay: boolean;
   coversTarget: boolean;
@@ -80,7 +80,7 @@ export interface PreparedTarget {
   count: number;
   url: string;
   viewport: { width: number; height: number };
-  rect: LoaderSighting['rect'];
+  rect: LoaderDescription['rect'];
   matched: { tag: string; text: string };
   occluder: { tag: string; text: string; className: string } | null;
 }

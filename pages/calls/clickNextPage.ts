@@ -2,7 +2,7 @@ const words = ['下一页', '下页', 'next', '›', '>'];
 
 /** Clicks the next-page control; returns false if there is none or it is disabled. */
 export default function clickNextPage(selector?: string): boolean {
-  const control = find(selector) ?? [...document.querySelectorAll<HTMLElement>('button, a, [role="button"]')].find(saysNext);
+  const control = find(selector) ?? [...document.querySelectorAll<HTMLElement>('button, a, [role="button"]')].find(hasNextPageText);
   if (!control || isDisabled(control)) return false;
   control.click();
   return true;
@@ -16,7 +16,7 @@ function find(selector?: string): HTMLElement | null {
   }
 }
 
-function saysNext(element: HTMLElement): boolean {
+function hasNextPageText(element: HTMLElement): boolean {
   const text = element.innerText || element.textContent || element.getAttribute('aria-label') || '';
   return words.includes(text.trim().toLowerCase());
 }

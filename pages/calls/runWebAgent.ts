@@ -100,18 +100,18 @@ function relayFetch(base: string) {
  * A native dialog would block the page, and the agent with it, until the user answers, so dialogs are reported to the agent instead. A
  * confirmation is accepted when the agent repeats the same action. Returns the function that restores the native dialogs.
  */
-function takeDialogs(tell: (text: string) => void) {
+function interceptDialogs(observe: (text: string) => void) {
   const { alert, confirm, prompt } = window;
   const refused = new Set<string>();
-  window.alert = text => tell(`网页提示：“${text ?? ''}”`);
+  window.alert = text => observe(`网页提示：“${text ?? ''}”`);
   window.confirm = (question = '') => {
     const isRepeated = refused.has(question);
     refused.add(question);
-    tell(`网页询问：“${question}”，${isRepeated ? '已确认。' : '已取消。如果任务需要确认，请再操作一次。'}`);
+    observe(`网页询问：“${question}”，${isRepeated ? '已确认。' : '已取消。如果任务需要确认，请再操作一次。'}`);
     return isRepeated;
   };
   window.prompt = question => {
-    tell(`网页要求输入：“${question ?? ''}”，已取消。`);
+    observe(`网页要求输入：“${question ?? ''}”，已取消。`);
     return null;
   };
   return () => Object.assign(window, { alert, confirm, prompt });
@@ -141,7 +141,7 @@ export default async function runWebAgent(
   // Restore the dialogs on dispose, not when the task ends: the next agent may have replaced them by then.
   agent.addEventListener(
     'dispose',
-    takeDialogs(text => agent.pushObservation(text)),
+    interceptDialogs(text => agent.pushObservation(text)),
   );
   const end = () => {
     agent.dispose();

@@ -54,8 +54,8 @@ export function inSameRow(one: Element, other: Element): boolean {
 
 export function inSameColumn(one: Element, other: Element): boolean {
   const here = columnOf(one);
-  const there = columnOf(other);
-  return !!here && !!there && here.table === there.table && here.column === there.column;
+  const otherColumn = columnOf(other);
+  return !!here && !!otherColumn && here.table === otherColumn.table && here.column === otherColumn.column;
 }
 
 /** A target's relation to an auxiliary element. Containment is checked first: a user who picks a whole row means the container. */

@@ -1,4 +1,4 @@
-import type { ContainerBrief, ElementBrief, LoaderSighting, LoadingBaseline, UiSnapshot } from '../../common/locator';
+import type { ContainerBrief, ElementBrief, LoaderDescription, LoadingBaseline, UiSnapshot } from '../../common/locator';
 import { isElement } from './context';
 import { renderedTextOf, toggleControlOf } from './controls';
 import { clip } from './dialect';
@@ -93,9 +93,9 @@ function nearbyControls(target: Element, controls: Control[]): UiSnapshot['nearb
   for (const { element, box } of controls) {
     if (found.length === 60) break;
     if (element === target) continue;
-    const there = centre(box);
-    const distance = Math.hypot(there.x - here.x, there.y - here.y);
-    if (!there.empty && distance <= 240) found.push({ element, dist: Math.round(distance) });
+    const otherCentre = centre(box);
+    const distance = Math.hypot(otherCentre.x - here.x, otherCentre.y - here.y);
+    if (!otherCentre.empty && distance <= 240) found.push({ element, dist: Math.round(distance) });
   }
   found.sort((one, other) => one.dist - other.dist);
   return found.slice(0, 8).map(({ element, dist }) => ({ ...(elBrief(element, 32) as ElementBrief), dist }));
@@ -170,7 +170,7 @@ export function visibleLoaders(page: Document = document): Element[] {
   });
 }
 
-export function sightLoader(element: Element): LoaderSighting {
+export function describeLoader(element: Element): LoaderDescription {
   const { x, y, w, h } = roundedBox(element);
   return { signature: loaderSignature(element), rect: { x, y, width: w, height: h } };
 }
@@ -178,7 +178,7 @@ export function sightLoader(element: Element): LoaderSighting {
 export function captureLoadingBaseline(target: unknown): LoadingBaseline {
   return {
     readyState: document.readyState,
-    loaders: visibleLoaders().slice(0, 24).map(sightLoader),
+    loaders: visibleLoaders().slice(0, 24).map(describeLoader),
     target: isElement(target) ? { css: cssPath(target), rect: roundedBox(target) } : null,
   };
 }

@@ -210,16 +210,16 @@ export function drag({ from, to }: PageOperations['drag'][0]): PageOperations['d
   const target = pick(to, document);
   if (source.status !== 'hit' || target.status !== 'hit') return { status: 'miss' };
   const dataTransfer = new DataTransfer();
-  const tell = (element: Element, type: string, placed = true) => {
+  const dispatchDrag = (element: Element, type: string, placed = true) => {
     const { x, y } = centreOf(element);
     element.dispatchEvent(
       new DragEvent(type, { bubbles: true, dataTransfer, ...(placed && { cancelable: true, clientX: x, clientY: y }) }),
     );
   };
-  tell(source.element, 'dragstart');
-  tell(target.element, 'dragover');
-  tell(target.element, 'drop');
-  tell(source.element, 'dragend', false);
+  dispatchDrag(source.element, 'dragstart');
+  dispatchDrag(target.element, 'dragover');
+  dispatchDrag(target.element, 'drop');
+  dispatchDrag(source.element, 'dragend', false);
   return { status: 'ok' };
 }
 

@@ -69,7 +69,7 @@ function readMeaning(locator: StepLocator) {
   const recorded = !locator.textVolatile && locator.domText?.trim() ? locator.domText : '';
   const text = locator.text ?? '';
   const given = [recorded, text, locator.ariaLabel, locator.placeholder, locator.labelText, locator.role, locator.tag].some(Boolean);
-  const saysRecorded = (element: Element) => isAsRecorded(contentOf(element), recorded, 160);
+  const hasRecordedText = (element: Element) => isAsRecorded(contentOf(element), recorded, 160);
   const sameKind = (element: Element) =>
     (!locator.labelText || isLabelled(element, locator.labelText)) &&
     (!locator.role || roleOf(element) === locator.role.toLowerCase()) &&
@@ -78,15 +78,15 @@ function readMeaning(locator: StepLocator) {
     recorded,
     text,
     given,
-    saysRecorded,
+    hasRecordedText,
     equals: (element: Element) =>
-      (recorded ? saysRecorded(element) : !text || renderedText(element) === text) &&
+      (recorded ? hasRecordedText(element) : !text || renderedText(element) === text) &&
       (!locator.ariaLabel || attributeOf(element, 'aria-label') === locator.ariaLabel.trim()) &&
       (!locator.placeholder || attributeOf(element, 'placeholder') === locator.placeholder.trim()) &&
       sameKind(element),
     /** `bound`: a unique path found the element, so a changed placeholder does not count against it. */
     agrees: (element: Element, bound: boolean) =>
-      (recorded ? saysRecorded(element) : renderedText(element).includes(text)) &&
+      (recorded ? hasRecordedText(element) : renderedText(element).includes(text)) &&
       attributeOf(element, 'aria-label').includes(locator.ariaLabel ?? '') &&
       (bound || attributeOf(element, 'placeholder').includes(locator.placeholder ?? '')) &&
       sameKind(element),
@@ -133,10 +133,10 @@ function labelled(recorded: string, scope: Scope): Element[] {
 /** Searches for an element whose path no longer matches, from most to least reliable; the first that finds anything wins. */
 function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnType<typeof readMeaning>): Generator<Element[]> {
   const { root } = scope;
-  const { recorded, text, saysRecorded } = meaning;
+  const { recorded, text, hasRecordedText } = meaning;
   if (recorded || text) {
     const pool = queryAll(root, textPool);
-    yield innermost(usable(scope, pool, element => (recorded ? saysRecorded(element) : renderedText(element) === text)));
+    yield innermost(usable(scope, pool, element => (recorded ? hasRecordedText(element) : renderedText(element) === text)));
     if (!recorded) yield innermost(usable(scope, pool, element => renderedText(element).includes(text)));
   }
   const { textStable, labelText: label, placeholder, ariaLabel, xpath } = locator;
@@ -195,7 +195,7 @@ export function candidates(locator: StepLocator, root: Root): Element[] {
 }
 
 /** If only one of several duplicates is left, it can't be assumed to be the nth, unless a recorded positional path leads to it. */
-function isInDoubt(element: Element, { matchPolicy, matchIndex, css = '', xpath }: StepLocator, root: Root): boolean {
+function isPositionUncertain(element: Element, { matchPolicy, matchIndex, css = '', xpath }: StepLocator, root: Root): boolean {
   if (matchPolicy !== 'nth' || !(Number(matchIndex) > 1)) return false;
   const byCss = /:nth-/.test(css) ? withRoot(root, css) : [];
   const byXPath = xpath ? evaluateXPath(xpath, { root, counts: isShown }) : [];
@@ -206,9 +206,9 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
   let list = candidates(locator, root);
   const count = list.length;
   if (count === 0) return { status: 'miss' };
-  if (count === 1 && !isInDoubt(list[0], locator, root)) return { status: 'hit', element: list[0], count };
+  if (count === 1 && !isPositionUncertain(list[0], locator, root)) return { status: 'hit', element: list[0], count };
   const exact = locator.text ? list.filter(element => renderedText(element) === locator.text) : [];
-  if (exact.length === 1 && !isInDoubt(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
+  if (exact.length === 1 && !isPositionUncertain(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
   if (exact.length) list = exact;
   const hit = (element: Element): Pick => ({ status: 'hit', element, count: list.length });
   switch (locator.matchPolicy) {

@@ -21,8 +21,8 @@ function wholeDialog(element: Element): Element {
 function isShown(dialog: Element): boolean {
   const { left, right, width, height } = dialog.getBoundingClientRect();
   // A closed drawer is positioned outside the window, and a dialog's backdrop is empty.
-  const holdsSomething = dialog.childElementCount > 0 || !!dialog.textContent?.trim();
-  return isVisible(dialog) && width >= 80 && height >= 40 && right > 0 && left < innerWidth && holdsSomething;
+  const hasContent = dialog.childElementCount > 0 || !!dialog.textContent?.trim();
+  return isVisible(dialog) && width >= 80 && height >= 40 && right > 0 && left < innerWidth && hasContent;
 }
 
 /** An element's stacking level: its own, or that of its container. */

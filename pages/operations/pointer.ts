@@ -56,12 +56,12 @@ export function moveFocus(target: Element) {
   const after = document.activeElement;
   if (after === before || document.hasFocus()) return;
   // In a background window the browser moves the focus without firing events.
-  const tell = (element: Element | null, type: string, bubbles: boolean, relatedTarget: Element | null) =>
+  const dispatchFocus = (element: Element | null, type: string, bubbles: boolean, relatedTarget: Element | null) =>
     element !== document.body && element?.dispatchEvent(new FocusEvent(type, { bubbles, composed: true, relatedTarget }));
-  tell(before, 'blur', false, after);
-  tell(before, 'focusout', true, after);
-  tell(after, 'focus', false, before);
-  tell(after, 'focusin', true, before);
+  dispatchFocus(before, 'blur', false, after);
+  dispatchFocus(before, 'focusout', true, after);
+  dispatchFocus(after, 'focus', false, before);
+  dispatchFocus(after, 'focusin', true, before);
 }
 
 /** Moves to a point of an element, presses and releases. Many lists open when the button goes down. */

@@ -85,18 +85,18 @@ const isName = (text: string | null) => /\p{L}{2}|\d{5}/u.test(text ?? '') && (t
 
 function anchorOf(element: Element, neighbour: Element, twins: Element[], locator: ElementLocator | null): LocatorAnchor | undefined {
   if (!locator) return undefined;
-  const leavesOnlyIt = (anchor: LocatorAnchor) => {
+  const matchesOnlyElement = (anchor: LocatorAnchor) => {
     const left = applyAnchors(twins, [anchor], recorderDialect);
     return left.length === 1 && left[0] === element;
   };
-  const usual = anchorFor(element, neighbour, locator);
-  const isStructural = usual.relation === 'within' || (usual.relation === 'sameRow' && !!element.closest(tableRow));
-  if (isStructural && leavesOnlyIt(usual)) return usual;
+  const defaultAnchor = anchorFor(element, neighbour, locator);
+  const isStructural = defaultAnchor.relation === 'within' || (defaultAnchor.relation === 'sameRow' && !!element.closest(tableRow));
+  if (isStructural && matchesOnlyElement(defaultAnchor)) return defaultAnchor;
   // Among cards the next card's button can be near too, so limit the distance to halfway there.
   const toOwn = distanceBetween(element, neighbour);
   const toOthers = Math.min(...twins.filter(twin => twin !== element).map(twin => distanceBetween(twin, neighbour)));
   const near: LocatorAnchor = { relation: 'near', maxDistance: Math.round(Math.min(toOwn * 1.25 + 10, (toOwn + toOthers) / 2)), locator };
-  return toOwn < 250 && toOthers > toOwn * 1.4 && leavesOnlyIt(near) ? near : undefined;
+  return toOwn < 250 && toOthers > toOwn * 1.4 && matchesOnlyElement(near) ? near : undefined;
 }
 
 function distanceBetween(one: Element, other: Element): number {

@@ -22,9 +22,9 @@ export function startRecorder(api: RecorderPageApi): void {
   const focus = createPageFocus(layers.contains);
   const hovers = createHovers(session);
   const inputs = createInputs(session);
-  const end = (tell: () => void) => () => {
+  const end = (notify: () => void) => () => {
     capture.flush();
-    tell();
+    notify();
   };
   const bar = createBar(state, layers, {
     onAnnotationMode: () => api.annotationMode(setAnnotationMode(!state.annotationMode)),

@@ -53,8 +53,8 @@ export function guardFileChoosers() {
   for (const name of ['click', 'showPicker'] as const) {
     const open = HTMLInputElement.prototype[name];
     HTMLInputElement.prototype[name] = function (this: HTMLInputElement) {
-      const isUnheard = name === 'showPicker' || !this.isConnected;
-      if (!isBlocked() || this.type !== 'file' || !isUnheard) open.call(this);
+      const bypassesWindow = name === 'showPicker' || !this.isConnected;
+      if (!isBlocked() || this.type !== 'file' || !bypassesWindow) open.call(this);
       else if (this.isConnected) announce(this);
       else announce(page, this);
     };
@@ -64,16 +64,16 @@ export function guardFileChoosers() {
 /** The file input whose chooser an action tries to open. The chooser stays closed, even if it is requested slightly later. */
 export function fileInputOpenedBy(action: () => void): HTMLInputElement | undefined {
   let opened: HTMLInputElement | undefined;
-  const hear = (event: Event) => {
+  const onBlocked = (event: Event) => {
     for (const one of [event.composedPath()[0], (event as CustomEvent).detail]) if (one instanceof HTMLInputElement) opened ??= one;
   };
   guardFileChoosers();
   page.__qiwuFileChooserHeldUntil = Date.now() + heldMs;
-  page.addEventListener(blockedEvent, hear, true);
+  page.addEventListener(blockedEvent, onBlocked, true);
   try {
     action();
   } finally {
-    page.removeEventListener(blockedEvent, hear, true);
+    page.removeEventListener(blockedEvent, onBlocked, true);
   }
   return opened;
 }

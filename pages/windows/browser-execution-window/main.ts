@@ -104,7 +104,7 @@ element('variables').onsubmit = async event => {
 };
 
 /** Shows a failure to step or continue in the area that shows the steps. */
-const tellFailure = (call: Promise<unknown>) =>
+const showFailure = (call: Promise<unknown>) =>
   call.catch(error => {
     element('step').textContent = reasonOf(error);
   });
@@ -114,12 +114,12 @@ element('showVariables').onclick = () => {
   if (isShown) void readVariables();
 };
 element('debugStep').onclick = async () => {
-  await tellFailure(task.debugStep());
+  await showFailure(task.debugStep());
   if (!element('variables').hidden) await readVariables();
 };
 element('debugContinue').onclick = () => {
   showVariables(false);
-  void tellFailure(task.debugContinue());
+  void showFailure(task.debugContinue());
 };
 element('pause').onclick = () => task.pause();
 element('resume').onclick = () => task.resume();

@@ -64,7 +64,7 @@ export function createTerminalView({ write, resize, openLink, isShown, takeKey }
   });
 
   /** Reports the view's size to the shell that it shows. */
-  function tellSize() {
+  function reportSize() {
     const size = `${active?.id} ${view.cols} ${view.rows}`;
     if (!active || size === sentSize) return;
     sentSize = size;
@@ -81,7 +81,7 @@ export function createTerminalView({ write, resize, openLink, isShown, takeKey }
       } catch {
         return; // the view has no size yet
       }
-      tellSize();
+      reportSize();
     });
   }
 

@@ -226,7 +226,14 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
     case 'extract':
       return sourceMode === 'page'
         ? { ...draft, intent: nodeLabel, sourceMode, into: 'pageData' }
-        : { ...draft, sourceMode: 'selection', locator: place(), into: 'extracted', collectInto: 'collected', ...toFile('txt', '网页采集结果') };
+        : {
+            ...draft,
+            sourceMode: 'selection',
+            locator: place(),
+            into: 'extracted',
+            collectInto: 'collected',
+            ...toFile('txt', '网页采集结果'),
+          };
     case 'extractRecord':
       // The current content would be a poor field name.
       return {

@@ -11,6 +11,8 @@ interface InfiniteListOptions<Item, Extra> {
   /** Everything that the result depends on; a new key starts with an empty list. */
   resetKey: string;
   errorMessage: string;
+  /** `caller`: the screen shows `error` itself, so a failed load is not also a toast. */
+  report?: 'caller';
   enabled?: boolean;
   /** Put this after `fetchPage`, from which TypeScript infers the item type. */
   idOf?(item: Item): string;
@@ -45,7 +47,7 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
   const instance = useId();
   const queryKey = useMemo(() => keyOf(name, owner, instance, resetKey), [name, owner, instance, resetKey]);
   const latest = useLatest({ ...options, idOf });
-  const told = useRef<string>(undefined);
+  const reportedFailure = useRef<string>(undefined);
 
   const query = useInfiniteQuery({
     queryKey,
@@ -56,7 +58,7 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
       try {
         return await latest.current.fetchPage(pageParam.page, pageParam.next, signal);
       } catch (error) {
-        if (!signal.aborted) toast.error(sentenceOf(error, errorMessage));
+        if (!signal.aborted && latest.current.report !== 'caller') toast.error(sentenceOf(error, errorMessage));
         throw error;
       }
     },
@@ -68,18 +70,18 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
       const { idOf } = latest.current;
       client.setQueryData<Pages<Item, Extra>>(queryKey, old => {
         if (!old || old.pages.length === 0) return old;
-        const news = new Map(items.map(item => [idOf(item), item]));
+        const updates = new Map(items.map(item => [idOf(item), item]));
         const pages = old.pages.map(page => ({
           ...page,
           items: page.items.map(item => {
             const id = idOf(item);
-            const changed = news.get(id);
+            const changed = updates.get(id);
             if (changed === undefined) return item;
-            news.delete(id);
+            updates.delete(id);
             return changed;
           }),
         }));
-        return { ...old, pages: [{ ...pages[0], items: [...news.values(), ...pages[0].items] }, ...pages.slice(1)] };
+        return { ...old, pages: [{ ...pages[0], items: [...updates.values(), ...pages[0].items] }, ...pages.slice(1)] };
       });
     },
     [client, queryKey, latest],
@@ -93,11 +95,11 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
       if (client.isFetching({ queryKey }) > 0) return;
       try {
         const page = await latest.current.fetchPage(1, undefined, control.signal);
-        told.current = undefined;
+        reportedFailure.current = undefined;
         if (!control.signal.aborted) put(page.items);
       } catch (error) {
-        if (control.signal.aborted || told.current === resetKey) return;
-        told.current = resetKey;
+        if (control.signal.aborted || reportedFailure.current === resetKey) return;
+        reportedFailure.current = resetKey;
         toast.error(sentenceOf(error, latest.current.errorMessage));
       }
     }, refreshEvery);

@@ -60,6 +60,7 @@ function useSkillList(tab: LibraryTab, search: string) {
     name: 'browser-skills',
     resetKey: JSON.stringify([tab, search]),
     errorMessage: '获取技能列表失败',
+    report: 'caller',
     enabled: tab !== 'history',
     async fetchPage(page) {
       const { skills, hasMore, canManageAll, hasMarketplace } = await automationApi.listBrowserSkills({
@@ -199,7 +200,7 @@ function Frame({ presentation, onClose, onShowAsPage, children }: AutomationLibr
           title="自动化技能"
           headerActions={
             onShowAsPage && (
-              <Button title="从整页里执行的技能会打开独立窗口" onClick={onShowAsPage}>
+              <Button data-opens-page="" title="从整页里执行的技能会打开独立窗口" onClick={onShowAsPage}>
                 整页查看
               </Button>
             )
@@ -244,17 +245,15 @@ interface SkillListProps {
 }
 
 function SkillList({ list, actions, schedules, region, empty, onAction }: SkillListProps) {
-  if (list.items.length === 0) {
-    if (list.loading) return <RegionalLoading label="正在加载网页技能" />;
-    if (!list.error) return empty;
-    return (
-      <NoticeAlert severity="error" action={<Button onClick={list.reload}>重新加载</Button>}>
-        {list.error}
-      </NoticeAlert>
-    );
-  }
+  const failure = list.error && (
+    <NoticeAlert severity="error" sx={{ mb: 1.5 }} action={<Button onClick={list.reload}>重新加载</Button>}>
+      {list.error}
+    </NoticeAlert>
+  );
+  if (list.items.length === 0) return list.loading ? <RegionalLoading label="正在加载网页技能" /> : failure || empty;
   return (
     <>
+      {failure}
       <Box sx={{ display: 'grid', gridTemplateColumns: '1fr 1fr', gap: 1.5 }}>
         {list.items.map(skill => (
           <SkillCard
