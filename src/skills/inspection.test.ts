@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { createInspection } from './inspection';
-import { createPlainRecords } from './runRecords';
+import { createPlainRecords } from './testing/plainRecords';
 import { setUpRunner } from './testing/run';
 
 let site: Site;
@@ -34,7 +34,7 @@ const flow = (): BrowserSkillSpec => ({
   ],
 });
 
-test('locators are looked for without touching the page, on one page or along the way, or while the skill really runs', async () => {
+test('locators are checked without touching the page, on one page or across navigations, or during a real run', async () => {
   const { runner, browser } = await setup.open(site.origin);
   const { probeWorkflow } = createInspection({
     main: runner.main,

@@ -5,6 +5,7 @@ import { type DesktopNotice, noticeStore, serverNoticeId } from '../host/notices
 import type { Place } from '../host/places';
 import { AppRootContext, type AppRootValue } from '../host/root';
 import { findSection, isSectionOpen, type Section } from '../host/sections';
+import { confirmLeaving } from '../host/unsavedEdits';
 import {
   Box,
   Button,
@@ -19,8 +20,7 @@ import {
   toast,
   uiColors,
 } from '../kit';
-import { readDraft } from '../sections/browser/editor/drafts';
-import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../sections/library/upload';
+import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../shared/knowledgeUpload';
 import { ForcedUpdateDialog, useForcedUpdate } from './ForcedUpdateDialog';
 import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls';
 import { useOnboarding } from './onboarding';
@@ -72,7 +72,7 @@ interface SignedInProps {
   onLogout(): void;
 }
 
-/** Everything that belongs to one user in one team; another one starts it over. */
+/** Holds the state of one user in one team; it is remounted when either changes. */
 function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: SignedInProps) {
   const manager = isTeamAdmin(session);
   const admin = manager || session.isPlatformAdmin === true;
@@ -147,7 +147,7 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
           hiddenBuiltinNavKeys={menu.hidden}
           forceUpdateOpen={forceUpdateOpen}
           isOpen={isOpen}
-          onNavigate={navigate}
+          onNavigate={id => (id === shown ? navigate(id) : confirmLeaving(() => navigate(id)))}
           onOpenNotificationTarget={target => open(placeOfNotice(target))}
           onMarkNotificationRead={markReadOnServer}
           onMarkNotificationsRead={() => void collaborationApi.markNotificationsRead().catch(ignore)}
@@ -178,14 +178,14 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
   );
 }
 
-const ignore = () => {}; // the notice is read here all the same
+const ignore = () => {}; // the notice is still marked read locally
 
 function markReadOnServer({ id }: DesktopNotice) {
   const serverId = serverNoticeId(id);
   if (serverId) collaborationApi.markNotificationRead(serverId).catch(ignore);
 }
 
-/** Notices belong to a user; the team's own are asked for while its member is here. */
+/** Notices are stored per user; the team's notices are polled while the member is signed in. */
 function useNoticeFollowing(session: EnterpriseSession) {
   const { userId, enterpriseId, enterpriseName } = teamOf(session);
   useEffect(() => {
@@ -199,7 +199,7 @@ function useNoticeFollowing(session: EnterpriseSession) {
   }, [userId, enterpriseId, enterpriseName]);
 }
 
-/** A place that was wanted before the team switch, a clicked notification of the system, the tray's shortcuts, and other windows' wishes. */
+/** Navigation requests from outside the page: a target saved before a team switch, a system notification, the tray, other windows. */
 function useRequestsFromOutside(teamId: string, open: (place: Place) => void) {
   useEffect(() => {
     const pending = jsonStorage.get<NoticeTarget | null>(pendingTargetKey, null);
@@ -211,9 +211,7 @@ function useRequestsFromOutside(teamId: string, open: (place: Place) => void) {
       qiwu?.onNotificationNavigate(target => target && open(placeOfNotice(target as unknown as NoticeTarget))),
       qiwu?.browser.onServerPrompt(prompt => open({ section: 'browser', prompt })),
       qiwu?.browser.onSeparateRunAiEdit(aiEdit => open({ section: 'browser', aiEdit })),
-      qiwu?.browser.onWorkflowEditorClosed(
-        ({ skillId }) => readDraft(skillId) && toast.info('未保存的修改已保留，再次打开这个技能的编辑器即可继续'),
-      ),
+      qiwu?.browser.onWorkflowEditorClosed(({ skillId }) => void mentionKeptDraft(skillId)),
       qiwu?.onTrayNavigate(section => {
         if (section === 'wubao' || section === 'library' || section === 'browser') open({ section });
       }),
@@ -222,6 +220,11 @@ function useRequestsFromOutside(teamId: string, open: (place: Place) => void) {
       for (const stop of stops) stop?.();
     };
   }, [teamId, open]);
+}
+
+async function mentionKeptDraft(skillId: string) {
+  const { readDraft } = await import('../sections/browser/editor/drafts');
+  if (readDraft(skillId)) toast.info('未保存的修改已保留，再次打开这个技能的编辑器即可继续');
 }
 
 function FirstSteps({ registration, initialSend, firstProjectOpen, createFirstProject }: ReturnType<typeof useOnboarding>) {

@@ -1,20 +1,16 @@
 import { useEffect, useState } from 'react';
 import type { DueSkillSchedule } from '../../../common/bridge/browser';
-import { parameterizeRecordedInputs, skillParamFields } from '../../../common/skill/parameters';
 import type { EnterpriseSession } from '../api';
 import { type AutomationApi, automationApi, type BrowserSkill } from '../api/browser';
 import { qiwu } from '../host/desktop';
 import { repeat } from '../host/repeat';
 import { statusOf } from '../kit';
-import { openPlan, readServerPlan } from '../sections/browser/run/planStorage';
-import { readRunReply } from '../sections/browser/run/runController';
-import { buildRunSpecFromPlan, getLocalRunPlan } from '../sections/browser/run/runPlans';
 
 const reconcileEveryMs = 600_000;
 const pageSize = 100;
-const mostPages = 100;
+const maxPages = 100;
 
-/** The last run that waits for each site. It outlives a change of account, so that two runs never meet on a site. */
+/** The last queued run of each site. It survives a change of account, so that two runs never use a site at once. */
 export type SiteRunChains = Map<string, Promise<void>>;
 
 /** Runs the skills whose time has come, for as long as this user is signed in. */
@@ -25,7 +21,7 @@ export function useScheduledSkills(session?: EnterpriseSession) {
   useEffect(() => runScheduledSkills({ enterpriseId, userId }, siteRunChains), [enterpriseId, userId, siteRunChains]);
 }
 
-/** Tells the main process whose schedules count, and carries out those that fall due, until the returned function is called. */
+/** Tells the main process which user's schedules are active and runs those that fall due, until the returned function is called. */
 export function runScheduledSkills(
   account: { enterpriseId: string; userId: string },
   siteRunChains: SiteRunChains,
@@ -33,7 +29,7 @@ export function runScheduledSkills(
   api = automationApi,
 ): () => void {
   if (!browser?.scheduleSetContext) return () => {};
-  const ignore = () => {}; // the schedules are asked again later
+  const ignore = () => {}; // the schedules are fetched again later
   browser.scheduleSetContext(account).catch(ignore);
   if (!account.enterpriseId || !account.userId) return () => {};
 
@@ -76,10 +72,8 @@ export function runScheduledSkills(
     const isCancelled = () => stopped || enabled === false;
     if (isCancelled()) return 'cancelled';
     try {
-      const spec = parameterizeRecordedInputs(JSON.parse(skill.spec));
-      const plan = getLocalRunPlan(skillId) ?? (await readServerPlan(skillId, api));
-      const opened = plan && (await openPlan(skillId, plan, skillParamFields(spec)));
-      const runSpec = JSON.stringify(buildRunSpecFromPlan(spec, opened, skill));
+      const { buildScheduledRunSpec, readRunReply } = await import('../sections/browser/run/scheduledRun');
+      const runSpec = await buildScheduledRunSpec(skillId, skill, api);
       if (isCancelled()) return 'cancelled';
       const result = readRunReply(await browser!.runSkillInWindow(runSpec, { skillId, canManageSkill: skill.canManage }));
       // The run is in this computer's history in any case; after a change of account it must not be reported as the new one's.
@@ -91,12 +85,12 @@ export function runScheduledSkills(
   }
 }
 
-/** Fails when anything could not be read: what is missing in the list loses its schedule. */
+/** Rejects if any part fails to load, because a skill missing from the list would lose its schedule. */
 async function listUsableSkillIds(api: Pick<AutomationApi, 'listBrowserSkills'>): Promise<string[]> {
   const ids = new Set<string>();
   for (const source of ['enterprise', 'platform']) {
     for (let page = 1, isMore = true; isMore; page++) {
-      if (page > mostPages) throw new Error('技能太多，无法核对定时任务');
+      if (page > maxPages) throw new Error('技能太多，无法核对定时任务');
       const { skills, hasMore } = await api.listBrowserSkills({ page, pageSize, source });
       for (const { id } of skills) ids.add(id);
       isMore = hasMore;

@@ -8,12 +8,12 @@ import {
   FormDialog,
   FormHelperText,
   fontSizes,
+  formatBeijingMinute,
   OverlayFrame,
   RecordBody,
   Switch,
   TextField,
   ToneChip,
-  toBeijingValue,
   uiColors,
   useRecord,
   useSave,
@@ -94,7 +94,7 @@ export function AssetUnitHistoryDialog({ unit, onClose }: { unit: AssetUnit; onC
   );
 }
 
-/** The steps of a unit's life, in the order given. */
+/** A unit's history, in the given order. */
 function AssetLifecycleTimeline({ records }: { records: AssetLifecycleRecord[] }) {
   if (records.length === 0) return <EmptyState compact title="暂未生成生命周期记录。" />;
   return (
@@ -109,7 +109,7 @@ function AssetLifecycleTimeline({ records }: { records: AssetLifecycleRecord[] }
               <AssetImageStrip images={images} title={`${actionLabel}凭证`} />
             </Box>
           )}
-          <Box sx={{ fontSize: fontSizes.caption, color: uiColors.subtle }}>{toBeijingValue(createdAt, 'datetime').slice(0, 16)}</Box>
+          <Box sx={{ fontSize: fontSizes.caption, color: uiColors.subtle }}>{formatBeijingMinute(createdAt)}</Box>
         </Box>
       ))}
     </Box>

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { LegalLitigation, LegalLitigationFollowup } from '../../../../common/api/legal';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
-import { Box, DetailGrid, fontSizes, readPage, sentenceOf, ToneChip, uiColors, useLatest, useRecord, useSave } from '../../kit';
+import { Box, DetailGrid, failingWith, fontSizes, readPage, ToneChip, uiColors, useLatest, useRecord, useSave } from '../../kit';
 import { LegalAttachmentPreview } from './LegalAttachmentPreview';
 import type { LegalPageProps } from './LegalComplianceApp';
 import { LegalDetailDialog, LegalDetailSection } from './LegalDetail';
@@ -111,7 +111,7 @@ function LegalLitigationForm({
   );
 }
 
-/** Begins with what the list knows; the follow-ups come with the whole case. */
+/** Shows the list's data at once; the follow-ups appear when the full case has loaded. */
 function LegalLitigationDetail({
   litigation: row,
   onClose,
@@ -124,17 +124,12 @@ function LegalLitigationDetail({
   onError(error: string): void;
 }) {
   const { value, error } = useRecord('legal-litigation', row.id, id =>
-    enterpriseApi.getLegalLitigation(id).then(
-      answer => answer.record,
-      cause => {
-        throw new Error(sentenceOf(cause, '加载案件详情失败'));
-      },
-    ),
+    enterpriseApi.getLegalLitigation(id).then(answer => answer.record, failingWith('加载案件详情失败')),
   );
-  const tell = useLatest(onError);
+  const reportError = useLatest(onError);
   useEffect(() => {
-    if (error) tell.current(error);
-  }, [error, tell]);
+    if (error) reportError.current(error);
+  }, [error, reportError]);
 
   const litigation = value ?? row;
   const { details = {}, attachments = [], followups = [] } = litigation;

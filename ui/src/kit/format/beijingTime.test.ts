@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { beijingFieldText, type Picking, pickDate, pickTime, settlePending, startPending } from '../form/beijingPicking';
 import {
   type BeijingMode,
-  beijingDateParts,
   currentBeijingValue,
+  formatBeijingMinute,
   fromBeijingValue,
   normalizeBeijingValue,
   toBeijingValue,
@@ -33,13 +33,17 @@ test('instants become Beijing wall-clock text and back, whatever the zone they a
   expect(toBeijingValue('never', 'date')).toBe('');
   expect(fromBeijingValue('2025-03-06 02:30:00')?.toISOString()).toBe('2025-03-05T18:30:00.000Z');
   expect(fromBeijingValue('2025-03-06')?.toISOString()).toBe('2025-03-05T16:00:00.000Z');
-  expect(Object.values(beijingDateParts(new Date(instant))).join(' ')).toBe('2025 03 06 02 30 00');
+  expect([formatBeijingMinute('2025-03-05T18:30:59Z'), formatBeijingMinute(null), formatBeijingMinute('never', '')]).toEqual([
+    '2025-03-06 02:30',
+    '—',
+    '',
+  ]);
 });
 
 const days: Picking = { mode: 'date', range: true, precision: 'second' };
 const none = { start: '', end: '' };
 
-test('a range takes the earlier of two days as its start, and a third one begins anew', () => {
+test('a range takes the earlier of two days as its start, and a third day starts a new range', () => {
   const first = pickDate(startPending(none, days), '2025-03-18', days);
   expect(settlePending(first, days)).toEqual({ problem: '请选择有效的北京时间范围' });
   const both = pickDate(first, '2025-03-05', days);

@@ -73,7 +73,17 @@ export function EmptyState({
         {title}
       </Box>
       {description && (
-        <Box sx={{ mt: 0.5, maxWidth: 480, fontSize: fontSizes.body, lineHeight: 1.6, color: uiColors.muted, overflowWrap: 'anywhere' }}>
+        <Box
+          sx={{
+            mt: 0.5,
+            maxWidth: 480,
+            fontSize: fontSizes.body,
+            lineHeight: 1.6,
+            color: uiColors.muted,
+            overflowWrap: 'anywhere',
+            textWrap: 'balance',
+          }}
+        >
           {description}
         </Box>
       )}
@@ -134,18 +144,4 @@ export function EmptyBlock({ icon, text, hint, actionText, onAction, height = 22
       }
     />
   );
-}
-
-export function PersonnelEmptyState({
-  icon,
-  title,
-  description,
-  action,
-}: {
-  icon?: ReactNode;
-  title: ReactNode;
-  description?: ReactNode;
-  action?: ReactNode;
-}) {
-  return <EmptyState icon={icon} title={title} description={description} action={action} />;
 }

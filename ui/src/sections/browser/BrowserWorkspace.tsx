@@ -124,7 +124,10 @@ function Workspace({ browser, owner, section, shown }: SectionProps & { browser:
           presentation={isLibraryPage ? 'page' : 'dialog'}
           onClose={showBrowser}
           onAiEditSkill={askForEdit}
-          onShowAsPage={() => open({ section: 'automation' })}
+          onShowAsPage={() => {
+            setLibraryOpen(false);
+            open({ section: 'automation' });
+          }}
           onRunPreparedSkill={(run, request) => {
             setLibraryOpen(false);
             void controller.runPreparedSkill(run, request);

@@ -4,7 +4,7 @@ import { enterpriseApi } from '../../api';
 import {
   Avatar,
   Box,
-  Button,
+  DialogButtons,
   failingWith,
   fontSizes,
   LoadMoreSentinel,
@@ -63,14 +63,9 @@ export function ApplicationSelectionDialog({ confirming, onConfirm, onNone, onCl
       busy={confirming}
       onClose={onClose}
       footer={
-        <>
-          <Button variant="text" color="inherit" disabled={confirming} onClick={onClose}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={!selected || confirming} onClick={() => selected && onConfirm(selected)}>
-            {confirming ? '开放中…' : '确认开放'}
-          </Button>
-        </>
+        <DialogButtons busy={confirming} disabled={!selected} onCancel={onClose} onConfirm={() => selected && onConfirm(selected)}>
+          {confirming ? '开放中…' : '确认开放'}
+        </DialogButtons>
       }
     >
       <SearchField
@@ -121,7 +116,12 @@ function Candidate({ application, selected, onSelect }: { application: Developer
         backgroundColor: selected ? workspaceTokens.navActiveBg : undefined,
       }}
     >
-      <Avatar variant="rounded" src={iconUrl || undefined} alt="" sx={{ width: 44, height: 44 }}>
+      <Avatar
+        variant="rounded"
+        src={iconUrl || undefined}
+        alt=""
+        sx={{ width: 44, height: 44, color: 'primary.main', backgroundColor: 'primary.light' }}
+      >
         {[...name][0]}
       </Avatar>
       <Box sx={{ flex: 1, minWidth: 0, fontSize: fontSizes.caption, color: 'text.secondary' }}>

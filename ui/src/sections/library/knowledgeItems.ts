@@ -1,10 +1,8 @@
-// What the library's screens read out of its records.
+// Values derived from library records for display.
 import type { KnowledgeBase, KnowledgeFolder, KnowledgeSource, KnowledgeSpace, KnowledgeStorageUsage } from '../../api/library';
 
-/** The name under which everything of the library is read, and read again after a change. */
+/** The query name of all library data; a change invalidates it. */
 export const knowledgeData = 'knowledge';
-export const maxFileBytes = 50 * 1024 * 1024;
-
 export const knowledgeFileUrl = ({ filePath, objectKey, url }: KnowledgeSource): string => filePath || objectKey || url || '';
 
 export function isImageSource(source: KnowledgeSource): boolean {
@@ -35,8 +33,6 @@ export function shownText({ content }: Pick<KnowledgeSource, 'content'>): string
 
 export const typeLabels = { all: '全部', text: '文本', link: '链接', url: '链接', image: '图片', file: '历史文件' };
 export type TypeFilter = keyof typeof typeLabels;
-
-export const titleFromFileName = (name: string): string => name.replace(/\.[^.]*$/, '') || name;
 
 export const spacePicture = ({ avatarUrl, iconUrl, logoUrl, coverImage, icon }: KnowledgeSpace): string | undefined =>
   [avatarUrl, iconUrl, logoUrl, coverImage, icon].find(candidate => /^https?:\/\//.test(candidate ?? ''));

@@ -9,10 +9,12 @@ import {
   codeTable,
   DataTable,
   fontSizes,
+  formatBeijingMinute,
   type Ledger,
-  ModulePage,
   OverflowMenuButton,
   oneLine,
+  PageContainer,
+  PageHeader,
   readPage,
   ScheduleIcon,
   Tab,
@@ -25,7 +27,7 @@ import {
 } from '../../kit';
 import { ScheduledTaskDialog, scheduleText } from '../../shared/scheduledTask';
 import { RunCards, TaskRunsDrawer } from './runs';
-import { listOptions, PagedList, scheduledData, scheduledRunStatusStyles, timeText } from './scheduledLists';
+import { listOptions, PagedList, scheduledData, scheduledRunStatusStyles } from './scheduledLists';
 
 interface PageProps {
   onOpenSession?(sessionId: string): void;
@@ -37,7 +39,7 @@ const taskOptions = listOptions<ScheduledTask>(task => task.lastRunStatus);
 export function ScheduledTasksPage({ onOpenSession }: PageProps) {
   const [tab, setTab] = useState<'runs' | 'tasks'>('runs');
   const [editing, setEditing] = useState<ScheduledTask | 'new'>();
-  // Both lists live here, so that each keeps its page; only the shown one is read again and again.
+  // Both lists are kept here, so that each keeps its page; only the shown one is polled.
   const runs = useLedger(
     scheduledData,
     ({ page, pageSize }) => scheduledTaskApi.listAllRuns(page, pageSize).then(answer => readPage(answer, 'runs')),
@@ -57,28 +59,31 @@ export function ScheduledTasksPage({ onOpenSession }: PageProps) {
   }
 
   return (
-    <ModulePage
-      title="定时任务"
-      description="到点自动在会话内触发 AI 执行"
-      actions={
-        <Button variant="contained" startIcon={<AddIcon />} onClick={create}>
-          新建任务
-        </Button>
-      }
-      tabs={
-        <Tabs value={tab} onChange={(_, next) => setTab(next)}>
-          <Tab value="runs" label="执行记录" />
-          <Tab value="tasks" label="定时任务" />
-        </Tabs>
-      }
-    >
-      {tab === 'runs' ? (
-        <PagedList ledger={runs} empty={{ text: '还没有执行记录', hint: '定时任务到点执行后，结果会显示在这里' }}>
-          <RunCards runs={runs.rows} withTitles onOpenSession={onOpenSession} />
-        </PagedList>
-      ) : (
-        <TaskList tasks={tasks} onCreate={create} onEdit={setEditing} onDeleted={showFirstTasks} onOpenSession={onOpenSession} />
-      )}
+    <PageContainer sx={{ overflow: 'hidden', pt: 2, pb: 0 }}>
+      <PageHeader
+        title="定时任务"
+        description="到点自动在会话内触发 AI 执行"
+        actions={
+          <Button variant="contained" startIcon={<AddIcon />} onClick={create}>
+            新建任务
+          </Button>
+        }
+        tabs={
+          <Tabs value={tab} onChange={(_, next) => setTab(next)}>
+            <Tab value="runs" label="执行记录" />
+            <Tab value="tasks" label="定时任务" />
+          </Tabs>
+        }
+      />
+      <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mx: -3, mt: 1.5, px: 3, pb: 3 }}>
+        {tab === 'runs' ? (
+          <PagedList ledger={runs} empty={{ text: '还没有执行记录', hint: '定时任务到点执行后，结果会显示在这里' }}>
+            <RunCards runs={runs.rows} withTitles onOpenSession={onOpenSession} />
+          </PagedList>
+        ) : (
+          <TaskList tasks={tasks} onCreate={create} onEdit={setEditing} onDeleted={showFirstTasks} onOpenSession={onOpenSession} />
+        )}
+      </Box>
       {editing && (
         <ScheduledTaskDialog
           task={editing === 'new' ? undefined : editing}
@@ -86,7 +91,7 @@ export function ScheduledTasksPage({ onOpenSession }: PageProps) {
           onClose={() => setEditing(undefined)}
         />
       )}
-    </ModulePage>
+    </PageContainer>
   );
 }
 
@@ -103,7 +108,7 @@ const columns: Column<ScheduledTask>[] = [
     ),
   },
   { title: '调度', cell: scheduleText },
-  { title: '下次执行', cell: task => timeText(task.status === 'active' ? task.nextRunAt : undefined) },
+  { title: '下次执行', cell: task => formatBeijingMinute(task.status === 'active' ? task.nextRunAt : undefined) },
   {
     title: '最近结果',
     cell: task => (task.lastRunStatus ? <ToneChip table={scheduledRunStatusStyles} code={task.lastRunStatus} /> : '未执行'),

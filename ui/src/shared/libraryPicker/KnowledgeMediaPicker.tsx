@@ -4,6 +4,7 @@ import type { KnowledgeDataSource, KnowledgeFolder, KnowledgeSource } from '../.
 import {
   Box,
   Button,
+  DialogButtons,
   isComposing,
   LoadingBlock,
   OverlayFrame,
@@ -35,7 +36,7 @@ interface KnowledgeMediaPickerProps {
 const teamSources = { self: '团队资料库', dudarez: 'Velin 资料库', public: '公开品牌库' };
 const personalSources = { self: '我的资料' };
 
-/** Picks images, videos, files or texts from the knowledge library. Kept mounted, it opens again on the tab chosen last. */
+/** Picks images, videos, files or texts from the knowledge library. It stays mounted and reopens on the last tab. */
 export function KnowledgeMediaPicker({ open = true, selectedUrls = [], maxSelections = 6, ...props }: KnowledgeMediaPickerProps) {
   const [tab, setTab] = useState<KnowledgeDataSource>('self');
   if (!open) return null;
@@ -89,12 +90,9 @@ function PickerDialog({ preset, most, tab, onTab, title = '从资料库选择图
           <Box sx={{ flex: 1, color: uiColors.muted }}>
             已选择 {chosen.length}/{most} 项
           </Box>
-          <Button color="inherit" onClick={caller.onClose}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={chosen.length === 0} onClick={confirm}>
+          <DialogButtons disabled={chosen.length === 0} onCancel={caller.onClose} onConfirm={confirm}>
             确定选择
-          </Button>
+          </DialogButtons>
         </>
       }
     >

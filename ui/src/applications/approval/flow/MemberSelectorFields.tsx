@@ -2,8 +2,8 @@ import { useState } from 'react';
 import type { ApprovalMemberSelector, ApprovalTemplateField } from '../../../../../common/api/approval';
 import { defaultMemberSelector, highestLevel, memberFields, memberModeLabels } from '../../../../../common/approval';
 import { enterpriseApi } from '../../../api';
-import { Box, Button, Chip, EmployeePickerDialog, NoticeAlert, useRecord } from '../../../kit';
-import { BoundedNumberInput, choicesOf, SelectInput, TextInput } from '../fields';
+import { Box, Button, Chip, choicesOf, EmployeePickerDialog, NoticeAlert, useRecord } from '../../../kit';
+import { BoundedNumberInput, SelectInput, TextInput } from '../fields';
 import { row } from '../look';
 import { Caption } from '../texts';
 
@@ -15,7 +15,7 @@ interface SelectorProps {
   onChange(selector: ApprovalMemberSelector): void;
 }
 
-/** Where the members of an approver or carbon-copy node come from. */
+/** Edits how the members of an approver or carbon-copy node are chosen. */
 export function MemberSelectorFields(props: SelectorProps) {
   const { selector, fields, disabled, onChange } = props;
   const modes = choicesOf(memberModeLabels).map(mode =>
@@ -128,7 +128,7 @@ function SpecifiedMembers({ archiveIds, pickerTitle, disabled, onChange }: Selec
   );
 }
 
-/** A choice over controls by their keys, which also shows when the stored one has left the form. */
+/** Selects a form control by its key. A key whose control was deleted is shown as a disabled option. */
 export function FieldChoice({
   fields,
   ...select

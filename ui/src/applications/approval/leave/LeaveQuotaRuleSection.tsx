@@ -5,8 +5,8 @@ import {
   removeLastLeaveTier,
   setLeaveTierBound,
 } from '../../../../../common/approval';
-import { AddIcon, Button, Checkbox, DeleteIcon, Divider, FormControlLabel, IconButton } from '../../../kit';
-import { BoundedNumberInput, choicesOf, SelectInput, TextInput } from '../fields';
+import { AddIcon, Button, Checkbox, choicesOf, DeleteIcon, Divider, FormControlLabel, IconButton } from '../../../kit';
+import { BoundedNumberInput, SelectInput, TextInput } from '../fields';
 import { unitWordOf } from './leaveTexts';
 import { Indented, LeavePolicyRow, type SectionProps, Sentence } from './policyLayout';
 
@@ -17,7 +17,7 @@ const quotaHints = {
 };
 const quotaField = { width: 104, decimal: { min: 0, step: 0.1 } };
 
-/** Two decimals tell every month of a year from the next. */
+/** Two decimals are enough to distinguish whole months. */
 const toYears = (months: number) => Number((months / 12).toFixed(2));
 
 export function LeaveQuotaRuleSection(props: SectionProps) {

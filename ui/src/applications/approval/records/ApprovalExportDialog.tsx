@@ -14,6 +14,7 @@ import {
   Checkbox,
   DownloadIcon,
   FormControlLabel,
+  formatBeijingMinute,
   LinearProgress,
   LoadFailure,
   oneLine,
@@ -28,7 +29,7 @@ import {
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { column, outlined, row } from '../look';
 import { Caption } from '../texts';
-import { approvalExportJobStatuses, formatApprovalTime } from './approvalCodes';
+import { approvalExportJobStatuses } from './approvalCodes';
 
 const pollMs = 1500;
 const isUnderWay = (job: ApprovalExportJob) => job.jobStatus === 'queued' || job.jobStatus === 'running';
@@ -117,7 +118,7 @@ function RecentJobs() {
       reloadEvery: jobs => jobs.some(isUnderWay) && pollMs,
     },
   );
-  // Only the first load tells its failure; a failed poll is followed by the next one.
+  // Only a failed first load is reported; polling continues silently after a failure.
   useEffect(() => {
     if (error && !read) toast.error(error);
   }, [error, read]);
@@ -155,7 +156,7 @@ function JobBox({ job }: { job: ApprovalExportJob }) {
           <ToneChip table={approvalExportJobStatuses} code={job.jobStatus} sx={{ flexShrink: 0 }} />
         </Box>
         <Caption>
-          {`${job.requesterName} · ${formatApprovalTime(job.createdAt)}`}
+          {`${job.requesterName} · ${formatBeijingMinute(job.createdAt)}`}
           {totalRows > 0 && ` · ${progressRows}/${totalRows} 条`}
         </Caption>
         {isUnderWay(job) && (

@@ -1,9 +1,10 @@
 import { createPortal } from 'react-dom';
 import type { ApprovalInstance } from '../../../../../common/api/approval';
 import { formatApprovalFieldValue, isPrintable } from '../../../../../common/approval';
-import { approvalActionLabels, approvalInstanceStatuses, formatApprovalTime } from './approvalCodes';
+import { formatBeijingMinute } from '../../../kit';
+import { approvalActionLabels, approvalInstanceStatuses } from './approvalCodes';
 
-// The window is one screen high and does not scroll, and an open drawer locks it further: print has to undo both.
+// The page has a fixed height and an open drawer locks scrolling; printing must undo both to get more than one page.
 const printStyle = `
 [data-approval-print-view] { display: none; }
 @media print {
@@ -15,13 +16,13 @@ const printStyle = `
   [data-approval-print-view] header { text-align: center; }
 }`;
 
-/** The record as it is printed. It stands beside the application in normal flow, so that it runs over as many pages as it needs. */
+/** The print version of a record. It is rendered outside the application's root, in normal flow, so that it can span several pages. */
 export function ApprovalPrintView({ instance }: { instance: ApprovalInstance }) {
   const fields = (instance.templateSnapshot.form?.fields ?? []).filter(isPrintable);
   const lines = [
     ['申请人', instance.initiatorName],
     ['申请部门', instance.initiatorDepartmentName || '—'],
-    ['提交时间', formatApprovalTime(instance.submittedAt)],
+    ['提交时间', formatBeijingMinute(instance.submittedAt)],
     ...fields.map(field => [field.label, formatApprovalFieldValue(field, instance.formValues[field.key])]),
   ];
   return createPortal(
@@ -42,7 +43,7 @@ export function ApprovalPrintView({ instance }: { instance: ApprovalInstance }) 
       <h2>审批轨迹</h2>
       {instance.actions.map(({ id, createdAt, actorName, actionType, commentText }) => (
         <p key={id}>
-          {[formatApprovalTime(createdAt), actorName || '系统', approvalActionLabels.label(actionType)].join('\u3000')}
+          {[formatBeijingMinute(createdAt), actorName || '系统', approvalActionLabels.label(actionType)].join('\u3000')}
           {commentText && `：${commentText}`}
         </p>
       ))}

@@ -20,6 +20,7 @@ import {
   DataTable,
   DownloadIcon,
   EmptyState,
+  formatBeijingMinute,
   ListIcon,
   ModulePage,
   RecordBody,
@@ -31,9 +32,8 @@ import {
   useRecord,
   useSave,
 } from '../../../kit';
-import { minuteText } from '../minuteText';
 import { payrollFormulas } from './formulaForm';
-import { costColumnTone } from './labourCosts';
+import { costColumnTone, pinnedNetPay } from './labourCosts';
 
 const runStatuses = codeTable({ succeeded: ['已核算', 'success'], running: ['核算中', 'info'], failed: ['核算失败', 'danger'] });
 const spread = { display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: 1 };
@@ -104,7 +104,7 @@ export function PayrollSalaryDataPage({ tabs }: { tabs: ReactNode }) {
 interface FormulaCardProps {
   formula: HrPayrollFormula;
   run?: HrPayrollCalculationRun;
-  /** The month's runs have been read. */
+  /** The month's runs have been loaded. */
   known: boolean;
   selected: boolean;
   onSelect(): void;
@@ -134,7 +134,7 @@ function FormulaCard({ formula, run, known, selected, onSelect }: FormulaCardPro
       </Box>
       <Typography component="span" variant="caption" color="textSecondary" sx={{ ...spread, mt: 0.5 }}>
         <span>{run?.totalEmployees ?? formula.assignmentCount} 人</span>
-        {run && minuteText(run.completedAt)}
+        {run && formatBeijingMinute(run.completedAt)}
       </Typography>
     </ButtonBase>
   );
@@ -157,7 +157,7 @@ function RunDetail({ formula, run, month }: { formula?: HrPayrollFormula; run?: 
           </Typography>
           <Typography variant="caption" color="textSecondary">
             {run
-              ? `${runStatuses.label(run.status)} · ${run.totalEmployees} 人 · 完成于 ${minuteText(run.completedAt)}`
+              ? `${runStatuses.label(run.status)} · ${run.totalEmployees} 人 · 完成于 ${formatBeijingMinute(run.completedAt)}`
               : `${month} 尚未核算`}
           </Typography>
         </div>
@@ -187,10 +187,11 @@ function PayrollSalaryDetailTable({ detail }: { detail: PayrollCalculationDetail
       { key: 'name', title: '员工姓名', fixed: 'left', cell: result => <b>{result.employeeIdentity.name}</b> },
       { key: 'number', title: '员工工号', cell: result => result.employeeIdentity.employeeNo },
       ...shownPayrollFields(detail).map(
-        (field): Column<PayrollResult> => ({
+        (field, _index, fields): Column<PayrollResult> => ({
           key: `field ${field.key}`,
           title: field.name,
           align: 'right',
+          ...pinnedNetPay(field, fields),
           cell: ({ values }) =>
             field.kind === 'result' ? (
               <span style={costColumnTone(field)}>{values[field.key]?.toFixed(2) ?? '—'}</span>

@@ -8,6 +8,7 @@ import {
   Chip,
   currentBeijingValue,
   DepartmentPickerDialog,
+  DialogButtons,
   EmployeePickerDialog,
   isHrFeatureEnabled,
   NoticeAlert,
@@ -20,14 +21,14 @@ import {
 } from '../../../kit';
 import { PerformanceIcon } from '../icons';
 
-/** The name under which the cycles are read. */
+/** The cache name of the cycle list. */
 export const performanceCycles = 'hr-performance-cycles';
 const previewWaitMs = 250;
 
 type Missing = HrPerformanceCyclePreview['missingSupervisors'];
 const isEmptyScope = (scope: HrPerformanceCycleScope) => scope.departmentIds.length + scope.archiveIds.length === 0;
 
-/** Who would take part, asked for once the choice rests. A failure leaves the earlier missing supervisors standing. */
+/** Debounced preview of the participants. After a failure the previous list of missing supervisors stays. */
 function useCyclePreview(scope: HrPerformanceCycleScope) {
   const asked = JSON.stringify(scope);
   const [preview, setPreview] = useState<{ asked?: string; count?: number; missing: Missing }>({ missing: [] });
@@ -79,14 +80,9 @@ export function AddCycleDialog({ takenMonths, onClose }: { takenMonths: string[]
       busy={create.busy}
       onClose={onClose}
       footer={
-        <>
-          <Button color="inherit" disabled={create.busy} onClick={onClose}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={create.busy || previewing || taken || missing.length > 0} onClick={submit}>
-            {create.busy ? <Spinner placement="inline" aria-label="正在创建" /> : '创建周期'}
-          </Button>
-        </>
+        <DialogButtons busy={create.busy} disabled={previewing || taken || missing.length > 0} onCancel={onClose} onConfirm={submit}>
+          {create.busy ? <Spinner placement="inline" aria-label="正在创建" /> : '创建周期'}
+        </DialogButtons>
       }
     >
       <Box inert={create.busy} sx={{ display: 'grid', gap: 2 }}>

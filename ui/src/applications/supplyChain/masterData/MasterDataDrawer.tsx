@@ -1,8 +1,18 @@
 import { useState } from 'react';
 import { codeOfRecord, type MasterRecord, type MasterResource, masterKeys, supplyChainApi } from '../../../api/supplyChain';
-import { Button, DefinedFields, type FieldDefinition, type FieldProps, FormDialog, NoticeAlert, SearchSelect, useSave } from '../../../kit';
+import {
+  Button,
+  DefinedFields,
+  type FieldDefinition,
+  type FieldProps,
+  FormDialog,
+  failingWith,
+  NoticeAlert,
+  SearchSelect,
+  useSave,
+} from '../../../kit';
 import { Identity } from '../pieces/MasterDataThumbnail';
-import { failingWith, supplyData, type useSupplyOptions, withEmpty } from '../pieces/supplyData';
+import { supplyData, type useSupplyOptions, withEmpty } from '../pieces/supplyData';
 import { Blocks } from '../pieces/workbench';
 import { BomLinesEditor } from './BomLinesEditor';
 import { type BomFormLine, bomLineProblem, isCompleteBomLine } from './bomForm';
@@ -84,7 +94,7 @@ export function MasterDataDrawer({ resource, record, references, onClose }: Prop
   );
 }
 
-/** A brand, or a group of the form's brand. One that is switched off stays a choice where it is the value. */
+/** A select of brands, or of the groups of the form's brand. An inactive record is offered only while it is the value. */
 function ReferenceSelect({
   kind,
   brandId,
@@ -111,7 +121,7 @@ function ReferenceSelect({
 
   return (
     <SearchSelect
-      // Groups that were made here for another brand are no choices any more.
+      // Groups that were created here for another brand are no longer offered.
       key={kind === 'groups' ? brandId : ''}
       {...field}
       value={value}

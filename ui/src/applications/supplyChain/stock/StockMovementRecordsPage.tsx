@@ -10,6 +10,7 @@ import {
   DataTable,
   DetailGrid,
   FieldGroup,
+  failingWith,
   type Ledger,
   ListPanel,
   ModulePage,
@@ -27,7 +28,7 @@ import {
 import { useSupplyChainDataSource } from '../dataSource';
 import { moneyText, quantityText } from '../pieces/cellTexts';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
-import { failingWith, supplyData, useSupplyOptions, warehouseChoice, withEmpty } from '../pieces/supplyData';
+import { supplyData, useSupplyOptions, warehouseChoice, withEmpty } from '../pieces/supplyData';
 import { Blocks } from '../pieces/workbench';
 import { directions } from './movementForm';
 
@@ -97,7 +98,7 @@ export function StockMovementRecordsPage({ simpleMode = false }: { simpleMode?: 
       <DataTable
         dense
         label="出入库明细"
-        // Rows that other filters have found would pass for the answer.
+        // After a failure, rows from the previous filters would look like the result.
         ledger={ledger.error ? { ...ledger, rows: [], total: 0 } : ledger}
         columns={simpleMode ? columns : withStatus}
         toolbar={<Filters ledger={ledger} fromSource={fromSource} />}
@@ -128,7 +129,6 @@ function Filters({ ledger, fromSource }: { ledger: Ledger<ListedMovement, typeof
     <>
       <ToggleButtonGroup
         exclusive
-        size="small"
         aria-label="出入库方向筛选"
         value={filters.direction}
         onChange={(_, next) => filter({ direction: next ?? '' })}

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { SaasMarketplaceListing } from '../../../../../common/api/apps';
 import { enterpriseApi } from '../../../api';
-import { Button, ConfirmDialog, OverlayFrame, sentenceOf, toast, useSave } from '../../../kit';
+import { ConfirmDialog, DialogButtons, OverlayFrame, sentenceOf, toast, useSave } from '../../../kit';
 import { closeHostedView } from '../../../shared/applications/hostedViews';
 import { ManifestDeclaration } from '../../../shared/applications/ManifestDeclaration';
 import { reportFailure } from '../reportFailure';
@@ -12,7 +12,7 @@ import { ListingsView } from './ListingsView';
 import { useMarketplace } from './useMarketplace';
 
 interface MarketplacePageProps {
-  /** The team's own list, which changes with what is added here. */
+  /** The team's application list, which is reloaded after an addition or upgrade. */
   applications: Pick<Applications, 'visible' | 'reload'>;
   onBack(): void;
   onOpenApplications(): void;
@@ -46,7 +46,7 @@ export function MarketplacePage({ applications, onBack, onOpenApplications }: Ma
       await enterpriseApi.upgradeSaasApplication(installation!.id, latestVersion.id, latestVersion.manifestHash);
       const installed = applications.visible.find(({ id }) => id === installation!.id);
       if (installed) await closeHostedView(installed);
-      await refresh().catch(error => toast.error(sentenceOf(error, '加载应用失败'))); // the upgrade has started all the same
+      await refresh().catch(error => toast.error(sentenceOf(error, '加载应用失败'))); // the upgrade has started anyway
     },
     { success: (_, { name, latestVersion }) => `「${name}」已开始升级至 ${latestVersion.displayVersion}`, failure: '升级应用失败' },
   );
@@ -99,14 +99,9 @@ function InstallConfirmDialog({ listing: { name, installation, latestVersion }, 
       busy={busy}
       onClose={onClose}
       footer={
-        <>
-          <Button variant="text" color="inherit" disabled={busy} onClick={onClose}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={busy} onClick={onConfirm}>
-            {busy ? `${verb}中…` : confirmText}
-          </Button>
-        </>
+        <DialogButtons busy={busy} onCancel={onClose} onConfirm={onConfirm}>
+          {busy ? `${verb}中…` : confirmText}
+        </DialogButtons>
       }
     >
       <ManifestDeclaration version={latestVersion} action={installation ? 'upgrade' : 'install'} />

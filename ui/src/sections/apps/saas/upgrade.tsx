@@ -6,6 +6,7 @@ import {
   Button,
   Dialog,
   DialogActions,
+  DialogButtons,
   DialogContent,
   fontSizes,
   NoticeAlert,
@@ -89,26 +90,23 @@ export function UpgradeDialogs({ selected, upgrade }: { selected?: AiApplication
       title={`确认升级至 ${displayVersion || '最新版本'}`}
       onClose={upgrade.close}
       footer={
-        <>
-          <Button variant="text" color="inherit" onClick={upgrade.close}>
-            取消
-          </Button>
-          <Button
-            variant="contained"
-            color={confirming.updateRequired ? 'error' : 'primary'}
-            onClick={() => upgrade.upgradeOpenApplication(confirming)}
-          >
-            确认升级
-          </Button>
-        </>
+        <DialogButtons
+          color={confirming.updateRequired ? 'error' : 'primary'}
+          onCancel={upgrade.close}
+          onConfirm={() => upgrade.upgradeOpenApplication(confirming)}
+        >
+          确认升级
+        </DialogButtons>
       }
     >
       <Stack spacing={1.5}>
         <NoticeAlert severity="info">新版本的能力和数据声明需要由团队管理员重新确认。</NoticeAlert>
-        <Box component="h3" sx={{ fontSize: fontSizes.body, fontWeight: 600 }}>
-          更新说明
-        </Box>
-        <Box sx={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>{releaseNotes || '开发者未填写更新说明。'}</Box>
+        <div>
+          <Box component="h3" sx={{ m: 0, mb: 0.5, fontSize: fontSizes.body, fontWeight: 600 }}>
+            更新说明
+          </Box>
+          <Box sx={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>{releaseNotes || '开发者未填写更新说明。'}</Box>
+        </div>
         {manifest && <div>{capabilityLine(manifest)}</div>}
         {manifest ? <DataFlowList manifest={manifest} /> : <NoticeAlert severity="info">这是历史版本，沿用旧版安全声明。</NoticeAlert>}
       </Stack>

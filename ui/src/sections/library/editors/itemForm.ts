@@ -1,6 +1,6 @@
 import type { KnowledgeBase, KnowledgeSource, SourceFields } from '../../../api/library';
 import { joinLines, splitListInput } from '../../../kit';
-import { maxFileBytes, titleFromFileName } from '../knowledgeItems';
+import { maxFileBytes, titleFromFileName } from '../../../shared/knowledgeUpload/fileRules';
 import { type Location, toPlace } from './location';
 
 export type FormType = 'file' | 'text' | 'url';
@@ -19,7 +19,7 @@ export const toForm = (location: Location, source?: KnowledgeSource) => ({
 });
 export type ItemForm = ReturnType<typeof toForm>;
 
-/** What belongs to another type does not come along. */
+/** Fields of the other source types are not sent. */
 export const switchType = (form: ItemForm, sourceType: FormType): Partial<ItemForm> => ({
   sourceType,
   url: sourceType === 'url' ? form.url : '',

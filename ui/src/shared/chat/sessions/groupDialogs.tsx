@@ -9,6 +9,7 @@ import {
   CheckIcon,
   Chip,
   cleanTokens,
+  DialogButtons,
   LoadingBlock,
   OverlayFrame,
   oneLine,
@@ -62,7 +63,16 @@ export function GroupMembersDialog({ session: { id }, onClose, onChanged }: Grou
   }
 
   return (
-    <OverlayFrame title={`群成员 · ${members.length} 人`} width="small" footer={<Button onClick={onClose}>关闭</Button>} onClose={onClose}>
+    <OverlayFrame
+      title={`群成员 · ${members.length} 人`}
+      width="small"
+      footer={
+        <Button color="inherit" onClick={onClose}>
+          关闭
+        </Button>
+      }
+      onClose={onClose}
+    >
       {loading && <LoadingBlock height={160} />}
       {members.map(({ userId, displayName, avatarUrl, role, isSelf }) => (
         <Box key={userId} sx={{ ...rowLook, '& button': { opacity: 0 }, '&:hover button, &:focus-within button': { opacity: 1 } }}>
@@ -113,14 +123,9 @@ export function GroupMemberPicker({ mode, onClose, onConfirm }: GroupMemberPicke
     void onConfirm(selected).finally(() => setBusy(false));
   }
   const footer = (
-    <>
-      <Button disabled={busy} onClick={onClose}>
-        取消
-      </Button>
-      <Button variant="contained" disabled={busy || selected.length === 0} onClick={confirmChoice}>
-        确定{selected.length > 0 && `（${selected.length}）`}
-      </Button>
-    </>
+    <DialogButtons busy={busy} disabled={selected.length === 0} onCancel={onClose} onConfirm={confirmChoice}>
+      确定{selected.length > 0 && `（${selected.length}）`}
+    </DialogButtons>
   );
   return (
     <OverlayFrame title={mode === 'create' ? '拉人讨论' : '邀请成员'} width="small" busy={busy} footer={footer} onClose={onClose}>

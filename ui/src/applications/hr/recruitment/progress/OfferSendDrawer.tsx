@@ -9,9 +9,9 @@ import {
 import { enterpriseApi } from '../../../../api';
 import {
   Box,
-  Button,
   ButtonBase,
   CheckIcon,
+  DialogButtons,
   OverlayFrame,
   RegionalLoading,
   RichTextField,
@@ -36,7 +36,7 @@ async function readSettings() {
   return { mailboxes, templates };
 }
 
-/** Writes and sends the offer mail. It is no form, so that Enter in a field never sends it. */
+/** Writes and sends the offer mail. It isn't a `<form>`, so that Enter in a field never sends it. */
 export function OfferSendDrawer({ progress, onSent, onClose }: { progress: HrRecruitmentProgress; onSent(): void; onClose(): void }) {
   const { value, loading } = useRecord('hr-offer-settings', 'all', readSettings, { failureText: '加载发送配置失败' });
   const { mailboxes = [], templates = [] } = value ?? {};
@@ -63,19 +63,15 @@ export function OfferSendDrawer({ progress, onSent, onClose }: { progress: HrRec
     isMailAddress(request.recipientEmail) && mail.mailboxId && mail.templateId && request.subject && plainTextOf(mail.contentHtml);
 
   const footer = (
-    <>
-      <Button color="inherit" disabled={busy} onClick={onClose}>
-        取消
-      </Button>
-      <Button
-        variant="contained"
-        startIcon={send.busy && <Spinner placement="inline" color="inherit" aria-hidden />}
-        disabled={busy || !isReady}
-        onClick={() => send.run(request)}
-      >
-        发送 Offer
-      </Button>
-    </>
+    <DialogButtons
+      startIcon={send.busy && <Spinner placement="inline" color="inherit" aria-hidden />}
+      busy={busy}
+      disabled={!isReady}
+      onCancel={onClose}
+      onConfirm={() => send.run(request)}
+    >
+      发送 Offer
+    </DialogButtons>
   );
   return (
     <OverlayFrame

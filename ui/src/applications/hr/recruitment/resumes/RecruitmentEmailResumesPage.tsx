@@ -7,12 +7,13 @@ import {
   ChoiceFilter,
   type Command,
   EmptyState,
+  formatBeijingMinute,
   LedgerBody,
   MemberAvatar,
   ModulePage,
   PersonnelTabs,
+  RecordBody,
   RefreshIcon,
-  RegionalLoading,
   SearchField,
   Spinner,
   Tab,
@@ -37,13 +38,13 @@ import {
   stack,
 } from '../pieces';
 import { ResumePreviewDialog } from '../ResumePreviewDialog';
-import { minuteText, reviewStatuses } from '../recruitmentCodes';
+import { reviewStatuses } from '../recruitmentCodes';
 import { mailResume, useResumeDownload } from '../resumeFiles';
 
-/** Mailboxes and mails are read under one name, so that their counts change together. */
+/** Mailboxes and mails share one cache name, so that their counts refresh together. */
 const dataName = 'hr-email-resumes';
 
-/** The server only starts the sync; what it found is read once, a little later. */
+/** The request only starts the sync; the lists are refreshed once, shortly afterwards. */
 function useMailboxSync() {
   const [started, setStarted] = useState(0);
   const { run: refresh } = useSave(dataName, async () => {});
@@ -58,9 +59,10 @@ function useMailboxSync() {
 }
 
 export function RecruitmentEmailResumesPage({ canManage }: RecruitmentPageProps) {
-  const { value, loading } = useRecord(dataName, 'mailboxes', () => enterpriseApi.listHrRecruitmentEmailResumeMailboxes(), {
+  const record = useRecord(dataName, 'mailboxes', () => enterpriseApi.listHrRecruitmentEmailResumeMailboxes(), {
     failureText: '邮箱账号加载失败',
   });
+  const { value, loading } = record;
   const mailboxes = value?.mailboxes ?? [];
   const [chosenId, setChosenId] = useState('');
   const mailbox = mailboxes.find(entry => entry.id === chosenId) ?? mailboxes.at(0);
@@ -107,7 +109,7 @@ export function RecruitmentEmailResumesPage({ canManage }: RecruitmentPageProps)
           />
         }
       >
-        {loading ? <RegionalLoading /> : <MailList mailbox={mailbox} canManage={canManage} />}
+        <RecordBody record={record}>{() => <MailList mailbox={mailbox} canManage={canManage} />}</RecordBody>
       </SidePanelLayout>
     </ModulePage>
   );
@@ -226,7 +228,7 @@ function MailCard({ mail, commands }: { mail: HrRecruitmentEmailResume; commands
           </Box>
           <Fact>{mail.appliedPosition || mail.subject || '未识别应聘岗位'}</Fact>
         </Box>
-        <Fact>{minuteText(mail.receivedAt || mail.createdAt)}</Fact>
+        <Fact>{formatBeijingMinute(mail.receivedAt || mail.createdAt)}</Fact>
       </Box>
       <Box sx={{ ...inRow, rowGap: 0, columnGap: 2 }}>
         <Fact>{`电话：${mail.candidatePhone || '—'}`}</Fact>
