@@ -94,6 +94,17 @@ test('the library and an execution window hand a skill to the assistant', async 
   await expect.element(text('最后的错误是：窗口里的错误')).toBeVisible();
 });
 
+test('the assistant proposes no run of a skill that it may not use', async () => {
+  scriptSkillRuns();
+  const { id } = await automationApi.createManualBrowserSkill('停用的技能', 'shop.example');
+  await automationApi.updateBrowserSkill(id, { isEnabled: false });
+  await openWorkspace();
+  await button('打开 AI 助手会话').click();
+  await say('执行停用的技能');
+  await expect.element(text('没有开启“允许梧宝使用”')).toBeVisible();
+  expect(cardStates()).toEqual([]);
+});
+
 test('quick create records at once, and the first successful run of the new skill is its trial', async () => {
   const { runs } = scriptSkillRuns({ recordStart: () => ({ ok: true }) });
   await openWorkspace();
