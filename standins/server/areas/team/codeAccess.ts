@@ -41,6 +41,9 @@ export function codeAccess(kit: ServerKit) {
     require(member: Member) {
       if (of(member).effectiveMode === 'disabled') throw new Refusal(403, '你还没有开通 Code，请联系团队管理员', 'CODE_ACCESS_DISABLED');
     },
+    requirePublishing(member: Member) {
+      if (!of(member).canPublish) throw new Refusal(403, '当前账号没有正式发布权限', 'CODE_PUBLISH_FORBIDDEN');
+    },
     grant(member: Member, mode: CodeMode, canPublish: boolean) {
       if (member.role === 'owner') throw new Refusal(403, '不能修改团队负责人的 Code 权限', 'FORBIDDEN');
       if (!modes.slice(0, modes.indexOf(of(member).platformMaxMode) + 1).includes(mode))

@@ -5,7 +5,7 @@ import { useOnline, useRecoveries } from '../../host/connection';
 import { orderNavEntries } from '../../host/menu/navigation';
 import { type DesktopNotice, noticeStore } from '../../host/notices/store';
 import { useNotices } from '../../host/notices/useNotices';
-import { builtinSections, type Section, sections } from '../../host/sections';
+import { builtinSections, findSection, type Section, sections } from '../../host/sections';
 import { watchHostOverlays } from '../../host/webViews/hostOverlays';
 import { AppUnreadNoticesContext, Box, fontSizes, isDesktop, OfflineIcon, semanticTones, useLatest } from '../../kit';
 import { NotificationCenter } from '../notices/NotificationCenter';
@@ -71,7 +71,7 @@ export function AppShell(props: AppShellProps) {
       <Box sx={{ display: 'flex', flex: 1, minWidth: 0, height: '100%' }}>
         <AppSidebar
           items={items}
-          active={active}
+          active={findSection(active)?.keptAs ?? active}
           ready={props.customNavItems !== undefined}
           skeletonCount={builtinSections.length}
           userAvatar={session.user.avatarUrl}
