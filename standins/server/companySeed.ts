@@ -86,6 +86,9 @@ export const staffSeeds = words(staff).map(([name, position, department, level, 
   };
 });
 
+/** Somebody outside the company who uses the product alone. */
+export const personalSeed = { userId: 'user-personal', teamId: 'team-personal', name: '顾念', phone: '13700000001' };
+
 export const teamSeeds = [
   { id: 'team-qinglan', name: '杭州青岚茶业有限公司' },
   { id: 'team-studio', name: '青岚茶文化工作室' },

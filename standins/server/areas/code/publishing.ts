@@ -3,6 +3,7 @@ import { type CodeDeployment, type CodeRelease, codeTable } from '../../../../co
 import { company } from '../../company';
 import { type Area, type Call, Refusal, Reply } from '../../kit';
 import { readStored, storeFile } from '../../storage';
+import { codeAccess } from '../team/codeAccess';
 import { codeProjects } from './projects';
 import { servePublicAccess } from './publicAccess';
 import { publishedSites, siteFiles } from './publishedSites';
@@ -125,10 +126,11 @@ export const codePublishing: Area = kit => {
   }
 
   kit.on(`POST ${project}/release-upload-credential`, call => {
-    ofDevice(call);
+    codeAccess(kit).requirePublishing(ofDevice(call).member);
     return permit(call.body?.fileName, call.body?.size, maxArtifact);
   });
   kit.on(`POST ${project}/releases`, async call => {
+    codeAccess(kit).requirePublishing(ofDevice(call).member);
     const { id } = ofDevice(call).project;
     const deployment = call.body ?? {};
     if (deployment.sourceCommitSha !== (await repositories.headOf(id)))
@@ -150,9 +152,10 @@ export const codePublishing: Area = kit => {
     };
   });
 
-  /** A release of the caller's team. */
+  /** A release of the caller's team, for a member who may publish. */
   function releaseOf(call: Pick<Call, 'token' | 'params'>) {
-    const { team } = people.caller(call);
+    const { team, member } = people.caller(call);
+    codeAccess(kit).requirePublishing(member);
     const found = releases.find(({ id }) => id === call.params.releaseId);
     if (!found || !projects.all(team).some(({ id }) => id === found.projectId)) throw new Refusal(404, '发布版本不存在', 'NOT_FOUND');
     return found;

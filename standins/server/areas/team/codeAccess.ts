@@ -5,8 +5,9 @@ import { teamRecords } from '../../teamRecords';
 
 type Member = Caller['member'];
 const modes: CodeMode[] = ['disabled', 'standard', 'full'];
-/** In the seeded company the shops have not been added, and the platform limits one of their people. */
+/** In the seeded company the shop staff have no grant yet, the platform limits one of them, and some others have the standard mode. */
 const notAdded = ['马小军', '黄丽娟', '梁宇', '曾晓梅'];
+const grantedStandard = ['沈若溪', '韩东升', '陆建明', '邓志强', '魏晨'];
 const limitedToStandard = 'user-22';
 
 /** Who may use AI programming, and in which mode. The owner always may. */
@@ -16,7 +17,12 @@ export function codeAccess(kit: ServerKit) {
     start: team =>
       people.members
         .filter(({ enterpriseId, displayName }) => enterpriseId === team.id && !notAdded.includes(displayName))
-        .map(({ userId, role }) => ({ id: userId, userId, mode: 'full', canPublish: role !== 'member' })),
+        .map(({ userId, role, displayName }) => ({
+          id: userId,
+          userId,
+          mode: grantedStandard.includes(displayName) ? 'standard' : 'full',
+          canPublish: role !== 'member',
+        })),
   });
   const grantOf = (member: Member) => grants.all({ id: member.enterpriseId }).find(({ userId }) => userId === member.userId);
 
@@ -40,6 +46,9 @@ export function codeAccess(kit: ServerKit) {
     of,
     require(member: Member) {
       if (of(member).effectiveMode === 'disabled') throw new Refusal(403, '你还没有开通 Code，请联系团队管理员', 'CODE_ACCESS_DISABLED');
+    },
+    requirePublishing(member: Member) {
+      if (!of(member).canPublish) throw new Refusal(403, '当前账号没有正式发布权限', 'CODE_PUBLISH_FORBIDDEN');
     },
     grant(member: Member, mode: CodeMode, canPublish: boolean) {
       if (member.role === 'owner') throw new Refusal(403, '不能修改团队负责人的 Code 权限', 'FORBIDDEN');
