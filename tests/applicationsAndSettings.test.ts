@@ -65,6 +65,7 @@ function recordingModel(requests: ChatRequest[]): Area {
   };
 }
 
+const screenTools = /__(screenshot|click|type_text)\b/;
 const toolNames = ({ tools = [] }: ChatRequest) => tools.map(tool => tool.function.name).join(' ');
 
 async function chooseInFileDialog({ desktop }: RunningApp, path: string) {
@@ -144,7 +145,7 @@ async function foldersAndPermissionsReachTheNextTask({ server, app, page, modelR
   await press('添加文件夹');
   await chooseInFileDialog(app, folder.path);
   await page.getByText(folder.path).waitFor();
-  expect(await run('allowed')).toMatchObject({ answer: expect.stringContaining('68 元'), tools: expect.stringContaining('screenshot') });
+  expect(await run('allowed')).toMatchObject({ answer: expect.stringContaining('68 元'), tools: expect.stringMatching(screenTools) });
 
   await press(`移除${folder.path}`);
   await page.getByText('暂未添加文件夹').waitFor();
@@ -154,7 +155,7 @@ async function foldersAndPermissionsReachTheNextTask({ server, app, page, modelR
   await page.getByRole('switch', { name: '允许截图与鼠标键盘操作', checked: false }).waitFor();
   expect(await run('removed')).toMatchObject({
     answer: expect.stringContaining('permission denied'),
-    tools: expect.not.stringContaining('screenshot'),
+    tools: expect.not.stringMatching(screenTools),
   });
 }
 

@@ -1,7 +1,7 @@
 import type { SsoProvider, WebPageSettings } from '../../api';
 import { Box, Button, Chip, isDesktop, MenuItem, TextField, toast } from '../../kit';
 import { HideRegionPicker } from './HideRegionPicker';
-import { borderedLook, rowLook, SettingSwitchRow, Titled } from './parts';
+import { borderedLook, rowLook, SettingSwitchRow, Titled } from './settingsControls';
 import { isWebUrl } from './webPage';
 
 const providerNames = { dudarez: '协作平台联合登录', qiwu: '栖梧应用联合登录' };
@@ -16,7 +16,7 @@ interface WebPageFieldsProps {
   onChange(change: Partial<WebPageSettings>): void;
 }
 
-/** What of a team's web page is hidden, and who signs the member in to it. */
+/** The fields for hiding regions of a web page and for its single sign-on. */
 export function WebPageFields({ url, value, providers, picking, onPicking, onChange }: WebPageFieldsProps) {
   const { hideSiteNav, hideRules, ssoProvider, ssoClientId } = value;
   const count = hideRules.length;

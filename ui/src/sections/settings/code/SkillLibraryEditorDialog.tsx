@@ -16,10 +16,10 @@ import {
   toast,
   useSave,
 } from '../../../kit';
-import { captionLook } from '../parts';
+import { captionLook } from '../settingsControls';
 
 export const libraryName = 'skill-library';
-/** Whatever is added here serves AI programming. */
+/** The scope of every skill and server added here: AI programming. */
 export const assistants: Assistant[] = ['code'];
 
 const start = { packed: false, name: '', description: '', text: '', zipPath: '' };

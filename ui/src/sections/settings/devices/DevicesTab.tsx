@@ -17,7 +17,7 @@ import {
   useSave,
 } from '../../../kit';
 import { ComputerIcon } from '../icons';
-import { borderedLook, captionLook, IconAction, Rows, rowLook, Titled } from '../parts';
+import { borderedLook, captionLook, IconAction, Rows, rowLook, Titled } from '../settingsControls';
 import type { ThisComputer } from './useThisComputer';
 
 const platforms = codeTable({ darwin: ['macOS'], win32: ['Windows'], linux: ['Linux'] }, '未知系统');
@@ -25,16 +25,9 @@ const states = codeTable({ unbound: ['未绑定'], running: ['执行中', 'warni
 const stateOf = (running = false, online = false) => (running ? 'running' : online ? 'online' : 'offline');
 const listEveryMs = 5000;
 
-interface DevicesTabProps {
-  bridge: Qiwu;
-  computer: ThisComputer;
-  onOpenPermissions(): void;
-}
-
-export function DevicesTab(props: DevicesTabProps) {
-  const { bridge, computer } = props;
-  const isThisOne = ({ id }: RemoteDevice) => id === computer.status?.deviceId;
-  const list = useLedger(
+/** The team's bound computers, reloaded every few seconds. */
+export function useDeviceList() {
+  return useLedger(
     'devices',
     async () => ({ items: (await deviceApi.listDevices()).devices }),
     {},
@@ -46,6 +39,18 @@ export function DevicesTab(props: DevicesTabProps) {
       reloadEvery: () => listEveryMs,
     },
   );
+}
+
+interface DevicesTabProps {
+  list: ReturnType<typeof useDeviceList>;
+  bridge: Qiwu;
+  computer: ThisComputer;
+  onOpenPermissions(): void;
+}
+
+export function DevicesTab(props: DevicesTabProps) {
+  const { bridge, computer, list } = props;
+  const isThisOne = ({ id }: RemoteDevice) => id === computer.status?.deviceId;
   const stop = useSave(
     'devices',
     async (device: RemoteDevice) => {

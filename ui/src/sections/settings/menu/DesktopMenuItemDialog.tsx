@@ -16,7 +16,7 @@ import {
   ToggleButton,
   ToggleButtonGroup,
 } from '../../../kit';
-import { borderedLook, captionLook, SettingSwitchRow } from '../parts';
+import { borderedLook, captionLook, SettingSwitchRow } from '../settingsControls';
 import { useImageUpload } from '../useImageUpload';
 import { WebPageFields } from '../WebPageFields';
 import { newItem, problemsOf, toItem, withApplication } from './menuItemForm';

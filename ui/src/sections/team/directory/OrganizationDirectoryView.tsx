@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from 'react';
 import type { DirectoryDepartment, DirectoryMember, DirectoryQuery } from '../../../api/library';
 import {
   Box,
-  Chip,
   type Column,
   DataTable,
   EmptyBlock,
@@ -18,9 +17,9 @@ import {
 } from '../../../kit';
 import { listVelinDirectoryMembers, stripDepartmentTag } from '../../../shared/directory';
 import { StarIcon } from '../icons';
-import { InviteMemberButton } from '../members/codes';
 import { MemberName } from '../members/MemberName';
 import { memberRoleLabels, quotaText } from '../members/memberRules';
+import { InviteMemberButton } from '../members/miniProgramCodes';
 import { useMemberActions } from '../members/useMemberActions';
 import { TreeBeside, TreeColumn, TreeRow } from '../TreeColumn';
 import { teamData, type Viewer } from '../viewer';
@@ -28,7 +27,7 @@ import { flattenDirectoryTree } from './flattenDirectoryTree';
 
 const DIRECTORY_PAGE_SIZE = 20;
 
-/** A search runs across all departments. Without word of further pages, a full page is taken to have a next one. */
+/** A search runs across all departments. When the response has no pagination, a full page is assumed to have a next one. */
 async function loadPage({ departmentId, search, page, pageSize }: DirectoryQuery) {
   const { members = [], pagination } = await listVelinDirectoryMembers({ ...(search ? { search } : { departmentId }), page, pageSize });
   const hasMore = pagination?.hasMore ?? members.length === pageSize;
@@ -130,7 +129,10 @@ const columns: Column<DirectoryMember>[] = [
       </MemberName>
     ),
   },
-  { title: '身份', cell: member => <Chip label={directoryIdentityLabel(member)} /> },
+  {
+    title: '身份',
+    cell: member => <ToneChip tone={member.role === 'owner' ? 'attention' : 'neutral'} label={directoryIdentityLabel(member)} />,
+  },
   {
     title: '组织 / 部门',
     cell: ({ organizationName, departmentName }) => (

@@ -28,7 +28,7 @@ interface Change {
   success: string;
 }
 
-/** The menu of a member's row. The caller draws `dialogs` once. */
+/** The actions menu of a member's row. The caller renders `dialogs` once. */
 export function useMemberActions<Member extends ActionMember>(
   viewer: Viewer,
   { onEditDepartments, onRestore }: DepartmentActions<Member> = {},

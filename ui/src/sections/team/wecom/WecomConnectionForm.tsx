@@ -2,7 +2,7 @@ import type { FormEvent } from 'react';
 import { useId } from 'react';
 import { type WecomConnection, type WecomConnectionRequest, wecomApi } from '../../../api/wecom';
 import { Box, Button, DefinedFields, type FieldDefinition, NoticeAlert, OverlayFrame, TextField, useForm, useSave } from '../../../kit';
-import { teamData } from '../viewer';
+import { wecomData } from '../viewer';
 
 export const wecomFrame = { width: 680, subtitle: '集中维护企业微信连接与通讯录同步状态' };
 
@@ -70,7 +70,7 @@ export function WecomConnectionForm({ connection, syncing, onBack, onClose }: We
   const form = useForm(toForm(connection));
   const formId = useId();
   const save = useSave(
-    teamData,
+    wecomData,
     (request: WecomConnectionRequest, call) =>
       call.store(
         connection && { connection },
