@@ -1,4 +1,4 @@
-// The main process, from its start to its end.
+// Entry point of the main process: start-up, wiring of the modules, and shutdown.
 import { join } from 'node:path';
 import {
   app,
@@ -59,37 +59,37 @@ const telemetry = createIssueTelemetry({ baseUrl: httpBase(), version: app.getVe
 const reportFailure = telemetry.report;
 
 let quitting = false;
-/** What must not outlive the application, in the order in which it is stopped. */
+/** Shutdown steps, in the order in which they run. */
 const stops: [what: string, stop: () => unknown][] = [];
 
-// What follows must stand before the runtime is ready.
+// The following must be set up before the runtime is ready.
 app.on('child-process-gone', (_event, { type, ...end }) => reportChildProcess(type, end));
 app.on('render-process-gone', (_event, _page, end) => reportChildProcess('Renderer', end));
 function reportChildProcess(type: string, { reason, exitCode }: { reason: string; exitCode: number }) {
   if (reason !== 'clean-exit') telemetry.report(`Electron ${type} process ${reason}; exitCode=${exitCode}`, 'child_process');
 }
 reportConsoleErrors(console, failure => telemetry.report(failure));
-// The terminal that started the application may have been closed. Each failure to write there would be a line to write.
+// The terminal that started the application may have been closed. Logging a failed write to it would fail again, in a loop.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 process.on('uncaughtException', error => log('error', `主进程未捕获异常：${error?.stack ?? error}`));
 process.on('unhandledRejection', reason => log('error', `主进程未处理的 Promise 拒绝：${(reason as Error)?.stack ?? reason}`));
 
-// macOS names the application by this when it asks the user for a permission.
+// macOS shows this name when it asks the user for a permission.
 app.setName(ENV.BUILD_ENV === 'dev' ? '栖梧AI-dev' : '栖梧AI');
 app.userAgentFallback = toAsciiUserAgent(app.userAgentFallback);
-// Windows shows the notifications of applications that it knows by their shortcut.
+// Windows only shows notifications from an application whose id matches its shortcut.
 if (process.platform === 'win32' && app.isPackaged) app.setAppUserModelId(applicationId(ENV.BUILD_ENV));
-// Pages could tell an automated browser by it.
+// Pages could use this feature to detect an automated browser.
 app.commandLine.appendSwitch('disable-blink-features', 'AutomationControlled');
 // The extraction sidecar attaches to the built-in browser's pages here; the port is in the file DevToolsActivePort.
 app.commandLine.appendSwitch('remote-debugging-port', '0');
 app.commandLine.appendSwitch('remote-debugging-address', '127.0.0.1');
-// Embedded pages would stay white until the window is moved.
+// With this feature on, embedded pages stay white until the window is moved.
 if (process.platform === 'darwin') app.commandLine.appendSwitch('disable-features', 'MacWebContentsOcclusion');
 registerSchemes();
 
 if (!guardLaunch() && app.requestSingleInstanceLock()) {
-  app.on('window-all-closed', () => {}); // the application stays, with its tray icon
+  app.on('window-all-closed', () => {}); // the application keeps running in the tray
   app.on('before-quit', stopEverything);
   app.whenReady().then(start).catch(giveUp);
 } else {
@@ -100,7 +100,7 @@ async function start() {
   if (process.platform === 'darwin') showDockIcon();
   setApplicationMenu();
 
-  // What is made later is reached through functions, which nobody calls before the first window opens.
+  // Modules created later are accessed through functions, which are not called before the first window opens.
   const base: Base = createBase({
     openLink: url => web.browser.openLink(url),
     mainWindow: { get: () => windows.mainWindow.get(), show: () => windows.mainWindow.show(), create: () => windows.mainWindow.create() },
@@ -146,7 +146,7 @@ interface MainWindowAccess {
   create(): void;
 }
 
-/** What every room stands on: the log, the channel to the pages, notifications and the local state. */
+/** Services that every module needs: IPC, notifications and the local state. */
 function createBase({ openLink, mainWindow }: { openLink(url: string): void; mainWindow: MainWindowAccess }) {
   const userDataDir = app.getPath('userData');
   initLog(userDataDir, `${label}（${ENV.BUILD_ENV}）`);
@@ -160,7 +160,7 @@ function createBase({ openLink, mainWindow }: { openLink(url: string): void; mai
       notifyUser({ title: '本地数据出错', body: message });
     },
   });
-  /** What the user chooses; nothing when they cancel. */
+  /** Returns the chosen paths, or an empty list if the user cancels. */
   async function pickPaths(options: OpenDialogOptions): Promise<string[]> {
     const window = mainWindow.get();
     const { canceled, filePaths } = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
@@ -170,7 +170,7 @@ function createBase({ openLink, mainWindow }: { openLink(url: string): void; mai
   return { userDataDir, ipc, notifyUser, store, getDeviceToken, pickPaths, mainWindow };
 }
 
-/** The engine with its tools, and AI programming on it. */
+/** The engine, its tools, and AI programming. */
 function createEngineRooms({ ipc, store, userDataDir, getDeviceToken, pickPaths }: Base, confirmUrl: () => string) {
   const tools = createTools({
     captureTargetForProject: (folder, url, path) => canvases.captureTargetForProject(folder, url, path),
@@ -214,7 +214,7 @@ function createEngineRooms({ ipc, store, userDataDir, getDeviceToken, pickPaths 
   return { tools, engine, code, canvases };
 }
 
-/** The built-in browser and all that works in it: recorder, element picker, web agent and skills. */
+/** The built-in browser and the modules that use it: recorder, element picker, web agent and skills. */
 function createWebRooms(
   { ipc, store, userDataDir, getDeviceToken, mainWindow }: Base,
   { engine }: EngineRooms,
@@ -288,7 +288,7 @@ function createWebRooms(
   return { browser, browserElementPicker, agent, skills, runRecords };
 }
 
-/** The connection to the server, which hands the server's tasks to the rooms. */
+/** The connection to the server, which dispatches the server's tasks to the modules. */
 function createDevice(
   { ipc, store, userDataDir, mainWindow }: Base,
   { engine, tools, code }: EngineRooms,
@@ -312,7 +312,7 @@ function createDevice(
     onCodeProjectEvent: event => ipc.push('main', qiwuBridge.onCodeProjectEvent, event),
     getCodeTaskState: code.getTaskState,
     stopCodeTask: code.stopTask,
-    // A browser task works in a window of its own, never where the user is looking.
+    // A browser task runs in its own window, never in the user's tabs.
     ensureBrowserVisible({ taskId, channel, task, browserExecution }) {
       if (!mainWindow.get()) mainWindow.create();
       return browser.browserExecutionWindow.openForTask({
@@ -342,7 +342,7 @@ function createWindows({ ipc }: Base, { browser }: WebRooms, onUsable: () => voi
     onHiddenInTray: () => tray?.explainHiding(),
     onUsable() {
       log('info', '界面已就绪');
-      tray?.popover.get(); // loaded while hidden, so that its first opening is immediate
+      tray?.popover.get(); // preloaded while hidden, so that it opens without delay
       onUsable();
     },
   });
@@ -380,7 +380,7 @@ async function startListener(what: string, startIt: () => Promise<unknown>) {
   await startIt().catch(error => log('error', `${what}无法启动：${error.message}`));
 }
 
-/** A start that fails half-way would leave a process without a window. */
+/** Exits after a failed start-up, which would otherwise leave a process without a window. */
 function giveUp(error: Error) {
   log('error', `启动失败：${error?.stack ?? error}`);
   stopEverything();
@@ -388,7 +388,7 @@ function giveUp(error: Error) {
   app.exit(1);
 }
 
-/** Runs before every end of the application. Nothing is waited for. */
+/** Runs the shutdown steps without waiting for them. Called before every exit. */
 function stopEverything() {
   quitting = true;
   for (const [what, stop] of stops.splice(0)) {
@@ -400,7 +400,7 @@ function stopEverything() {
   }
 }
 
-/** After some starts and updates the system would show the runtime's own icon. */
+/** Without this, the Dock shows the runtime's default icon after some starts and updates. */
 function showDockIcon() {
   try {
     const icon = nativeImage.createFromPath(join(appRoot, 'assets/icon.icns'));

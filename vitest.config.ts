@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import { findChromium } from './standins/chromium';
+import { launchOptions } from './standins/chromium';
 import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
@@ -53,7 +53,7 @@ export default defineConfig({
             headless: true,
             screenshotFailures: false,
             provider: playwright({
-              launchOptions: { executablePath: findChromium(), args: ['--lang=zh-CN'] },
+              launchOptions: launchOptions(),
               contextOptions: { locale: 'zh-CN', timezoneId: 'Asia/Shanghai' },
             }),
             instances: [{ browser: 'chromium' }],

@@ -1,5 +1,5 @@
-// `npm run bench` measures what users wait for. Each file in scripts/bench exports a `title` and `measure()`, which
-// gives lines to print. It reports and fails nothing. `-- start` runs only the named ones.
+// `npm run bench` measures what users wait for. Each file in scripts/bench exports a `title` and `measure()`, which returns lines to print.
+// It only reports; nothing fails. `-- start` runs only the named benchmarks.
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';

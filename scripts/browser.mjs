@@ -4,14 +4,14 @@ import { join } from 'node:path';
 import { startDevelopmentServer } from './programs.mjs';
 import { load } from './typescript.mjs';
 
-/** A Chromium without windows, as the tests use it. The caller closes it. */
+/** Starts a headless Chromium, as the tests do. The caller closes it. */
 export async function startBrowser() {
-  const { findChromium } = await load('standins/chromium.ts');
+  const { launchOptions } = await load('standins/chromium.ts');
   const { chromium } = await import('playwright');
-  return chromium.launch({ executablePath: findChromium(), args: ['--disable-site-isolation-trials', '--lang=zh-CN'] });
+  return chromium.launch(launchOptions('--disable-site-isolation-trials'));
 }
 
-/** Works with a browser and a development server of its own; nothing of them is left afterwards. */
+/** Runs `work` with its own browser and development server, and cleans up both afterwards. */
 export async function besideServer(work) {
   const folder = mkdtempSync(join(tmpdir(), 'bench-server-'));
   const server = await startDevelopmentServer({ data: folder, env: process.env });

@@ -1,4 +1,4 @@
-// Builds everything that runs. What a file becomes follows from where it lies; see `targets`.
+// Builds all scripts. A file's location determines how it is built; see `targets`.
 import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -23,16 +23,16 @@ const native = [
 const node = { platform: 'node', format: 'cjs', target: 'node20', external: native };
 const page = { platform: 'browser', format: 'iife', target: 'chrome120' };
 
-/** Entry points by folder: [source, output without ending, settings]. */
+/** Entry points by folder: [source, output without extension, settings]. */
 export function targets() {
   const list = [];
   if (existsSync(join(root, 'main.ts'))) list.push(['main.ts', 'main', node]);
   // preload scripts of windows and browsed pages
   for (const entry of scripts('pages/bridges'))
     list.push([`pages/bridges/${entry.name}`, `bridges/${stem(entry.name)}`, { ...page, format: 'cjs', external: ['electron'] }]);
-  // texts that the main process puts into pages: pageScript(name)
+  // scripts that the main process injects into pages: pageScript(name)
   for (const entry of scripts('pages/scripts')) list.push([`pages/scripts/${entry.name}`, `scripts/${stem(entry.name)}`, page]);
-  // modules whose default export is called in a page and leaves nothing behind: pageCall(name, argument)
+  // modules whose default export is called in a page, without leaving globals: pageCall(name, argument)
   for (const entry of scripts('pages/calls'))
     list.push([`pages/calls/${entry.name}`, `calls/${stem(entry.name)}`, { ...page, globalName: 'call' }]);
   if (existsSync(join(root, 'tendril/page.ts'))) list.push(['tendril/page.ts', 'scripts/tendril', page]);
@@ -41,14 +41,14 @@ export function targets() {
     const main = ['main.tsx', 'main.ts'].find(name => existsSync(join(root, 'pages/windows', entry.name, name)));
     if (main) list.push([`pages/windows/${entry.name}/${main}`, `windows/${entry.name}/main`, { ...page, loader: { '.css': 'css' } }]);
   }
-  // MCP servers and other programs that run as processes of their own
+  // MCP servers and other programs that run as separate processes
   for (const room of folders('src'))
     for (const entry of scripts(`src/${room.name}/servers`))
       list.push([`src/${room.name}/servers/${entry.name}`, `servers/${stem(entry.name)}`, node]);
   for (const entry of folders('standins'))
     if (existsSync(join(root, 'standins', entry.name, 'main.ts')))
       list.push([`standins/${entry.name}/main.ts`, `standins/${entry.name}`, { ...node, packages: 'external' }]);
-  // what a stand-in puts into pages
+  // scripts that a stand-in injects into pages
   for (const room of folders('standins'))
     for (const entry of scripts(`standins/${room.name}/pages`))
       list.push([`standins/${room.name}/pages/${entry.name}`, `standins/${room.name}/${stem(entry.name)}`, page]);

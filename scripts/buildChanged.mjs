@@ -9,7 +9,7 @@ const inputs = {
   ui: ['ui', 'common', 'package-lock.json'],
 };
 
-/** The files below a path with their sizes and times; it reads no contents. */
+/** The files under a path with their sizes and modification times; contents are not read. */
 export function fingerprint(path) {
   const full = join(root, path);
   if (!existsSync(full)) return '';
@@ -30,7 +30,7 @@ export async function buildChanged({ ui = true } = {}) {
   const buildUi = ui && changed('ui');
   if (!changed('scripts') && !buildUi) return;
   console.log('Building …');
-  rmSync(stamp, { force: true }); // a build that is cut short counts for nothing
+  rmSync(stamp, { force: true }); // an interrupted build must not count as up to date
   const { build } = await import('./build.mjs');
   await build({ ui: buildUi });
   mkdirSync(join(root, 'build'), { recursive: true });

@@ -1,4 +1,4 @@
-// Types of every folder and the linter, side by side.
+// Runs the type check of every folder and the linter in parallel.
 import { spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { root } from './setup.mjs';
@@ -18,7 +18,7 @@ function run(name, args) {
   });
 }
 
-/** True when everything is clean. `only` narrows the linter to these paths and the types to the folders that hold them. */
+/** Returns true if all checks pass. `only` limits the linter to these paths, and the type check to the folders that contain them. */
 export async function check(only = folders) {
   const results = await Promise.all([
     run('lint', [

@@ -1,4 +1,4 @@
-// Which desktop the application runs on: Electron, whose binary is fetched once, or the stand-in that is drawn in a browser tab.
+// Chooses the desktop runtime: Electron, whose binary is downloaded once, or the stand-in that is drawn in a browser tab.
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -7,7 +7,7 @@ import { root } from './setup.mjs';
 const electronFolder = join(root, 'node_modules/electron');
 const leastNode = '22.12';
 
-/** Electron's binary; undefined where only the package without it is installed. */
+/** Electron's binary; undefined if the package is installed without it. */
 export function electronBinary(folder = electronFolder) {
   const name = join(folder, 'path.txt');
   const path = existsSync(name) && join(folder, 'dist', readFileSync(name, 'utf8').trim());
@@ -48,7 +48,7 @@ export function chooseDesktop({
   return 'drawn';
 }
 
-/** Runs Electron's own installer; gives the reason when that brings no binary. */
+/** Runs Electron's own installer; returns the reason if it produces no binary. */
 function download({ version, env, node, folder, limitMs, say }) {
   if (node.localeCompare(leastNode, 'en', { numeric: true }) < 0)
     return `its installer needs Node.js ${leastNode} or newer, and this is ${node}`;

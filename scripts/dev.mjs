@@ -1,4 +1,4 @@
-// `npm run dev`: development server, the product UI's own server, and the application; each follows changes.
+// `npm run dev`: starts the development server, the product UI's own server and the application, each reloading on changes.
 import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -19,7 +19,7 @@ export function createDevProcessSpecs(rootDir, platform = process.platform) {
   ];
 }
 
-/** Resolves once the address answers with a success. */
+/** Resolves once the address responds with a success status. */
 export async function waitForUiDevServer(url, timeoutMs = uiBudgetMs, isStopped = () => false) {
   const deadline = Date.now() + timeoutMs;
   for (let leftMs = timeoutMs; leftMs > 0 && !isStopped(); leftMs = deadline - Date.now()) {
@@ -30,7 +30,7 @@ export async function waitForUiDevServer(url, timeoutMs = uiBudgetMs, isStopped 
   if (!isStopped()) throw new Error(`UI 开发服务未在 ${timeoutMs}ms 内启动：${url}`);
 }
 
-/** npm does not hand a signal on to what its shell started: the whole group gets it. */
+/** npm doesn't forward signals to the processes that its shell started, so signal the whole group. */
 function endGroup(child) {
   try {
     if (isWindows) child.kill();
@@ -40,7 +40,7 @@ function endGroup(child) {
   }
 }
 
-export async function runDev() {
+async function runDev() {
   const children = new Set();
   let stopping = false;
   let server;
@@ -78,7 +78,7 @@ export async function runDev() {
       process.env.QIWU_API_DEV = server.origin;
       console.log(`[dev] ${server.origin}，登录：${server.signIn}`);
     }
-    // The UI's server hands the API's requests on to it.
+    // The UI's server proxies API requests to this address.
     process.env.QIWU_DEV_SERVER ??= process.env.QIWU_API_DEV;
     if (stopping) return void server?.stop();
     start(ui);

@@ -1,4 +1,4 @@
-// Draws the icon files of `assets/` from icon.svg. Run it after a change of the drawing.
+// Generates the icon files in `assets/` from icon.svg. Run it after changing that file.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
@@ -33,7 +33,7 @@ function ico(sizes) {
   return Buffer.concat([head, ...images]);
 }
 
-/** The same for macOS, where each size has a type of its own. */
+/** Several sizes in one macOS icon file, where each size has its own type code. */
 function icns(types) {
   const parts = Object.entries(types).map(([type, size]) => {
     const image = png(size);

@@ -1,12 +1,12 @@
-// Who may import whom inside the product UI. The linter only sees an import's text; this follows it to its folder.
+// Checks the import rules inside the product UI. The linter only sees an import's text; this resolves it to its folder.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, posix, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { root } from './setup.mjs';
 
-/** From the bottom up: a layer imports itself and those before it. */
+/** From the bottom up: a layer may import itself and the layers before it. */
 const layers = ['api', 'kit', 'host', 'shared', 'applications', 'sections', 'app'];
-/** Each folder in these stands alone. */
+/** Sibling folders in these layers may not import each other. */
 const separate = ['applications', 'sections'];
 
 /**

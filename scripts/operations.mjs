@@ -1,4 +1,4 @@
-// Lists the operations of the clients that the development server doesn't answer yet.
+// Lists the client operations that the development server doesn't implement yet.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

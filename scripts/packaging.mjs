@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { root } from './setup.mjs';
 
-/** Builds for a server. The next `npm start` builds for its own again. */
+/** Builds for the given server. The next `npm start` rebuilds for its own. */
 async function build(origin) {
   rmSync(join(root, 'build/.built.json'), { force: true });
   const { build: buildAll } = await import('./build.mjs');
@@ -19,10 +19,10 @@ async function build(origin) {
   }
 }
 
-/** Prints one line and ends with 1 when the command fails. */
+/** Prints one line and exits with code 1 if the command fails. */
 export async function runCommand(command, args) {
   try {
-    // Credentials of the developer, which are never part of the sources.
+    // The developer's credentials, which are never committed.
     const own = join(root, '.env.local');
     if (existsSync(own)) process.loadEnvFile(own);
     const { build: bundle } = await import('esbuild');

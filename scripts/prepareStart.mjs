@@ -1,7 +1,7 @@
 import { chooseDesktop } from './desktop.mjs';
 import { installPackages, installSystemPackages } from './setup.mjs';
 
-/** Sets up what a start needs on this computer, and no more. The chosen desktop is left in `QIWU_DESKTOP`. */
+/** Does the minimal set-up for a start on this computer. Stores the chosen desktop in `QIWU_DESKTOP`. */
 export async function prepareStart() {
   installPackages();
   const desktop = chooseDesktop();
@@ -11,7 +11,7 @@ export async function prepareStart() {
   const { load } = await import('./typescript.mjs');
   const { findChromium } = await load('standins/chromium.ts');
   try {
-    process.env.QIWU_CHROMIUM = findChromium(); // now: the application gets another home folder
+    process.env.QIWU_CHROMIUM = findChromium(); // look it up now: the application runs with a different home folder
   } catch (error) {
     console.error(error.message);
     process.exit(1);

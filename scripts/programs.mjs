@@ -1,4 +1,4 @@
-// Programs that the start scripts run: started in groups of their own, heard, and ended with all they started.
+// Runs the start scripts' programs in their own process groups, reads their output, and stops them with their children.
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,10 +8,10 @@ import { root } from './setup.mjs';
 const patienceMs = 10_000;
 
 /**
- * Runs a program. Its standard input and line 3 close when this process ends. `untilLine` waits for a line of its output;
- * it rejects with the last output when the program ends before.
+ * Runs a program. Its standard input and file descriptor 3 close when this process ends. `untilLine` waits for a line of its output, and
+ * rejects with the last output if the program exits first.
  */
-export function startProgram(command, args, { env = process.env, cwd = root } = {}) {
+function startProgram(command, args, { env = process.env, cwd = root } = {}) {
   const ownGroup = process.platform !== 'win32';
   const child = spawn(command, args, { cwd, env, detached: ownGroup, stdio: ['pipe', 'pipe', 'pipe', 'pipe'] });
   const waiting = new Set();
@@ -35,7 +35,7 @@ export function startProgram(command, args, { env = process.env, cwd = root } = 
       if (ownGroup && child.pid) process.kill(-child.pid, name);
       else child.kill(name);
     } catch {
-      // nothing of it is left
+      // all its processes have exited
     }
   };
   return {
@@ -55,7 +55,7 @@ export function startProgram(command, args, { env = process.env, cwd = root } = 
         void ended.then(code => fail(new Error(`The program ended with code ${code}:\n${output.trim()}`)));
       });
     },
-    /** Asks the program, or the one that it started in its place, to end; after a while all that is left is killed. */
+    /** Asks the program, or the successor that it started, to exit; after a timeout the remaining processes are killed. */
     async stop() {
       if (child.exitCode === null && child.signalCode === null) child.kill('SIGTERM');
       else signal('SIGTERM');
@@ -68,9 +68,8 @@ export function startProgram(command, args, { env = process.env, cwd = root } = 
 }
 
 /**
- * The development server on its usual port (or that of PORT), or on a free one where that is in use. The folder's last port
- * comes first: the product UI keeps its sign-in for the address it was loaded from.
- * `signIn` says with which account one gets in.
+ * Starts the development server on its default port (or PORT), or on a free one if that is in use. The port last used with this data folder
+ * is tried first, because the product UI stores its sign-in per origin. `signIn` describes the account to use.
  */
 export async function startDevelopmentServer({ data, env }) {
   const start = async port => {
@@ -94,8 +93,8 @@ export async function startDevelopmentServer({ data, env }) {
 }
 
 /**
- * The application; `usable` resolves when its window is, with the address of the drawn desktop where there is one.
- * `main` runs another main script in its place.
+ * Starts the application. `usable` resolves when its window is usable, with the drawn desktop's address if there is one. `main` replaces
+ * the main script.
  */
 export function startApplication({ data, env, main = undefined }) {
   const { command, args, env: own, viewer } = desktopCommand({ data, env, main });
@@ -103,7 +102,7 @@ export function startApplication({ data, env, main = undefined }) {
   const usable = program
     .untilLine(/\[info\] 界面已就绪/)
     .then(() => (viewer && existsSync(viewer) ? linkTo(JSON.parse(readFileSync(viewer, 'utf8')).address) : undefined));
-  usable.catch(() => {}); // whoever waits hears it
+  usable.catch(() => {}); // callers that await `usable` still get the error
   return { ...program, usable };
 }
 

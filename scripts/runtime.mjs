@@ -1,11 +1,11 @@
-// How the built application is started: on Electron where `QIWU_DESKTOP` says so, else on the stand-in desktop.
+// How to start the built application: on Electron if `QIWU_DESKTOP` says so, else on the stand-in desktop.
 import { existsSync, lstatSync, mkdirSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { electronBinary } from './desktop.mjs';
 import { root } from './setup.mjs';
 
-/** Stand-ins for the sidecars, where the real ones were not prepared. */
+/** Stand-ins for the sidecars, used unless the real ones were prepared. */
 const sidecars = () =>
   existsSync(join(root, 'bin'))
     ? {}
@@ -25,7 +25,7 @@ export function desktopCommand({ data, env = process.env, main, platform = proce
   // The stand-in engine comes last: one that is installed is preferred.
   const own = { ...sidecars(), ...withPathLast(env, join(root, 'standins/engine/bin'), platform), HOME: home, USERPROFILE: home };
   if (binary && env.QIWU_DESKTOP === 'electron')
-    // From the folder Electron also learns the application's version.
+    // Given the folder, Electron also reads the application's version from it.
     return { command: binary, args: [main ?? root, `--user-data-dir=${join(data, 'electron')}`], env: own };
   return {
     command: process.execPath,
@@ -35,19 +35,19 @@ export function desktopCommand({ data, env = process.env, main, platform = proce
   };
 }
 
-/** A copy of the variables whose search path ends with `folder`. Windows calls it `Path`, and a copy no longer ignores the case. */
+/** A copy of the variables with `folder` appended to the search path. Windows calls it `Path`, and a copy is case-sensitive. */
 function withPathLast(env, folder, platform) {
   const isWindows = platform === 'win32';
   const key = (isWindows && Object.keys(env).find(name => name.toUpperCase() === 'PATH')) || 'PATH';
   return { ...env, [key]: [env[key], folder].filter(Boolean).join(isWindows ? ';' : ':') };
 }
 
-/** The application's own home folder, with what each system looks for below a home. */
+/** Creates the application's own home folder, with the subfolders that each system expects. */
 function makeHome(data, platform) {
   const home = join(data, 'home');
   const folders = { darwin: ['Library'], win32: ['AppData/Local', 'AppData/Roaming'] }[platform] ?? [''];
   for (const folder of folders) mkdirSync(join(home, folder), { recursive: true });
-  // The device token is protected by a key in the user's keychain, and Electron keeps cookies with one.
+  // The device token and Electron's cookies are encrypted with keys from the user's keychain.
   const keychains = join(home, 'Library/Keychains');
   if (platform === 'darwin' && !lstatSync(keychains, { throwIfNoEntry: false }))
     symlinkSync(join(homedir(), 'Library/Keychains'), keychains);

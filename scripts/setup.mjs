@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
-// Each table has a Debian package's name with the check whether it is there.
+// Each table maps a Debian package's name to a check of whether it is installed.
 const forApplication = {
   git: () => found('git'),
   python3: () => found('python3'),
@@ -64,7 +64,7 @@ export function installSystemPackages(purpose) {
   }
 }
 
-/** Everything that tests and measures need. They always run on the stand-in desktop. */
+/** Sets up everything that tests and benchmarks need. They always run on the stand-in desktop. */
 export function setUp() {
   process.env.QIWU_DESKTOP = 'drawn';
   installPackages();

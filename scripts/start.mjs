@@ -17,7 +17,7 @@ const data = resolve(at > 0 ? process.argv[at + 1] : join(root, '.data'));
 const note = join(data, 'running.json');
 
 await prepareStart();
-// Another server than our own does not deliver the product UI: it comes from files then, which must know that server.
+// An external server doesn't serve the product UI, so it is loaded from files, which must be built for that server.
 if (process.env.QIWU_API_DEV) process.env.QIWU_API_PROD = process.env.QIWU_API_DEV;
 const { buildChanged } = await import('./buildChanged.mjs');
 const { startApplication, startDevelopmentServer } = await import('./programs.mjs');
@@ -40,13 +40,13 @@ if (running) {
 
 const programs = [];
 let ending;
-/** Ends everything, once; the application first, since it uses the server. */
+/** Stops everything, once; the application first, since it uses the server. */
 function end(code = 0) {
   ending ??= (async () => {
     try {
-      writeFileSync(note, JSON.stringify({ pid: process.pid })); // whoever starts now waits
+      writeFileSync(note, JSON.stringify({ pid: process.pid })); // makes a concurrent start wait for this shutdown
     } catch {
-      // on a full disk nobody waits
+      // the disk is full, so a concurrent start won't wait
     }
     for (const program of programs.reverse()) await program.stop();
     rmSync(note, { force: true });
@@ -97,7 +97,7 @@ try {
   await end(1);
 }
 
-/** What an earlier start with the same folder wrote, when it still runs. One that is ending is waited for. */
+/** The note of an earlier start with the same folder, if it is still running. Waits for one that is shutting down. */
 async function findRunning() {
   try {
     for (;;) {

@@ -17,15 +17,15 @@ const { check } = await import('./check.mjs');
 
 const started = Date.now();
 if (only.length === 0 && !(await check())) process.exit(1);
-// A narrowed run still runs its tests when the check fails, and fails at its end.
+// A run limited to some folders still runs its tests if the check fails, and fails at the end.
 const checked = only.length === 0 || watch || check(only.filter(path => existsSync(join(root, path))));
 await buildChanged({ ui: only.length === 0 || only.some(path => path.startsWith('tests')) });
 
 const home = join(root, '.cache/home');
 mkdirSync(home, { recursive: true });
-// What tests and the browsers they start leave behind goes with the run.
+// Temporary files of the tests and their browsers are removed after the run.
 const temporary = mkdtempSync(join(tmpdir(), 'qiwu-test-'));
-// A narrowed run leaves room for the work beside it.
+// A limited run leaves CPU for other work.
 const workers = only.length > 0 ? ['--maxWorkers=2'] : [];
 const child = spawn(
   process.execPath,
@@ -38,7 +38,7 @@ const child = spawn(
       HOME: home,
       USERPROFILE: home,
       TZ: 'Asia/Shanghai',
-      // Building the UI sets this to production, under which React and MUI keep their warnings to themselves.
+      // Building the UI sets this to production, in which React and MUI suppress their warnings.
       NODE_ENV: 'test',
       TMPDIR: temporary,
       TEMP: temporary,
@@ -54,7 +54,7 @@ child.on('close', async code => {
       rmSync(temporary, { recursive: true, force: true });
       break;
     } catch {
-      await sleep(100); // a browser that is just ending still writes there
+      await sleep(100); // a browser that is still exiting may write there
     }
   }
   console.log(`Finished in ${Math.round((Date.now() - started) / 1000)} s`);

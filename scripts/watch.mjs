@@ -16,7 +16,7 @@ const settleMs = 250;
 const entries = ['main.ts', 'package.json'];
 const folders = ['src', 'common', 'pages', 'tendril'];
 
-/** Whether a change of this file, named from the root, calls for a new start. */
+/** Whether a change to this file, given relative to the root, requires a restart. */
 export function shouldRestartApp(relativePath) {
   const path = relativePath.replaceAll('\\', '/');
   if (path.split('/').includes('node_modules') || /\.test\.tsx?$/.test(path)) return false;
@@ -24,9 +24,9 @@ export function shouldRestartApp(relativePath) {
 }
 
 /** Changes whenever a file of the application does. */
-export const sourceFingerprint = () => [...entries, ...folders].map(fingerprint).join('|');
+const sourceFingerprint = () => [...entries, ...folders].map(fingerprint).join('|');
 
-/** Where the drawn desktop is shown: at one address, however often the application starts again. */
+/** Chooses the drawn desktop's address, which stays the same across restarts. */
 async function choosePlace() {
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -36,7 +36,7 @@ async function choosePlace() {
 }
 
 /** Runs the application until `stop` is called; each change builds it and starts it again. */
-export async function runAppDev({ data = join(root, '.data/dev') } = {}) {
+async function runAppDev({ data = join(root, '.data/dev') } = {}) {
   const place = await choosePlace();
   let known = sourceFingerprint();
   let application;
@@ -69,7 +69,7 @@ export async function runAppDev({ data = join(root, '.data/dev') } = {}) {
     try {
       await buildChanged({ ui: false });
     } catch {
-      return console.error('[dev] 构建失败，应用保持原样'); // the bundler has printed why
+      return console.error('[dev] 构建失败，应用保持原样'); // the bundler has printed the error
     }
     if (stopping) return;
     console.log('[dev] 主进程代码已变更，重启 electron：主进程文件');

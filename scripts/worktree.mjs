@@ -1,4 +1,4 @@
-// A second checkout beside this one, on a branch of its own: packages are linked, caches are its own.
+// Creates a second checkout next to this one, on its own branch, with linked packages and separate caches.
 import { execFileSync } from 'node:child_process';
 import { existsSync, symlinkSync } from 'node:fs';
 import { join, resolve } from 'node:path';

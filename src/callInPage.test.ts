@@ -16,7 +16,7 @@ afterAll(() => site.close());
 function openPage(): WebContents {
   const window = new BrowserWindow({ show: false });
   onTestFinished(() => window.destroy());
-  window.loadURL(site.origin).catch(() => {}); // a test may lead it on at once
+  window.loadURL(site.origin).catch(() => {}); // a test may navigate away immediately
   return window.webContents;
 }
 

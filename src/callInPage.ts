@@ -1,4 +1,4 @@
-// Every call into a page goes through here. The runtime's own calls never settle when their document goes away.
+// Every call into a page goes through here, because the runtime's own calls never settle if their document is unloaded.
 import type { InsertCSSOptions, WebContents, WebFrameMain } from 'electron';
 
 /** The document that was called has been replaced or closed, or its process has crashed. */
@@ -8,7 +8,7 @@ export class DocumentGoneError extends Error {
   }
 }
 
-/** Error code of a navigation that a newer one, a download or a stop has ended: the document stays. */
+/** Error code of a navigation aborted by a newer one, a download or a stop; the current document stays. */
 export const ERR_ABORTED = -3;
 const frameCheckMs = 250;
 
@@ -18,7 +18,7 @@ export async function callInPage<Result = unknown>(page: WebContents, code: stri
   return whileDocumentLasts(page, () => page.executeJavaScript(code, userGesture));
 }
 
-/** Runs a script at once, also in a document that is still loading. Without a frame it runs in the main one. */
+/** Runs a script immediately, even in a document that is still loading. Defaults to the main frame. */
 export function callInFrame<Result = unknown>(
   page: WebContents,
   code: string,
@@ -33,7 +33,7 @@ export async function callInAllFrames(page: WebContents, code: string) {
   return Promise.allSettled(frames.map(frame => callInFrame(page, code, { frame })));
 }
 
-/** Adds a style to the page's document, and gives the function that removes it. */
+/** Adds a style to the page's document and returns the function that removes it. */
 export async function addStyle(page: WebContents, css: string, options?: InsertCSSOptions) {
   const key = await whileDocumentLasts(page, () => page.insertCSS(css, options));
   return () => whileDocumentLasts(page, () => page.removeInsertedCSS(key));
@@ -59,7 +59,7 @@ async function whileDocumentLasts<Result>(page: WebContents, call: () => Promise
     // A result that arrives together with the navigation that it caused still counts.
     stopWatching = watchDocument(page, frame, reason => setImmediate(() => reject(new DocumentGoneError(reason))));
   });
-  gone.catch(() => {}); // nobody waits any more once the call has ended
+  gone.catch(() => {}); // ignored once the call has ended
   try {
     return await Promise.race([call(), gone]);
   } finally {
@@ -67,13 +67,13 @@ async function whileDocumentLasts<Result>(page: WebContents, call: () => Promise
   }
 }
 
-/** Reports the end of the main frame's document, or of that of a frame in it, until the returned function is called. */
+/** Reports when the document of the main frame, or of the given frame, is unloaded, until the returned function is called. */
 function watchDocument(page: WebContents, frame: WebFrameMain | undefined, onGone: (reason: DocumentGoneError['reason']) => void) {
   const subFrame = frame?.parent ? frame : undefined;
   const isRemoved = () => subFrame !== undefined && (subFrame.isDestroyed() || subFrame.detached);
   const listeners = Object.entries({
     'did-navigate': () => onGone('replaced'),
-    // An error page takes the document's place without `did-navigate`.
+    // An error page replaces the document without `did-navigate`.
     'did-fail-load': (_event: unknown, code: number, _text: string, _url: string, isMainFrame: boolean) => {
       if (isMainFrame && code !== ERR_ABORTED) onGone('failed');
     },

@@ -2,7 +2,7 @@ import { Readable } from 'node:stream';
 import { net, type Session } from 'electron';
 
 interface Options {
-  /** Whose cookies and proxy are used; the default session's without one. */
+  /** The session whose cookies and proxy are used; defaults to the default session. */
   session?: Session;
   signal?: AbortSignal | null;
   credentials?: 'include' | 'omit' | 'same-origin';
@@ -11,8 +11,8 @@ interface Options {
 const keptHeaders = ['content-type', 'content-length'];
 
 /**
- * Fetches a web address over the runtime's network. `net.fetch` can't be used for this: it never answers when a
- * response header is not ASCII, as a Chinese file name in `Content-Disposition` often is.
+ * Fetches a web address over the runtime's network. `net.fetch` can't be used for this: it never settles if a response header is not ASCII,
+ * as a Chinese file name in `Content-Disposition` often is.
  */
 export function download(url: string, { session, signal, credentials = 'include' }: Options = {}): Promise<Response> {
   return new Promise((resolve, reject) => {
@@ -29,8 +29,8 @@ export function download(url: string, { session, signal, credentials = 'include'
     });
     request.on('error', fail);
     request.on('response', message => {
-      body = message as unknown as Readable; // it is one, which its declaration doesn't say
-      body.on('error', () => {}); // whoever reads the body gets the error
+      body = message as unknown as Readable; // the message is a stream, although its type doesn't say so
+      body.on('error', () => {}); // the reader of the body gets the error
       body.once('close', () => request.abort());
       try {
         resolve(toResponse(message.statusCode, message.headers, body));

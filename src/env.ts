@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { appRoot } from './paths';
 
-// Replaced while bundling by the origins that the build is told in QIWU_API_DEV and QIWU_API_PROD.
+// Replaced during bundling with the origins from QIWU_API_DEV and QIWU_API_PROD.
 declare const DEVELOPMENT_ORIGIN: string;
 declare const PRODUCTION_ORIGIN: string;
 const builtOrigins = typeof PRODUCTION_ORIGIN === 'string' ? { dev: DEVELOPMENT_ORIGIN, prod: PRODUCTION_ORIGIN } : { dev: '', prod: '' };
@@ -14,7 +14,7 @@ export function createEnv(variables: Variables, buildEnvText?: string, built = b
   const BUILD_ENV = readBuildEnv(variables, buildEnvText);
   const SERVER_BASE_URL =
     BUILD_ENV === 'prod' ? variables.QIWU_API_PROD || built.prod : variables.QIWU_API_DEV || built.dev || 'http://127.0.0.1:5555';
-  // The server reads this record as it stands: names and order are part of the protocol.
+  // The server reads this record as is: names and order are part of the protocol.
   return {
     BUILD_ENV,
     SERVER_BASE_URL,
@@ -46,7 +46,7 @@ export function createEnv(variables: Variables, buildEnvText?: string, built = b
 }
 export type Env = ReturnType<typeof createEnv>;
 
-/** The server's addresses, all made from one origin. */
+/** The server's addresses, all derived from one origin. */
 export function createAddresses(env: Pick<Env, 'SERVER_BASE_URL' | 'API_NAMESPACE'>) {
   const httpBase = () => env.SERVER_BASE_URL.replace(/\/+$/, '');
   const apiBase = () => `${httpBase()}/api/${env.API_NAMESPACE}`;
@@ -70,7 +70,7 @@ function readBuildEnv(variables: Variables, text?: string): 'dev' | 'prod' {
   try {
     return JSON.parse(text ?? '').env === 'prod' ? 'prod' : 'dev';
   } catch {
-    return 'dev'; // no build wrote the file: a checkout
+    return 'dev'; // no build has written the file, so this is a development checkout
   }
 }
 
@@ -78,7 +78,7 @@ function readBuildEnvFile() {
   try {
     return readFileSync(join(appRoot, 'build-env.json'), 'utf8');
   } catch {
-    return undefined; // as above
+    return undefined; // the file is missing in a development checkout
   }
 }
 

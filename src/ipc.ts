@@ -12,14 +12,14 @@ type PayloadOf<Method> = Method extends ListenMethod<infer Payload, Any, unknown
 interface Options {
   ipcMain: Pick<IpcMain, 'handle' | 'on'>;
   log(level: string, message: string): void;
-  /** Takes the http(s) addresses that an own page tried to go to or to open. */
+  /** Receives the http(s) addresses that one of the application's pages tried to navigate to or open. */
   openLink?(url: string): void;
 }
 
 const isWeb = (url: string) => /^https?:/i.test(url);
 const refusals: Partial<Record<WindowKind, string>> = { canvas: '该操作只能在 AI编程预览窗口中执行' };
 
-/** The message channel between pages and the main process. Only admitted pages are heard. */
+/** The message channel between pages and the main process. Only messages from admitted pages are accepted. */
 export function createIpc({ ipcMain, log, openLink }: Options) {
   const admitted = new Map<WebContents, { kind: WindowKind; pages?: readonly string[] }>();
 
@@ -36,9 +36,8 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
 
   const ipc = {
     /**
-     * Lets a window's page speak as `kind`, as long as it shows one of `pages`. The page can't be led elsewhere.
-     * Links and new windows of the web go to `openLink`.
-     * Without `pages` it is a browsed page: any address and frame, for the methods that name its kind.
+     * Lets a window's page send messages as `kind` while it shows one of `pages`, and keeps it from navigating elsewhere. Web links and new
+     * windows go to `openLink`. Without `pages` it is a browsed page: any address and frame may call the methods that name its kind.
      */
     admit(contents: WebContents, kind: WindowKind, pages?: readonly string[]) {
       admitted.set(contents, { kind, pages });
@@ -46,12 +45,12 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
       if (pages) keepOn(pages, contents, openLink);
     },
 
-    /** Answers a method. What the handler throws rejects the page's call with the same sentence. */
+    /** Handles a method. An error thrown by the handler rejects the page's call with the same message. */
     handle<Method extends AnyInvoke>(method: Method, handler: (...sent: SentOf<Method>) => AnswerOf<Method>) {
       ipc.handleFrom(method, (_caller, ...sent) => handler(...sent));
     },
 
-    /** As `handle`, for answers that depend on the calling page. */
+    /** Like `handle`, and also passes the calling page. */
     handleFrom<Method extends AnyInvoke>(method: Method, handler: (caller: WebContents, ...sent: SentOf<Method>) => AnswerOf<Method>) {
       ipcMain.handle(method.channel, async (event, ...sent) => {
         check(event, method);
@@ -59,7 +58,7 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
       });
     },
 
-    /** As `handle`, for answers that depend on the address of the calling document, which may lie in a frame. */
+    /** Like `handle`, and also passes the address of the calling document, which may be in a frame. */
     handleAt<Method extends AnyInvoke>(method: Method, handler: (address: string, ...sent: SentOf<Method>) => AnswerOf<Method>) {
       ipcMain.handle(method.channel, async (event, ...sent) => {
         check(event, method);
@@ -67,12 +66,12 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
       });
     },
 
-    /** Hears a message that nobody answers; one from a page that may not send it is dropped. */
+    /** Listens for a one-way message; one from a page that may not send it is dropped. */
     listen<Method extends SendMethod<Any, Any>>(method: Method, listener: (...sent: SentOf<Method>) => void) {
       ipc.listenFrom(method, (_caller, ...sent) => listener(...sent));
     },
 
-    /** As `listen`, for messages that mean something only from a certain page. */
+    /** Like `listen`, and also passes the sending page. */
     listenFrom<Method extends SendMethod<Any, Any>>(method: Method, listener: (caller: WebContents, ...sent: SentOf<Method>) => void) {
       ipcMain.on(method.channel, (event, ...sent) => {
         try {
@@ -94,7 +93,7 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
 }
 export type Ipc = ReturnType<typeof createIpc>;
 
-/** Keeps a page on the given addresses, and the windows that it opens off the web: they share its session and its origin. */
+/** Keeps a page on the given addresses. Windows that it opens may not load web pages, because they share its session and origin. */
 function keepOn(pages: readonly string[], contents: WebContents, openLink: Options['openLink']) {
   contents.on('will-navigate', (event, address) => {
     const url = event.url ?? address;
@@ -113,7 +112,7 @@ function keepOn(pages: readonly string[], contents: WebContents, openLink: Optio
       if (!isWeb(event.url)) return;
       event.preventDefault();
       openLink?.(event.url);
-      // It was opened for this link alone, and would stay empty.
+      // The window was opened only for this link and would stay empty.
       if (/^(about:blank)?$/.test(opened.getURL())) setImmediate(() => window.isDestroyed() || window.close());
     });
     opened.setWindowOpenHandler(({ url }) => {

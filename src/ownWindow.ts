@@ -20,10 +20,10 @@ export const ownPages = {
   canvas: file('build/windows/canvas/index.html'),
 };
 
-/** Whether an origin is that of the application's own pages. No web page can lead its window to a file. */
+/** Whether an origin is that of the application's own pages. A web page can't navigate its window to a file. */
 export const isOwnOrigin = (origin: string) => origin === 'file://' || (origin !== 'null' && origin === new URL(ownPages.product).origin);
 
-/** A window for one of the application's own pages: it carries the bridge and can't be led to another page. */
+/** A window for one of the application's own pages: it has the bridge and can't navigate to another page. */
 export function createOwnWindow(ipc: Ipc, kind: WindowKind, options: BrowserWindowConstructorOptions) {
   const window = new BrowserWindow({
     ...options,
@@ -39,7 +39,7 @@ export function createOwnWindow(ipc: Ipc, kind: WindowKind, options: BrowserWind
   return window;
 }
 
-/** Shows the product UI, at a route when one is given; where it was not built, the binding panel. */
+/** Loads the product UI, optionally at a route; if the UI was not built, loads the binding panel instead. */
 export async function loadProductApp(window: BrowserWindow, hash = '') {
   const built = developmentAddress || existsSync(join(appRoot, builtUi));
   const address = built ? ownPages.product + (hash && `#${hash}`) : ownPages.panel;

@@ -4,12 +4,12 @@ import { appRoot } from './paths';
 
 const texts = new Map<string, string>();
 
-/** The text of a script that is put into pages: one of `pages/scripts`, or `tendril`. */
+/** The text of a script that is injected into pages: one of `pages/scripts`, or `tendril`. */
 export const pageScript = (name: string) => readBuilt(`scripts/${name}.js`);
 
 /**
- * An expression that calls the module `pages/calls/<name>` in a page and leaves nothing there. What the script `library`
- * hands over is its second argument: that doesn't pass through a global, which the page could have taken.
+ * An expression that calls the module `pages/calls/<name>` in a page without leaving globals. The exports of the `library` script are its
+ * second argument; they are not passed through a global, which the page could have overridden.
  */
 export function pageCall(name: string, argument: unknown, library?: 'tendril'): string {
   const loading = library ? `const takeLibrary = taken => { library = taken; }; ${pageScript(library)}` : '';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
-/** The application's root folder, from a bundle as from the sources. */
+/** The application's root folder, both from a bundle and from the sources. */
 export const appRoot = findRoot(__dirname);
 
 function findRoot(folder: string): string {

@@ -6,7 +6,7 @@ interface Launch {
   args: string[];
 }
 
-/** Windows doesn't read a script's first line: there a program that is a script is started through the interpreter it names. */
+/** Windows ignores a script's shebang line, so there a script is started through the interpreter that the line names. */
 export function programLaunch(
   { cmd, args }: Launch,
   { platform = process.platform as string, path = process.env.PATH ?? '' } = {},
@@ -16,7 +16,7 @@ export function programLaunch(
   return interpreter ? { cmd: interpreter, args: [file, ...args] } : { cmd, args };
 }
 
-/** On the search path an executable comes before a script of its name, wherever that lies. */
+/** On the search path an executable takes precedence over a script of the same name, in whichever folder. */
 function locate(cmd: string, path: string): string | undefined {
   if (basename(cmd) !== cmd) return existsSync(cmd) ? cmd : undefined;
   const folders = path.split(';').filter(Boolean);

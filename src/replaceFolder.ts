@@ -1,5 +1,5 @@
-// Folders that are replaced or removed whole, whenever the application is killed. Nothing is deleted under its own name:
-// work happens in hidden folders beside it, which `recoverFolders` puts back or clears away.
+// Replaces and removes folders so that a crash at any point leaves no partial folder. Nothing is deleted under its own name: the work
+// happens in hidden sibling folders, which `recoverFolders` restores or removes.
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -9,7 +9,7 @@ const besideName = /^\.(.+)\.[0-9a-f]{8}\.(new|old|gone)$/;
 const beside = (folder: string, stage: Stage) => join(dirname(folder), `.${basename(folder)}.${randomUUID().slice(0, 8)}.${stage}`);
 const deleteTree = (path: string) => rmSync(path, { recursive: true, force: true });
 
-/** Puts a folder in place whole, as `fill` makes it, or leaves what was there. */
+/** Replaces a folder with the one that `fill` creates; on failure the old one is kept. */
 export function replaceFolder(folder: string, fill: (beside: string) => void) {
   const [fresh, old] = [beside(folder, 'new'), beside(folder, 'old')];
   try {
@@ -25,7 +25,7 @@ export function replaceFolder(folder: string, fill: (beside: string) => void) {
   try {
     removeFolder(old);
   } catch {
-    // the new folder is in place; the next start clears the old one away
+    // the new folder is in place; the next start removes the old one
   }
 }
 
@@ -37,7 +37,7 @@ export function removeFolder(folder: string) {
   deleteTree(gone);
 }
 
-/** Ends what a killed process left unfinished in `parent`. To be called before its folders are used. */
+/** Finishes or rolls back what a killed process left in `parent`. Call it before using the folders there. */
 export function recoverFolders(parent: string) {
   for (const name of existsSync(parent) ? readdirSync(parent) : []) {
     const [, original, stage] = besideName.exec(name) ?? [];

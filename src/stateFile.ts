@@ -1,9 +1,8 @@
 import { closeSync, existsSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 
 /**
- * A small JSON file that holds state. It is written beside and renamed, so that it is never half written;
- * a file that can't be read is moved aside before the first write and never overwritten. `onFailure` hears a
- * sentence when that happens, and when writing begins to fail.
+ * A small JSON state file. It is written to a temporary file and renamed, so it is never half written. An unreadable file is moved aside
+ * before the first write, never overwritten. `onFailure` gets a message when that happens, and when writes start to fail.
  */
 export function openStateFile(path: string, onFailure: (message: string) => void) {
   let unreadable = false;
@@ -24,7 +23,7 @@ export function openStateFile(path: string, onFailure: (message: string) => void
       return undefined;
     },
 
-    /** False when the value could not be stored; the file then keeps what it held. */
+    /** Returns false if the value could not be stored; the file then keeps its old content. */
     write(value: unknown): boolean {
       const beside = `${path}.new`;
       try {
@@ -46,7 +45,7 @@ export function openStateFile(path: string, onFailure: (message: string) => void
         try {
           rmSync(beside, { force: true });
         } catch {
-          // it lies in a folder that takes no changes
+          // the folder is not writable
         }
         return false;
       }

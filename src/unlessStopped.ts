@@ -1,4 +1,4 @@
-/** Waits for work that can't be stopped itself; a stop ends the waiting, with the signal's reason where no other is given. */
+/** Waits for work that can't be cancelled. An abort ends the wait, rejecting with `reason` or else the signal's reason. */
 export function unlessStopped<Value>(signal: AbortSignal | undefined, work: Value, reason?: Error): Promise<Awaited<Value>> {
   return new Promise((done, fail) => {
     const stop = () => fail(reason ?? signal?.reason);

@@ -3,7 +3,7 @@ import { inflateRawSync } from 'node:zlib';
 interface ZipEntry {
   /** As stored, which need not be UTF-8. */
   name: Buffer;
-  /** The Unix mode, with the type of file; 0 where the archive tells none. */
+  /** The Unix mode, including the file type; 0 if the archive has none. */
   mode: number;
   size: number;
   content(): Uint8Array;
@@ -12,7 +12,7 @@ interface ZipEntry {
 const endSignature = 0x06054b50;
 const entrySignature = 0x02014b50;
 
-/** The entries of the archive's directory at its end, which is what unpacking programs go by. Throws when it is damaged. */
+/** The entries of the archive's central directory, which is what unpacking programs rely on. Throws if it is damaged. */
 export function zipEntries(zip: Buffer): ZipEntry[] {
   let end = zip.length - 22;
   while (end >= 0 && zip.readUInt32LE(end) !== endSignature) end--;
@@ -42,7 +42,7 @@ function entryAt(zip: Buffer, at: number, nameLength: number): ZipEntry {
       if (flags & 1) throw new Error('encrypted');
       const from = start + 30 + zip.readUInt16LE(start + 26) + zip.readUInt16LE(start + 28);
       const packed = zip.subarray(from, from + packedSize);
-      // A file that is larger than it says ends here, before it fills the memory.
+      // A file larger than its declared size fails here, before it fills the memory.
       const content = method === 0 ? packed : inflateRawSync(packed, { maxOutputLength: Math.max(1, size) });
       if (content.length !== size || (method !== 0 && method !== 8)) throw new Error('other size or packing');
       return content;

@@ -11,6 +11,38 @@ export function findChromium({ platform = process.platform as string, env = proc
   return found;
 }
 
+/** Features of the browser around the page, which Electron doesn't have. */
+export const browserOnlyFeatures = [
+  'Translate',
+  'MediaRouter',
+  'PaintHolding',
+  'HttpsUpgrades',
+  // Each of these starts a renderer for every new window, even without a screen. Together they triple a window's cost.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'SpareRendererForSitePerProcess',
+];
+
+/** Chromium reads only the last `--disable-features`, so a list given to Playwright must repeat those of Playwright's that matter here. */
+const disabledByPlaywright = [
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  'DestroyProfileOnBrowserClose',
+  'HttpsFirstBalancedModeAutoEnable',
+  'ThirdPartyStoragePartitioning',
+  'SuppressFullscreenFromUnfocusedView',
+  'OptimizationHints',
+  'NetworkTimeServiceQuerying',
+  'AimEnabled',
+  'PreconnectToSearch',
+];
+
+/** Options for Playwright's `chromium.launch` in tests and benchmarks. */
+export const launchOptions = (...switches: string[]) => ({
+  executablePath: findChromium(),
+  args: ['--lang=zh-CN', `--disable-features=${[...browserOnlyFeatures, ...disabledByPlaywright].join(',')}`, ...switches],
+});
+
 function usualPlaces(platform: string, env: NodeJS.ProcessEnv): string[] {
   if (platform === 'win32') {
     const folders = [env.LOCALAPPDATA, env.ProgramFiles, env['ProgramFiles(x86)']].filter(folder => folder !== undefined);

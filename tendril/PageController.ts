@@ -25,7 +25,7 @@ export interface BrowserState {
 }
 
 /** The outcome of a page action; the message is for the model. */
-export interface ActionResult {
+interface ActionResult {
   success: boolean;
   message: string;
 }

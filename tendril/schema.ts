@@ -12,7 +12,7 @@ export interface Schema {
   anyOf?: readonly Schema[];
 }
 
-export type Checked = { ok: true; value: unknown } | { ok: false; problems: string[] };
+type Checked = { ok: true; value: unknown } | { ok: false; problems: string[] };
 
 /** Checks a value from outside and fills in defaults; members that the schema does not name are dropped. */
 export function checkAgainst(schema: Schema, value: unknown): Checked {

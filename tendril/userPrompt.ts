@@ -10,7 +10,7 @@ export function buildSystemPrompt({ customSystemPrompt, language }: LoopOptions)
   return system_prompt_default.replace(/Default working language: \*\*.*?\*\*/, `Default working language: **${working}**`);
 }
 
-export interface PromptState {
+interface PromptState {
   task: string;
   history: readonly AgentHistoryEntry[];
   maxSteps: number;
@@ -77,7 +77,7 @@ function pageInstructions(instructions: LoopOptions['instructions'], url: string
 const llmsTxtCache = new Map<string, string | undefined>();
 
 /** What a site tells language models about itself; each origin is asked once. */
-export async function fetchLlmsTxt(url: string): Promise<string | undefined> {
+async function fetchLlmsTxt(url: string): Promise<string | undefined> {
   const origin = URL.canParse(url) ? new URL(url).origin : 'null';
   if (origin === 'null') return;
   if (!llmsTxtCache.has(origin)) llmsTxtCache.set(origin, await readLlmsTxt(origin));

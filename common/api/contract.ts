@@ -18,7 +18,7 @@ export interface Sent {
   headers?: Record<string, string>;
 }
 
-export type AnswerKind = 'json' | 'file' | 'events';
+type AnswerKind = 'json' | 'file' | 'events';
 
 /** One operation of the server. `Answer` is only a type: the JSON record, or one event of a stream. */
 export interface Operation<Args extends Values, Input extends Sent, Answer, Kind extends AnswerKind = 'json'> {
@@ -43,7 +43,7 @@ type Asks<Route extends string> = Route extends `GET ${string}` | `DELETE ${stri
 type Packed<Route extends string, Input> = Asks<Route> extends true ? { query: Input } : { body: Input };
 
 /** An operation whose methods say what goes in and comes out. */
-export interface Draft<Route extends string, Args extends Values, Input extends Sent> extends Operation<Args, Input, unknown> {
+interface Draft<Route extends string, Args extends Values, Input extends Sent> extends Operation<Args, Input, unknown> {
   /** The type of the filter record (GET, DELETE) or body that follows the ids; `undefined`: there is none. */
   takes<Value>(): Draft<Route, [...IdsOf<Route>, ...InputOf<Value>], Packed<Route, Value>>;
   /**
@@ -106,7 +106,7 @@ export function joinTables<Tables extends ApiTable[]>(...tables: Tables & EachNa
 }
 
 /** The names of a route's path pieces, in order. */
-export function pathNames(route: string): string[] {
+function pathNames(route: string): string[] {
   return [...route.matchAll(/\/[:*](\w+)/g)].map(([, name]) => name);
 }
 

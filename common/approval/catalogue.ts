@@ -1,6 +1,6 @@
 import type { ApprovalRuleSwitch } from '../api/approval';
 
-export interface ApprovalControl {
+interface ApprovalControl {
   label: string;
   /** The fill-in hint that a new control starts with. */
   placeholder: string;

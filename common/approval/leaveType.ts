@@ -83,7 +83,7 @@ export function minimumQuantitiesOf(unit: HrLeaveTypeForm['unit']) {
   return { minimumApplicationQuantity: smallest, minimumRelease: smallest };
 }
 
-export function mapLegacyLeaveGrantMode({ grantMode }: Changes): Changes {
+function mapLegacyLeaveGrantMode({ grantMode }: Changes): Changes {
   switch (grantMode) {
     case 'unlimited':
     case 'manual':
@@ -99,7 +99,7 @@ export function mapLegacyLeaveGrantMode({ grantMode }: Changes): Changes {
   }
 }
 
-export function mapLegacyLeaveValidity({ validityMode, validityMonths }: Changes): Changes {
+function mapLegacyLeaveValidity({ validityMode, validityMonths }: Changes): Changes {
   if (validityMode === 'fixed_months')
     return { validityMode: 'after_grant', validityDurationValue: validityMonths ?? 1, validityDurationUnit: 'month', ...noFixedDate };
   if (validityMode === 'calendar_year') return { validityMode: 'annual_fixed_date', ...noDuration, validityMonth: 12, validityDay: 31 };

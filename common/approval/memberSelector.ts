@@ -1,7 +1,7 @@
 import type { ApprovalMemberSelector, ApprovalTemplateField } from '../api/approval';
 import { memberFields } from './fields';
 
-export type ApprovalMemberMode = ApprovalMemberSelector['mode'];
+type ApprovalMemberMode = ApprovalMemberSelector['mode'];
 
 export const memberModeLabels: Record<ApprovalMemberMode, string> = {
   specified: '指定成员',

@@ -1,7 +1,7 @@
 import type { AssistantMessage, AssistantStreamEvent, AssistantStreamSnapshot, ProcessStep } from '../api/chat';
 import { addReasoningChunk, addThinkingStep, appendStep, closeOpenSteps, reasoningStep, toolStep } from './processSteps';
 
-export type ReplyStatus = 'idle' | 'running' | 'done' | 'aborted' | 'loop_limit' | 'error';
+type ReplyStatus = 'idle' | 'running' | 'done' | 'aborted' | 'loop_limit' | 'error';
 
 /** One reply as far as its events have arrived. */
 export interface AssistantReplyState {

@@ -87,14 +87,14 @@ export type LocalResource = { available: false } | { available: true; path: stri
 
 /** Where the product UI goes when a notice is clicked; passed through unread. */
 export type NoticeTarget = Record<string, unknown>;
-export interface AppNotification {
+interface AppNotification {
   title: string;
   body: string;
   target?: NoticeTarget;
   /** Milliseconds since the epoch. */
   at: number;
 }
-export interface SystemNotice {
+interface SystemNotice {
   title?: string;
   body?: string;
   silent?: boolean;

@@ -81,7 +81,7 @@ export interface CodeInteractionRequest {
   questions?: CodeQuestion[];
 }
 
-export interface CodeQuestion {
+interface CodeQuestion {
   id: string;
   question: string;
   options?: { label: string; description?: string }[];

@@ -9,9 +9,9 @@ export interface LocatorAnchor {
 }
 
 export type MatchPolicy = 'unique' | 'first' | 'last' | 'nth';
-export type LocatorScope = 'page' | 'dialog' | 'loopItem';
+type LocatorScope = 'page' | 'dialog' | 'loopItem';
 
-export interface LocatorRect {
+interface LocatorRect {
   x: number;
   y: number;
   w: number;

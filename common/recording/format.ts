@@ -5,11 +5,11 @@ export interface PointRatios {
   xRatio: number;
   yRatio: number;
 }
-export interface ScrollPosition {
+interface ScrollPosition {
   x: number;
   y: number;
 }
-export interface ChosenFile {
+interface ChosenFile {
   name: string;
   size: number;
   type: string;

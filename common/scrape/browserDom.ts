@@ -26,7 +26,7 @@ interface DomResult {
 }
 type DocumentReadyStateName = 'loading' | 'interactive' | 'complete';
 
-export interface BrowserDomPageResult extends DomResult {
+interface BrowserDomPageResult extends DomResult {
   format: string;
   content: string;
 }

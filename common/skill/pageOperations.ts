@@ -40,7 +40,7 @@ export interface ReadinessSnapshot {
   dialogSignature?: string;
 }
 
-export interface PickFailure {
+interface PickFailure {
   status: 'miss' | 'ambiguous';
   count?: number;
   reason?: string;
@@ -162,7 +162,7 @@ export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = 
   [Name in Kind]: { kind: Name } & PageOperations[Name][0];
 }[Kind];
 /** What can come instead of the page's own answer. */
-export type PageFailure = { status: 'error' | 'timeout'; error: string } | { status: 'unknown-op' };
+type PageFailure = { status: 'error' | 'timeout'; error: string } | { status: 'unknown-op' };
 export type PageAnswer<Kind extends PageOperationKind> = PageOperations[Kind][1] | PageFailure;
 
 /** An element found in the kept structure of a page. */

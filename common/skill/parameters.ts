@@ -1,7 +1,7 @@
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition } from './spec';
 import { hasPlaceholder, isRecord, listOf, recordOf, textOf } from './values';
 
-export const paramTypes = ['string', 'number', 'boolean', 'json', 'file', 'directory'] as const;
+const paramTypes = ['string', 'number', 'boolean', 'json', 'file', 'directory'] as const;
 export type ParamType = (typeof paramTypes)[number];
 
 /** One value that a run asks for. */

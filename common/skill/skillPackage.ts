@@ -18,7 +18,7 @@ export interface PackagedSkill {
 }
 
 /** A skill as a text that anybody can paste. */
-export interface BrowserSkillPackage {
+interface BrowserSkillPackage {
   format: typeof format;
   formatVersion: 1;
   skill: PackagedSkill;
@@ -72,7 +72,7 @@ function makePortable(step: BrowserSkillStep) {
   if (isSecretInput(step) && !hasPlaceholder(textOf(step.value))) step.value = '';
 }
 
-export function stripLocalPaths(value: unknown): unknown {
+function stripLocalPaths(value: unknown): unknown {
   if (typeof value === 'string') return localPath.test(value.trim()) ? '' : value;
   if (Array.isArray(value)) return value.map(stripLocalPaths);
   if (!isRecord(value)) return value;

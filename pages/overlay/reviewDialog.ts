@@ -8,7 +8,7 @@ export interface ReviewQuestion {
   /** What is known that could tell them apart: what it is, its value, and what it means. */
   summary: readonly [label: string, value: string, line: string];
 }
-export interface ReviewButton {
+interface ReviewButton {
   label: string;
   onPress(): void;
   look?: 'main' | 'outlined' | 'quiet';

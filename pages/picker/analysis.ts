@@ -21,7 +21,7 @@ export interface PendingTarget {
   analysis: PickAnalysis;
 }
 
-export const withAnchor = (locator: PartialLocator, anchor: LocatorAnchor): PartialLocator => ({
+const withAnchor = (locator: PartialLocator, anchor: LocatorAnchor): PartialLocator => ({
   ...locator,
   anchors: [...(Array.isArray(locator.anchors) ? locator.anchors : []), anchor],
 });
@@ -29,7 +29,7 @@ export const withAnchor = (locator: PartialLocator, anchor: LocatorAnchor): Part
 const candidatesOf = (locator: PartialLocator) => semanticCandidates(locator, pickerDialect);
 
 /** What a locator matches, its anchors applied. */
-export const filteredTargets = (locator: PartialLocator) => applyAnchors(candidatesOf(locator), locator.anchors, pickerDialect);
+const filteredTargets = (locator: PartialLocator) => applyAnchors(candidatesOf(locator), locator.anchors, pickerDialect);
 
 /** The one of the targets that a stored locator was taken from. */
 function recordedTarget(targets: Element[], { rect }: PartialLocator): Element | undefined {

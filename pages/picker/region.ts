@@ -6,7 +6,7 @@ const smallest = 8;
 const mostElements = 6000;
 const sampleLimit = 1000;
 
-export interface Rect {
+interface Rect {
   left: number;
   top: number;
   right: number;
@@ -15,7 +15,7 @@ export interface Rect {
   height: number;
 }
 
-export const normalizedRect = (startX: number, startY: number, endX: number, endY: number): Rect => ({
+const normalizedRect = (startX: number, startY: number, endX: number, endY: number): Rect => ({
   left: Math.min(startX, endX),
   top: Math.min(startY, endY),
   right: Math.max(startX, endX),
@@ -27,7 +27,7 @@ export const normalizedRect = (startX: number, startY: number, endX: number, end
 const within = (value: number, most: number) => Math.min(Math.max(value, 0), most);
 
 /** The nearest element around the box that holds all of it. */
-export function regionContainer({ left, top, right, bottom }: Rect): Element {
+function regionContainer({ left, top, right, bottom }: Rect): Element {
   const x = within((left + right) / 2, innerWidth - 1);
   const y = within((top + bottom) / 2, innerHeight - 1);
   for (let node = document.elementFromPoint(x, y) ?? document.body; node; node = node.parentElement as HTMLElement) {
@@ -38,7 +38,7 @@ export function regionContainer({ left, top, right, bottom }: Rect): Element {
 }
 
 /** The visible text inside the box, line by line. What a secret field holds is no text. */
-export function regionSelectionText(rect: Rect, isSecret: (element: Element) => boolean): string {
+function regionSelectionText(rect: Rect, isSecret: (element: Element) => boolean): string {
   const inside = leavesWithin(rect, queryAll(document, 'body *').slice(0, mostElements));
   const texts = inside.map(element => (isSecret(element) ? '' : renderedTextOf(element) || controlValue(element)));
   return compactText(texts.join(' '), sampleLimit);

@@ -17,7 +17,7 @@ const descriptions = {
   },
 };
 
-export function auxiliaryName({ text, ariaLabel, labelText, placeholder, title }: PartialLocator): string {
+function auxiliaryName({ text, ariaLabel, labelText, placeholder, title }: PartialLocator): string {
   const names = [text, ariaLabel, labelText, placeholder, title].map(name => compactText(name, 60));
   return names.find(name => name) ?? '页面辅助元素';
 }

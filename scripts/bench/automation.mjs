@@ -4,7 +4,7 @@ export const title = 'A flow of 500 steps beside one of 20; a run of 1,000 rows 
 const token = process.env.QIWU_DEV_TOKEN || 'development-sign-in';
 const presses = 30;
 
-/** What the page's main thread does for a key in the workflow editor and in the run dialog. */
+/** Measures main-thread time per key press in the workflow editor and in the run dialog. */
 export function measure() {
   return besideServer(async (browser, origin) => {
     const lines = [];
@@ -60,7 +60,7 @@ async function tableCosts(page, origin, count) {
   return `${count} rows: ${opening.toFixed(0)} ms to open, ${await costOf(page, () => 'a')} ms for a typed key`;
 }
 
-/** The first round only warms the code up. */
+/** The first round is only a warm-up. */
 async function costOf(page, keyOf) {
   const round = async () => {
     for (let press = 0; press < presses; press++) {

@@ -24,12 +24,12 @@ async function fillSession(origin, count) {
     await Promise.all(
       Array.from({ length: 50 }, (_, index) => post(`/${session.id}/messages`, { content: `${count} 条中的第 ${sent + index} 条` })),
     );
-  // The times of messages this close together run ahead of the clock, by up to a millisecond each.
+  // Timestamps of messages sent this close together run ahead of the clock, by up to a millisecond each.
   await new Promise(done => setTimeout(done, count));
   await post('', { title: '空会话' });
 }
 
-/** From the click on a session until its messages are drawn, each time on a freshly loaded page. */
+/** Measures the time from clicking a session until its messages are drawn, each time on a freshly loaded page. */
 async function opening(page, origin) {
   const times = { 100: [], 10000: [] };
   const work = { 100: [], 10000: [] };
@@ -107,7 +107,7 @@ async function streaming(page) {
   ];
 }
 
-/** Runs in the page. React gives an element new props whenever the component around it is drawn. */
+/** Runs in the page. React gives an element new props whenever its parent component renders. */
 function watchKeysAndRows() {
   const keys = [];
   const propsOf = row => row[Object.keys(row).find(key => key.startsWith('__reactProps')) ?? 'missing'] ?? {};

@@ -42,7 +42,7 @@ export function measure() {
   });
 }
 
-/** A desktop that answers nothing, except that it lets the bench push progress. */
+/** A fake bridge that never responds, but lets the benchmark push progress events. */
 function installBridge({ token, methods }) {
   localStorage.setItem('qiwuhe-enterprise-auth-token', token);
   const silent = name => (name.startsWith('on') ? () => () => {} : () => new Promise(() => {}));

@@ -4,7 +4,7 @@ export const title = 'Opening a task with 2,000 tasks loaded beside 50';
 const token = 'development-sign-in';
 const rounds = 7;
 
-/** What the page's main thread does from the click on a task until its detail stands still. */
+/** Measures main-thread time from clicking a task until its detail view is stable. */
 export function measure() {
   return besideServer(async (browser, origin) => {
     await createTasks(origin, 0, 50);
@@ -38,7 +38,7 @@ async function openingCost(browser, origin, count) {
     return metrics.find(metric => metric.name === 'TaskDuration').value * 1000;
   };
 
-  // The mouse goes to a known place, since looking for an element would itself cost more among more rows.
+  // Click at known coordinates, since searching for an element would itself take longer with more rows.
   await page.getByText(`测量任务 ${count - 1}`, { exact: true }).waitFor();
   const { x, y } = await page.locator('[data-task-row] [data-details]').first().boundingBox();
   const costs = [];
@@ -54,7 +54,7 @@ async function openingCost(browser, origin, count) {
   return costs.sort((one, other) => one - other)[Math.floor(rounds / 2)];
 }
 
-/** Scrolls to the end of the list, which loads its next page, until it is as high as that many rows. */
+/** Scrolls to the end of the list, which loads its next page, until it has that many rows. */
 function loadUntil(count) {
   const list = document.querySelector('[data-task-list]');
   list?.scrollTo(0, list.scrollHeight);

@@ -1,4 +1,4 @@
-// The least application: what the runtime itself costs.
+// A minimal application, to measure the cost of the runtime itself.
 const { app, BrowserWindow } = require('electron');
 
 app.whenReady().then(async () => {

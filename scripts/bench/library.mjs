@@ -4,12 +4,12 @@ import { mainThreadClock, scrollingCost, settled } from '../measures.mjs';
 export const title = 'A library folder of 2,000 items beside one of 50';
 const token = process.env.QIWU_DEV_TOKEN || 'development-sign-in';
 
-/** What the page's main thread does for a frame of scrolling by the wheel, and for ticking one item. */
+/** Measures main-thread time per frame of wheel scrolling, and for selecting one item. */
 export function measure() {
   return besideServer(async (browser, origin) => [await costs(browser, origin, 50), await costs(browser, origin, 2000)]);
 }
 
-/** Makes a space with so many texts and answers its id. */
+/** Creates a space with this many text items and returns its id. */
 async function fillSpace(origin, count) {
   const post = async (path, body) => {
     const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` };

@@ -27,7 +27,7 @@ export async function measure() {
       if (hostname !== 'demo.test' || !existsSync(file)) return route.abort();
       return route.fulfill({ body: readFileSync(file), contentType: types[file.split('.').at(-1)] ?? 'application/octet-stream' });
     });
-    // The time from the first listener of an event to the page's own: the recorder's listeners are called in between.
+    // Measures from an event's first listener to the page's own listener; the recorder's listeners run in between.
     await page.addInitScript(`
       const spent = {};
       const names = ['pointerover', 'pointermove', 'pointerdown', 'keydown', 'click'];
@@ -59,7 +59,7 @@ export async function measure() {
         await page.keyboard.press('x');
       }
     const spent = await page.evaluate('window.spent');
-    // The fastest tenth is what the work takes; the middle also tells how busy the machine is.
+    // The 10th percentile shows the cost of the work; the median also reflects the machine's load.
     const at = (name, part) => spent[name].sort((one, other) => one - other)[Math.floor(spent[name].length * part)].toFixed(1);
     const told = name => `${at(name, 0.1)} ms (middle ${at(name, 0.5)})`;
     const silent = ['pointerover', 'pointermove', 'pointerdown', 'keydown'].map(name => `${name} ${told(name)}`);

@@ -3,7 +3,7 @@ import { besideServer } from '../browser.mjs';
 export const title = 'From an opened window to a usable chat, signed in';
 const rounds = 7;
 
-/** Beside an empty page of the same server in the same browser. */
+/** Compares with an empty page from the same server in the same browser. */
 export async function measure() {
   /** @type {Record<string, number[]>} */
   const times = { empty: [], shell: [] };
@@ -11,7 +11,7 @@ export async function measure() {
   await besideServer(async (browser, origin) => {
     for (let round = 0; round < rounds; round++) {
       const context = await browser.newContext();
-      // The development server knows this sign-in as the owner of its company.
+      // The development server accepts this token as its company's owner.
       await context.addInitScript(() => localStorage.setItem('qiwuhe-enterprise-auth-token', 'development-sign-in'));
       const open = async (address, usable) => {
         const page = await context.newPage();

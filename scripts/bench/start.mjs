@@ -8,11 +8,11 @@ import { root } from '../setup.mjs';
 export const title = 'Start to usable window, and memory of the main process';
 const rounds = 3;
 
-/** Against an empty page in the same runtime. */
+/** Compares with an empty page in the same runtime. */
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-start-'));
   const server = await startDevelopmentServer({ data: join(folder, 'server'), env: process.env });
-  // The product UI comes from files, as users have it; with a development address the developer tools would open too.
+  // Load the product UI from files, as in production; a development address would also open the developer tools.
   const env = { ...process.env, QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: '' };
   /** @type {Record<string, { ms: number, mb: number }[]>} */
   const results = { empty: [], application: [] };

@@ -14,7 +14,7 @@ export function measure() {
     });
     await page.goto(`${origin}/sample.html?app=supply-chain`);
     const finding = await findOldestItem(page);
-    await keyCost(page, 5); // warms the code up
+    await keyCost(page, 5); // warm-up
     const [short, long] = [await keyCost(page, 5), await keyCost(page, 200)];
     return [`${short.toFixed(1)} ms for a key with 5 lines, ${long.toFixed(1)} ms with 200 (${(long / short).toFixed(2)} times)`, finding];
   });
@@ -38,7 +38,7 @@ async function findOldestItem(page) {
   return `the last of ${itemCount} items is found and picked in ${Math.round(performance.now() - start)} ms, with the pause after typing`;
 }
 
-/** What the page's main thread does for a digit typed into the first line's quantity. */
+/** Main-thread time for a digit typed into the first line's quantity. */
 async function keyCost(page, lineCount) {
   const quantities = page.locator('input[aria-label="数量"]');
   const add = await page.getByRole('button', { name: '添加明细' }).elementHandle();

@@ -3,7 +3,7 @@ import { mainThreadClock, scrollingCost, settled } from '../measures.mjs';
 
 export const title = 'A table of 10,000 rows beside one of 100';
 
-/** What the page's main thread does for a frame of scrolling by the wheel, and for a letter typed into the search. */
+/** Measures main-thread time per frame of wheel scrolling, and per letter typed into the search field. */
 export function measure() {
   return besideServer(async (browser, origin) => [await costs(browser, origin, 100), await costs(browser, origin, 10_000)]);
 }

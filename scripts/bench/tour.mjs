@@ -3,7 +3,7 @@ import { besideServer } from '../browser.mjs';
 import { load } from '../typescript.mjs';
 
 export const title = 'What the first screen loads, and what three rounds through every page leave behind';
-/** Longer than the pause of any page's own polling. */
+/** Longer than any page's polling interval. */
 const watchMs = 35_000;
 
 export function measure() {
@@ -35,7 +35,7 @@ export function measure() {
   });
 }
 
-/** What the page asks for and keeps running while nobody touches it. */
+/** The page's requests and timers while it is idle. */
 async function backgroundWork(page) {
   await sleep(1000);
   const polled = new Set();

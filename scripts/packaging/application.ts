@@ -3,23 +3,23 @@ import { join } from 'node:path';
 import { setBuildEnv } from './hooks';
 import type { Environment } from './targets';
 
-/** What the built scripts load from packages; everything else lies in them already. */
+/** Packages that the built scripts load at run time; everything else is bundled. */
 const loaded = ['@nut-tree-fork/nut-js', '@lydell/node-pty'];
-/** Native parts for other systems are only found where they were installed. */
+/** Native modules for other platforms are only found if they were installed. */
 const platformParts = ['darwin', 'linux', 'win32'].map(platform => `@nut-tree-fork/libnut-${platform}`);
 
 export const productName = (environment: Environment) => (environment === 'prod' ? '栖梧AI' : '栖梧AI-dev');
-export const serverOrigin = (environment: Environment, variables = process.env) =>
+const serverOrigin = (environment: Environment, variables = process.env) =>
   (environment === 'prod' ? variables.QIWU_API_PROD : variables.QIWU_API_DEV || 'http://127.0.0.1:5555') ?? '';
 
 /** Every package that these need at run time, as folders of `node_modules`. */
-export function packagesFor(root: string, names: string[]): string[] {
+function packagesFor(root: string, names: string[]): string[] {
   const found = new Set<string>();
   const visit = (name: string, from: string) => {
     const folder = [join(from, 'node_modules', name), join('node_modules', name)].find(path =>
       existsSync(join(root, path, 'package.json')),
     );
-    if (!folder || found.has(folder)) return; // an optional part for another system
+    if (!folder || found.has(folder)) return; // an optional package for another platform
     found.add(folder);
     const { dependencies, optionalDependencies } = JSON.parse(readFileSync(join(root, folder, 'package.json'), 'utf8'));
     for (const needed of Object.keys({ ...dependencies, ...optionalDependencies })) visit(needed, folder);
@@ -28,7 +28,7 @@ export function packagesFor(root: string, names: string[]): string[] {
   return [...found];
 }
 
-/** Builds the application for a server and gathers what every system's package has in common. Gives its folder. */
+/** Builds the application for a server and collects the files common to all platforms. Returns the folder. */
 export async function makeApplication(root: string, environment: Environment, build: (origin: string) => Promise<void>): Promise<string> {
   const folder = join(root, 'dist', `application-${environment}`);
   await build(serverOrigin(environment));

@@ -11,7 +11,7 @@ const suffix = (platform: string) => (platform === 'win32' ? '.exe' : '');
 const frozenPrograms = (platform: string) =>
   ['workflow-python-runner', 'scrapling-sidecar-runtime/scrapling-sidecar'].map(name => name + suffix(platform));
 
-/** Names the sources that the frozen scrape program was built from. */
+/** Identifies the sources that the frozen scrape program was built from. */
 export const sidecarSourceHash = (root: string) =>
   sha256(...['scrapling_sidecar.py', 'requirements.txt'].map(name => readFileSync(join(root, 'sidecar', name))));
 
@@ -32,7 +32,7 @@ export function assertDesktopRuntimes(root: string, platform: string, arch: stri
   assertInputLibrary(root, platform, arch);
 }
 
-/** The library for mouse and keyboard with the target's own native part. */
+/** Checks that the mouse and keyboard library has the target's native module. */
 export function assertInputLibrary(root: string, platform: string, arch: string) {
   const native = join(root, 'node_modules', nativeModule(platform));
   if (!existsSync(native)) throw new Error(`缺少 ${platform} 的鼠标键盘原生组件 ${nativeModule(platform)}；请完整地重新安装依赖后再打包`);
@@ -46,7 +46,7 @@ export function assertInputLibrary(root: string, platform: string, arch: string)
     if (status !== 0 || !stdout.split(/\s+/).includes(machineName(arch))) throw new Error(`鼠标键盘组件架构不匹配：${arch}`);
   }
 }
-/** How macOS's tools call an architecture. */
+/** The name of an architecture in macOS's tools. */
 export const machineName = (arch: string) => (arch === 'x64' ? 'x86_64' : arch);
 
 /** Throws unless a package's resources hold every runtime. The engine is checked by the packaging run. */

@@ -20,7 +20,7 @@ export function gitArchive(root: string, platform: string, arch: string) {
   return { version, filename, checksum: sha256[target] ?? '', url: downloads && `${downloads}/${version}/${filename}` };
 }
 
-/** Makes the target's Git current and gives its folder. */
+/** Brings the target's Git runtime up to date and returns its folder. */
 export async function prepareGitRuntime(platform: string, arch: string, { sourceRoot, fetch = globalThis.fetch }: PreparationOptions) {
   const { version, filename, checksum, url } = gitArchive(sourceRoot, platform, arch);
   const target = join(sourceRoot, 'bin', `${platform}-${arch}`, 'git-runtime');

@@ -7,7 +7,7 @@ import { beforePackNode } from './nodeRuntime';
 import { archName } from './pins';
 import { preparePythonRuntime } from './pythonRuntime';
 
-/** What the packager tells its hooks. */
+/** The context that the packager passes to its hooks. */
 export interface PackContext {
   appOutDir: string;
   electronPlatformName: string;
@@ -27,7 +27,7 @@ export async function beforePack(
   await prepareGitRuntime(platform, name, { sourceRoot });
 }
 
-export type Plutil = (...args: string[]) => string;
+type Plutil = (...args: string[]) => string;
 function plutil(...args: string[]): string {
   const { error, status, stdout, stderr } = spawnSync('/usr/bin/plutil', args, { encoding: 'utf8' });
   if (error || status !== 0) throw new Error(`plutil ${args.join(' ')} 失败：${stderr || stdout || error?.message}`);
@@ -40,7 +40,7 @@ interface AfterPackOptions {
   runtime?: string;
 }
 
-/** Checks what was packed; on macOS it also gives every bundle the name that it shows. */
+/** Checks the packed application; on macOS it also sets every bundle's display name. */
 export async function afterPackMacIdentity(
   { appOutDir, electronPlatformName: platform, arch, packager }: PackContext,
   { plutil: run = plutil, runtime }: AfterPackOptions = {},
@@ -65,7 +65,7 @@ export async function afterPackMacIdentity(
   }
 }
 
-/** Tells the installed application which server is its own. */
+/** Records which server the installed application uses. */
 export function setBuildEnv(root: string, asked?: string) {
   const env = asked === 'prod' ? 'prod' : 'dev';
   writeFileSync(join(root, 'build-env.json'), `${JSON.stringify({ env })}\n`);

@@ -21,7 +21,7 @@ export function verifyArchive(content: Uint8Array, checksum: string) {
   if (sha256(content) !== checksum) throw new Error('内置 Node.js 下载校验失败，已停止打包');
 }
 
-/** Makes the target's Node.js current and gives its folder. */
+/** Brings the target's Node.js runtime up to date and returns its folder. */
 export async function prepareNodeRuntime(platform: string, arch: string, { sourceRoot, fetch = globalThis.fetch }: PreparationOptions) {
   const { name, filename, checksum, url } = archiveSpec(sourceRoot, platform, arch);
   const { version } = runtimePins(sourceRoot).node;

@@ -6,7 +6,7 @@ import { machineName } from './desktopRuntimes';
 import { checkPythonRuntime } from './pythonRuntime';
 import type { Environment } from './targets';
 
-/** Runs a tool of the build machine and gives its output; throws with `failure` when it fails. */
+/** Runs a tool of the build machine and returns its output; throws with `failure` if it fails. */
 export type RunTool = (failure: string, command: string, args: string[], input?: string) => string;
 export const runTool: RunTool = (failure, command, args, input) => {
   const { error, status, stdout, stderr } = spawnSync(command, args, { input, encoding: 'utf8', timeout: 300_000 });
@@ -24,7 +24,7 @@ export function requireProgram(path: string, platform: string) {
   }
 }
 
-/** Throws unless what was packed for macOS or Windows is complete, made for the target and rightly signed. */
+/** Throws unless the macOS or Windows package is complete, built for the target and correctly signed. */
 export function checkPackage(output: string, platform: string, arch: string, environment: Environment, run = runTool) {
   if (platform === 'linux') return;
   const suffix = platform === 'win32' ? '.exe' : '';
@@ -79,7 +79,7 @@ function checkSignatures(output: string, bundle: string, arch: string, environme
     try {
       run('', 'hdiutil', ['detach', mountPoint, '-force']);
     } catch {
-      // it was never mounted, or goes with the next restart
+      // it was never mounted, or is unmounted at the next restart
     }
     rmSync(mountPoint, { recursive: true, force: true });
   }

@@ -38,9 +38,9 @@ export function packagerConfig({ root, environment, platform, arch, application,
       { from: join(root, 'bin', `${platform}-${arch}`), to: 'bin' },
       { from: join(root, 'resources/skills'), to: 'skills' },
     ],
-    // Programs of the system can't be loaded from inside the archive.
+    // Native binaries can't be loaded from inside the archive.
     asarUnpack: ['node_modules/@nut-tree-fork/**', 'node_modules/@lydell/**', 'node_modules/clipboardy/**'],
-    npmRebuild: false, // every native part comes ready for its system
+    npmRebuild: false, // all native modules are prebuilt
     publish: null,
     beforePack: context => beforePack(root, context as unknown as PackContext),
     afterPack: context => afterPackMacIdentity(context as unknown as PackContext, { runtime: runtime.find(path => existsSync(path)) }),
@@ -55,7 +55,7 @@ export function packagerConfig({ root, environment, platform, arch, application,
       notarize: isProduction,
       entitlements,
       entitlementsInherit: entitlements,
-      // macOS shows these when it asks the user.
+      // macOS shows these texts in its permission prompts.
       extendInfo: {
         NSMicrophoneUsageDescription: '你允许的网页会用它通话或录音。',
         NSCameraUsageDescription: '你允许的网页会用它视频通话或拍照。',

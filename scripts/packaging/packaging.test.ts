@@ -51,7 +51,7 @@ const read = (path: string) => readFileSync(join(root, path), 'utf8');
 const list = (path: string) => (existsSync(join(root, path)) ? readdirSync(join(root, path)).sort() : []);
 const answers = (content: string | Uint8Array, status = 200) => vi.fn(async () => new Response(content as BodyInit, { status }));
 
-/** A packed folder with these files; each holds its own name. */
+/** A tar archive of these files; each contains its own name. */
 function tar(...files: string[]): Buffer {
   const folder = join(root, 'to-pack');
   for (const file of files) put(`to-pack/${file}`, file);
@@ -59,7 +59,7 @@ function tar(...files: string[]): Buffer {
   rmSync(folder, { recursive: true });
   return packed;
 }
-/** Pins of which one runtime's target has this content. */
+/** Pins one runtime's target to this content. */
 function pin(runtime: 'node' | 'git', target: string, content: Uint8Array) {
   const pins = runtimePins(repository);
   pins[runtime] = { ...pins[runtime], downloads: 'https://host/releases', sha256: { ...pins[runtime].sha256, [target]: sha256(content) } };
@@ -199,7 +199,7 @@ test('a component is fetched once for all builds', async () => {
   expect(await get(answers('', 503))).toBe(path);
 });
 
-/** A lock whose one target holds an interpreter and one wheel; `served` has both by their addresses. */
+/** A lock file whose single target has an interpreter and one wheel; `served` holds both by address. */
 function lockPython(target: string, interpreter: Buffer) {
   const packed = wheel({ 'six.py': [0o100644, 'six'] });
   const served: Record<string, Uint8Array> = { 'https://host/python': interpreter, 'https://host/six': packed };
@@ -270,7 +270,7 @@ test('a package is refused while a component is missing or out of date', async (
   expect(check).not.toThrow();
 });
 
-/** The resources of a package that has everything. */
+/** Writes the resources of a complete package. */
 function putResources(folder: string, platform: 'darwin' | 'win32') {
   const windows = [
     'node-runtime/node.exe',

@@ -2,20 +2,20 @@ import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** A download that is fixed to one content. Addresses and checksums are settings: the empty text stands for “not set”. */
+/** A download pinned by checksum. Addresses and checksums are settings; the empty string means “not set”. */
 export interface Artifact {
   name: string;
   url: string;
   sha256: string;
 }
-export interface EngineArtifact {
+interface EngineArtifact {
   file: string;
   url: string;
   sha256: string;
 }
 interface RuntimePin {
   version: string;
-  /** The address below which the releases lie. */
+  /** The base address of the releases. */
   downloads: string;
   sha256: Record<string, string>;
 }
@@ -36,7 +36,7 @@ export const engineManifest = (root: string): { version: string; revision: strin
 export const pythonLock = (root: string): { pythonVersion: string; release: string; targets: Record<string, PythonTarget> } =>
   read(root, pinFiles.python);
 
-/** A sentence that names what a pin lacks and the file where it is set; undefined when it is whole. */
+/** A message naming what a pin lacks and the file in which to set it; undefined if the pin is complete. */
 export function missingOf(what: string, { url, sha256 }: { url: string; sha256: string }, file: string): string | undefined {
   const unset = [!/^https?:\/\//.test(url) && '下载地址', !/^[0-9a-f]{64}$/.test(sha256) && 'SHA-256'].filter(Boolean);
   return unset.length > 0 ? `${file} 中没有设置 ${what} 的${unset.join('和 ')}` : undefined;
@@ -53,5 +53,5 @@ export const sha256 = (...parts: (string | Uint8Array)[]) => {
 };
 
 const architectures = ['ia32', 'x64', 'armv7l', 'arm64'];
-/** The packager names an architecture by its text or by its place in its own list. */
+/** The packager passes an architecture either as a name or as an index into its own list. */
 export const archName = (arch: string | number): string => (typeof arch === 'number' ? architectures[arch] : arch);

@@ -15,11 +15,11 @@ const typeMask = 0o170000;
 const lockEntry = (root: string, target: string): PythonTarget | undefined => pythonLock(root).targets[target];
 
 /** Changes with the pins and with the sources of the two Python programs. */
-export function runtimeHash(root: string, target: string): string {
+function runtimeHash(root: string, target: string): string {
   return sha256(JSON.stringify(lockEntry(root, target)), ...sources.map(name => readFileSync(join(root, 'sidecar', name))));
 }
 
-/** The path of a download's checked copy, which all targets share. */
+/** The path of a download's verified copy, which all targets share. */
 export async function artifact(item: Artifact, cache: string, fetcher: Fetch): Promise<string> {
   const path = join(cache, item.sha256);
   if (existsSync(path) && sha256(readFileSync(path)) === item.sha256) return path;
@@ -51,7 +51,7 @@ export function installWheel(archive: string, site: string, prefix = site, platf
   }
 }
 
-/** Makes the target's portable Python current and gives its folder; null for targets that have none. */
+/** Brings the target's portable Python up to date and returns its folder; null for targets that have none. */
 export async function preparePythonRuntime(
   platform: string,
   arch: string,
@@ -106,7 +106,7 @@ function swap(runtime: string, staging: string) {
 
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 
-/** Throws unless the folder's portable Python is whole and made for the target; with `sourceRoot` also from the current sources. */
+/** Throws unless the folder's portable Python is complete and built for the target; with `sourceRoot`, also from the current sources. */
 export function assertPythonRuntime(bin: string, platform: string, arch: string, sourceRoot?: string) {
   const root = join(bin, 'python-runtime');
   const { target, sourceHash, files } = JSON.parse(readFileSync(join(root, manifestName), 'utf8'));
@@ -139,7 +139,7 @@ interface Reply {
   data?: { ready?: boolean };
 }
 
-/** Runs both programs of a portable Python where this computer can. */
+/** Runs both programs of a portable Python, if this computer can execute them. */
 export function checkPythonRuntime(bin: string): { executed: boolean } {
   const { target } = JSON.parse(readFileSync(join(bin, 'python-runtime', manifestName), 'utf8')) as { target: string };
   const [platform, arch] = target.split('-');
@@ -165,6 +165,6 @@ function readReply(output: string): Reply {
   try {
     return JSON.parse(output.trim()) ?? {};
   } catch {
-    return {}; // no accepted reply
+    return {}; // not a valid reply
   }
 }

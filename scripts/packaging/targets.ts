@@ -17,7 +17,7 @@ export const packageTargets: Record<string, [platform: string, arch: string][]> 
   linux: [['linux', 'x64']],
 };
 
-/** What a production package needs from the environment and does not find there. */
+/** The environment variables that a production package needs and that are not set. */
 export function missingSettings(platform: string, environment: Environment, variables = process.env): string[] {
   if (environment === 'dev') return [];
   const own: Record<string, string[]> = {
@@ -29,7 +29,7 @@ export function missingSettings(platform: string, environment: Environment, vari
   return ['QIWU_API_PROD', ...own[platform]].filter(name => !variables[name]).map(name => `没有设置环境变量 ${name}`);
 }
 
-/** Everything that stands in the way of a target's package, as sentences. */
+/** Messages for everything that prevents packaging a target. */
 export function missingFor(root: string, platform: string, arch: string, environment: Environment, variables = process.env): string[] {
   const target = `${platform}-${arch}`;
   const bin = join(root, 'bin', target);

@@ -30,14 +30,14 @@ export function writeEntry(path: string, content: Uint8Array, mode = 0) {
   if (mode & 0o111) chmodSync(path, 0o755);
 }
 
-/** The prepared runtime takes the old one's place; links keep their text. */
+/** Replaces the old runtime with the prepared one; link targets are kept verbatim. */
 export function replaceFolder(target: string, source: string) {
   mkdirSync(dirname(target), { recursive: true });
   rmSync(target, { recursive: true, force: true });
   cpSync(source, target, { recursive: true, verbatimSymlinks: true });
 }
 
-/** Works in a folder that goes afterwards, whatever happens. */
+/** Runs `work` in a temporary folder that is always removed afterwards. */
 export async function inTemporaryFolder<Answer>(prefix: string, work: (folder: string) => Promise<Answer>, parent = tmpdir()) {
   const folder = mkdtempSync(join(parent, prefix));
   try {

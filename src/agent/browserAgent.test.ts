@@ -31,7 +31,7 @@ const shop = {
   '/export': { headers: { 'content-disposition': 'attachment; filename=a.csv' }, body: 'a' },
 };
 
-/** What the model does next, by what it sees. */
+/** Chooses the fake model's next action from its prompt. */
 let think: (prompt: string) => Record<string, unknown> | undefined;
 const asked: { prompt: string; authorization?: string }[] = [];
 const model = createServer(async (request: IncomingMessage, response) => {
@@ -138,7 +138,7 @@ test('a task goes along to another tab', async () => {
   const target = browser.browserView.getActiveWebContents();
   expect([
     room.browserAgent.migrateToWebContents(first),
-    // Whoever asks for the built-in browser's agent reaches the one that works there.
+    // Creating an agent for the built-in browser returns the shared agent.
     room.createAgent(browser.browserView).migrateToWebContents(target, { id: 'tab-2', reason: 'popup' }),
   ]).toEqual([false, true]);
   await expect(running).resolves.toBe('在新标签页完成');
@@ -226,7 +226,7 @@ test('pages without a task, and other addresses, get nothing from the relay', as
   await expect(room.browserAgent.runTask(' ')).rejects.toThrow('任务内容为空');
 });
 
-// The last one: its tab is of no use to another test.
+// Keep this test last: it leaves the tab unusable.
 test('a page that crashes ends its task', async () => {
   think = () => undefined;
   const running = room.browserAgent.runTask('等待');
@@ -234,7 +234,7 @@ test('a page that crashes ends its task', async () => {
   await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
   const tools = browser.browserView.getActiveWebContents()!.debugger;
   tools.attach();
-  tools.sendCommand('Page.crash').catch(() => {}); // nobody is left to answer
+  tools.sendCommand('Page.crash').catch(() => {}); // a crashed page never responds
   await failed;
   tools.detach();
 });

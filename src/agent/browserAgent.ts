@@ -7,7 +7,7 @@ import { unlessStopped } from '../unlessStopped';
 import { withTimeout } from '../withTimeout';
 import type { AgentRoutes } from './routes';
 
-export interface BrowserAgentTaskOptions {
+interface BrowserAgentTaskOptions {
   deviceToken?: string;
   signal?: AbortSignal;
   onProgress?(event: AgentProgressEvent): void;
@@ -15,7 +15,7 @@ export interface BrowserAgentTaskOptions {
   maxActions?: number;
 }
 
-export interface BrowserAgentDeps {
+interface BrowserAgentDeps {
   /** The browser whose active page the agent works on. */
   browser: { getActiveWebContents(): WebContents | null | undefined };
   routes: AgentRoutes;
@@ -24,15 +24,15 @@ export interface BrowserAgentDeps {
   /** Shows progress in the main window. */
   broadcast(event: AgentProgressEvent): void;
   log(message: string): void;
-  /** Only tests give this. */
+  /** Set only by tests. */
   answerLimitMs?: number;
 }
 
-/** So that the server's limit for idle tasks doesn't end one at work. */
+/** Keeps the server's idle timeout from ending a task that is still running. */
 const heartbeatMs = 25_000;
 const openLimitMs = 10_000;
 
-/** What the running task of one driver is doing. */
+/** State of the running task. */
 interface Task {
   token: symbol;
   goal: string;
@@ -42,13 +42,13 @@ interface Task {
   controller: AbortController;
   tell(event: AgentProgressEvent): void;
   broadcasts: boolean;
-  /** The page that the agent works on; none while it changes to another tab. */
+  /** The page that the agent works on; undefined while it moves to another tab. */
   page?: WebContents;
-  /** Where a change of tabs sends the task. */
+  /** The tab that the task should move to. */
   next?: WebContents;
-  /** Settles once it is clear whether the agent leaves its page for that tab. */
+  /** Settles once it is decided whether the agent moves to that tab. */
   decision?: Promise<void>;
-  /** Until when the next page must show something. */
+  /** Deadline for the next page to show content. */
   openBy: number;
 }
 
@@ -56,7 +56,7 @@ const unusable = /^(about:|chrome:|devtools:|data:|file:)/i;
 const goOn = '页面刚刚打开或切换到了新的标签页。请从当前页面继续完成原任务，不要重复已经完成的操作。';
 const isUsable = (page: WebContents) => page.getURL() !== '' && !unusable.test(page.getURL());
 
-/** Carries out web tasks in natural language with the agent inside the browser's active page, one at a time. */
+/** Runs natural-language web tasks, one at a time, with the agent injected into the browser's active page. */
 export function createBrowserAgent({
   browser,
   routes,
@@ -97,7 +97,7 @@ export function createBrowserAgent({
     }
   }
 
-  /** Starts the agent anew in each document and each tab that the task comes to, until one has the outcome. */
+  /** Restarts the agent in each new document or tab until it returns a result. */
   async function followThroughPages(task: Task, first: WebContents): Promise<string> {
     const { signal } = task.controller;
     let page = first;
@@ -122,7 +122,7 @@ export function createBrowserAgent({
     }
   }
 
-  /** From now on this page, and no other, may call the model and report progress for the task. */
+  /** From now on only this page may call the model and report progress for the task. */
   function routeTo(task: Task, page: WebContents) {
     task.page = page;
     routes.unregisterToken(task.token);
@@ -140,9 +140,9 @@ export function createBrowserAgent({
     });
   }
 
-  /** No outcome when the task has left the page before the agent began. */
+  /** Returns no outcome if the task left the page before the agent started. */
   async function workInDocument(task: Task, page: WebContents, migrationCount: number): Promise<WebAgentOutcome | undefined> {
-    // A dialog that was open before the agent came keeps the page from answering.
+    // A dialog that is already open blocks the page from responding.
     const protocol = await withTimeout(callInPage(page, 'location.protocol'), answerLimitMs, {
       sentence: '网页没有响应，可能有提示框等待处理，无法开始浏览器任务',
     });
@@ -164,13 +164,13 @@ export function createBrowserAgent({
     if (!task) return false;
     routes.markStopped(task.token);
     task.next = undefined;
-    // The driver is free at once; the agent in the page ends at its next step.
+    // A new task can start immediately; the agent in the page stops at its next step.
     current = undefined;
     task.controller.abort();
     return true;
   }
 
-  /** The running task goes along when its window shows another tab. */
+  /** Moves the running task to the tab that its window now shows. */
   function migrateToWebContents(target: WebContents | null | undefined, tab: Record<string, unknown> = {}): boolean {
     const task = current;
     if (!task || task.controller.signal.aborted || !target || target.isDestroyed()) return false;
@@ -184,9 +184,11 @@ export function createBrowserAgent({
     return true;
   }
 
-  /** Ends the agent where it is once the new tab shows a page. A tab that only brings a file closes before that: the agent then goes on. */
+  /**
+   * Stops the agent on its current page once the new tab shows content. A download-only tab closes before that, and the agent continues.
+   */
   async function leaveFor(task: Task, target: WebContents) {
-    await untilUsable(target, task).catch(() => {}); // the task fails with it when it goes there
+    await untilUsable(target, task).catch(() => {}); // the task reports this error when it moves to the tab
     if (task.next !== target) return;
     if (target.isDestroyed()) {
       task.next = undefined;
@@ -220,7 +222,6 @@ export function createBrowserAgent({
     isMainWindowProgressVisible: () => current?.broadcasts === true,
   };
 }
-export type BrowserAgent = ReturnType<typeof createBrowserAgent>;
 
 function createTask(goal: string, deviceToken: string, options: BrowserAgentTaskOptions, log: BrowserAgentDeps['log']): Task {
   return {
@@ -241,7 +242,7 @@ function createTask(goal: string, deviceToken: string, options: BrowserAgentTask
   };
 }
 
-/** The agent ends with its document, and the task goes on in the next one. Only a crash leaves none. */
+/** Losing the document is expected: the task continues in the next one. Only a crash is an error. */
 function whenDocumentGoes(error: unknown): undefined {
   if (!(error instanceof DocumentGoneError)) throw error;
   if (error.reason === 'crashed') throw new Error('网页已崩溃，无法继续浏览器任务');

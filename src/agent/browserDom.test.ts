@@ -14,7 +14,7 @@ interface Options {
 }
 
 async function extract(page: Page, payload?: DomExtractPayload, { signal, onProgress, timeoutMs }: Options = {}) {
-  // As the runtime does it: a call never settles when its document goes.
+  // Imitates the runtime: a call never settles if its document is unloaded.
   const lost = (error: Error) => (/context was destroyed/.test(error.message) ? new Promise(() => {}) : Promise.reject(error));
   const contents = Object.assign(new EventEmitter(), {
     isDestroyed: () => page.isClosed(),
@@ -26,7 +26,7 @@ async function extract(page: Page, payload?: DomExtractPayload, { signal, onProg
   return JSON.parse(await runBrowserDom(payload, signal, onProgress, timeoutMs, { getActiveWebContents: () => contents }));
 }
 
-/** A list of orders in pages of two, turned within the page. */
+/** A list of orders, two per page, paginated without navigation. */
 const orders = (pages: number) => `<ul id="list"></ul><button id="next">下一页</button><script>
   let at = 1;
   const show = () => {
@@ -88,13 +88,13 @@ describe.concurrent('the in-page extractor', () => {
     );
     expect(await extract(page)).toMatchObject({ mode: 'fallback-page', text: '来了' });
     await page.setContent('<main></main>');
-    // The page's answer is taken beforehand: a busy machine may need longer for it than the whole time limit.
+    // Capture the page's response first: on a busy machine the call can take longer than the whole time limit.
     const nothing = await page.evaluate(pageCall('extractRecords', { payload: {}, textLimit: 100, rowLimit: 1 }));
     const empty = readPages({ getURL: () => '', call: async () => nothing }, {}, { timeoutMs: 300 });
     await expect(empty).rejects.toThrow('页面已打开，但在等待时间内没有读取到可采集的数据');
     await page.setContent('<p></p><script>setInterval(() => { document.querySelector("p").textContent = Math.random() }, 20)</script>');
     await expect(extract(page, {}, { timeoutMs: 900 })).rejects.toThrow('等待页面数据渲染稳定超时');
-    // An open dialog keeps a page from answering.
+    // An open dialog blocks a page from responding.
     const silent = { getURL: () => '', call: () => new Promise(() => {}) };
     const reading = readPages(silent, {}, { timeoutMs: 300 });
     await expect(reading).rejects.toThrow('等待页面数据渲染稳定超时');

@@ -10,7 +10,7 @@ import type {
 import { callInPage, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 
-export interface ExtractableView {
+interface ExtractableView {
   getActiveWebContents(): WebContents | null | undefined;
 }
 export interface DomExtractProgress {
@@ -26,7 +26,7 @@ const changeChecks = 20;
 const stopped = '抽取任务已停止';
 const unsettled = '等待页面数据渲染稳定超时';
 
-/** Reads one page, or a series of pages by their next-page control, with the sign-in that the page already has. Answers JSON text. */
+/** Extracts data from one page, or from several by clicking the next-page control, using the page's existing sign-in. Returns JSON text. */
 export async function runBrowserDom(
   payload: DomExtractPayload | undefined,
   signal: AbortSignal | undefined,
@@ -44,10 +44,10 @@ export async function runBrowserDom(
   return readPages({ getURL: () => found.getURL(), call }, payload ?? {}, { signal, onProgress, timeoutMs });
 }
 
-/** A page as far as the extractor uses it. */
-export interface ReadablePage {
+/** The part of a page that the extractor uses. */
+interface ReadablePage {
   getURL(): string;
-  /** Gives null when another document took the place of the one that was called: the next check finds the new one. */
+  /** Returns null if the document was replaced during the call; the next check reads the new one. */
   call(code: string): Promise<unknown>;
 }
 interface ReadOptions {
@@ -56,7 +56,7 @@ interface ReadOptions {
   timeoutMs?: number;
 }
 
-/** The work of `runBrowserDom`, on any page. */
+/** The implementation of `runBrowserDom`, for any `ReadablePage`. */
 export async function readPages(
   page: ReadablePage,
   job: DomExtractPayload,
@@ -69,7 +69,7 @@ export async function readPages(
     if (signal?.aborted) throw new Error(stopped);
   };
 
-  /** Nothing when the time is over: a page that shows a dialog answers nothing until somebody closes it. */
+  /** Returns undefined on timeout: a page that shows a dialog doesn't respond until the dialog is closed. */
   async function inTime<Value>(reading: Promise<Value>): Promise<Value | undefined> {
     const read = new AbortController();
     try {
@@ -107,7 +107,7 @@ export async function readPages(
 
   const stateOf = (result: BrowserDomResult) => `${page.getURL()}|${JSON.stringify(result).slice(0, 3000)}`;
 
-  /** Clicks on to the next page and waits until the page shows something else. */
+  /** Clicks the next-page control and waits until the content changes. */
   async function turnPage(current: BrowserDomResult): Promise<boolean> {
     const before = stateOf(current);
     const clicked = await inTime(page.call(pageCall('clickNextPage', job.nextSelector)));
@@ -150,7 +150,7 @@ export async function readPages(
   return JSON.stringify(pages);
 }
 
-/** How much a result holds: its filled rows, else the parts of its tables and lists, else 1 for any text. */
+/** The size of a result: its non-empty rows, else the entries of its tables and lists, else 1 for any text. */
 function sizeOfResult(result: BrowserDomResult | null | undefined): number {
   if (!result || typeof result !== 'object') return 0;
   const { rows = [], tables = [], lists = [], text, content } = result as Partial<BrowserDomExtractResult & { content: string }>;

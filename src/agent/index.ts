@@ -9,10 +9,7 @@ import { handleAgentPages } from './relay';
 import { createAgentRoutes } from './routes';
 import { createScrapeRunner } from './scrapeRunner';
 
-export type { BrowserAgent, BrowserAgentTaskOptions } from './browserAgent';
-export type { ScrapeDiagnostic, ScrapeRunner } from './scrapeRunner';
-
-export interface AgentDeps {
+interface AgentDeps {
   ipc: Ipc;
   log: Log;
   /** The built-in browser, on which the shared agent works. */
@@ -26,7 +23,7 @@ export interface AgentDeps {
 /** Stages that a task reports itself; the others come from its page. */
 const driverStages = new Set(['inject', 'execute', 'thinking', 'tab-migrate']);
 
-/** The web agent at work in pages, and reading data out of them. */
+/** Sets up the web agent and data extraction. */
 export function createAgentRoom({ ipc, log, browser, userDataDir, llmProxyBaseUrl, getDeviceToken, reportFailure }: AgentDeps) {
   const routes = createAgentRoutes();
   handleAgentPages({ ipc, routes, llmProxyBaseUrl });
@@ -42,12 +39,12 @@ export function createAgentRoom({ ipc, log, browser, userDataDir, llmProxyBaseUr
       log: message => log('info', `[browser-agent] ${message}`),
     });
   const browserAgent = createDriver(browser);
-  /** The built-in browser has one driver for all, so that a change of tabs and a stop reach whoever works there. */
+  /** The built-in browser has one shared driver, so that tab changes and stop requests reach the running task. */
   const createAgent = (view: BrowserViewFacade) => (view === browser ? browserAgent : createDriver(view));
 
   ipc.handle(qiwuBridge.browser.runAiTask, async task => {
     try {
-      // What the page reports reaches the main window by itself.
+      // Progress from the page is already forwarded to the main window.
       const onProgress = (event: AgentProgressEvent) => {
         if (driverStages.has(event.stage)) tellMainWindow(event);
       };

@@ -3,19 +3,19 @@ import type { AgentProgressEvent, LlmRelayReply, LlmRelayRequest } from '../../c
 import type { Ipc } from '../ipc';
 import type { AgentRoutes } from './routes';
 
-/** The one request that an agent makes. */
+/** The only request that an agent may make. */
 function isChatCompletion(method: unknown, address: unknown, base: string): boolean {
   return method === 'POST' && address === `${base.replace(/\/+$/, '')}/chat/completions`;
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object';
 
-/** Answers the agents' model calls and takes their progress, for the main frames of the pages that a task drives. */
+/** Relays the agents' model calls and progress. Only the main frame of a page with a running task is served. */
 export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; routes: AgentRoutes; llmProxyBaseUrl(): string }) {
   async function relay(pageId: number, request: unknown): Promise<LlmRelayReply> {
     const route = routes.get(pageId);
     if (!route) return { ok: false, error: '无进行中的浏览器 AI 任务' };
-    // While a new tab opens, the model isn't asked: the agent may be about to leave.
+    // Delay the model call while a new tab opens: the agent may be about to move there.
     const goesOn = await route.goesOn();
     if (route.stopped || !goesOn) return { ok: false, error: '任务已停止' };
     const { url, method = 'POST', headers, body } = (isRecord(request) ? request : {}) as Partial<LlmRelayRequest>;

@@ -1,17 +1,17 @@
 import type { AgentProgressEvent } from '../../common/webAgent';
 
-/** Which task drives a page, and what its messages may do. */
-export interface AgentRoute {
+/** Links a page to the task that controls it. */
+interface AgentRoute {
   /** Unique to the task. */
   token: symbol;
   deviceToken: string;
   onProgress?(event: AgentProgressEvent): void;
-  /** Whether the agent stays on the page; settles when that is decided. */
+  /** Resolves to whether the agent stays on the page, once that is decided. */
   goesOn(): Promise<boolean>;
   stopped: boolean;
 }
 
-/** The pages that web agents work in right now; a page that is not here is refused. */
+/** The pages in which web agents are running; messages from other pages are refused. */
 export function createAgentRoutes() {
   const routes = new Map<number, AgentRoute>();
   const of = (token: symbol) => [...routes].filter(([, route]) => route.token === token);

@@ -24,12 +24,12 @@ export interface ScrapeDiagnostic {
   [field: string]: unknown;
 }
 
-export interface ScrapeView {
+interface ScrapeView {
   getActiveWebContents(): WebContents | null | undefined;
   navigateActiveOrNew(url: string, newTab?: boolean): Promise<string>;
 }
 
-export interface ScrapeOptions {
+interface ScrapeOptions {
   browserView?: ScrapeView;
   userDataDir?: string;
   signal?: AbortSignal;
@@ -43,7 +43,7 @@ interface Deps {
   userDataDir: string;
   log(message: string): void;
   reportFailure(error: unknown, kind: string): void;
-  /** Only tests give this. */
+  /** Set only by tests. */
   place?: SidecarPlace;
 }
 
@@ -52,7 +52,7 @@ const attachedLimitMs = 90_000;
 const longestMs = 240_000;
 const internal = /^(about:|chrome:|devtools:|data:|file:)/i;
 
-/** Reads data out of pages with the user's own sign-in: by the sidecar where there is one, else in the page itself. */
+/** Extracts data from pages with the user's own sign-in, through the sidecar if it is installed, else inside the page. */
 export function createScrapeRunner({ browser, userDataDir, log, reportFailure, place }: Deps) {
   const sidecar = createSidecarRuns(place);
 
@@ -87,7 +87,7 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
     const onProgress = (text: string) => tell({ stage: 'thinking', text });
 
     function finish(diagnostic: Omit<ScrapeDiagnostic, 'action' | 'finishedAt'>, failure?: unknown) {
-      // Diagnostics never change what a job answers.
+      // A failure in diagnostics must not change the job's result.
       try {
         if (!diagnostic.success) reportFailure(failure ?? new Error('内置浏览器采集失败'), 'browser_collection');
       } catch (error) {
@@ -149,7 +149,7 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
     }
 
     if (signal?.aborted) throw new Error(stopped);
-    // A page that loads or hangs must not hold up a stop.
+    // A loading or hung page must not delay a stop.
     if (action === 'extract' || action === 'page') return unlessStopped(signal, readPage(), new Error(stopped));
     const cdpUrl = action === 'stealth' ? endpoint(folder, 'browser') : '';
     if (action === 'stealth' && !cdpUrl) {
@@ -171,7 +171,6 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
 
   return { run, availabilityInfo, isAvailable: () => availabilityInfo().available, stopAll: sidecar.stopAll };
 }
-export type ScrapeRunner = ReturnType<typeof createScrapeRunner>;
 
 async function openTarget(
   view: ScrapeView,
@@ -182,7 +181,7 @@ async function openTarget(
     tell({ stage: 'navigate', url });
     try {
       const asked = await view.navigateActiveOrNew(url, false);
-      // The sidecar finds the page by its address, which a redirect has changed.
+      // The sidecar finds the page by its address, which a redirect may have changed.
       return view.getActiveWebContents()?.getURL() || asked;
     } catch (error) {
       throw new Error(`打开目标页失败：${(error as Error).message}`);
@@ -194,7 +193,7 @@ async function openTarget(
   return current;
 }
 
-/** A page of its own that shares the user's sign-in and is gone when the work has ended. */
+/** Runs the work in a temporary hidden page that shares the user's sign-in. */
 async function onHiddenPage<Result>(
   view: ScrapeView,
   signal: AbortSignal | undefined,

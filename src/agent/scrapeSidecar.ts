@@ -11,7 +11,7 @@ type Layout = 'portable' | 'onedir' | 'onefile';
 
 const stopped = '抽取任务已停止';
 
-/** Where the extraction sidecar is, or why there is none; `source` tells the server which it is. */
+/** The location of the extraction sidecar, or why it is missing; `source` is reported to the server. */
 export function findSidecar({
   platform = process.platform,
   arch = process.arch,
@@ -64,7 +64,7 @@ export interface SidecarJob {
   payload: Record<string, unknown>;
 }
 
-/** Runs the extraction sidecar, a process for each job; `stopAll` ends those that are left. */
+/** Runs one sidecar process per job; `stopAll` ends those still running. */
 export function createSidecarRuns(place?: SidecarPlace, killAfterMs = 1200) {
   const live = new Map<ChildProcess, NodeJS.Timeout | undefined>();
 
@@ -75,7 +75,7 @@ export function createSidecarRuns(place?: SidecarPlace, killAfterMs = 1200) {
 
   function terminate(child: ChildProcess): boolean {
     if (child.exitCode !== null || child.signalCode !== null || !child.kill('SIGTERM')) return false;
-    // A repeated stop must not put off the end of one that hangs.
+    // A repeated stop must not postpone the forced kill.
     if (!live.get(child)) live.set(child, setTimeout(() => child.kill('SIGKILL'), killAfterMs).unref());
     return true;
   }
@@ -97,7 +97,7 @@ export function createSidecarRuns(place?: SidecarPlace, killAfterMs = 1200) {
     let output = '';
     let errors = '';
     child.stdout?.setEncoding('utf8').on('data', piece => (output += piece));
-    // Whole lines, however the pieces are cut.
+    // Read whole lines, wherever the chunks are split.
     createInterface({ input: child.stderr! }).on('line', line => {
       errors += `${line}\n`;
       if (line.trim().startsWith('PROGRESS ')) onProgress(line.trim().slice(9));
@@ -140,6 +140,6 @@ function readReply(output: string): { ok: boolean; data?: unknown; error?: unkno
     const reply = JSON.parse(output.trim().split(/\r?\n/).at(-1) ?? '');
     return reply && typeof reply === 'object' ? reply : undefined;
   } catch {
-    return undefined; // it ended without an answer
+    return undefined; // the process exited without a result
   }
 }

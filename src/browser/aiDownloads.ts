@@ -17,15 +17,15 @@ export interface AiDownloadRequest {
   item?: DownloadItem;
 }
 
-/** Answers true when it takes the download. It must set the save path and answer before it returns. */
+/** Returns true if it takes the download. It must set the save path synchronously. */
 export type AiDownloadHandler = (request: AiDownloadRequest) => boolean;
 
-/** Offers the downloads of the pages that automation acts on to a handler. Gives the function that sets it; null clears it. */
+/** Offers downloads from automated pages to a handler. Returns the setter for that handler; null clears it. */
 export function offerAiDownloads(session: BrowserSession, pages: { isOwn(page: WebContents): boolean; routed(): WebContents | undefined }) {
   let handler: AiDownloadHandler | null = null;
   session.takeDownloads((item, page) => {
     const routed = pages.routed();
-    // The window that was opened for the file may have become the routed page in place of its opener.
+    // A popup opened for the download may have replaced its opener as the routed page.
     const isRouted = routed && (page === routed || page === emptyPopups.get(routed));
     if (typeof handler !== 'function' || !page || !(pages.isOwn(page) || isRouted)) return false;
     const request = {

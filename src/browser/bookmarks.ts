@@ -9,7 +9,7 @@ const most = { bookmarks: 300, folders: 60 };
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 const text = (value: unknown, limit: number) => (typeof value === 'string' ? value.trim().slice(0, limit) : '');
 
-/** What the file holds, as far as it is usable. */
+/** Reads the valid bookmarks and folders from the stored state. */
 function read({ browserBookmarks, browserBookmarkFolders }: ReturnType<Store['getState']>): BrowserBookmarks {
   const folders = (browserBookmarkFolders ?? []).flatMap((value): BrowserBookmarkFolder[] =>
     isRecord(value) && text(value.id, 80) ? [{ id: text(value.id, 80), name: text(value.name, 60) || '未命名' }] : [],
@@ -25,7 +25,7 @@ function toBookmark(value: unknown, folders: readonly BrowserBookmarkFolder[]): 
   return { url: value.url, title: text(value.title, 200) || value.url, favicon, folderId };
 }
 
-/** Takes an entry out and puts it back just before another one. */
+/** Moves an entry to just before another one. */
 function moveBefore<Entry>(list: readonly Entry[], moved: Entry | undefined, before: Entry | undefined): Entry[] | undefined {
   if (!moved || !before) return undefined;
   if (moved === before) return [...list];
@@ -34,11 +34,11 @@ function moveBefore<Entry>(list: readonly Entry[], moved: Entry | undefined, bef
   return others;
 }
 
-/** The user's bookmarks and their folders, kept in the local state. Every change answers the new lists. */
+/** The user's bookmarks and their folders, kept in the local state. Every change returns the updated lists. */
 export function handleBookmarks({ ipc, store }: { ipc: Ipc; store: Pick<Store, 'getState' | 'saveState'> }) {
   const current = () => read(store.getState());
 
-  /** `make` gives what changes, or the sentence that says why nothing can. */
+  /** `make` returns the changes, or an error message. */
   function change(make: (now: BrowserBookmarks) => Partial<BrowserBookmarks> | string) {
     const now = current();
     const made = make(now);
@@ -105,7 +105,7 @@ export function handleBookmarks({ ipc, store }: { ipc: Ipc; store: Pick<Store, '
       return ordered ? { folders: ordered } : noFolder;
     }),
   );
-  // Its bookmarks stay, beside the folders.
+  // The folder's bookmarks move to the top level.
   ipc.handle(browserBridge.removeFolder, removed =>
     change(({ folders, bookmarks }) => ({
       folders: folders.filter(({ id }) => id !== removed),

@@ -22,7 +22,7 @@ interface Options {
   userZoom(): unknown;
   showMainWindow(): void;
   controls: TaskControls;
-  /** The toolbar is being worked on: it is loaded anew whenever its window opens again. */
+  /** For development: reloads the toolbar whenever its window is reopened. */
   reloadsToolbar: boolean;
 }
 
@@ -34,7 +34,7 @@ export interface ExecutionContext {
 
 const loadMs = 10_000;
 
-/** Each browser task works in a window of its own, beside the user's browser and with the same sign-ins. */
+/** Gives each browser task its own window, separate from the user's browser but with the same sign-ins. */
 export function createBrowserExecutionWindow(options: Options) {
   const { ipc, log, iconPath, browserView, controls } = options;
   const sessions = new Map<string, Session>();
@@ -67,7 +67,7 @@ export function createBrowserExecutionWindow(options: Options) {
   }
 
   return {
-    /** Opens a task's window, or takes the one it has, and waits for its first page. */
+    /** Opens or reuses a task's window, and waits for its first page. */
     async openForTask(given: Partial<ExecutionWindowOptions>): Promise<ExecutionContext> {
       const taskId = given.taskId || `browser-task-${randomUUID()}`;
       const known = sessions.get(taskId);
@@ -87,19 +87,19 @@ export function createBrowserExecutionWindow(options: Options) {
       return { taskId, webContents, browserViewFacade: session.facade };
     },
 
-    /** Events of unknown and of finished tasks change nothing. */
+    /** Events of unknown or finished tasks are ignored. */
     updateProgress(event: ProgressEvent) {
       const session = sessions.get(String(event?.taskId ?? ''));
       if (session?.state.running) change(session, progressChange(session.state, event));
     },
 
-    /** Shows how the task ended; its page stays as it is. False for an unknown task. */
+    /** Shows how the task ended and leaves its page open. Returns false for an unknown task. */
     finishTask(end: TaskEnd): boolean {
       const session = sessions.get(end.taskId);
       if (!session) return false;
       change(session, endChange(session.state, end));
       const page = session.tabs.active();
-      // Nothing follows a debug session on its page, so the browser's own tabs count again at once.
+      // No follow-up task uses a debug session's page, so automation returns to the browser's own tabs immediately.
       if (page && isDebugging(end.taskId)) browserView.endRoute(page.contents);
       else if (session.isRouted && page) browserView.routeIsOver(page.contents);
       if (!session.window.isVisible() && !session.window.isMinimized()) session.window.destroy();

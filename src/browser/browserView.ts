@@ -27,7 +27,7 @@ interface BrowserViewDeps {
   store: Pick<Store, 'getState' | 'saveState'>;
   session: BrowserSession;
   openPage: OpenPage;
-  /** The main window, in which the pages lie. */
+  /** The main window, which contains the pages. */
   mainWindow(): BrowserWindow | undefined;
   recorder(): RecorderHooks | undefined;
 }
@@ -47,7 +47,7 @@ export function createBrowserView(deps: BrowserViewDeps) {
     },
     onFreeze: state => ipc.push('main', browserBridge.onOverlayFrozen, state),
   });
-  // A page can change its title as often as it likes.
+  // Batched, because a page can change its title very often.
   const pushTabs = batched(() => ipc.push('main', browserBridge.onTabs, describeTabs(tabs, zoom.user.get())));
   const { tabs, views, isOwnPage, stopReopening } = createPages(deps, stage, {
     onTabsChanged: pushTabs,
@@ -62,7 +62,7 @@ export function createBrowserView(deps: BrowserViewDeps) {
     },
   });
 
-  // What automation acts on.
+  // Selects the page that automation acts on.
   const route = createRoute({ onChange: activePageChanged, isUserLooking: () => stage.owner() !== null });
   const activePage = (): WebContents | null => route.page() ?? (views.pageOf(stage.owner()) ?? tabs.active())?.contents ?? null;
   function activePageChanged() {
@@ -87,7 +87,7 @@ export function createBrowserView(deps: BrowserViewDeps) {
       isAvailable: () => mainWindow() !== undefined,
       routedPage: route.page,
     }),
-    /** Whether the user looks at a page of the browser. */
+    /** Whether a browser page is currently shown to the user. */
     isActiveSection: () => stage.owner() !== null,
     /** Whether a page is one of the tabs or hosted applications of the main window. */
     isOwnPage,
@@ -104,7 +104,7 @@ export function createBrowserView(deps: BrowserViewDeps) {
     routeIsOver: route.markOver,
     endRoute: route.end,
     dispose() {
-      stopReopening(); // the pages end with the application, and none takes their place
+      stopReopening(); // the application is quitting, so closed pages must not be replaced
       pushTabs.cancel();
       stage.freeze.reset();
     },
@@ -118,7 +118,7 @@ interface PageListeners {
   onNavigate(page: BrowsedPage): void;
 }
 
-/** The pages that can lie on the stage: the user's tabs, and the views of hosted applications with their permissions. */
+/** The pages that the stage can show: the user's tabs, and the views of hosted applications with their permissions. */
 function createPages(
   { ipc, log, store, openPage, mainWindow }: BrowserViewDeps,
   stage: Stage,
@@ -137,7 +137,7 @@ function createPages(
     },
   });
 
-  /** A window that a hosted application opens is a tab like any other, so the browser's section comes to the front. */
+  /** A window opened by a hosted application becomes a normal tab, and the browser section comes to the front. */
   function takeAsTab(wanted: WantedWindow, opener: BrowsedPage): TakeWindow | undefined {
     const take = opener === stage.shownPage() ? tabs.takeWindow(wanted, opener, true) : undefined;
     if (!take) return undefined;
@@ -183,7 +183,7 @@ interface ZoomOptions {
   onChange(): void;
 }
 
-/** The zoom that the user has chosen for the tabs, and the one that a skill run sets for a while. */
+/** The user's zoom for the tabs, and the temporary zoom that a skill run sets. */
 function createUserZoom({ log, store, recorder }: BrowserViewDeps, { tabs, stage, activePage, onChange }: ZoomOptions) {
   let userZoom = toZoomFactor(store.getState().browserZoomFactor) ?? 1;
   const tabPages = () => tabs.all().map(({ contents }) => contents);

@@ -1,4 +1,4 @@
-// What the product UI asks of the browser in the main window.
+// Handles the product UI's requests to the browser in the main window.
 import { browserBridge } from '../../common/bridge/browser';
 import type { Ipc } from '../ipc';
 import type { createNavigationViews } from './navigationViews';

@@ -29,7 +29,7 @@ interface Spec {
   steps?: { action?: unknown; url?: unknown; enabled?: unknown }[];
 }
 
-/** Windows in which the flow of a skill is edited: one for each skill. */
+/** Opens the workflow editor, one window per skill. */
 export function handleWorkflowEditorWindows({ ipc, iconPath, executionWindow, runSkill }: Options) {
   const editors = new Map<string, BrowserWindow>();
   const skillOf = (caller: WebContents) => [...editors].find(([, window]) => !window.isDestroyed() && window.webContents === caller)?.[0];
@@ -117,6 +117,6 @@ function read(text: unknown): Spec | undefined {
     const value = JSON.parse(String(text));
     return typeof value === 'object' && value !== null ? value : undefined;
   } catch {
-    return undefined; // the caller says what is wrong
+    return undefined; // the caller reports the error
   }
 }

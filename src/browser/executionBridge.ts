@@ -5,12 +5,12 @@ import type { Ipc } from '../ipc';
 
 import { canEdit, change, isDebugging, type Session, show, toolbarState } from './executionSession';
 
-/** What the buttons of a task's window do. The task itself runs elsewhere. */
+/** The actions behind the buttons of a task's window. The task itself runs in another module. */
 export interface TaskControls {
   pause(taskId: string): boolean;
   resume(taskId: string): boolean;
   stop(taskId: string): boolean;
-  /** The user or a page has changed the tab: who works on the page goes along. */
+  /** The user or a page switched tabs; the running task should follow. */
   onTabActivated(taskId: string, page: WebContents, tab: { id: string; title: string; url: string; reason: string }): void;
   inspectDebugSession(): unknown;
   setDebugVariables(values: Record<string, unknown>): unknown;

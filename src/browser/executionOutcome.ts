@@ -7,7 +7,7 @@ const stopped: Outcome = { success: false, status: 'stopped', message: '执行�
 const stopPhrases = ['任务已停止', '技能执行已停止', '任务已被停止', '抽取任务已停止'];
 const failures = ['failed', 'partial', 'stopped'];
 
-/** How the result of a browser task is told to its window. */
+/** Converts a browser task's result to the outcome shown in its window. */
 export function browserExecutionOutcome(result: unknown, aborted: boolean): Outcome {
   if (aborted) return { ...stopped };
   const { ok, success, status, error } = toRecord(result);
@@ -31,7 +31,7 @@ function toRecord(result: unknown): Record<string, unknown> {
     try {
       value = JSON.parse(result);
     } catch {
-      value = undefined; // a task may answer with a sentence
+      value = undefined; // a task may return plain text
     }
   }
   return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};

@@ -42,14 +42,14 @@ interface Options {
   browserView: Pick<BrowserView, 'routeTo' | 'endRoute'>;
   userZoom(): unknown;
   showMainWindow(): void;
-  /** The application is ending. */
+  /** Whether the application is quitting. */
   isDisposed(): boolean;
   /** The user or a page has changed the tab while the task runs. */
   onTabSwitched(page: BrowsedPage, reason: ActivationReason): void;
   onClosed(): void;
 }
 
-/** Makes a task's window, hidden and without a tab. */
+/** Creates a task's window, hidden and without a tab. */
 export function createSession(given: Partial<ExecutionWindowOptions>, taskId: string, options: Options): Session {
   const { ipc, openPage, browserView } = options;
   const state = firstState(given, taskId);
@@ -112,7 +112,7 @@ export function createSession(given: Partial<ExecutionWindowOptions>, taskId: st
   window.on('close', event => {
     if (session.returnsToConversation && !options.isDisposed()) options.showMainWindow();
     if (options.isDisposed() || !state.running) return;
-    event.preventDefault(); // the task goes on
+    event.preventDefault(); // the task keeps running
     window.hide();
   });
   window.once('closed', () => {
@@ -202,7 +202,7 @@ export function toolbarState({ state, tabs, isRouted }: Session): ExecutionState
   };
 }
 
-/** The window takes the width at which the skill was recorded, where the screen has it: the zoom is then the recorded one. */
+/** Uses the width at which the skill was recorded if the screen is wide enough, so that the recorded zoom applies. */
 function windowSize(recordedWidth: number, recordedZoom: number) {
   const size = workWindowSize();
   const width = Math.round(recordedWidth * recordedZoom);

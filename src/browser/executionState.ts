@@ -1,6 +1,6 @@
 import type { RunStatus } from '../../common/browser/executionWindow';
 
-/** What a task's window knows of its task. */
+/** The task state shown in a task's window. */
 export interface TaskState {
   readonly taskId: string;
   skillName: string;
@@ -8,7 +8,7 @@ export interface TaskState {
   canManageSkill: boolean;
   sourceKind: string;
   sourceLabel: string;
-  /** "status-only": nothing about page or intent may be shown. */
+  /** With "status-only", neither the page nor the intent may be shown. */
   privacyMode: string;
   status: RunStatus;
   running: boolean;
@@ -28,7 +28,7 @@ const number = (value: unknown) => (Number.isFinite(Number(value)) ? Math.max(0,
 const statuses: readonly RunStatus[] = ['success', 'failed', 'partial', 'stopped', 'needs_confirmation'];
 const toEndStatus = (value: unknown, otherwise: RunStatus) => statuses.find(status => status === value) ?? otherwise;
 
-/** What an event of the task changes; undefined for events that the window doesn't show. */
+/** The state change for a progress event; undefined for events that the window doesn't show. */
 export function progressChange(state: TaskState, event: ProgressEvent): Change | undefined {
   const isQuiet = state.privacyMode === 'status-only';
   const said = (otherwise: string) => (isQuiet ? '' : text(event.message)) || otherwise;
@@ -40,7 +40,7 @@ export function progressChange(state: TaskState, event: ProgressEvent): Change |
       const index = number(event.index) || state.index;
       const total = number(event.total) || state.total;
       const place = index ? (total ? `第 ${Math.min(index, total)} / ${total} 步` : `第 ${index} 步`) : '';
-      // A skill names the intent of its step; the web agent says in a text what it does.
+      // A skill reports its step's `intent`; the web agent describes its action in `text`.
       const intent = isQuiet ? '' : text(event.intent) || text(event.text).split('\n')[0];
       const isEnding = state.status === 'pausing' || state.status === 'stopping';
       return {
@@ -79,7 +79,7 @@ export interface TaskEnd {
   skillName?: string;
 }
 
-/** The last state of a task's window. */
+/** The final state of a task's window. */
 export function endChange(state: TaskState, end: TaskEnd): Change {
   const status = toEndStatus(end.status, end.success ? 'success' : 'failed');
   const isApplication = state.sourceKind === 'application';

@@ -23,7 +23,7 @@ interface Options {
 const toolbarPage = windowPage('external-link-window');
 const toolbarHeight = 48;
 
-/** The window for links of the product UI: there is one, and it shares the browser's sign-ins. */
+/** The single window that opens the product UI's links. It shares the browser's sign-ins. */
 export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOutside }: Options) {
   let open: { window: BrowserWindow; page: BrowsedPage } | undefined;
 
@@ -45,7 +45,7 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
     const page = openPage({
       onChange: tell,
       onNavigate: tell,
-      // One window holds it all: what would open beside it takes its place.
+      // Links that would open a new window load in this one instead.
       onNewWindow({ url }) {
         if (isWebAddress(url)) load(page, url);
         return undefined;
@@ -101,5 +101,5 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
 }
 
 function load({ contents }: BrowsedPage, url: string) {
-  contents.loadURL(url).catch(() => {}); // the page shows what went wrong
+  contents.loadURL(url).catch(() => {}); // the page displays the load error
 }

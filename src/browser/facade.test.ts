@@ -38,7 +38,7 @@ const outcome = async (work: Promise<unknown>) => {
 };
 type Act = (facade: BrowserViewFacade) => Promise<unknown>;
 
-// Each row starts from what the one before left.
+// Each row starts from the state left by the previous row.
 const rows: [what: string, act: Act, main: unknown[], ofTask: unknown[]][] = [
   ['the first page', async () => '', ['', '*/a'], ['', '*/a']],
   [

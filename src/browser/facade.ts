@@ -1,10 +1,10 @@
 import type { BrowserWindow, WebContents } from 'electron';
 import type { BrowsedPage } from './pages';
 
-/** A tab as automation knows it. */
+/** A tab as exposed to automation. */
 export interface AutomationTab {
   id: string;
-  /** From 1. */
+  /** One-based. */
   index: number;
   title: string;
   url: string;
@@ -15,19 +15,19 @@ export interface AutomationTab {
 
 /** The browser that a run, an agent or the recorder works on: the main window's, or a task's own. */
 export interface BrowserViewFacade {
-  /** Asked anew before each group of operations: the user and the task switch tabs. */
+  /** Call this again before each group of operations: the user or the task may have switched tabs. */
   getActiveWebContents(): WebContents | null;
-  /** Empty without a page. */
+  /** Empty if there is no page. */
   getActiveTabUrl(): string;
-  /** Only of a task's own browser. */
+  /** Only available on a task's own browser. */
   getOwnerWindow?(): BrowserWindow;
   listAutomationTabs(): AutomationTab[];
   openAutomationTab(url?: string): Promise<AutomationTab | undefined>;
   switchAutomationTab(id: string): Promise<AutomationTab | undefined>;
   closeAutomationTab(id: string): Promise<AutomationTab | undefined>;
-  /** Waits for the load, for a limited time. */
+  /** Waits for the page to load, up to a time limit. */
   navigateActiveOrNew(url: string, newTab?: boolean): Promise<string>;
-  /** Lays pages out at the width of a recording; 0 gives them back the user's zoom. */
+  /** Lays pages out at the width of a recording; 0 restores the user's zoom. */
   lockFitWidth(width: number, recordedZoom?: number, reset?: boolean): boolean;
 }
 

@@ -6,7 +6,7 @@ import { pageScript } from '../pageScript';
 import type { Log } from '../shell';
 import type { RecorderHooks } from './recorderHooks';
 
-/** A script for a page's own world that keeps the system's file choosers closed, or lets them open again. */
+/** A script for a page's main world that blocks or unblocks the system's file choosers. */
 const aiFileChooserGuardScript = (isBlocked: boolean) =>
   `window.__qiwuAiFileChooserBlocked = ${isBlocked};\n${pageScript('fileChooserGuard')}`;
 
@@ -21,7 +21,7 @@ interface Options {
   recorder(): RecorderHooks | undefined;
 }
 
-/** While the AI or the recorder works, no file chooser may open over the page; that one was wanted is noted. */
+/** Blocks file choosers while the AI or the recorder is working, and records that a page tried to open one. */
 export function createFileChooserGuard({ ipc, log, activePage, isOwnPage, isRoutedPage, recorder }: Options) {
   let isBlocked = false;
   let wasBlocked = false;
@@ -31,7 +31,7 @@ export function createFileChooserGuard({ ipc, log, activePage, isOwnPage, isRout
   async function guard(page: WebContents) {
     if (page.isDestroyed()) return;
     if (isBlocked) guarded.add(page);
-    await callInAllFrames(page, aiFileChooserGuardScript(isBlocked)); // a frame that goes meanwhile needs no guard
+    await callInAllFrames(page, aiFileChooserGuardScript(isBlocked)); // a frame that is unloaded meanwhile needs no guard
   }
 
   ipc.listenFrom(pageBridge.fileChooserBlocked, (caller, chooser) => {
@@ -47,7 +47,7 @@ export function createFileChooserGuard({ ipc, log, activePage, isOwnPage, isRout
   });
 
   return {
-    /** For every page that automation may come to act on. */
+    /** Call for every page that automation may act on later. */
     watch(page: WebContents) {
       if (watched.has(page)) return;
       watched.add(page);
@@ -56,14 +56,14 @@ export function createFileChooserGuard({ ipc, log, activePage, isOwnPage, isRout
       });
       page.once('destroyed', () => guarded.delete(page));
     },
-    /** The page has become the one that automation acts on. */
+    /** Called when the page becomes the one that automation acts on. */
     activated(page: WebContents | null) {
       if (isBlocked && page) void guard(page);
     },
     async setAiFileChooserBlocked(blocked: boolean) {
       isBlocked = blocked === true;
       const page = activePage();
-      // Also pages that were active meanwhile get their choosers back.
+      // Unblocking also covers the pages that were active earlier.
       const pages = new Set(isBlocked ? [] : guarded);
       if (page) pages.add(page);
       if (!isBlocked) guarded.clear();

@@ -2,7 +2,7 @@ import type { HideRegionSelection, Rectangle } from '../../common/bridge/browser
 import { addStyle } from '../callInPage';
 import type { BrowsedPage } from './pages';
 
-/** What a hosted site usually puts around its content. */
+/** Selectors for the navigation that hosted sites usually put around their content. */
 const usualNavigation = ['body > header', 'body > nav', 'body > aside', 'body > div > header', 'body > div > nav', 'body > div > aside'];
 
 export interface RegionRules {
@@ -12,10 +12,10 @@ export interface RegionRules {
   origin: string;
 }
 
-/** Height of the row at the top of the main window by which the user moves it. */
+/** Height of the draggable row at the top of the main window. */
 const dragRowHeight = 32;
 
-/** The one style that a hosted page gets from the application. */
+/** Manages the single style sheet that the application injects into a hosted page. */
 export function createPageStyle(page: BrowsedPage) {
   let removeStyle: (() => Promise<void>) | undefined;
   let work = Promise.resolve();
@@ -36,7 +36,7 @@ export function createPageStyle(page: BrowsedPage) {
   }
 
   return {
-    /** Replaces the style. Calls that overlap are worked off in their order. */
+    /** Replaces the style. Overlapping calls are applied in order. */
     apply(rules: RegionRules, isPicked: boolean, area?: Rectangle) {
       work = work
         .then(async () => {
@@ -46,15 +46,15 @@ export function createPageStyle(page: BrowsedPage) {
           const css = styleFor(rules, isPicked, area);
           if (css) removeStyle = await addStyle(page.contents, css);
         })
-        .catch(() => {}); // the document went meanwhile, and the next one is styled anew
+        .catch(() => {}); // the document was unloaded; the next one is styled again
       return work;
     },
-    /** The document that had the style is gone. */
+    /** Call when the styled document has been unloaded. */
     forget() {
       removeStyle = undefined;
     },
   };
 }
 
-/** Nothing that would end the rule and begin another. */
+/** Rejects text that could close the CSS rule and start another. */
 const isSelector = (selector: unknown) => typeof selector === 'string' && selector.trim() !== '' && !/[{}@;]|\/\*/.test(selector);

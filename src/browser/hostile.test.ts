@@ -37,7 +37,7 @@ const silentServer = createServer(() => {}); // so the page never stops loading
 let site: Site;
 let browser: TestBrowser;
 beforeAll(async () => {
-  vi.useFakeTimers({ toFake: ['Date'] }); // all that the page does happens at once
+  vi.useFakeTimers({ toFake: ['Date'] }); // freeze the clock, so that all the page's actions count as simultaneous
   await new Promise<void>(done => silentServer.listen(0, '127.0.0.1', done));
   const endless = `http://127.0.0.1:${(silentServer.address() as AddressInfo).port}/`;
   site = await startSite({ '/': '<title>主界面</title>', '/hostile': hostilePage(endless), '/spam': 'spam', '/good': '<title>好</title>' });

@@ -14,15 +14,14 @@ import { createBrowserSession } from './session';
 
 export type { AiDownloadHandler, AiDownloadRequest, DownloadItem } from './aiDownloads';
 export type { ExecutionContext } from './browserExecutionWindow';
-export type { TaskControls } from './executionBridge';
 export type { AutomationTab, BrowserViewFacade } from './facade';
-export { BROWSER_HOME_URL, isBrowserHomeUrl, normalizeAddress, windowPage } from './home';
+export { isBrowserHomeUrl, windowPage } from './home';
 export { BROWSER_PARTITION, browsedPagePreferences, watchBrowsedPage } from './pages';
 export { guardPermissions } from './permissions';
 export type { RecorderHooks } from './recorderHooks';
-export type { BrowserSession, DownloadTaker, RequestObserver } from './session';
+export type { BrowserSession, DownloadTaker } from './session';
 
-export interface BrowserDeps {
+interface BrowserDeps {
   ipc: Ipc;
   log: Log;
   store: Pick<Store, 'getState' | 'saveState'>;
@@ -30,7 +29,7 @@ export interface BrowserDeps {
   isDevelopment: boolean;
   serverBase(): string;
   mainWindow: { get(): BrowserWindow | undefined; show(): void };
-  /** Those who work in the browser, asked when they are needed: they are made after it. */
+  /** A getter, because the recorder is created after the browser. */
   recorder(): RecorderHooks | undefined;
   controls: TaskControls;
   runSkill: RunSkill;

@@ -16,11 +16,11 @@ interface Options {
 
 const loadMs = 10_000;
 
-/** A window in which the elements of a skill are looked for, before it runs for real. There is one at a time. */
+/** A window for checking that a skill's elements can be found before it is run. Only one is open at a time. */
 export function createInspectionWindow({ ipc, log, iconPath, browserView }: Options) {
   let open: BrowserWindow | undefined;
 
-  /** False when there was none. */
+  /** Returns false if no window was open. */
   function close() {
     if (!open || open.isDestroyed()) return false;
     open.destroy();

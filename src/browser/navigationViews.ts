@@ -10,10 +10,10 @@ import { within } from './waiting';
 interface NavView {
   id: string;
   page: BrowsedPage;
-  /** The configured address; the page itself may have come by a ticket of its own. */
+  /** The configured address; the page itself may have been loaded from a sign-in ticket address. */
   sourceUrl: string;
   rules: RegionRules;
-  /** The device token with which the page was loaded: with another one its sign-in belongs to somebody else. */
+  /** The device token when the page was loaded. If the token changes, the page's sign-in belongs to another user. */
   signedInWith?: string;
   style: ReturnType<typeof createPageStyle>;
 }
@@ -32,14 +32,14 @@ interface Options extends Required<Pick<PageEvents, 'onNavigate' | 'onNewWindow'
 
 const ownerOf = (navId: string) => `nav:${navId}`;
 const loadMs = 20_000;
-/** Hosted applications: each has a view that stays, with its sign-in and half-filled forms, while other sections are shown. */
+/** Hosted applications. Each keeps its view, with its sign-in and half-filled forms, while other sections are shown. */
 export function createNavigationViews(options: Options) {
   const { openPage, owner, setOwner, log } = options;
   const views = new Map<string, NavView>();
 
   const restyle = ({ page, rules, style }: NavView) => style.apply(rules, options.isPicked(page), options.area());
   const isStale = ({ signedInWith }: NavView) => signedInWith !== options.deviceToken();
-  /** Also true for a page that can't be asked. */
+  /** Also true if the page can't be queried. */
   const isSignedOut = async ({ page }: NavView) =>
     (await within(2000, callInPage(page.contents, pageCall('asksForSignIn', null)))) !== false;
 
@@ -63,7 +63,7 @@ export function createNavigationViews(options: Options) {
     const rules = { hideSiteNav: false, hideRules: [], origin: '' };
     Object.assign(view, { id, page, sourceUrl: '', rules, style: createPageStyle(page) } satisfies NavView);
     page.contents.on('did-navigate', view.style.forget);
-    page.contents.on('dom-ready', () => void restyle(view)); // until now the document may have refused styles
+    page.contents.on('dom-ready', () => void restyle(view)); // styles injected before this event may have been rejected
     views.set(id, view);
     options.onOpened(page, url);
     return view;
@@ -71,7 +71,7 @@ export function createNavigationViews(options: Options) {
 
   return {
     pageOf: (owner: string | null) => views.get(owner?.replace(/^nav:/, '') ?? '')?.page,
-    /** The id of the view, as long as the page in it is the application's own. */
+    /** The view's id, provided that its page is still on the application's own origin. */
     applicationOf(page: { id: number }, origin: string) {
       const view = [...views.values()].find(view => view.page.id === page.id);
       return view && [view.rules.origin, originOf(view.sourceUrl)].includes(origin) ? view.id : undefined;
@@ -82,7 +82,7 @@ export function createNavigationViews(options: Options) {
       if (view) void restyle(view);
     },
 
-    /** A failing navigation rejects. */
+    /** Rejects if the navigation fails. */
     async open({ navId, url = '', sourceUrl = '', borderRadius, deferAttach, hideSiteNav, hideRules }: NavViewOptions & { navId: string }) {
       const id = typeof navId === 'string' ? navId.trim() : '';
       if (!id || (url && !isWebAddress(url))) return { ok: false };
@@ -143,7 +143,7 @@ export function createNavigationViews(options: Options) {
 
     close(navId: string) {
       const view = views.get(navId);
-      if (view) forget(view); // now: the page takes a moment to close, and the application may be opened again before
+      if (view) forget(view); // closing takes a moment, and the application may be reopened before it ends
       view?.page.contents.close();
       return { ok: true };
     },
@@ -152,11 +152,11 @@ export function createNavigationViews(options: Options) {
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : '');
 
-/** Rejects when the page doesn't come; one that never stops loading counts as there. */
+/** Rejects if the page fails to load; a page that never stops loading counts as loaded. */
 async function load({ contents }: BrowsedPage, url: string) {
   let failure: Error | undefined;
   const loaded = contents.loadURL(url).catch((error: Error & { code?: string }) => {
-    // A page that sends its visitors on at once has not failed.
+    // An immediate redirect aborts the load but is not a failure.
     if (error.code !== 'ERR_ABORTED') failure = error;
   });
   await within(loadMs, loaded);

@@ -5,7 +5,7 @@ import { within } from './waiting';
 interface Options {
   /** The page that is on the screen, or would be without the freeze. */
   shown(): { contents: WebContents; owner: string | null } | undefined;
-  /** Puts the views where they belong; `isDetached` has changed. */
+  /** Repositions the views after `isDetached` has changed. */
   arrange(): void;
   focusHost(): void;
   push(state: OverlayFrozen): void;
@@ -15,10 +15,10 @@ const captureMs = 800;
 const paintMs = 600;
 const closingAnimationMs = 220;
 const withdrawMs = 90;
-/** What lies above the page in any case, with or without a picture of it. */
+/** Overlays that are shown immediately, without waiting for a screenshot of the page. */
 const isImmediate = (reason: string) => /^(host-dom-overlay|shell|browser-dialog(:.*)?)$/.test(reason);
 
-/** Native views lie above all HTML. While a dialog is open, a picture of the page takes the view's place. */
+/** Native views cover all HTML, so a screenshot of the page replaces the view while a dialog is open. */
 export function createOverlayFreeze({ shown, arrange, focusHost, push }: Options) {
   const reasons = new Set<string>();
   let detached = false;
@@ -63,7 +63,7 @@ export function createOverlayFreeze({ shown, arrange, focusHost, push }: Options
       if (!isCurrent()) return;
       if (!isPainted) push({ frozen: false });
     } else if (detached)
-      push({ frozen: false }); // the picture of another page
+      push({ frozen: false }); // the screenshot shows a different page
     else if (page && ![...reasons].some(isImmediate)) return;
     detached = true;
     arrange();
@@ -83,7 +83,7 @@ export function createOverlayFreeze({ shown, arrange, focusHost, push }: Options
   return {
     isDetached: () => detached,
 
-    /** Settles when the dialog may show itself. */
+    /** Resolves when the dialog can be shown. */
     async setFrozen(frozen: boolean, reason = '') {
       const name = String(reason || 'default');
       if (!frozen) {
@@ -97,21 +97,21 @@ export function createOverlayFreeze({ shown, arrange, focusHost, push }: Options
       else if (isNew && !detached) await start();
     },
 
-    /** The still picture is on the screen: the view can go without a gap. */
+    /** The screenshot is on the screen, so the view can be removed without flicker. */
     painted(requestId: unknown) {
       if (!confirmPaint || Number(requestId) !== lastRequest) return false;
       confirmPaint();
       return true;
     },
 
-    /** Another page has come to the place: it needs a picture of its own. */
+    /** A different page is now shown and needs its own screenshot. */
     pageChanged() {
       if (reasons.size === 0) return;
       underWay?.cancel();
       void start();
     },
 
-    /** Nobody holds the view any more. */
+    /** Releases all freezes. */
     reset() {
       reasons.clear();
       underWay?.cancel();

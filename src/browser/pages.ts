@@ -14,52 +14,52 @@ export const BROWSER_PARTITION = 'persist:qiwu-browser';
 export const browsedPagePreferences = {
   partition: BROWSER_PARTITION,
   preload: join(appRoot, 'build/bridges/browserTab.js'),
-  nodeIntegrationInSubFrames: true, // the script is for every frame
+  nodeIntegrationInSubFrames: true, // the preload script runs in every frame
   nodeIntegration: false,
   contextIsolation: true,
   sandbox: true,
   backgroundThrottling: false,
-  safeDialogs: true, // an endless row of alerts can be ended
+  safeDialogs: true, // lets the user stop an endless series of alerts
   safeDialogsMessage: '不再显示此网页的对话框',
 };
 
-/** A browsed page in a native view, with what there is to tell about it. */
+/** A browsed page in a native view, with its current state. */
 export interface BrowsedPage {
   readonly id: number;
   readonly view: WebContentsView;
   readonly contents: WebContents;
-  /** Empty until the page names itself. */
+  /** Empty until the page sets a title. */
   title: string;
-  /** Where the page is, or where the application leads it. Empty for the home page. */
+  /** The current address, or the one that the application is loading. Empty for the home page. */
   url: string;
   favicon: string;
   loading: boolean;
 }
 
-/** A window that a page wants. */
+/** A page's request to open a window. */
 export interface WantedWindow {
   url: string;
   inBackground: boolean;
-  /** Somebody has pressed a key or button in the page, and this is the first window since. */
+  /** True for the first window opened after a key press or click in the page. */
   isAskedFor: boolean;
 }
 
-/** Makes the page for a wanted window: out of what the runtime has made for it, where that is given. */
+/** Creates the page for a requested window, from the contents that the runtime created if there are any. */
 export type TakeWindow = (made?: WebContents) => BrowsedPage;
 
 export interface PageEvents {
   onChange?(page: BrowsedPage): void;
-  /** A new document or another address within it, once address and title are known. */
+  /** Called after a navigation, including one within the document, once address and title are known. */
   onNavigate?(page: BrowsedPage): void;
-  /** Without an answer the page gets none. */
+  /** Returning undefined denies the window. */
   onNewWindow?(wanted: WantedWindow, page: BrowsedPage): TakeWindow | undefined;
   onClosed?(page: BrowsedPage): void;
 }
 
-/** Takes over the `made` contents, else makes new ones. */
+/** Adopts the `made` contents if given, else creates new ones. */
 export type OpenPage = (events?: PageEvents, made?: WebContents) => BrowsedPage;
 
-/** Makes the pages that people and tasks browse in. */
+/** Creates the pages that users and tasks browse in. */
 export function createPageOpener({ ipc, log }: { ipc: Ipc; log: Log }): OpenPage {
   return (events, made) => {
     const view = new WebContentsView(made ? { webContents: made } : { webPreferences: browsedPagePreferences });
@@ -71,16 +71,16 @@ export function createPageOpener({ ipc, log }: { ipc: Ipc; log: Log }): OpenPage
   };
 }
 
-/** What holds for every browsed page, in whatever window it lies. */
+/** Applies the rules common to all browsed pages, in any window. */
 export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc; log: Log }) {
   ipc.admit(contents, 'page');
-  contents.setZoomMode('isolated'); // otherwise all pages of a site share one zoom, a task's with the user's
-  contents.setMaxListeners(0); // each running call into the page listens for the end of its document
+  contents.setZoomMode('isolated'); // otherwise a task's page would share its zoom with the user's pages of the same site
+  contents.setMaxListeners(0); // each pending call into the page adds a listener for the document's unload
   contents.on('will-frame-navigate', event => {
-    // Files and the application's own schemes are no places for a page to go to. For other programs the user is asked.
+    // Pages may not navigate to files or to the application's own schemes. Links to other programs need the user's consent.
     if (/^(file|qiwu-[\w-]+):/i.test(event.url)) event.preventDefault();
   });
-  contents.on('will-prevent-unload', event => event.preventDefault()); // a page can't hold its visitors
+  contents.on('will-prevent-unload', event => event.preventDefault()); // a page may not prevent the user from leaving
   contents.on('before-input-event', (event, { type, key, control, meta, shift, alt }) => {
     if (type !== 'keyDown' || !(control || meta) || shift || alt || key.toLowerCase() !== 'r') return;
     event.preventDefault();
@@ -88,8 +88,8 @@ export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc
   });
   contents.on('did-fail-load', (_event, code, reason, url, isMainFrame) => {
     if (!isMainFrame || code === ERR_ABORTED) return;
-    // The runtime leaves the page blank when it can't be had.
-    callInPage(contents, pageCall('showLoadFailure', { url, reason })).catch(() => {}); // the user has gone elsewhere
+    // The runtime leaves the page blank after a failed load.
+    callInPage(contents, pageCall('showLoadFailure', { url, reason })).catch(() => {}); // the user has navigated away
   });
   contents.on('render-process-gone', (_event, { reason }) => log('error', `[browser] 网页进程异常退出：${reason}`));
 }
@@ -104,7 +104,7 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
   contents.on('did-start-loading', () => changed({ loading: true }));
   contents.on('did-stop-loading', () => changed({ loading: false, url: place() }));
   contents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument, initiator }) => {
-    // Where a page itself wants to go is shown only once it is there, or it could show any address over its own content.
+    // Show the address of a page-initiated navigation only after it commits; otherwise a page could spoof the address field.
     if (isMainFrame && !isSameDocument && (!initiator || !contents.getURL())) changed({ url: place(url) });
   });
   contents.on('page-title-updated', (_event, title) => changed({ title: page.url ? title : '' }));

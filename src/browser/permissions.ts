@@ -1,18 +1,18 @@
 import { BrowserWindow, dialog, type Session, shell, systemPreferences, type WebContents } from 'electron';
 
-export type Device = 'camera' | 'microphone';
+type Device = 'camera' | 'microphone';
 
 interface Options {
-  /** The id of the hosted application that asks, since the team has chosen it; undefined for any other site. */
+  /** The id of the requesting hosted application, which is trusted because the team configured it; undefined for any other site. */
   applicationOf?(page: WebContents, origin: string): string | undefined;
   mainWindow?(): BrowserWindow | undefined;
-  /** A hosted application wants a device that the system withholds from this program. */
+  /** Called when a hosted application requests a device that the system denies to this program. */
   onDeviceWithheld?(navId: string, device: Device): void;
   now?(): number;
 }
 
 const harmless = ['fullscreen', 'pointerLock', 'clipboard-sanitized-write', 'storage-access', 'top-level-storage-access'];
-/** What the user is asked about, once for each site. Everything else is refused. */
+/** Permissions that the user is asked about, once per site. All others are denied. */
 const questions: Record<string, string> = {
   camera: '使用摄像头',
   microphone: '使用麦克风',
@@ -22,11 +22,11 @@ const questions: Record<string, string> = {
   openExternal: '打开其他应用',
 };
 const reminderMs = 1500;
-/** After a refusal a site is not heard for a moment: it may have asked for everything at once. */
+/** After a refusal, a site's requests are denied for this long: it may have requested several permissions at once. */
 const patienceMs = 10_000;
 const privacyPanes = { camera: 'Privacy_Camera', microphone: 'Privacy_Microphone' };
 
-/** Decides what the pages of a session may do beyond showing themselves. A session without such a rule grants everything. */
+/** Handles the permission requests of a session's pages. Without a handler, a session grants everything. */
 export function guardPermissions(
   pages: Session,
   { applicationOf = () => undefined, mainWindow, onDeviceWithheld, now = Date.now }: Options = {},
@@ -108,7 +108,7 @@ export function guardPermissions(
 
 const systemQuestions = new Map<Device, Promise<boolean>>();
 
-/** Asks the system to let this program use a device. After a refusal only the user can change it, in the settings. */
+/** Requests access to a device from the system. After a refusal, only the user can grant it, in the system settings. */
 export async function requestDevice(mediaType: unknown) {
   if (mediaType !== 'camera' && mediaType !== 'microphone') return { granted: false, mediaType: String(mediaType ?? '') };
   if (process.platform !== 'darwin') return { granted: true, mediaType };

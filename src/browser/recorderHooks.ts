@@ -3,7 +3,7 @@ import type { BlockedFileChooser } from '../../common/browser/pageBridge';
 import type { Log } from '../shell';
 import type { BrowserSession } from './session';
 
-/** What the browser tells the recorder. Its failures are its own: the browser goes on. */
+/** Events that the browser reports to the recorder. A failure in the recorder doesn't affect the browser. */
 export interface RecorderHooks {
   isRecording(): boolean;
   onTabCreated(pageId: number, address: string): void;
@@ -13,9 +13,9 @@ export interface RecorderHooks {
   onFileChooserTriggered(pageId: number, chooser: Partial<BlockedFileChooser>): void;
 }
 
-export type NotifyRecorder = (notify: (hooks: RecorderHooks) => void) => void;
+type NotifyRecorder = (notify: (hooks: RecorderHooks) => void) => void;
 
-/** An error of the recorder is logged, and doesn't reach the browser. */
+/** Errors thrown by the recorder are logged and don't reach the browser. */
 export function createRecorderNotifier(recorder: () => RecorderHooks | undefined, log: Log): NotifyRecorder {
   return notify => {
     try {

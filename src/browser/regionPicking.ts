@@ -7,7 +7,7 @@ import type { BrowsedPage } from './pages';
 interface Options {
   ipc: Ipc;
   pageOf(navId: string): BrowsedPage | undefined;
-  /** The regions that are hidden on this page have to be seen, or may go again. */
+  /** Reapplies the page's style: hidden regions are shown during picking and hidden again afterwards. */
   restyle(page: BrowsedPage): void;
 }
 
@@ -21,7 +21,7 @@ const toSelections = (value: unknown): HideRegionSelection[] =>
       })
     : [];
 
-/** The user chooses on a hosted page which of its regions are to be hidden. One choice at a time. */
+/** Lets the user pick the regions to hide on a hosted page. Only one picking session runs at a time. */
 export function handleRegionPicking({ ipc, pageOf, restyle }: Options) {
   let picked: BrowsedPage | undefined;
   let selections: HideRegionSelection[] = [];
@@ -66,7 +66,7 @@ export function handleRegionPicking({ ipc, pageOf, restyle }: Options) {
 
   return {
     isPicked: (page: BrowsedPage) => picked === page,
-    /** A page that closes takes its choice with it. */
+    /** Ends the picking session of a page that has closed. */
     closed(page: BrowsedPage) {
       if (picked === page) end('cancel');
     },

@@ -1,10 +1,10 @@
 import type { WebContents } from 'electron';
 
-/** Leads automation to a page in another window: that of a browser task, or of an element inspection. */
+/** Redirects automation to a page in another window: that of a browser task or of an element inspection. */
 export function createRoute({ onChange, isUserLooking }: { onChange(): void; isUserLooking(): boolean }) {
   let routed: { page: WebContents; isOver: boolean } | undefined;
 
-  /** With a page given only if automation is still led there. */
+  /** If a page is given, ends the route only if it still points to that page. */
   function end(page?: WebContents) {
     if (!routed || (page && routed.page !== page)) return;
     routed = undefined;
@@ -18,7 +18,7 @@ export function createRoute({ onChange, isUserLooking }: { onChange(): void; isU
       routed = { page, isOver: false };
       onChange();
     },
-    /** The task is over. Its page stays the one that is meant until the user looks at a page of the main window. */
+    /** Marks the task as finished. Its page remains the automation target until the user views a page in the main window. */
     markOver(page: WebContents) {
       if (routed?.page !== page) return;
       routed.isOver = true;

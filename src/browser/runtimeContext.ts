@@ -10,7 +10,7 @@ interface Options {
 
 const limitMs = 10_000;
 
-/** Tells applications that the platform hosts for whom they run. They are known by the address of their document. */
+/** Gives platform-hosted applications their runtime context. An application is identified by its document's address. */
 export function handleRuntimeContext({ ipc, serverBase, deviceToken }: Options) {
   async function ask(path: string, page: string, query: Record<string, string>, headers: Record<string, string>, failure: string) {
     const origin = URL.canParse(page) ? new URL(page) : undefined;
@@ -23,7 +23,7 @@ export function handleRuntimeContext({ ipc, serverBase, deviceToken }: Options) 
       headers: { Accept: 'application/json', Authorization: `Bearer ${token}`, ...headers },
       signal: AbortSignal.timeout(limitMs),
     });
-    const body = (await response.json().catch(() => ({}))) as { error?: unknown } | null; // an answer without content is an empty record
+    const body = (await response.json().catch(() => ({}))) as { error?: unknown } | null; // an empty response counts as an empty record
     if (!response.ok) throw new Error((typeof body?.error === 'string' && body.error) || failure);
     return body as unknown;
   }

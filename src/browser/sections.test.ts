@@ -195,7 +195,7 @@ test('a download goes to the recorder, else to the AI', async () => {
   await expect.poll(() => existsSync(path)).toBe(true);
   expect(takeOver.mock.calls).toMatchObject([[{ fileName: 'data.csv', url: address('/file') }]]);
 
-  // A window that was opened for the file alone goes by itself, and the file still comes.
+  // A popup opened only for the download closes itself, and the download still completes.
   rmSync(path);
   await page.executeJavaScript(`window.open('/file'); 0`, true);
   await expect.poll(() => existsSync(path)).toBe(true);

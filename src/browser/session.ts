@@ -9,16 +9,16 @@ import type { Log } from '../shell';
 import { BROWSER_PARTITION } from './pages';
 import { emptyPopups } from './tabs';
 
-export interface RequestObserver {
+interface RequestObserver {
   onCompleted?(request: OnCompletedListenerDetails): void;
   onErrorOccurred?(request: OnErrorOccurredListenerDetails): void;
 }
-/** Answers true when it has taken the download: cancelled it or given it a place. It must do so before it returns. */
+/** Returns true if it has handled the download by cancelling it or setting its save path. It must do so synchronously. */
 export type DownloadTaker = (item: DownloadItem, page: WebContents) => boolean;
 
 /**
- * The network life of all browsed pages. The runtime knows one observer of a session's requests and one decision about
- * each download; here everyone who wants to know is told, and the first who takes a download has it.
+ * Requests and downloads of all browsed pages. The runtime allows one request observer per session and one decision per download; this
+ * module notifies any number of observers, and gives a download to the first handler that takes it.
  */
 export function createBrowserSession({ log }: { log: Log }) {
   const { webRequest } = session.fromPartition(BROWSER_PARTITION);
@@ -28,14 +28,14 @@ export function createBrowserSession({ log }: { log: Log }) {
   const tell = <Name extends keyof RequestObserver>(name: Name, request: Parameters<NonNullable<RequestObserver[Name]>>[0]) => {
     for (const observer of observers) observer[name]?.(request as never);
   };
-  /** Without an observer the runtime has nothing to report. */
+  /** Listen to requests only while there is an observer. */
   const listen = (isWanted: boolean) => {
     webRequest.onCompleted(isWanted ? request => tell('onCompleted', request) : null);
     webRequest.onErrorOccurred(isWanted ? request => tell('onErrorOccurred', request) : null);
   };
 
   session.fromPartition(BROWSER_PARTITION).on('will-download', (_event, item, page) => {
-    // A tab that was opened for a file alone would stay blank: the download is its opener's and goes on without it.
+    // A tab opened only for a download would stay blank, so close it and attribute the download to its opener.
     const opener = emptyPopups.get(page);
     if (opener) setImmediate(() => page.isDestroyed() || page.close());
     for (const take of takers) {
@@ -45,11 +45,11 @@ export function createBrowserSession({ log }: { log: Log }) {
         log('warn', `[browser] 下载处理失败：${(error as Error).message}`);
       }
     }
-    // Nobody took it: the runtime asks the user where it goes.
+    // No handler took it, so the runtime asks the user where to save it.
   });
 
   return {
-    /** Hears of the requests of all browsed pages until the returned function is called. */
+    /** Observes the requests of all browsed pages until the returned function is called. */
     observeRequests(observer: RequestObserver) {
       observers.add(observer);
       if (observers.size === 1) listen(true);
@@ -57,7 +57,7 @@ export function createBrowserSession({ log }: { log: Log }) {
         if (observers.delete(observer) && observers.size === 0) listen(false);
       };
     },
-    /** Asked after those who came before. */
+    /** Handlers are called in the order of registration. */
     takeDownloads(take: DownloadTaker) {
       takers.add(take);
       return () => void takers.delete(take);

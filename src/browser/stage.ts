@@ -12,12 +12,12 @@ interface Options {
   /** The page that an owner shows. */
   pageOf(owner: string | null): BrowsedPage | undefined;
   onArranged(): void;
-  /** Another owner, or another page of the same one, is shown. */
+  /** Called when a different owner, or a different page of the same owner, is shown. */
   onShown(): void;
   onFreeze: Parameters<typeof createOverlayFreeze>[0]['push'];
 }
 
-/** The area of the main window in which one browsed page at a time lies over the product UI. */
+/** The area of the main window where one browsed page at a time is shown over the product UI. */
 export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze }: Options) {
   let owner: string | null = null;
   let area: Rectangle | undefined;
@@ -33,7 +33,7 @@ export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze 
     push: onFreeze,
   });
 
-  /** Puts the view of the current owner into its place and takes every other one away. */
+  /** Positions the current owner's view and removes all others. */
   function arrange() {
     const window = mainWindow();
     const page = freeze.isDetached() || !area ? undefined : shownPage();
@@ -42,7 +42,7 @@ export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze 
     if (attached && area) {
       attached.page.view.setBounds(area);
       if (before?.window !== window || before?.page !== page) attached.window.contentView.addChildView(attached.page.view);
-      // The keyboard stays with the browser when it was there, and with whoever else has it.
+      // Move the keyboard focus to the new page only if the previous page had it.
       if (before && before.page !== page && isFocused(before.page)) attached.page.contents.focus();
     }
     if (before && before.page !== attached?.page && !before.window.isDestroyed())
@@ -59,7 +59,7 @@ export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze 
     freeze,
     shownPage,
     owner: () => owner,
-    /** Undefined until the product UI has said where it is. */
+    /** Undefined until the product UI has reported the area. */
     area: () => area,
     /** The size at which pages are laid out. */
     size: () => ({ ...(area ?? sizeBeforeShown), x: 0, y: 0 }),
@@ -74,16 +74,16 @@ export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze 
       if (!attached) focusHost();
       onShown();
     },
-    /** The owner has another page now. */
+    /** Call when the owner's page has changed. */
     pageChanged() {
       arrange();
       freeze.pageChanged();
       onShown();
     },
-    /** The main window's page starts anew: it will say again what is to be shown. */
+    /** Call when the main window's page reloads; it will report again what to show. */
     reset() {
       owner = null;
-      freeze.reset(); // whoever held the page still has gone with the old document
+      freeze.reset(); // the dialogs that froze the page were unloaded with the old document
       arrange();
     },
   };

@@ -6,24 +6,24 @@ export type ActivationReason = 'switch' | 'popup' | 'open' | 'closed';
 
 interface Options {
   openPage: OpenPage;
-  /** After every change of a tab, of their order or of the active one. */
+  /** Called after every change to a tab, to their order or to the active tab. */
   onChange(): void;
-  /** A new tab, before it is active and loads. */
+  /** Called for a new tab, before it is activated and loaded. */
   onOpened?(page: BrowsedPage, address: string): void;
   onActivated?(page: BrowsedPage, reason: ActivationReason): void;
   onNavigate?: PageEvents['onNavigate'];
-  /** The last tab closed itself. */
+  /** Called when the last tab has closed itself. */
   onEmpty?(): void;
   now?(): number;
 }
 
-/** Tabs that have shown nothing yet, with the page that opened each: some are there for a download alone. */
+/** Maps each tab that hasn't shown content yet to its opener. Some of these tabs exist only for a download. */
 export const emptyPopups = new WeakMap<WebContents, WebContents>();
 
-/** How many tabs pages may open by themselves: so many at once, and so many in all. */
+/** Limits for tabs opened without a user gesture: `count` within `everyMs`, and `open` in total. */
 const popupLimit = { count: 5, everyMs: 10_000, open: 50 };
 
-/** Tabs in their order, one of them active. New windows of their pages become tabs. */
+/** An ordered list of tabs, one of them active. Windows opened by their pages become tabs. */
 export function createTabs({ openPage, onChange, onOpened, onActivated, onNavigate, onEmpty, now = Date.now }: Options) {
   let tabs: BrowsedPage[] = [];
   let active: BrowsedPage | undefined;
@@ -40,7 +40,7 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
     return page;
   }
 
-  /** Makes a tab of a window that a page wants. Undefined where pages have opened more than anybody asked for. */
+  /** Turns a page's window request into a tab. Returns undefined if the popup limit is exceeded. */
   function takeWindow({ url, isAskedFor }: WantedWindow, opener: BrowsedPage, activate: boolean): TakeWindow | undefined {
     if (!isWebAddress(url) && !/^(about:blank|blob:.*)?$/i.test(url)) return undefined;
     if (!isAskedFor) {
@@ -52,15 +52,15 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
       const page = open(url, { activate, reason: 'popup' }, made);
       openers.set(page, opener);
       if (!isAskedFor) popups.add(page);
-      // Into a blank one its opener may write.
+      // A blank popup doesn't count as empty: its opener may write content into it.
       if (isWebAddress(url)) emptyPopups.set(page.contents, opener.contents);
       page.contents.once('did-navigate', () => emptyPopups.delete(page.contents));
-      // What the runtime has made loads by itself, and knows its opener.
-      if (!made) page.contents.loadURL(url, { httpReferrer: opener.contents.getURL() }).catch(() => {}); // the page shows what went wrong
+      // Contents created by the runtime load on their own and already have their opener.
+      if (!made) page.contents.loadURL(url, { httpReferrer: opener.contents.getURL() }).catch(() => {}); // the page displays the load error
       return page;
     };
   }
-  // A page that nobody looks at doesn't come between the user and the one that is shown.
+  // A tab opened by a background page is not activated.
   const onNewWindow = (wanted: WantedWindow, opener: BrowsedPage) => takeWindow(wanted, opener, !wanted.inBackground && opener === active);
 
   function setActive(page: BrowsedPage, reason: ActivationReason) {
@@ -69,7 +69,7 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
     onChange();
   }
 
-  /** A page that closes itself, after a sign-in for example, leads back to the one that opened it. */
+  /** When a page closes itself, after a sign-in for example, its opener is activated. */
   const onClosed = (page: BrowsedPage) => remove(page, openers.get(page));
 
   function remove(page: BrowsedPage, successor?: BrowsedPage) {
@@ -90,9 +90,9 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
   return {
     all: (): readonly BrowsedPage[] => tabs,
     active: () => active,
-    /** By number or its text, as tasks name a tab. */
+    /** Accepts the id as a number or as a string, which is how tasks pass it. */
     find: (id: unknown) => tabs.find(page => String(page.id) === String(id)),
-    /** Makes a tab; loading it is the caller's. */
+    /** Creates a tab; the caller loads it. */
     open,
     takeWindow,
     activate: (page: BrowsedPage, reason: ActivationReason = 'switch') => setActive(page, reason),
@@ -108,7 +108,7 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
       remove(page);
       page.contents.close();
     },
-    /** Closes all without a word. */
+    /** Closes all tabs without calling the listeners. */
     dispose() {
       const closing = tabs;
       tabs = [];

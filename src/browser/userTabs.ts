@@ -10,7 +10,7 @@ import { loadWithin } from './waiting';
 export const unknownTab = '指定标签页不存在';
 const loadMs = 20_000;
 
-/** The home page comes with what it needs to search. */
+/** For the home page, adds the search engine parameter. */
 export function addressToLoad(input: unknown) {
   const address = normalizeAddress(input);
   return address === normalizeAddress('') ? homeAddress : address;
@@ -18,14 +18,14 @@ export function addressToLoad(input: unknown) {
 
 export function openTab(tabs: Tabs, address = homeAddress) {
   const page = tabs.open(address);
-  page.contents.loadURL(address).catch(() => {}); // the page shows what went wrong
+  page.contents.loadURL(address).catch(() => {}); // the page displays the load error
   return page;
 }
 
-/** The last tab stays, and shows the home page. */
+/** The last tab stays open and shows the home page. */
 export function closeTab(tabs: Tabs, page: BrowsedPage) {
   if (tabs.all().length > 1) tabs.close(page);
-  else page.contents.loadURL(homeAddress).catch(() => {}); // the home page is a file of ours
+  else page.contents.loadURL(homeAddress).catch(() => {}); // the home page is a bundled file
 }
 
 /** The tabs as the product UI shows them. */
@@ -49,7 +49,7 @@ interface FacadeOptions extends Pick<BrowserViewFacade, 'getActiveWebContents' |
   routedPage(): WebContents | undefined;
 }
 
-/** The user's own browser as automation works on it. */
+/** The automation facade of the user's own browser. */
 export function createUserFacade(
   tabs: Tabs,
   { getActiveWebContents, lockFitWidth, isAvailable, routedPage }: FacadeOptions,

@@ -10,7 +10,7 @@ export async function within<Value>(limitMs: number, value: Promise<Value>): Pro
   try {
     return await Promise.race([value, late]);
   } catch {
-    return undefined; // for those who ask this way a failure is an absence
+    return undefined; // callers treat a failure as a missing value
   } finally {
     clearTimeout(timer);
   }
@@ -20,13 +20,13 @@ export async function within<Value>(limitMs: number, value: Promise<Value>): Pro
 export async function loadWithin(limitMs: number, contents: WebContents, address: string): Promise<void> {
   const loaded = contents
     .loadURL(address)
-    .catch(() => {}) // the page itself shows what went wrong
+    .catch(() => {}) // the page displays the load error
     .then(() => stopped(contents));
   await within(limitMs, loaded);
 }
 
-/** Settles when nothing loads any more: a page may send its visitors on. */
-export async function stopped(contents: WebContents): Promise<void> {
+/** Resolves when loading has stopped, including any redirects. */
+async function stopped(contents: WebContents): Promise<void> {
   if (!contents.isDestroyed() && contents.isLoading()) await nextLoadEnd(contents);
 }
 

@@ -2,7 +2,7 @@ import type { WebContents } from 'electron';
 
 const limits = { least: 0.25, most: 3, mostToFit: 1.6 };
 
-/** A zoom that pages can be shown at; undefined for what is none. */
+/** A valid zoom factor, or undefined if the value isn't one. */
 export function toZoomFactor(value: unknown): number | undefined {
   const factor = Number(value);
   return Number.isFinite(factor) && factor > 0 ? Math.min(limits.most, Math.max(limits.least, factor)) : undefined;
@@ -33,7 +33,7 @@ export function createZoom({ pages, ownZoom, areaWidth }: Options) {
     for (const page of pages()) apply(page);
   };
   return {
-    /** After a navigation: a page takes no zoom before its first document. */
+    /** Call after a navigation: zoom has no effect before a page's first document. */
     apply,
     applyAll,
     /** A width of 0 ends the lock. */

@@ -17,7 +17,7 @@ import { appendEntry, createLogEntry, type LogInput } from './canvasLog';
 import { canvasTabUrl } from './canvasTabUrl';
 import type { ProcessEnder } from './processTree';
 
-/** What every canvas needs of the application. */
+/** The dependencies of every canvas. */
 export interface CanvasDeps {
   ipc: Ipc;
   log(level: string, message: string): void;
@@ -27,7 +27,7 @@ export interface CanvasDeps {
   openExternal(url: string): unknown;
   terminateProcessTree: ProcessEnder['terminateProcessTree'];
   reportFailure(failure: unknown, kind: string): void;
-  /** Ids that differ over all canvases of a run. */
+  /** Returns an id that is unique across all canvases of this process. */
   nextId(kind: 'tab' | 'terminal' | 'log'): string;
 }
 
@@ -36,7 +36,7 @@ const escapeHint = `html::after { content: '已进入全屏预览，按 Esc 退�
   transform: translateX(-50%); padding: 8px 16px; border-radius: 9px; background: #26251fee; color: #fff; pointer-events: none;
   font: 13px/1.5 -apple-system, "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; white-space: nowrap; }`;
 
-/** The application's page fills the window and covers whatever the canvas's own page would say. */
+/** Shows the Escape hint inside the preview, which covers the canvas's own page in full-window mode. */
 async function tellHowToLeave(contents: WebContents) {
   const removeHint = await addStyle(contents, escapeHint, { cssOrigin: 'user' });
   await wait(hintMs, undefined, { ref: false });
@@ -45,7 +45,7 @@ async function tellHowToLeave(contents: WebContents) {
 
 export type Canvas = ReturnType<typeof createCanvas>;
 
-/** One application's preview: its record, and the few things that all parts of it do with it. */
+/** One application's preview: its state and the basic operations that its parts share. */
 export function createCanvas(context: CanvasContext, deps: CanvasDeps) {
   const { ipc, nextId } = deps;
   const toPage = (push: (page: WebContents) => void) => {
@@ -117,7 +117,7 @@ export function createCanvas(context: CanvasContext, deps: CanvasDeps) {
       return { cleared: true };
     },
 
-    /** Puts the active tab's page into its place and hides the others. */
+    /** Positions the active tab's page and hides the others. */
     layout() {
       const window = openWindow(context);
       if (!window) return;
@@ -145,7 +145,7 @@ export function createCanvas(context: CanvasContext, deps: CanvasDeps) {
       canvas.pushState();
       const shown = activeTab(context);
       const contents = context.focusMode && shown && livePage(shown);
-      if (contents) tellHowToLeave(contents).catch(() => {}); // the page has gone
+      if (contents) tellHowToLeave(contents).catch(() => {}); // the page has been closed
       return publicState();
     },
     /** Escape leaves the full-window preview, wherever the keyboard's focus is; the page gets the key too. */
@@ -154,7 +154,7 @@ export function createCanvas(context: CanvasContext, deps: CanvasDeps) {
         if (type === 'keyDown' && key === 'Escape' && context.focusMode) canvas.setFocusMode(false);
       });
     },
-    /** The service that a new tab shows when nothing names one. */
+    /** The default service for a new tab. */
     usualService: () => serviceById(context, activeTab(context)?.serviceId ?? '') ?? previewableServices(context)[0],
   };
   return canvas;

@@ -24,7 +24,7 @@ export interface CanvasTerminal {
   running: boolean;
 }
 
-/** All that belongs to the preview of one application. */
+/** The state of one application's preview. */
 export interface CanvasContext extends PanelState {
   key: string;
   window?: BrowserWindow;
@@ -42,7 +42,7 @@ export interface CanvasContext extends PanelState {
   token: string;
   appId: string;
   credentialConfigured: boolean;
-  /** Raised by every stop: a start that sees another number gives up. */
+  /** Incremented by every stop; a start that sees a different number aborts. */
   startupGeneration: number;
   startupActive: boolean;
   heartbeatTimer?: NodeJS.Timeout;
@@ -65,7 +65,7 @@ export const createCanvasContext = (key: string): CanvasContext => ({
   codeMode: 'standard',
 });
 
-/** An application that the platform knows keeps one canvas, whatever folder it is opened from. */
+/** An application registered on the platform has one canvas, whichever folder it is opened from. */
 export function canvasContextKey(folder: string, runtimeAppId = '') {
   const id = String(runtimeAppId ?? '').trim();
   return id ? `app:${id}` : `path:${resolve(folder)}`;
@@ -78,7 +78,7 @@ export const canvasPartition = (key: string) => `qiwu-code-canvas-${createHash('
 export const openWindow = ({ window }: CanvasContext) => (window && !window.isDestroyed() ? window : undefined);
 export const livePage = ({ view }: CanvasTab) => (view.webContents && !view.webContents.isDestroyed() ? view.webContents : undefined);
 export const activeTab = ({ tabs, activeTabId }: CanvasContext) => tabs.find(({ id }) => id === activeTabId);
-/** The tab with this id, else the one that shows. */
+/** The tab with this id, else the active tab. */
 export const tabOrActive = (context: CanvasContext, tabId: unknown) => context.tabs.find(({ id }) => id === tabId) ?? activeTab(context);
 export const serviceById = ({ services }: CanvasContext, id: string) => services.find(service => service.id === id);
 export const previewableServices = ({ services }: CanvasContext) => services.filter(({ previewable }) => previewable);

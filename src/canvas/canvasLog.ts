@@ -12,14 +12,14 @@ export interface LogInput {
   tabTitle?: string;
 }
 
-/** Stands in a text where a development token was. */
+/** Replaces a development token in logged text. */
 const tokenMark = '[已托管开发凭证]';
 export const withoutToken = (text: string, token: string) => (token ? text.replaceAll(token, tokenMark) : text);
 
 const levels: readonly string[] = ['error', 'warning', 'info', 'debug'];
 const maxLength = 6000;
 
-/** The entry for a report; nothing when it says nothing. */
+/** Creates a log entry; returns undefined if the input is empty. */
 export function createLogEntry(id: () => string, input: LogInput, token: string): CanvasLogEntry | undefined {
   const text = (value: unknown) => withoutToken(canvasLogText(value), token).trim().slice(0, maxLength);
   const message = text(input.message);
@@ -41,14 +41,14 @@ export function createLogEntry(id: () => string, input: LogInput, token: string)
 
 export const appendEntry = (logs: readonly CanvasLogEntry[], entry: CanvasLogEntry) => [...logs, entry].slice(-maxLogEntries);
 
-/** A text without engine names, window titles and colours. */
+/** Removes engine names and the escape sequences for window titles and colours. */
 function canvasLogText(value: unknown): string {
   return withoutSystemCommands(publicText(value))
     .replace(/\x1b\[[0-?]*[ -/]*[@-~]/g, '')
     .replace(/\r(?!\n)/g, '\n');
 }
 
-/** Each lasts to the next bell or, where none follows, to the last closing sequence. */
+/** An operating system command sequence ends at the next bell or, if there is none, at the last string terminator. */
 function withoutSystemCommands(text: string) {
   let result = '';
   for (let at = 0; ; ) {
@@ -62,7 +62,7 @@ function withoutSystemCommands(text: string) {
   }
 }
 
-/** An address without what may be secret in it. */
+/** Removes the parts of an address that may hold secrets. */
 export function safeCanvasLogUrl(value: unknown): string {
   const text = String(value ?? '');
   if (!URL.canParse(text)) return text.slice(0, 600);

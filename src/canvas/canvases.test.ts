@@ -32,7 +32,7 @@ beforeEach(async () => {
 });
 afterEach(() => void platform.close());
 
-/** Signs in by an address that works once, and fails for good after `/break`. */
+/** A server with a single-use sign-in address, which fails permanently after `/break`. */
 const server = `let broken = false;
   require('http').createServer((question, answer) => {
     if (question.url === '/break') broken = true;
@@ -75,7 +75,7 @@ function start(folder: string) {
     openExternal,
     ask,
     inspect: () => inspect({ sessionId: ' s1 ', executionId: 'e1' }) as Answer['diagnostics'],
-    /** As the canvas's own page. */
+    /** Sends a request as the canvas's own page. */
     page: async <Value = CanvasPublicState>(method: { channel: string }, ...sent: unknown[]) =>
       (await handlers.get(method.channel)?.(
         { sender: windows()[0].webContents, senderFrame: { url: ownPages.canvas, parent: null } },
@@ -104,7 +104,7 @@ test('the model opens, refreshes and restarts the preview of its own task, and t
   expect(sessions).toBe(1);
 
   const target = canvases.captureTargetForProject(folder, '', '/break')!;
-  await target.contents.loadURL(target.url).catch(() => {}); // it answers 500
+  await target.contents.loadURL(target.url).catch(() => {}); // the server responds with 500
   await expect.poll(inspect).toMatchObject({ errors: expect.arrayContaining([expect.objectContaining({ status: 500 })]) });
   expect(await ask('refresh')).toMatchObject({ action: 'restarted', reused: true, diagnostics: { preview: 'running' } });
   expect(await ask('restart')).toMatchObject({ action: 'restarted', reused: false, diagnostics: { preview: 'starting' } });
@@ -176,5 +176,5 @@ test('a folder without an application is refused, and one that fails to start sa
     return (windows[0]?.contentView.children.at(-1) as unknown as { webContents?: WebContents })?.webContents;
   };
   await expect.poll(() => callInPage(shown()!, 'document.body.innerText')).toMatch(/应用预览启动失败\s+应用依赖未安装或不完整/);
-  await expect.poll(() => shown()?.navigationHistory.canGoBack()).toBe(false); // not to “正在启动”, which lasts for ever
+  await expect.poll(() => shown()?.navigationHistory.canGoBack()).toBe(false); // the “正在启动” page would never finish
 });

@@ -20,7 +20,7 @@ interface CanvasesOptions
   extends Omit<CanvasDeps, 'nextId' | 'terminateProcessTree'>,
     Pick<PreviewControlDeps, 'activeCodeTasks' | 'getDeviceToken'> {
   clipboard: Pick<Clipboard, 'readText' | 'writeText'>;
-  /** Hears the model's questions about its preview. */
+  /** Delivers the model's requests about its preview. */
   interactionBridge: {
     setPreviewDiagnosticsHandler(handler: (asked: Record<string, unknown>) => unknown): void;
     setPreviewControlHandler(handler: (asked: Record<string, unknown>) => unknown): void;
@@ -41,7 +41,7 @@ function createOpenCanvas(key: string, deps: CanvasDeps, onClosed: () => void) {
     ...opening,
     refreshCanvasTab: createRefresh(canvas, { runs, login }),
     stopPreview: runs.stopPreview,
-    /** Ends the shells too: they may run servers that the user started. */
+    /** Also ends the shells: they may be running servers that the user started. */
     stopAll() {
       terminals.destroyCanvasTerminals();
       runs.stopPreview();
@@ -70,13 +70,13 @@ export function createCanvases(options: CanvasesOptions) {
     [...canvases.values()].find(({ context }) => context.projectCwd && resolve(context.projectCwd) === resolve(folder));
   const canvasForPage = (page: WebContents) => [...canvases.values()].find(({ context }) => openWindow(context)?.webContents === page);
 
-  /** Opens of one application wait for each other: a second one would find the first half built, and build again. */
+  /** Opens of the same application are serialized; otherwise the second would find it half built and build it again. */
   async function openCanvas(request: OpenCanvasRequest, openOptions?: OpenOptions) {
     const folder = assertProjectDirectory(request?.cwd);
     const key = canvasContextKey(folder, request.runtimeAppId);
     const before = turns.get(key);
     const turn = (async () => {
-      await before?.catch(() => {}); // its own caller hears of it
+      await before?.catch(() => {}); // the earlier caller gets that error
       const canvas = canvases.get(key) ?? createOpenCanvas(key, deps, () => forget(key));
       canvases.set(key, canvas);
       latest = canvas;
@@ -96,7 +96,7 @@ export function createCanvases(options: CanvasesOptions) {
     if (latest === closed) latest = [...canvases.values()].pop();
   }
 
-  /** Answers a question of a canvas's page in its own canvas. */
+  /** Handles a request from a canvas page with the canvas that the page belongs to. */
   function handle<Method extends Parameters<typeof ipc.handleFrom>[0]>(
     method: Method,
     answer: (canvas: OpenCanvas, sent: never) => unknown,
@@ -163,7 +163,7 @@ export function createCanvases(options: CanvasesOptions) {
     /** The session in which an application's pages are signed in. */
     capturePartitionForProject: (folder: string) => canvasPartition(canvasForProject(folder)?.context.key ?? canvasContextKey(folder)),
 
-    /** The page of a project's preview that shows an address or path; its window stays as it is. */
+    /** The preview page that shows an address or path. Its window is not shown or focused. */
     captureTargetForProject(folder: string, url: string, pagePath: string): CaptureTarget | undefined {
       const all = [...canvases.values()];
       const target = resolvePreviewCaptureTarget(
@@ -184,7 +184,7 @@ export function createCanvases(options: CanvasesOptions) {
       };
     },
 
-    /** At the application's end: every shell and server goes, also one that does not listen to a soft signal. */
+    /** Called on quit. Ends every shell and server, by force if it ignores the termination signal. */
     stopPreview() {
       for (const canvas of canvases.values()) canvas.stopAll();
       processes.finishAfterQuit();

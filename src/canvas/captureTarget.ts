@@ -2,10 +2,7 @@ import { resolve } from 'node:path';
 import type { CaptureTarget } from '../tools';
 import { type CanvasContext, livePage } from './canvasContext';
 
-/**
- * The page that a picture of an application is taken of: always one that its own canvas shows. A page that already shows
- * the wanted address is taken as it is.
- */
+/** Finds the page to take a screenshot of, always one in the application's own canvas. A page that already shows the address is reused. */
 export function resolvePreviewCaptureTarget(
   contexts: Iterable<Pick<CanvasContext, 'projectCwd' | 'activeTabId' | 'tabs'>>,
   folder: string,

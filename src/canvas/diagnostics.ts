@@ -6,7 +6,7 @@ import type { PreviewService } from './previewServices';
 const lookedAt = 120;
 const maxLength = 6000;
 
-/** A text for the model: no engine names, no credentials. */
+/** Removes engine names and credentials from text meant for the model. */
 export function redact(value: unknown, token: string) {
   return withoutToken(publicText(value), token)
     .replace(/\bBearer\s+[^\s'"]+/gi, 'Bearer [已托管]')
@@ -23,7 +23,7 @@ export const notOpen = {
   action: '请自行打开本轮固定应用的预览，然后重新诊断',
 } as const;
 
-/** What the model may know of the preview of the application that it works on, and whose fault a failure is. */
+/** Describes the preview for the model, including whether a failure comes from the application or the platform. */
 export function describePreview(context: CanvasContext) {
   const { token, appId, tabs, logs } = context;
   const clean = (text: unknown) => redact(text, token);

@@ -14,7 +14,7 @@ interface Refusal {
 
 const limitMs = 15_000;
 
-/** Asks the platform for addresses that sign the previews' first pages in. Without one a preview opens as it is. */
+/** Requests sign-in addresses for the previews' first pages from the platform. Without one, a preview opens signed out. */
 export function createFederatedLogin({ context, deps, appendLog }: Canvas) {
   async function preparePreviewServiceFederatedLogin(service: PreviewService, runtimeToken: string) {
     const { label } = service;

@@ -23,15 +23,15 @@ interface Parts {
   terminals: Terminals;
   runs: ServiceRuns;
   login: FederatedLoginRequests;
-  /** The window has gone, with all that it showed. */
+  /** Called after the window and its pages have closed. */
   onClosed(): void;
 }
 export interface OpenOptions {
-  /** The model asked for it: the user's windows stay as they are. */
+  /** Set when the model opens the preview: the user's windows keep the focus. */
   background?: boolean;
 }
 
-/** Opens an application's canvas, or brings up the one it has. */
+/** Opens an application's canvas, or brings its existing one to the front. */
 export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, onClosed }: Parts) {
   const { context, deps, appendLog, layout, pushState } = canvas;
 
@@ -45,7 +45,7 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
     context.window = window;
     window.on('page-title-updated', event => event.preventDefault());
     window.on('resize', layout);
-    window.on('enter-full-screen', () => setImmediate(layout)); // the sizes told before are interim
+    window.on('enter-full-screen', () => setImmediate(layout)); // sizes reported during the transition are not final
     window.on('leave-full-screen', () => {
       canvas.setFocusMode(false);
       layout();
@@ -140,7 +140,7 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
       if (hasLocalIntroduction(cwd) || (wantsIntroduction && id === services[0].id))
         await tabs.createCanvasTab({ ...introduction, serviceId: id, viewport });
     }
-    checkOpen(window); // a shell started now would have nobody to end it
+    checkOpen(window); // a shell started after the window closed would never be stopped
     context.activeTabId = ((wantsIntroduction && introductionTab()) || context.tabs[0])?.id ?? '';
     try {
       terminals.createCanvasTerminal();
@@ -150,7 +150,7 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
     layout();
   }
 
-  /** The caller has its answer as soon as the window is there; what fails from here on is told in the tabs and in the log. */
+  /** The caller gets its result as soon as the window exists; later failures are shown in the tabs and in the log. */
   function startInBackground(folder: string, runtimeToken: string, runtimeAppId: string) {
     Object.assign(context, { token: runtimeToken, appId: runtimeAppId, startupActive: true });
     const generation = context.startupGeneration;
@@ -195,7 +195,7 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
       const detail = service?.error || '请检查该端的 dev 脚本';
       return loadPage(contents, statusPage(`${service?.label ?? '该端'}启动失败`, detail, true));
     }
-    const signIn = service.initialLoginUrl; // good for one page
+    const signIn = service.initialLoginUrl; // valid for one page load
     service.initialLoginUrl = '';
     await loadPage(contents, signIn || canvasTabUrl(context, tab));
   }

@@ -1,7 +1,7 @@
 import { createServer } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** The port that a listener on 127.0.0.1 got; port 0 asks for any. */
+/** Listens briefly on 127.0.0.1 and returns the port; 0 picks any free port. */
 function tryPort(port: number): Promise<number> {
   return new Promise((resolve, reject) => {
     const server = createServer().unref();
@@ -15,7 +15,7 @@ function tryPort(port: number): Promise<number> {
 
 export const freePort = () => tryPort(0);
 
-/** Waits until a port can be taken again, for as long as the forced end of its last owner may take. */
+/** Waits until a port is free again, for as long as killing its previous owner can take. */
 export async function portReleased(port: number, limitMs = 4000) {
   for (const end = Date.now() + limitMs; Date.now() < end; await wait(100)) {
     const isFree = await tryPort(port).then(

@@ -4,14 +4,17 @@ type Variables = Record<string, string | undefined>;
 
 const loopback = (port: number) => `http://127.0.0.1:${port}`;
 
-/** How a service is started on its ports. The package's own script stays as it is: it is told by variables and, where it is safe, by flags. */
+/**
+ * How to start a service on its ports. The package's script is not changed: the ports are passed as environment variables and, where safe,
+ * as flags.
+ */
 export function previewLaunchSpec(
   { orchestrated, framework }: Pick<PreviewService, 'orchestrated' | 'framework'>,
   frontendPort: number,
   environment: Variables = {},
   backendPort = frontendPort,
 ) {
-  // Flags would reach the program that starts the others, not the front end.
+  // Flags would go to the orchestrating program instead of the front end.
   const fullStack = orchestrated && framework !== 'generic';
   const front = String(frontendPort);
   const back = String(backendPort);
@@ -41,7 +44,7 @@ export function previewLaunchSpec(
     args: ['run', 'dev', ...(fullStack ? [] : flags[framework])],
     env,
     preferredUrl: `${loopback(frontendPort)}/`,
-    /** The address must be read from what the server says. */
+    /** The address must be parsed from the server's output. */
     detectUrlFromOutput: fullStack || framework === 'generic',
   };
 }
@@ -49,7 +52,7 @@ export function previewLaunchSpec(
 const localAddress = /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\]):\d+(?:\/\S*)?/gi;
 const announces = /(^|\s)(local|vite|next)[\s:]|ready in/i;
 
-/** The address that a server announces as its page's; empty when it names none on this computer. */
+/** The page address that a server prints; empty if it prints no local address. */
 export function previewUrlFromOutput(output: string, preferredPort: number): string {
   const found = output
     .replace(/\x1b\[[0-?]*[ -/]*[@-~]/g, '')
@@ -69,12 +72,12 @@ export function previewUrlFromOutput(output: string, preferredPort: number): str
 
 const parse = (text: string, base?: string) => (URL.canParse(text, base) ? new URL(text, base) : undefined);
 
-/** The origin of a service's page; nothing while it has none. */
+/** The origin of a service's page, if it has one. */
 export const serviceOrigin = ({ url }: Pick<PreviewService, 'url'>) => (url && parse(url)?.origin) || undefined;
 
 type Navigable = Pick<PreviewService, 'id' | 'url' | 'previewable'>;
 
-/** Where a tab may go: a path of its own service, or a page of another front end of the same application. */
+/** A tab may navigate to a path of its own service, or to another front end of the same application. */
 export function resolvePreviewNavigation(rawTarget: string, currentServiceId: string, services: readonly Navigable[]) {
   const current = services.find(({ id }) => id === currentServiceId);
   if (!current?.url) throw new Error('当前端的预览服务尚未启动');
@@ -86,13 +89,13 @@ export function resolvePreviewNavigation(rawTarget: string, currentServiceId: st
   return { serviceId: service.id, path: url.pathname + url.search + url.hash, url: url.href };
 }
 
-/** Whether a service no longer answers as it should. */
+/** Whether a service has stopped responding properly. */
 export async function previewNeedsRestart(url: string, request: typeof fetch = fetch): Promise<boolean> {
   if (!url) return true;
   return (await statusOf(url, AbortSignal.timeout(3000), request)) >= 500;
 }
 
-/** The status of one answer; without an answer, that of a server that is down. */
+/** The HTTP status of one request; no response counts as a server error. */
 export async function statusOf(url: string, signal: AbortSignal, request: typeof fetch = fetch): Promise<number> {
   try {
     const answer = await request(url, { signal, redirect: 'manual' });

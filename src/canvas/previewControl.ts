@@ -15,7 +15,7 @@ export interface PreviewControlDeps {
   openCanvas(request: OpenCanvasRequest, options: OpenOptions): Promise<unknown>;
 }
 
-/** The preview in the hands of the model: only that of the application which its own running task works on. */
+/** Lets the model control the preview, but only for the application that its running task works on. */
 export function createPreviewControl({ activeCodeTasks, canvasForProject, openCanvas, getDeviceToken, httpBase }: PreviewControlDeps) {
   const desktopAgentJson = createDesktopAgentJson(httpBase);
 
@@ -61,7 +61,7 @@ export function createPreviewControl({ activeCodeTasks, canvasForProject, openCa
       const isRestart = asked.action === 'restart';
       const isRunning = context.startupActive || runningPreviewServices(context).length > 0;
       if (!isRestart && asked.action !== 'refresh' && isAvailable && isRunning) return answer('opened', true);
-      if (isRestart) canvas.stopPreview(); // its session ends with it
+      if (isRestart) canvas.stopPreview(); // this also ends its session
       await openPreviewForTask(task);
       return answer(isRestart ? 'restarted' : 'opened', false);
     },

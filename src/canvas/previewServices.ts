@@ -2,15 +2,15 @@ import type { ChildProcess } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join, relative, resolve, sep } from 'node:path';
 
-/** A development server of an application: what its folder says of it, and how it runs at the moment. */
+/** A development server of an application: its discovered settings and its current run state. */
 export interface PreviewService extends DiscoveredService {
   process?: ChildProcess;
   port?: number;
   backendPort?: number;
-  /** Stays for the life of the record, so that a restart keeps its address. */
+  /** Kept across restarts, so that the address doesn't change. */
   launchPort?: number;
   backendTargetPort?: number;
-  /** Of its page; empty while it doesn't run. */
+  /** The address of its page; empty while it isn't running. */
   url: string;
   /** The development session that its process was started with. */
   token: string;
@@ -19,7 +19,7 @@ export interface PreviewService extends DiscoveredService {
   health?: ServiceHealth;
   launchDiagnostics?: { command: string; args: string[]; preferredUrl: string; frontendPort: number; backendPort: number };
   federatedLogin?: FederatedLogin;
-  /** Signs the next page load in, once. */
+  /** A single-use sign-in address for the next page load. */
   initialLoginUrl: string;
 }
 interface DiscoveredService {
@@ -81,7 +81,7 @@ const frontendLabels = [
 const backendWords = /(?<![a-z0-9])(server|backend|api|service)(?![a-z0-9])/;
 const backendProgram = /(^|\s)(node|tsx|ts-node|nodemon)\s[^;&|]*(server|backend|api)/;
 
-/** The development servers of an application's folders, in the order of their tabs. Folders without a usable manifest are passed over. */
+/** Finds the development servers in an application's folders, in tab order. Folders without a valid manifest are skipped. */
 export function discoverPreviewServices(projectRoots: string | readonly string[]): PreviewService[] {
   const roots = [...new Set([projectRoots].flat().flatMap(root => (String(root ?? '').trim() ? [resolve(String(root).trim())] : [])))];
   const found = roots.flatMap((root, position) =>
@@ -122,7 +122,7 @@ function candidatesOf(root: string): (Package & { kind: PreviewService['kind'] }
     return manifest?.dev ? [{ manifest, folder, root }] : [];
   });
   const own = packages.find(({ folder }) => folder === root);
-  // The root's script would only start the others, which are started by themselves: both would fight over the ports.
+  // Skip a root script that only starts the other services: they are started individually, and the ports would conflict.
   const coordinates = own?.manifest.hasWorkspaces && isOrchestrated(own.manifest.dev) && !isFrontend(own);
   if (coordinates && packages.length > 1) packages = packages.filter(entry => entry !== own);
 
@@ -141,7 +141,7 @@ function candidateFolders(root: string): string[] {
         .filter(entry => entry.isDirectory() && !ignoredFolders.has(entry.name))
         .map(({ name }) => join(folder, name));
     } catch {
-      return []; // it is missing, or no folder
+      return []; // the path is missing or not a folder
     }
   };
   return [...new Set([root, ...inner(root), ...inner(join(root, 'apps')), ...inner(join(root, 'packages'))])];
@@ -160,7 +160,7 @@ function readManifest(folder: string): Manifest | undefined {
       dependencies: new Set([dependencies, devDependencies].flatMap(names => (isRecord(names) ? Object.keys(names) : []))),
     };
   } catch {
-    return undefined; // most folders have none
+    return undefined; // most folders have no manifest
   }
 }
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -196,7 +196,7 @@ function toId(path: string) {
   );
 }
 
-/** The name itself for the first that has it, then with the next free number. */
+/** Makes a name unique by appending the next free number if it is taken. */
 function numbered(name: string, separator: string, taken: Set<string>) {
   let own = name;
   for (let number = 2; taken.has(own); number++) own = name + separator + number;

@@ -1,7 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process';
 
 const graceMs = 3000;
-/** Waits for the groups that it is given until all have gone, for the time of grace at most. */
+/** A shell script that waits for the given process groups to exit, and kills them after the grace period. */
 const lastForce = `
   for turn in 1 2 3 4 5 6; do
     sleep 0.5
@@ -17,13 +17,13 @@ export type ProcessEnder = ReturnType<typeof createProcessEnder>;
 export const createProcessEnder = (platform: string = process.platform) => (platform === 'win32' ? endTrees() : endGroups());
 
 function endGroups() {
-  /** Ends begun within the time of grace: the process, and the groups of its tree. */
+  /** Terminations still in their grace period: the process id, and the process groups of its tree. */
   const underWay = new Map<number, number[]>();
 
   return {
     /**
-     * Asks softly, then ends by force; also when the process itself has gone, since what it started may still hold its
-     * ports. Shells ignore `SIGTERM`: `SIGHUP` tells them that their window has closed.
+     * Sends termination signals, then kills the tree, even if the root has exited: its children may still hold its ports. Shells ignore
+     * `SIGTERM` and need `SIGHUP`.
      */
     terminateProcessTree(pid: number | undefined, softSignals: readonly NodeJS.Signals[] = ['SIGTERM']) {
       if (!pid) return;
@@ -36,7 +36,7 @@ function endGroups() {
       }, graceMs).unref();
     },
 
-    /** At the application's end no timer comes any more: a small program that ends with its task uses the force in its place. */
+    /** Timers don't fire after quitting, so a short-lived helper process does the forced kill instead. */
     finishAfterQuit() {
       const left = [...underWay.values()].flat().filter(group => signal(-group, 0));
       if (left.length === 0) return;
@@ -47,7 +47,7 @@ function endGroups() {
   };
 }
 
-/** Windows knows no soft signal for them, and finds a tree only while its root still runs: the force comes at once. */
+/** Windows has no graceful signal and finds a tree only while its root is running, so the tree is killed immediately. */
 function endTrees(): ReturnType<typeof endGroups> {
   const underWay = new Set<number>();
   const treeOf = (pid: number) => ['/pid', String(pid), '/T', '/F'];
@@ -61,14 +61,14 @@ function endTrees(): ReturnType<typeof endGroups> {
         .on('error', () => {})
         .on('close', () => underWay.delete(pid));
     },
-    /** What the application started ends with it, this command too: it has to be through before. */
+    /** Runs synchronously: an asynchronous `taskkill` would be ended together with the application. */
     finishAfterQuit() {
       for (const pid of underWay) spawnSync('taskkill', treeOf(pid), quietly);
     },
   };
 }
 
-/** The process's own group and those of all that it started: a shell gives each of its jobs one. */
+/** The process groups of a process and its descendants; a shell gives each job its own group. */
 function processGroups(root: number): number[] {
   const { stdout } = spawnSync('ps', ['-A', '-o', 'pid=,ppid=,pgid='], { encoding: 'utf8', timeout: 2000 });
   const processes = (stdout ?? '').split('\n').map(line => line.trim().split(/\s+/).map(Number));
@@ -83,11 +83,11 @@ function processGroups(root: number): number[] {
   return [...groups];
 }
 
-/** Whether there was somebody to signal. */
+/** Returns whether the process existed. */
 function signal(pid: number, name: NodeJS.Signals | 0) {
   try {
     return process.kill(pid, name);
   } catch {
-    return false; // it has gone
+    return false; // the process has exited
   }
 }

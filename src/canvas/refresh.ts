@@ -9,7 +9,7 @@ import { reasonOf } from './startupError';
 import { statusPage } from './statusPage';
 import { loadPage } from './tabs';
 
-/** Whether a service has answered with a failure of its own since its start. What pages write to their console doesn't count. */
+/** Whether a service has returned a server error since it started. Console output from pages doesn't count. */
 function previewServiceHasServerFailure({ logs }: Pick<CanvasContext, 'logs'>, service: PreviewService) {
   const origin = serviceOrigin(service);
   if (!origin) return true;
@@ -23,7 +23,7 @@ interface Parts {
   login: FederatedLoginRequests;
 }
 
-/** Reloads a tab; where its server is broken, starts that anew first and reloads all of its tabs. */
+/** Reloads a tab. If its server is broken, restarts the server first and reloads all of its tabs. */
 export function createRefresh({ context, appendLog, pushState }: Canvas, { runs, login }: Parts) {
   const restarting = new Map<PreviewService, Promise<void>>();
   const pagesOf = ({ id }: PreviewService) => context.tabs.filter(tab => tab.serviceId === id && livePage(tab));

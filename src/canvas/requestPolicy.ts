@@ -5,7 +5,7 @@ import type { CanvasContext } from './canvasContext';
 import { safeCanvasLogUrl } from './canvasLog';
 import { serviceOrigin } from './previewAddresses';
 
-/** Whether a page of the application may ask for an address. A front end carries its development token: it must reach nothing else. */
+/** Whether a preview page may request an address. Front ends hold the development token, so their requests are restricted. */
 export function isAllowedRequest(context: Pick<CanvasContext, 'codeMode' | 'services'>, address: string, serverBase: string) {
   if (context.codeMode === 'full' || /^(data|blob|devtools):/i.test(address)) return true;
   // a page's socket belongs to the same server as the page
@@ -16,7 +16,7 @@ export function isAllowedRequest(context: Pick<CanvasContext, 'codeMode' | 'serv
   return origin === serviceOrigin({ url: serverBase }) && pathname.startsWith('/api/code-runtime/');
 }
 
-/** Watches over the requests and permissions of a canvas's pages, which share one session. */
+/** Applies the request and permission policy to the session that a canvas's pages share. */
 export function configureCanvasRequestPolicy({ context, deps, appendLog }: Canvas, session: Session) {
   if (context.requestPolicyConfigured) return;
   context.requestPolicyConfigured = true;

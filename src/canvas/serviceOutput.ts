@@ -2,8 +2,8 @@ import { StringDecoder } from 'node:string_decoder';
 import { withoutToken } from './canvasLog';
 
 /**
- * Turns the chunks of a process's output into text that never holds the token, also where chunks cut it or a character
- * in two: the end of a chunk that may be the token's beginning waits for the next one.
+ * Decodes a process's output and masks the token, even when a chunk boundary splits it or a character. A chunk ending that may be the start
+ * of the token is held back until the next chunk.
  */
 export function createOutputReader(token: string, onText: (text: string) => void) {
   const decoder = new StringDecoder('utf8');

@@ -14,16 +14,16 @@ const lastWordsMs = 200;
 const keptOutput = 12_000;
 
 interface Options {
-  /** How long a server may take until it answers. */
+  /** How long a server may take to start responding. */
   readyMs: number;
   resolveNpm: typeof resolveNpmLaunch;
 }
 
-/** The process of a development server: started, followed until it answers or ends, and ended. */
+/** Starts a development server's process, monitors it until it responds or exits, and stops it. */
 export function createServiceProcesses({ deps, appendLog, pushState }: Canvas, { readyMs, resolveNpm }: Options) {
   const { log, httpBase, terminateProcessTree } = deps;
 
-  /** Ends a process that is the service's no more. */
+  /** Detaches the process from the service and ends it. */
   function release(service: PreviewService, values: Partial<PreviewService> = {}) {
     const pid = service.process?.pid;
     Object.assign(service, { process: undefined, port: undefined, backendPort: undefined, url: '', token: '' }, values);
@@ -40,17 +40,17 @@ export function createServiceProcesses({ deps, appendLog, pushState }: Canvas, {
       try {
         deps.reportFailure(error, 'code_preview_runtime');
       } catch {
-        // the user hears of it all the same
+        // the user still gets the error
       }
       throw error;
     }
     try {
       const server = spawn(npm.command, npm.args, {
         cwd: service.cwd,
-        // npm's news of its own versions would count as the application's errors
+        // npm's update notices would be counted as application errors
         env: { ...npm.env, npm_config_update_notifier: 'false', ...developmentVariables(httpBase(), token, appId) },
         stdio: ['ignore', 'pipe', 'pipe'],
-        detached: process.platform !== 'win32', // a group of its own, which can be ended as a whole
+        detached: process.platform !== 'win32', // its own process group, so that the whole tree can be ended
         windowsHide: true,
       });
       guardProcess(server);
@@ -60,7 +60,7 @@ export function createServiceProcesses({ deps, appendLog, pushState }: Canvas, {
     }
   }
 
-  /** Resolves with the page's address once it answers. */
+  /** Resolves to the page's address once the server responds. */
   async function follow(service: PreviewService, child: ChildProcess, detectFor?: number): Promise<string> {
     const { label, token } = service;
     const startedAt = Date.now();
@@ -90,7 +90,7 @@ export function createServiceProcesses({ deps, appendLog, pushState }: Canvas, {
       child.once('error', error => reject(new Error(`无法启动 ${label}：${error.message}`)));
       child.once('exit', (code, signal) => {
         const fail = () => reject(new Error(`${label}启动进程提前退出（${signal ? `信号 ${signal}` : `退出码 ${code ?? 0}`}）`));
-        // Its last words explain the end. A leftover child can keep the pipes open without end.
+        // Wait for the remaining output, which explains the exit. A leftover child can keep the pipes open indefinitely.
         child.once('close', fail);
         setTimeout(fail, lastWordsMs);
         if (!isReady || !isCurrent()) return;
@@ -119,19 +119,19 @@ export function createServiceProcesses({ deps, appendLog, pushState }: Canvas, {
   return { spawnService, follow, release };
 }
 
-/** Any answer but a server's failure will do: the application decides what it shows. */
+/** Any response except a server error counts as ready. */
 async function waitForPreviewService(service: PreviewService, limitMs: number, stop: AbortSignal): Promise<string> {
   const deadline = AbortSignal.timeout(limitMs);
   const over = AbortSignal.any([deadline, stop]);
   while (!over.aborted) {
     const { url } = service;
     if (url && (await statusOf(url, AbortSignal.any([over, AbortSignal.timeout(requestLimitMs)]))) < 500) return url;
-    await wait(pollMs, undefined, { signal: over }).catch(() => {}); // the loop sees that it is over
+    await wait(pollMs, undefined, { signal: over }).catch(() => {}); // the loop checks for the abort
   }
   throw new Error('开发服务启动超时');
 }
 
-/** How an application reaches the platform while it is developed; the first three are named as where it is published. */
+/** Variables through which an application in development reaches the platform; the first three have the same names after publishing. */
 function developmentVariables(base: string, token: string, appId: string) {
   const development = `${base}/api/code-runtime/development`;
   const invoke = `${development}/invoke`;

@@ -16,7 +16,7 @@ const readyLimitMs = 60_000;
 
 export type ServiceRuns = ReturnType<typeof createServiceRuns>;
 
-/** Starts, follows and ends the development servers of one canvas. */
+/** Starts, monitors and stops the development servers of one canvas. */
 export function createServiceRuns(canvas: Canvas, { readyMs = readyLimitMs, resolveNpm = resolveNpmLaunch } = {}) {
   const { context, deps, appendLog } = canvas;
   const { spawnService, follow, release } = createServiceProcesses(canvas, { readyMs, resolveNpm });
@@ -61,7 +61,7 @@ export function createServiceRuns(canvas: Canvas, { readyMs = readyLimitMs, reso
     const frontendPort = service.launchPort ?? (await freePort());
     let backendPort = service.kind === 'backend' ? frontendPort : (service.backendTargetPort ?? (await freePort()));
     if (service.kind === 'frontend' && backendPort === frontendPort) backendPort = await freePort();
-    await portReleased(frontendPort); // by the process that this one replaces
+    await portReleased(frontendPort); // the replaced process may still hold the port
     checkGeneration(generation);
     if (!context.services.includes(service)) throw new Error(cancelledStart);
 
@@ -83,7 +83,7 @@ export function createServiceRuns(canvas: Canvas, { readyMs = readyLimitMs, reso
     return follow(service, child, launch.detectUrlFromOutput ? frontendPort : undefined);
   }
 
-  /** Starts under way notice the new generation and start nothing more. */
+  /** Starts in progress see the new generation and abort. */
   function stopPreview() {
     context.startupGeneration++;
     context.startupActive = false;

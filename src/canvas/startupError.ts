@@ -16,7 +16,7 @@ const causes = [
   },
 ];
 
-/** Why a development server did not start, in words that say what to do. */
+/** Explains why a development server did not start and what to do about it. */
 export function previewStartupError(failure: string, output: string): string {
   const message = publicText(failure);
   const examined = publicText(output).slice(-1800);

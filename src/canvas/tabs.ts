@@ -13,7 +13,7 @@ const ownTitle = 'AI编程预览';
 const hiddenScrollbars = '* { scrollbar-width: none !important; } *::-webkit-scrollbar { width: 0 !important; height: 0 !important; }';
 const toViewport = (value: unknown): Viewport | undefined => (value === 'mobile' || value === 'pc' ? value : undefined);
 
-/** Loads a page. One that leads on to another while it loads, or that is closed meanwhile, has not failed. */
+/** Loads a page. A redirect during the load, or the page being closed, is not a failure. */
 export async function loadPage(contents: WebContents, url: string) {
   const wasStatus = contents.getURL().startsWith('data:');
   try {
@@ -21,7 +21,7 @@ export async function loadPage(contents: WebContents, url: string) {
   } catch (error) {
     if (!contents.isDestroyed() && (error as { errno?: number }).errno !== ERR_ABORTED) throw error;
   }
-  // Back must not lead to “正在启动”, which would last for ever.
+  // The Back button must not return to “正在启动”, which would never finish.
   if (wasStatus && !contents.isDestroyed()) contents.navigationHistory.clear();
 }
 
@@ -57,7 +57,7 @@ export function createTabs(canvas: Canvas) {
       view,
     };
     configureCanvasRequestPolicy(canvas, view.webContents.session);
-    view.webContents.setZoomMode('isolated'); // a phone's scale must not reach the other tabs of its service
+    view.webContents.setZoomMode('isolated'); // the phone viewport's zoom must not affect the service's other tabs
     canvas.watchEscape(view.webContents);
     context.tabs.push(tab);
     context.activeTabId = tab.id;
@@ -88,14 +88,14 @@ export function createTabs(canvas: Canvas) {
       pushState();
     });
     contents.on('dom-ready', () => {
-      addStyle(contents, hiddenScrollbars, { cssOrigin: 'user' }).catch(() => {}); // the page goes away; the next one gets it
+      addStyle(contents, hiddenScrollbars, { cssOrigin: 'user' }).catch(() => {}); // the document was unloaded; the next one is styled again
     });
     contents.on('did-stop-loading', () => {
       tab.loading = false;
       updateFromNavigation(tab, contents.getURL());
     });
     contents.on('did-navigate', (_event, url) => {
-      tab.favicon = ''; // a page without an icon says nothing of it
+      tab.favicon = ''; // no event fires for a page without an icon
       updateFromNavigation(tab, url);
     });
     contents.on('did-navigate-in-page', (_event, url, isMainFrame) => {
@@ -118,7 +118,7 @@ export function createTabs(canvas: Canvas) {
     });
   }
 
-  /** A page of the application gets a tab; others are for the user's own browser, where the mode lets pages go outside. */
+  /** The application's own pages open in a tab; others open in the system browser if the mode allows external addresses. */
   function openFromPage({ serviceId, viewport }: CanvasTab, url: string) {
     try {
       const target = resolvePreviewNavigation(url, serviceId, context.services);
@@ -133,7 +133,7 @@ export function createTabs(canvas: Canvas) {
       const { serviceId, path } = resolvePreviewNavigation(url, tab.serviceId, context.services);
       Object.assign(tab, { serviceId, path });
     } catch {
-      // a status page, or a page outside: the last place within the application stays
+      // a status page or an external page: keep the last path within the application
     }
     const contents = livePage(tab);
     const title = contents?.getTitle().trim();
@@ -142,13 +142,13 @@ export function createTabs(canvas: Canvas) {
     pushState();
   }
 
-  /** Takes a tab's page out of the window. */
+  /** Removes a tab's page from the window. */
   function end({ view }: CanvasTab) {
     try {
       openWindow(context)?.contentView.removeChildView(view);
       view.webContents?.close();
     } catch {
-      // the page has gone with its window
+      // the page was closed with its window
     }
   }
 
@@ -223,7 +223,7 @@ export function createTabs(canvas: Canvas) {
   };
 }
 
-/** Any other icon would send a request outside only because the tab is shown. */
+/** Showing any other icon would send an external request. */
 const isLocalIcon = (icon: string) =>
   /^data:/i.test(icon) ||
   (/^https?:/i.test(icon) && URL.canParse(icon) && ['127.0.0.1', 'localhost', '[::1]'].includes(new URL(icon).hostname));

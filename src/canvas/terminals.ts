@@ -37,7 +37,7 @@ const sizeWithin = (value: unknown, usual: number, least: number, most: number) 
 
 export type Terminals = ReturnType<typeof createTerminals>;
 
-/** The user's own shells in the application's folder. What they write passes through untouched. */
+/** The user's shells in the application's folder. Their output is passed through unchanged. */
 export function createTerminals({ context, deps, publicState, pushState, pushTerminalData }: Canvas, shells = canvasShellCandidates) {
   const byId = (id: unknown) => context.terminals.find(terminal => terminal.id === id);
   const byIdOrActive = (id: unknown) => byId(id) ?? byId(context.activeTerminalId);
@@ -101,7 +101,7 @@ export function createTerminals({ context, deps, publicState, pushState, pushTer
       try {
         terminal.process.resize(columns, rows);
       } catch {
-        return { resized: false }; // the shell ends at this moment
+        return { resized: false }; // the shell has just exited
       }
       return { resized: true, columns, rows };
     },
@@ -148,7 +148,7 @@ export function createTerminals({ context, deps, publicState, pushState, pushTer
 
 function shellEnvironment(environment: Record<string, string>): Record<string, string> {
   const { LC_ALL, LC_CTYPE, LANG } = environment;
-  // An application started from the desktop may have no language: shells would then show Chinese as escapes.
+  // An application started from the desktop may have no locale, and shells would then show Chinese as escape codes.
   const characters: Record<string, string> =
     LC_ALL || LC_CTYPE || LANG ? {} : { LC_CTYPE: process.platform === 'darwin' ? 'UTF-8' : 'C.UTF-8' };
   return { ...environment, ...characters, TERM: 'xterm-256color', COLORTERM: 'truecolor', TERM_PROGRAM: 'QiwuheAI' };

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 
 export type BridgeRecord = Record<string, unknown>;
-/** What it throws is told to the model as a sentence, with the error's `statusCode` or 500. */
+/** A thrown error is returned to the model as a message, with the error's `statusCode` or 500. */
 type BridgeHandler = (request: BridgeRecord) => unknown;
 
 interface SubagentControl {
@@ -38,8 +38,8 @@ const autonomousAnswer = {
 export type CodeInteractionBridge = ReturnType<typeof createCodeInteractionBridge>;
 
 /**
- * The way from the engine's code tools into the application: JSON over HTTP on the loopback address, for whoever knows
- * the secret drawn at its start. It holds plans and questions until the user answers, and hands the rest to its handlers.
+ * Connects the engine's code tools to the application: JSON over HTTP on the loopback address, protected by a secret generated at start.
+ * Plans and questions are held until the user answers; other requests go to the handlers.
  */
 export function createCodeInteractionBridge() {
   let server: Server | undefined;
@@ -81,7 +81,7 @@ export function createCodeInteractionBridge() {
     }
   }
 
-  /** Takes a held request out of the list; whoever takes it answers it. */
+  /** Removes a pending request from the list; the caller must respond to it. */
   function take(requestId: string) {
     const held = pending.get(requestId);
     if (!held) return undefined;
@@ -108,7 +108,7 @@ export function createCodeInteractionBridge() {
     notify(request);
   }
 
-  /** Undefined for a body that is too long; its connection is gone then. */
+  /** Returns undefined if the body is too long, after destroying the connection. */
   async function readBody(request: IncomingMessage) {
     request.setEncoding('utf8');
     let body = '';
@@ -152,9 +152,9 @@ export function createCodeInteractionBridge() {
 
   async function listen() {
     const own = createServer((request, response) => {
-      answer(request, response).catch(() => response.destroy()); // the caller went away while it spoke
+      answer(request, response).catch(() => response.destroy()); // the client disconnected mid-request
     });
-    // A question may wait longer than the server would let a request take.
+    // A question may wait longer than the server's default request timeout.
     own.requestTimeout = 0;
     await new Promise<void>((done, fail) => own.once('error', fail).listen(0, '127.0.0.1', done));
     own.unref();
@@ -175,7 +175,7 @@ export function createCodeInteractionBridge() {
   };
 
   return {
-    /** Resolves with the address. While it runs, only the callback changes. */
+    /** Resolves to the address. If the bridge is already running, only the callback is replaced. */
     start(onNotice: (notice: BridgeRecord) => void = () => {}): Promise<string> {
       notify = onNotice;
       starting ??= listen().catch(error => {
@@ -185,7 +185,7 @@ export function createCodeInteractionBridge() {
       return starting;
     },
     async stop() {
-      await starting?.catch(() => {}); // told to whoever started it
+      await starting?.catch(() => {}); // the caller of `start` gets that error
       const running = server;
       [server, starting, url, secret] = [undefined, undefined, '', ''];
       controls.clear();
@@ -196,7 +196,7 @@ export function createCodeInteractionBridge() {
           running.closeIdleConnections();
         });
     },
-    /** Answers a held plan or question; nothing when it is not held any more. */
+    /** Answers a pending plan or question; returns undefined if it is no longer pending. */
     resolveInteraction({ requestId: id, answer: given }: { requestId?: unknown; answer?: unknown }) {
       const requestId = text(id);
       const held = take(requestId);
@@ -204,7 +204,7 @@ export function createCodeInteractionBridge() {
       reply(held.response, 200, { answer: given });
       return { requestId, sessionId: held.sessionId, executionId: held.executionId };
     },
-    /** Lets the tool calls of a stopped session end. */
+    /** Ends the pending tool calls of a stopped session. */
     cancelSession(sessionId: string) {
       controls.delete(sessionId);
       for (const [requestId, held] of [...pending])

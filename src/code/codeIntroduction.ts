@@ -36,7 +36,7 @@ export async function hasPublishedIntroduction(address: string, request: typeof 
   } catch {
     return false;
   } finally {
-    await body?.cancel().catch(() => {}); // it has failed already
+    await body?.cancel().catch(() => {}); // the stream has already failed
   }
 }
 
@@ -47,6 +47,6 @@ function isFile(path: string) {
   try {
     return statSync(path).isFile();
   } catch {
-    return false; // it is missing or can't be looked at
+    return false; // the file is missing or inaccessible
   }
 }

@@ -17,13 +17,13 @@ interface CodeRunnerOptions
     'engine' | 'userDataDir' | 'confirmUrl' | 'getDeviceToken' | 'getDeviceId' | 'codeMediaLlmProxyBaseUrl' | 'reportFailure' | 'log'
   > {
   ipc: Pick<Ipc, 'handle' | 'handleFrom' | 'push'>;
-  /** Opens a folder in the system's file manager; gives why it could not. */
+  /** Opens a folder in the system's file manager; resolves to an error message on failure. */
   openPath(path: string): Promise<string>;
 }
 
 export type CodeRunner = ReturnType<typeof createCodeRunner>;
 
-/** AI programming: its tasks, what the model asks of the application and the user, and the pages' way to both. */
+/** AI programming: its tasks, the model's requests to the application and the user, and the IPC handlers for both. */
 export function createCodeRunner(options: CodeRunnerOptions) {
   const { ipc, log, userDataDir } = options;
   const state = createCodeTaskStateStore({ userDataDir, log: line => log('warn', line) });
@@ -82,6 +82,6 @@ function realPath(path: string) {
   try {
     return realpathSync(path);
   } catch {
-    return resolve(path); // it is gone
+    return resolve(path); // the path no longer exists
   }
 }

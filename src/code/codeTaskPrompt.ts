@@ -17,7 +17,7 @@ type Inputs = Pick<
   | 'openApiApplication'
 > & { attachments: StagedTaskAttachment[]; media: CodeMediaUnderstanding };
 
-/** What the engine is told: the user's request, then the platform's rules for working on this application. */
+/** The engine's prompt: the user's request, then the platform's rules for working on this application. */
 export function buildCodeTaskPrompt(inputs: Inputs): string {
   const { task, cwd, workspacePaths, readOnlyWorkspacePaths, attachments, media, instructions, tools } = inputs;
   const access = (path: string) => (readOnlyWorkspacePaths.includes(path) ? '只读' : '可读写');

@@ -2,7 +2,7 @@ import type { CodeTaskAttachment, CodeTaskRequest } from '../../common/codeTask'
 import { type OpenApiApplication, readOpenApiApplication } from './openApiApplication';
 import { assertProjectDirectory } from './projectDirectory';
 
-/** A request as it is carried out: checked folders, trimmed texts, every switch decided. */
+/** A normalized request: folders validated, texts trimmed and defaults applied. */
 export interface CodeTask {
   cwd: string;
   /** The main folder first. */
@@ -10,7 +10,7 @@ export interface CodeTask {
   readOnlyWorkspacePaths: string[];
   task: string;
   sessionId: string;
-  /** Empty when the page gave none. */
+  /** Empty if the page didn't provide one. */
   executionId: string;
   projectId: string;
   mode: 'standard' | 'full';
@@ -41,7 +41,7 @@ const maxMaxTurns = 80;
 const trim = (value: unknown) => String(value ?? '').trim();
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-/** Throws the sentence to show for a folder that can't be used. */
+/** Throws a user-facing error if a folder can't be used. */
 export function readCodeTaskRequest(request: Partial<CodeTaskRequest> = {}): CodeTask {
   const cwd = assertProjectDirectory(request.cwd);
   const foldersOf = (paths: unknown[]) => [...new Set(paths.slice(0, maxWorkspaces).map(assertProjectDirectory))];

@@ -11,9 +11,9 @@ import { understandCodeMedia } from './understandCodeMedia';
 export const stopped = '已停止本次回复';
 export const conversationOf = (sessionId: string) => `code:${sessionId}`;
 
-export type Run = CodeTask & { deviceToken: string; signal: AbortSignal };
+type Run = CodeTask & { deviceToken: string; signal: AbortSignal };
 
-/** Everything before the engine: the bridge, the message's files, their description, the prompt. */
+/** Prepares an engine run: starts the bridge, stages and describes the attachments, and builds the prompt. */
 export async function prepare(deps: CodeTasksDeps, run: Run, onInteraction: (notice: BridgeRecord) => void) {
   const { bridge, log } = deps;
   const { cwd, executionId, deviceToken, signal } = run;
@@ -70,7 +70,7 @@ export async function runEngine(
     onProgress: event => onProgress(toPublicEvent(event)),
     log,
   });
-  // An engine may end in peace although it was told to stop.
+  // The engine may finish normally even though it was told to stop.
   if (signal.aborted) throw new Error(stopped);
   if (answer.status === 'failed') throw new Error(answer.text || 'AI 编程任务执行失败');
   const content = publicText(answer.text);
@@ -78,7 +78,7 @@ export async function runEngine(
   return { content, status: 'loop_limit', maxTurns: answer.maxTurns ?? maxTurns };
 }
 
-/** An engine event without the engine's own names. */
+/** Removes the engine's own names from an event. */
 function toPublicEvent(event: unknown): Record<string, unknown> {
   if (!event || typeof event !== 'object') return { stream: 'progress', text: publicText(event) };
   const { text, message } = event as { text?: unknown; message?: unknown };

@@ -5,7 +5,7 @@ import type { CodeTaskProgressEvent, CodeTaskSnapshot } from '../../common/codeT
 export const RESTART_INTERRUPTED_MESSAGE = '桌面应用退出，任务未能继续执行';
 
 interface Options {
-  /** Where the state file lies; without it nothing outlives the process. */
+  /** Folder of the state file; without it the state is kept in memory only. */
   userDataDir?: string;
   persistDelayMs?: number;
   now?(): number;
@@ -40,8 +40,8 @@ const byStart = (one: CodeTaskSnapshot, other: CodeTaskSnapshot) => one.startedA
 export type CodeTaskStateStore = ReturnType<typeof createCodeTaskStateStore>;
 
 /**
- * What every execution of a code task did and how it ended, in memory and in one file. An execution that was running
- * when the application ended is read back as failed. Everything given out is a copy.
+ * Stores the progress and outcome of every code task execution, in memory and in one file. An execution that was running when the
+ * application quit is restored as failed. All returned values are copies.
  */
 export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 200, now = Date.now, log = () => {} }: Options = {}) {
   const folder = userDataDir.trim();
@@ -54,7 +54,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
 
   function restore() {
     let stored: unknown;
-    isForeign = true; // until it turns out to be ours
+    isForeign = true; // until the format has been recognized
     try {
       stored = JSON.parse(readFileSync(file, 'utf8'));
     } catch (error) {
@@ -75,14 +75,14 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
     if (interrupted) flush();
   }
 
-  /** `isLasting`: for what must also survive a loss of power. */
+  /** `isLasting` syncs the file to disk, so that it survives a power loss. */
   function flush(isLasting = false) {
     clearTimeout(timer);
     timer = undefined;
     if (!folder) return;
     try {
       mkdirSync(folder, { recursive: true });
-      // What this version can't read may be all that another one knows.
+      // Keep a file that this version can't read: another version may have written it.
       if (isForeign && existsSync(file)) renameSync(file, `${file}.damaged-${now()}`);
       isForeign = false;
       if (tasks.size === 0) return rmSync(file, { force: true });
@@ -133,7 +133,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       return copy(snapshot);
     },
 
-    /** The event as pages get it live, with its own piece of text only; null once the execution doesn't run. */
+    /** Records an event and returns it in the form sent to pages, with only its own text fragment; null if the execution isn't running. */
     append(executionId: string, progress: unknown): CodeTaskProgressEvent | null {
       const task = tasks.get(String(executionId));
       if (task?.status !== 'running') return null;
@@ -155,7 +155,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       return copy(event);
     },
 
-    /** Ends an execution, or decides anew how it ended. Null when it is unknown. */
+    /** Finishes an execution, or overwrites its outcome. Returns null if it is unknown. */
     finish(executionId: string, { status = '', result, error }: End): CodeTaskSnapshot | null {
       const task = tasks.get(String(executionId));
       if (!task) return null;
@@ -175,7 +175,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       return task ? copy(task) : null;
     },
 
-    /** Forgets a finished execution, the session's latest one when none is named. */
+    /** Removes a finished execution, by default the session's latest. */
     acknowledge(sessionId: string, executionId = ''): boolean {
       const session = trim(sessionId);
       const named = trim(executionId);

@@ -10,7 +10,7 @@ import { createTestIpc, testPage } from '../../tests/support/ipc';
 import type { ZaruTaskOptions, ZaruTaskResult } from '../engine';
 import { type CodeRunner, createCodeRunner } from './codeRunner';
 
-/** One start of the engine, which the test carries on. */
+/** One engine run, controlled by the test. */
 interface EngineRun {
   prompt: string;
   options: ZaruTaskOptions;
@@ -75,7 +75,7 @@ const start = (sessionId: string, fields: object = {}) => {
     executionId: `${sessionId}1`,
     ...fields,
   });
-  answer.catch(() => {}); // the test looks at it when its time has come
+  answer.catch(() => {}); // the test checks the result later
   return answer;
 };
 const engineRun = async (count = 1) => {

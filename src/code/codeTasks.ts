@@ -32,7 +32,7 @@ export interface CodeTasksDeps {
   bridge: CodeInteractionBridge;
   audience: TaskAudience;
   userDataDir: string;
-  /** Address that a computer-use action is confirmed at. */
+  /** Address at which computer-use actions are confirmed. */
   confirmUrl(): string;
   getDeviceToken(): string;
   getDeviceId(): string;
@@ -45,18 +45,18 @@ export interface CodeTasksDeps {
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const trim = (value: unknown) => String(value ?? '').trim();
 
-/** Carries out AI programming tasks on the engine: one for each chat session at a time, three in all. */
+/** Runs AI programming tasks on the engine: one per chat session, and at most three in total. */
 export function createCodeTasks(deps: CodeTasksDeps) {
   const { engine, state, bridge, audience } = deps;
-  /** By chat session. A stop frees a slot before its run has ended. */
+  /** Keyed by chat session. A stop frees the slot before the run has ended. */
   const activeCodeTasks = new Map<string, ActiveCodeTask>();
 
-  /** Records a progress event of a running execution and tells the pages. */
+  /** Records a progress event of a running execution and sends it to the pages. */
   function progress(executionId: string, event: unknown, origin?: WebContents) {
     audience.progress(state.append(executionId, event), origin);
   }
 
-  /** Takes what the interaction bridge reports of plans and questions. */
+  /** Forwards the interaction bridge's plan and question notices. */
   const relayInteraction = (origin?: WebContents) => (notice: BridgeRecord) => {
     const { requestId, executionId, lifecycle, resolution } = notice;
     const isResolved = lifecycle === 'resolved';
@@ -64,7 +64,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     progress(String(executionId ?? ''), event, origin);
   };
 
-  /** Nothing is waited for before the slot is taken, so that two calls can't pass the checks together. */
+  /** Nothing is awaited before the slot is taken, so two concurrent calls can't both pass the checks. */
   async function runTask(page: WebContents | undefined, request: CodeTaskRequest): Promise<CodeTaskResult> {
     const task = readCodeTaskRequest(request);
     const { sessionId } = task;
@@ -121,14 +121,14 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     try {
       deps.reportFailure(error, 'code_task');
     } catch {
-      // the user gets the failure itself
+      // the user still gets the original error
     }
   }
 
-  /** Ends a session's task at once, however long its engine takes to go. */
+  /** Stops a session's task immediately, without waiting for its engine to exit. */
   function stopTask(request: { sessionId?: string; executionId?: string }): { stopped: boolean; executionId?: string } {
     const [sessionId, executionId] = [trim(request?.sessionId), trim(request?.executionId)];
-    // Its interrupted tool calls would be made again, and hang again.
+    // Resuming the engine session would repeat the interrupted tool calls, which would hang again.
     if (sessionId) engine.discardZaruSession(conversationOf(sessionId));
     const slot = activeCodeTasks.get(sessionId);
     if (!slot || (executionId && executionId !== slot.executionId)) return { stopped: false };
@@ -146,7 +146,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     progress,
     relayInteraction,
 
-    /** For a project that is deleted. */
+    /** Called when a project is deleted. */
     stopProjectTasks(request: { projectId?: string } | string) {
       const projectId = trim(typeof request === 'string' ? request : request?.projectId);
       const found = projectId ? [...activeCodeTasks].filter(([, slot]) => slot.projectId === projectId) : [];
@@ -168,14 +168,14 @@ export function createCodeTasks(deps: CodeTasksDeps) {
       return { stopped: true };
     },
 
-    /** Lets the page answer a held plan or question. */
+    /** Passes the page's answer to a pending plan or question. */
     resolveInteraction(page: WebContents | undefined, request: { requestId: string; answer: unknown }) {
       const held = bridge.resolveInteraction(request ?? {});
       if (held) progress(held.executionId, { stream: 'interaction_resolved', requestId: held.requestId }, page);
       return { resolved: !!held };
     },
 
-    /** Asks the engine to give up one sub-agent, which counts as ended from now on. */
+    /** Asks the engine to cancel one sub-agent, which counts as ended immediately. */
     cancelSubagent(page: WebContents | undefined, request: { sessionId: string; subagentId: string }) {
       const [sessionId, subagentId] = [trim(request?.sessionId), trim(request?.subagentId)];
       const slot = activeCodeTasks.get(sessionId);

@@ -5,4 +5,4 @@ export { stringEnvironment } from './loginShellEnvironment';
 export { tellLostConnection } from './lostConnection';
 export { assertProjectDirectory } from './projectDirectory';
 export { publicText } from './publicText';
-export { collectProjectFiles, createDesktopAgentJson, createPublishing, type DesktopAgentJson } from './publishing';
+export { createDesktopAgentJson, createPublishing } from './publishing';

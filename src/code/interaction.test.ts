@@ -8,7 +8,7 @@ import { createCodeInteractionServer } from './interactionServer/server';
 
 let bridge: ReturnType<typeof createCodeInteractionBridge>;
 let notices: BridgeRecord[];
-/** What the platform was asked, and what it says. */
+/** The requests that the platform received, and its responses. */
 let asked: string[];
 let platform: { status: number; body: unknown };
 let platformServer: Server;
@@ -32,7 +32,7 @@ afterEach(async () => {
   await bridge.stop();
 });
 
-/** The tools of a task, as its engine has them. */
+/** Connects to a task's tools as its engine would. */
 async function connect(variables: Record<string, string> = {}) {
   const server = createCodeInteractionServer({
     QIWU_CODE_INTERACTION_URL: `${bridge.getUrl()}/`,
@@ -76,7 +76,7 @@ test('nobody answers, the session stops, the application ends: each lets the mod
   expect(await call('present_plan', { content: '# 计划' })).toMatchObject({ decision: 'delegate', reason: 'timeout' });
   expect(notices).toMatchObject([{ title: '实施计划' }, { lifecycle: 'resolved', resolution: 'timeout', requestId: notices[0].requestId }]);
 
-  process.env.QIWU_CODE_INTERACTION_TIMEOUT_MS = '10'; // too short to be meant
+  process.env.QIWU_CODE_INTERACTION_TIMEOUT_MS = '10'; // below the minimum timeout
   const stopped = expect(call('present_plan')).rejects.toThrow('会话已停止');
   const other = await connect({ QIWU_CODE_SESSION_ID: 'other' });
   const closed = expect(other.call('present_plan')).rejects.toThrow('客户端已关闭');

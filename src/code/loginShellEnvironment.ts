@@ -9,13 +9,13 @@ const marker = '__QIWU_SHELL_ENV__\0';
 const limitMs = 5000;
 const maxBytes = 1024 * 1024;
 
-/** The variables that have a text as value. */
+/** Keeps only the variables that have a string value. */
 export const stringEnvironment = (source: Record<string, string | undefined> = process.env): Environment =>
   Object.fromEntries(Object.entries(source).filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
 
 /**
- * The environment for work on code. An application started from the desktop lacks the search path of the user's
- * shell, where version managers put their tools; the shell is asked once, at the first call.
+ * The environment for code tasks. An application started from the desktop lacks the PATH of the user's shell, where version managers put
+ * their tools, so the shell is queried once, at the first call.
  */
 export function createLoginShellEnvironment({ log, platform = process.platform }: { log: Log; platform?: string }) {
   let known: Environment | undefined;
@@ -30,9 +30,9 @@ export function createLoginShellEnvironment({ log, platform = process.platform }
         timeout: limitMs,
         maxBuffer: maxBytes,
         stdio: ['ignore', 'pipe', 'ignore'],
-        // An interactive shell ignores the soft signal and would be waited for without end.
+        // An interactive shell ignores SIGTERM, so the wait would never end.
         killSignal: 'SIGKILL',
-        // With a terminal it would take that over, and from the background stop this whole process group.
+        // Otherwise the shell would take over the controlling terminal and, from the background, stop this whole process group.
         ...({ detached: true } as object),
       },
     );
@@ -56,7 +56,7 @@ export function createLoginShellEnvironment({ log, platform = process.platform }
   };
 }
 
-/** What the application itself finds stays reachable, after the shell's own folders: login files often set the path anew. */
+/** Appends the application's own PATH to the shell's, because login files often replace it. */
 function withInheritedPath(environment: Environment, { PATH = '' }: Environment): Environment {
   const folders = [...(environment.PATH ?? '').split(delimiter), ...PATH.split(delimiter)].filter(Boolean);
   return { ...environment, PATH: [...new Set(folders)].join(delimiter) };

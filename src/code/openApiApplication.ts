@@ -1,4 +1,4 @@
-/** What the model may know of an application's access to the platform's interfaces. It never holds a key. */
+/** The details of an application's platform API access that the model may see. It never includes a key. */
 export type OpenApiApplication = NonNullable<ReturnType<typeof readOpenApiApplication>>;
 
 const text = (value: unknown, length: number) => String(value ?? '').slice(0, length);

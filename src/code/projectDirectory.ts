@@ -1,7 +1,7 @@
 import { type Stats, statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 
-/** The whole path of an application's folder; throws the sentence to show when there is no such folder. */
+/** The absolute path of an application's folder; throws a user-facing error if it doesn't exist. */
 export function assertProjectDirectory(path: unknown): string {
   const given = String(path ?? '').trim();
   if (!given || !isAbsolute(given)) throw new Error('请选择有效的本地应用目录');

@@ -3,7 +3,7 @@ const standingAlone = (word: string) => new RegExp(`(?<!${edge})${word}(?!${edge
 const engineName = standingAlone('zaru(?:[-_]build)?');
 const vendorName = standingAlone('xai');
 
-/** A text as users may read it: the engine's own names give way to neutral words, except inside code. */
+/** Replaces the engine's own names with neutral words, except inside code. */
 export const publicText = (value: unknown): string =>
   String(value || '')
     .replace(engineName, 'AI 编程引擎')

@@ -13,11 +13,11 @@ export interface StagedTaskAttachment {
   name: string;
   mimeType: string;
   url: string;
-  /** Below the staging root, or absolute where that is not the main folder; always with `/`. */
+  /** Relative to the staging root, or absolute if that root is not the main folder; always with `/` separators. */
   relativePath: string;
 }
 
-/** A name for a folder, made of what every file system takes. */
+/** A folder name that is valid on every file system. */
 export const safeId = (id: string, fallback: string) => (id || fallback).replace(/[^A-Za-z0-9_-]/g, '').slice(0, 64) || fallback;
 
 export function safeAttachmentName(name: unknown, index: number): string {
@@ -30,7 +30,7 @@ export function safeAttachmentName(name: unknown, index: number): string {
   return `${String(index + 1).padStart(2, '0')}-${cleaned || 'attachment'}`;
 }
 
-/** Lays a message's files into the private folder below `root`, where the engine reads them. Throws the sentence to show. */
+/** Writes a message's attachments to the private folder under `root`, where the engine reads them. Throws user-facing errors. */
 export function stageTaskAttachments(
   root: string,
   sessionId: string,
@@ -42,7 +42,7 @@ export function stageTaskAttachments(
   const folder = join(root, PROJECT_PRIVATE_DIR, 'attachments');
   const batch = join(folder, `${safeId(sessionId, 'session')}-${Date.now()}`);
   mkdirSync(folder, { recursive: true });
-  // Old batches are deleted here. A link, which a project from elsewhere may bring, would lead that to other folders.
+  // Old batches are deleted here, so refuse a symbolic link: in an untrusted project it could point to another folder.
   if (realpathSync(folder) !== join(realpathSync(root), PROJECT_PRIVATE_DIR, 'attachments'))
     throw new Error('应用的 .qiwu 附件目录是一个链接，请删除它后重试');
   mkdirSync(batch, { recursive: true });
@@ -86,7 +86,7 @@ function pruneTaskAttachments(folder: string) {
     try {
       return statSync(path).mtimeMs;
     } catch {
-      return 0; // it goes first
+      return 0; // sorts as the oldest, so it is deleted first
     }
   };
   try {
@@ -96,6 +96,6 @@ function pruneTaskAttachments(folder: string) {
       .sort((one, other) => one.at - other.at);
     for (const { path } of batches.slice(0, -MAX_RETAINED_ATTACHMENT_BATCHES)) rmSync(path, { recursive: true, force: true });
   } catch {
-    // they stay until the next message
+    // the next message retries the clean-up
   }
 }

@@ -5,7 +5,7 @@ import type { Ipc } from '../ipc';
 
 export type TaskAudience = ReturnType<typeof createTaskAudience>;
 
-/** The pages that hear of code tasks. Each hears of every task and picks its own by session and execution. */
+/** The pages that receive code task events. Each gets the events of all tasks and filters them by session and execution. */
 export function createTaskAudience({ push }: Pick<Ipc, 'push'>) {
   const pages = new Set<WebContents>();
 
@@ -21,14 +21,14 @@ export function createTaskAudience({ push }: Pick<Ipc, 'push'>) {
         if (page.isDestroyed()) pages.delete(page);
         else send(page);
       } catch {
-        pages.delete(page); // it is going away
+        pages.delete(page); // the page is closing
       }
     }
   }
 
   return {
     subscribe,
-    /** Nothing is sent of an event that was not recorded. */
+    /** An event that was not recorded (null) is not sent. */
     progress(event: CodeTaskProgressEvent | null, origin?: WebContents) {
       subscribe(origin);
       if (event) tell(page => push(page, codeBridge.onProgress, event));

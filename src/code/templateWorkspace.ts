@@ -5,7 +5,7 @@ import type { TemplateWorkspace, TemplateWorkspaceRequest } from '../../common/b
 import { collectProjectFiles } from './publishing';
 
 interface Options extends TemplateWorkspaceRequest {
-  /** Receives new copies. */
+  /** The folder in which new copies are created. */
   basePath?: string;
 }
 
@@ -19,15 +19,14 @@ const safeName = (value: unknown) =>
     .slice(0, 64);
 const isFolder = (path: string) => !!statSync(path, { throwIfNoEntry: false })?.isDirectory();
 
-/** True for a folder that was made for a template submission, and for what lies in it. */
+/** True for a folder created for a template submission, and for paths inside it. */
 const isTemplateCopy = (path: string) =>
   resolve(path)
     .split(sep)
     .some(segment => segment.startsWith(copyMark));
 
 /**
- * Gives a template submission a copy of the application, with an untouched second copy inside to restore from, or
- * goes on with an earlier copy as it is.
+ * Copies the application for a template submission, with a pristine second copy inside for recovery, or reuses an earlier copy unchanged.
  */
 export function prepareCodeTemplateWorkspace(options: Options): TemplateWorkspace {
   const [existing, source] = [trim(options.existingWorkspacePath), trim(options.sourcePath)];

@@ -1,17 +1,17 @@
 import type { Connection } from './connection';
 
-/** One request of the server: it is answered only while the account lasts that it came in for. */
+/** One request from the server. Its response is sent only while the account that received it is still signed in. */
 export interface ServerRequest {
   taskId: string;
-  /** Aborted when the account has left this computer. */
+  /** Aborted when the account is signed out or unbound. */
   accountEnded: AbortSignal;
-  /** Lost while the connection is down. */
+  /** Events are dropped while the connection is down. */
   progress(event: unknown): void;
   result(data: string): void;
   error(error: unknown): void;
 }
 
-/** The time that one account has on this computer. It outlasts lost connections and a renewed sign-in of the same user. */
+/** Tracks one account's time on this computer. It survives lost connections and a repeated sign-in by the same user. */
 export function createAccountTime(connection: Pick<Connection, 'send' | 'deliver' | 'forgetKept'>) {
   let current = new AbortController();
   return {
@@ -40,7 +40,7 @@ export function createAccountTime(connection: Pick<Connection, 'send' | 'deliver
 }
 export type AccountTime = ReturnType<typeof createAccountTime>;
 
-/** The sentence for the user; the runtime's own words for a request without an answer would tell nobody anything. */
+/** A user-facing error message; the runtime's own text for a network failure is not meaningful to users. */
 export function messageOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   const { name, message, cause } = error as Error & { cause?: { code?: string } };

@@ -12,29 +12,29 @@ const sizeLimit = 500 * 1024 * 1024;
 const publicTestMs = 8000;
 const credentialKey = /^(auth_key|expire|expires|expiration|signature|sig|token|policy|credential|x-(amz|oss)-.+)$/i;
 
-/** Takes over what the AI downloads in the browser during a task, so that the file goes out with the task's result. */
+/** Captures the files that the AI downloads during a task, so that they are sent with the task's result. */
 export function createAiDownloads({ slot, upload }: { slot: TaskSlot; upload: Upload }) {
   return function handleAiBrowserDownload({ url, fileName, mimeType, totalBytes, item }: AiDownloadRequest): boolean {
     const holder = slot.holder;
-    // Only the answer of an `execute` task carries files: a download during any other one stays the user's own.
+    // Only the result of an `execute` task carries files; during other tasks a download is handled normally.
     if (!holder?.downloads || !item) return false;
     const name = safeBaseName(fileName || `download-${Date.now()}`);
-    // The start of the path takes its part of the 255 bytes that a file name may have.
+    // Shortened, because the prefix also counts towards the 255-byte limit for a file name.
     const path = join(tmpdir(), `qiwu-ai-download-${randomUUID()}-${name.slice(-60)}`);
     try {
       item.setSavePath(path);
     } catch {
-      return false; // the browser's usual handling goes on
+      return false; // fall back to the browser's normal handling
     }
     const ended = new Promise<string>(done => item.once('done', (_event, state) => done(state)));
-    // Aborted by a stop, and also when the account leaves.
+    // Aborted by a stop, and also when the account is signed out.
     const { signal } = holder.controller;
     if (signal.aborted) cancel(item);
     else signal.addEventListener('abort', () => cancel(item), { once: true });
     holder.downloads.push(
       takeOver({ url, name, mimeType, totalBytes, item, path, ended, signal }, (bytes, contentType) =>
         upload(bytes, name, { contentType, signal }),
-      ).catch(() => undefined), // a download that fails leaves the task's answer without it
+      ).catch(() => undefined), // a failed download is left out of the result
     );
     return true;
   };
@@ -83,7 +83,7 @@ async function takeOver(
   }
 }
 
-/** Whether anybody gets this very file from the address, without the login of the browser. */
+/** Whether the address serves this same file without the browser's sign-in. */
 export async function isPublicAddress(
   { url, mimeType, totalBytes }: Pick<AiDownloadRequest, 'url' | 'mimeType' | 'totalBytes'>,
   stop?: AbortSignal,
@@ -96,7 +96,7 @@ export async function isPublicAddress(
       signal: AbortSignal.any([AbortSignal.timeout(publicTestMs), ...(stop ? [stop] : [])]),
     });
     if (!answer.ok) return false;
-    // A login page answers with success too: type and length tell it from the file.
+    // A login page also returns a success status; type and length distinguish it from the file.
     const type = bareType(answer.headers.get('content-type'));
     if (!type || type !== bareType(mimeType)) return false;
     if (totalBytes && totalBytes > 0) return Number(answer.headers.get('content-length')) === totalBytes;

@@ -16,7 +16,7 @@ afterEach(async () => {
 
 type Answers = Record<string, (call: Call) => unknown>;
 
-/** A server that answers as the test says, and a binding whose connection only notes what it is told. */
+/** A server whose responses the test controls, and a binding whose connection only records its calls. */
 async function start(answers: Answers) {
   const server = await startServer({
     data: mkdtempSync(join(tmpdir(), 'server-')),
@@ -70,7 +70,7 @@ const bound = (user: string) => ({ deviceToken: `device-${user}`, deviceId: 'd',
 const userOf = ({ token }: Call) => token.split(' ')[0];
 
 test('each user keeps own settings, and a slow answer for an earlier sign-in changes nothing', async () => {
-  /** Anna's requests, each answered when the test says so. */
+  /** Anna's pending requests, which the test releases one by one. */
   const waiting: (() => void)[] = [];
   const { binding, store } = await start({
     bind(call) {

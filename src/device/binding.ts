@@ -11,7 +11,7 @@ interface BindingOptions {
   store: DeviceStore;
   connection: Pick<Connection, 'isOpen' | 'open' | 'disconnect' | 'resetDelay'>;
   account: Pick<AccountTime, 'end'>;
-  /** Ends everything that runs for the account that leaves. */
+  /** Stops everything that is running for the outgoing account. */
   stopTasks(): void;
   sendReady(): void;
   pushStatus(): void;
@@ -20,15 +20,15 @@ interface BindingOptions {
 
 const superseded: SyncAuthResult = { ok: false, superseded: true };
 
-/** Whose computer this is: binds it by sign-in token or by code, and finds out who owns the binding. */
+/** Binds this computer to an account, by sign-in token or by code, and identifies the binding's owner. */
 export function createBinding({ env, store, connection, account, stopTasks, sendReady, pushStatus, log }: BindingOptions) {
   const api = createBindingApi(env);
   const { wsUrl } = createAddresses(env);
-  /** Grows with every sign-in, sign-out and unbinding; a step that began under an older one gives up. */
+  /** Incremented by every sign-in, sign-out and unbinding; a step started under an older revision aborts. */
   let authRevision = 0;
-  /** The revision of a sign-in that is under way: its answer decides with which token to connect. */
+  /** The revision of the sign-in in progress, whose response decides which token to connect with. */
   let asking: number | undefined;
-  /** A sign-in that got no decision, to be tried again. */
+  /** The token of a sign-in that the server neither accepted nor rejected; it is retried. */
   let undecided: string | undefined;
   /** The owner and name of a binding that a sign-in has suspended. */
   let suspended: { owner: string; deviceName: string } | undefined;
@@ -71,7 +71,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     const isRetry = undecided === token;
     const before = store.getState();
     const signInDigest = createHash('sha256').update(token).digest('hex');
-    // Pages sign in again with every load: the same sign-in keeps its binding, whatever happens to the request.
+    // Pages sign in again on every load. An identical sign-in keeps its binding even if the request fails.
     const isRenewal = Boolean(before.deviceToken && before.securityUserId) && before.signInDigest === signInDigest;
     disconnect();
     const current = { owner: before.securityUserId ?? '', deviceName: before.deviceName ?? '' };
@@ -94,13 +94,13 @@ export function createBinding({ env, store, connection, account, stopTasks, send
       pushStatus();
       return result;
     }
-    // A server that stays away is told once.
+    // An unreachable server is logged only once.
     if (!isRetry || result.status) log('warn', `[bridge] 设备绑定未完成：${result.error ?? result.status ?? '服务端没有返回设备凭证'}`);
     if (result.status === 401 || result.status === 403) {
       unbind();
       return result;
     }
-    // Nobody has confirmed that the tasks still running are this user's.
+    // The running tasks may belong to a different user.
     if (!isRenewal) endAccount();
     undecided = token;
     connect();
@@ -129,7 +129,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     return { ok: true, bound: true, deviceId };
   }
 
-  /** Gives the settings of an older version to the user whom the server names for their device token. */
+  /** Assigns an older version's settings to the user that the server identifies from their device token. */
   async function migrateLegacySecurity(revision: number) {
     const legacyToken = store.getState().legacySecurity?.deviceToken;
     if (!legacyToken) return;
@@ -145,7 +145,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     const revision = authRevision;
     const binding = await api.readBinding(bindId);
     if (revision !== authRevision || binding.status !== 'confirmed' || !binding.deviceToken) return binding;
-    // Another page has taken the same confirmation over.
+    // Another page has already applied this confirmation.
     if (binding.deviceToken === store.getState().deviceToken) return binding;
     unbind();
     const bound = authRevision;
@@ -160,7 +160,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     return binding;
   }
 
-  /** Asks the server whose the device token is; never fails. */
+  /** Asks the server who owns the device token; never rejects. */
   async function fetchMe(): Promise<void> {
     const { deviceToken } = store.getState();
     if (!deviceToken || asking !== undefined) return;
@@ -186,7 +186,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
       });
       pushStatus();
     } catch {
-      // offline, or an answer that can't be read: the next refresh asks again
+      // offline, or an invalid response: the next refresh retries
     }
   }
 
@@ -197,12 +197,12 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     fetchMe,
     unbind,
     connect,
-    /** Every 30 s without a connection: an undecided sign-in comes first, since it can bring a new token. */
+    /** Called every 30 s while disconnected. An undecided sign-in is retried first, since it can yield a new token. */
     retry() {
       if (undecided && asking === undefined) void syncAuth(undecided);
       else connect();
     },
-    /** The connection works: the binding that a sign-in could not renew is still good. */
+    /** Called once connected: the existing binding is valid, so the failed sign-in needs no retry. */
     settle() {
       undecided = undefined;
     },

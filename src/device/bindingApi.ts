@@ -19,18 +19,18 @@ interface DeviceIdentity {
 const requestTimeoutMs = 30_000;
 
 /** A binding that the server has granted, with the user whom it belongs to. */
-export interface GrantedBinding {
+interface GrantedBinding {
   deviceToken: string;
   deviceId?: string;
   deviceName?: string;
   owner: string;
 }
 
-/** The server's requests about bindings. They change nothing on this computer. */
+/** The server's binding API. These requests change no local state. */
 export function createBindingApi(env: Env) {
   const { apiBase, httpBase } = createAddresses(env);
   return {
-    /** Binds this computer to the user of a sign-in token; the result of the sign-in where the server refuses. */
+    /** Binds this computer to the user of a sign-in token; returns a failed sign-in result if the server refuses. */
     async bindSelf(token: string, clientId: string): Promise<GrantedBinding | SyncAuthResult> {
       const answer = await request(`${apiBase()}/binding/self`, {
         token,
@@ -49,7 +49,7 @@ export function createBindingApi(env: Env) {
       return { deviceToken, deviceId: deviceId || device?.id, deviceName: device?.name, owner };
     },
 
-    /** Whose a device token is. There is no identity unless the status is a success. */
+    /** Identifies the owner of a device token. `identity` is set only for a success status. */
     async identify(deviceToken: string): Promise<{ status: number; identity?: DeviceIdentity }> {
       const answer = await request(`${apiBase()}/me`, { token: deviceToken });
       return { status: answer.status, identity: answer.ok ? await readRecord<DeviceIdentity>(answer) : undefined };

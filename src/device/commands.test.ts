@@ -15,7 +15,7 @@ import { createTaskSlot } from './taskSlot';
 import { testContext } from './testing/context';
 import { createUpload } from './upload';
 
-/** A server with a file for everybody, one behind a login, and a place for uploads. */
+/** A server with a public file, a file behind a login, and an upload endpoint. */
 const uploads: FormData[] = [];
 const server = createServer(async (request, response) => {
   const path = decodeURIComponent(request.url ?? '').split('?')[0];
@@ -79,7 +79,7 @@ test('a file from the network gets its own name, and never replaces another one'
     fileName: '报告 (1).pdf',
   });
   expect(await ask({ type: 'download_file', fileUrl: `${origin}/broken.pdf` })).toBeTruthy();
-  // Nothing is left of a download that broke off.
+  // An interrupted download leaves no file behind.
   expect(
     readdirSync(userDataDir)
       .filter(name => name.includes('.p'))

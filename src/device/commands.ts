@@ -35,7 +35,7 @@ interface CommandsOptions {
 const downloadTimeoutMs = 30 * 60_000;
 const captureSizeLimit = 500 * 1024 * 1024;
 
-/** The short orders of the server: each runs at once, beside tasks and each other, and is answered once. */
+/** Short commands from the server. Each runs immediately, concurrently with tasks and other commands, and gets one response. */
 export function createCommands({ context, account, slot, upload }: CommandsOptions) {
   const { userDataDir, browserView, browserFileTransfer, zaruRunner } = context;
 
@@ -130,7 +130,7 @@ async function readUserFile(path: string) {
   return readFile(path);
 }
 
-/** The file has its name once it is whole. */
+/** The file gets its final name only when it is complete. */
 async function saveUnderFreeName(answer: Response, folder: string, fileName: string) {
   const part = join(folder, `.${randomUUID()}.part`);
   try {
@@ -144,7 +144,7 @@ async function saveUnderFreeName(answer: Response, folder: string, fileName: str
   }
 }
 
-/** Never an existing file: the name gets a number when it is taken. An empty file holds it. */
+/** Reserves a file name by creating an empty file, adding a number if the name is taken. */
 async function takeFreeName(folder: string, fileName: string): Promise<string> {
   const { name, ext } = parse(fileName);
   for (let number = 0; number <= 9999; number++) {

@@ -75,7 +75,7 @@ test('an answer is kept until a ping sent after it is answered, and goes out aga
   connection.deliver({ type: 'result', taskId: 'online', success: true, data: 'b' });
   expect(sockets[0].frames.map(frame => JSON.parse(frame).taskId)).toEqual(['offline', 'online']);
 
-  sockets[0].emit('pong', Buffer.from('1')); // the server has the first one only
+  sockets[0].emit('pong', Buffer.from('1')); // acknowledges only the first message
   sockets[0].end(1006);
   await vi.advanceTimersByTimeAsync(1000);
   sockets[1].open();

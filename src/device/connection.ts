@@ -6,7 +6,7 @@ export type DeviceSocket = Pick<WebSocket, 'readyState' | 'bufferedAmount' | 'se
 
 interface ConnectionOptions {
   openSocket?(address: string): DeviceSocket;
-  /** Called when a wait after a lost connection is over. */
+  /** Called after the back-off delay that follows a lost connection. */
   reconnect(): void;
   onOpen(): void;
   onMessage(frame: string): void;
@@ -16,14 +16,14 @@ interface ConnectionOptions {
 
 const firstDelayMs = 1000;
 const longestDelayMs = 30_000;
-// A connection that takes nothing any more counts as down for what may be lost.
+// Above this many unsent bytes, messages that may be lost are dropped as if the connection were down.
 const waitingBytesLimit = 32 * 1024 * 1024;
 
 const openWebSocket = (address: string): DeviceSocket => new WebSocket(address, { handshakeTimeout: 30_000, perMessageDeflate: false });
 
-/** The one socket to the server. Answers to tasks are kept until the server has them, and sent again on the next socket. */
+/** The single socket to the server. Task responses are kept until the server acknowledges them, and resent after a reconnect. */
 export function createConnection({ openSocket = openWebSocket, reconnect, onOpen, onMessage, onClose, log }: ConnectionOptions) {
-  /** Open or opening; events of any other socket change nothing. */
+  /** The open or opening socket; events from any other socket are ignored. */
   let current: DeviceSocket | undefined;
   let nextDelayMs = firstDelayMs;
   let waiting: NodeJS.Timeout | undefined;
@@ -31,12 +31,12 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
   let lastNumber = 0;
   let silentBeats = 0;
   let awaitsReceipt = false;
-  /** A server that stays away is told once. */
+  /** An unreachable server is logged only once. */
   let isAway = false;
 
   const isOpen = () => current?.readyState === WebSocket.OPEN;
 
-  /** An error that left a socket's listener would end its reading for good, while the socket stays open. */
+  /** An error thrown from a socket's listener would stop its reading permanently, while the socket stays open. */
   function guarded(handle: () => void) {
     try {
       handle();
@@ -45,7 +45,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
     }
   }
 
-  /** The answer to a ping confirms all that was sent before it. One at a time: servers drop a client that floods them with pings. */
+  /** A pong acknowledges everything sent before its ping. Only one ping is pending at a time: servers drop clients that send too many. */
   function askForReceipt(socket: DeviceSocket) {
     if (awaitsReceipt || kept.length === 0 || !isOpen()) return;
     awaitsReceipt = true;
@@ -99,7 +99,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
       if (code !== 4001) waitAndReconnect();
       guarded(() => onClose(code));
     });
-    // Also a forgotten socket can fail; its error must find a listener.
+    // A discarded socket can still emit an error, which would be uncaught without a listener.
     socket.on('error', error => {
       if (socket !== current) return;
       if (!isAway) log('warn', `[bridge] 服务器连接出错：${error.message}`);
@@ -107,14 +107,14 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
     });
   }
 
-  /** Goes out only while the socket is open; otherwise it is lost. */
+  /** Sends the message if the socket is open, and drops it otherwise. */
   function send(message: DeviceMessage): boolean {
     if (!current || !isOpen() || current.bufferedAmount > waitingBytesLimit) return false;
     current.send(JSON.stringify(message));
     return true;
   }
 
-  /** Goes out now or on the next socket, and again until the server has answered a ping sent after it. */
+  /** Sends the message now or after a reconnect, and resends it until a later ping is acknowledged. */
   function deliver(message: DeviceMessage) {
     const frame = JSON.stringify(message);
     kept.push({ number: ++lastNumber, frame });
@@ -128,14 +128,14 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
     open,
     send,
     deliver,
-    /** Drops what is kept for the server: it belongs to an account that has left. */
+    /** Drops the unacknowledged messages, which belong to an account that has signed out. */
     forgetKept() {
       kept = [];
     },
     resetDelay() {
       nextDelayMs = firstDelayMs;
     },
-    /** Says that the computer is alive, and gives up a connection whose other end has been silent for a minute. */
+    /** Sends a heartbeat, and closes the connection if the server has been silent for a minute. */
     beat() {
       if (!current || !isOpen()) return;
       if (silentBeats >= 2 && current.bufferedAmount === 0) return current.terminate();
@@ -143,7 +143,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
       send({ type: 'heartbeat' });
       current.ping(String(lastNumber));
     },
-    /** Forgets the socket first, so that its own close changes nothing. */
+    /** Discards the socket first, so that its close event is ignored. */
     disconnect() {
       clearTimeout(waiting);
       const socket = current;
@@ -151,7 +151,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
       try {
         socket?.close(4000, 'unbind');
       } catch {
-        // a socket that can't be closed any more is closed
+        // the socket is already closed
       }
     },
     dispose() {

@@ -13,7 +13,7 @@ export type DeviceStore = Pick<
   'getState' | 'saveState' | 'getClientId' | 'clearState' | 'suspendBinding' | 'activateSecurityUser' | 'migrateLegacySecurity'
 >;
 
-export interface ZaruRunner {
+interface ZaruRunner {
   runZaruTask(
     task: string,
     options: {
@@ -30,7 +30,7 @@ export interface ZaruRunner {
   outputRoot(userDataDir: string): string;
 }
 
-/** A file that the AI downloaded during a task, as it goes out with the task's result. */
+/** A file that the AI downloaded during a task, in the form sent with the task's result. */
 export interface DownloadAttachment {
   type: 'file';
   name: string;
@@ -41,7 +41,7 @@ export interface DownloadAttachment {
   source: 'public_url' | 'uploaded';
 }
 
-export interface BrowserView {
+interface BrowserView {
   getActiveWebContents(): unknown;
   navigateActiveOrNew(url: string, newTab: boolean): Promise<string>;
   lockFitWidth(width: number): unknown;
@@ -51,7 +51,7 @@ export interface BrowserView {
   consumeAiFileChooserBlockedResult(): boolean;
 }
 
-export interface BrowserSkillRunner {
+interface BrowserSkillRunner {
   run(
     spec: unknown,
     options: { taskId: string; browserViewFacade?: BrowserViewFacade; only: unknown; signal: AbortSignal; onProgress: Progress },
@@ -69,13 +69,13 @@ export interface BrowserSkillRunner {
   stopDebugSession(): unknown;
 }
 
-export interface BrowserAgent {
+interface BrowserAgent {
   runTask(task: string, options: { deviceToken: string; signal: AbortSignal; onProgress: Progress }): Promise<unknown>;
   stopTask(): unknown;
   isBusy(): boolean;
 }
 
-export interface ScrapeRunner {
+interface ScrapeRunner {
   availabilityInfo(): { available: boolean; source: string };
   run(payload: Record<string, unknown>, options: { userDataDir: string; signal: AbortSignal; onProgress: Progress }): Promise<unknown>;
   stopAll(): unknown;
@@ -87,7 +87,7 @@ export interface Uploaded {
 }
 export type UploadBuffer = (bytes: Uint8Array, fileName: string, contentType?: string, hint?: string) => Promise<Uploaded>;
 
-export interface BrowserFileTransfer {
+interface BrowserFileTransfer {
   uploadFileToActiveBrowserPage(request: { webContents: unknown; fileUrl: string; hint: string }): Promise<string>;
   captureActiveBrowserMedia(request: { webContents: unknown; hint: string; uploadBuffer: UploadBuffer }): Promise<Uploaded>;
 }
@@ -98,7 +98,7 @@ export interface BrowserOutcome {
   message: string;
 }
 
-/** What `createDeviceBridge` drives and tells. */
+/** The dependencies and listeners of `createDeviceBridge`. */
 export interface BridgeContext {
   userDataDir: string;
   /** Address where risky actions are confirmed; empty when they need no confirmation. */
@@ -113,7 +113,7 @@ export interface BridgeContext {
   browserAgent: BrowserAgent;
   browserElementPicker: { openPicker(options: Record<string, unknown>): Promise<unknown> };
   browserFileTransfer: BrowserFileTransfer;
-  /** How the result or the failure of a browser task is told to its window. */
+  /** Converts a browser task's result or error to the outcome shown in its window. */
   browserExecutionOutcome(result: unknown, aborted: boolean): BrowserOutcome;
   browserExecutionErrorOutcome(error: unknown, aborted: boolean): BrowserOutcome;
   scrapeRunner: ScrapeRunner;
@@ -134,7 +134,7 @@ export interface BridgeContext {
   getCodeTaskState?(sessionId: string): unknown;
   stopCodeTask?(request: { sessionId: string; executionId: string }): unknown;
 
-  /** Only tests give these. */
+  /** Set only by tests. */
   env?: Env;
   openSocket?(address: string): DeviceSocket;
 }

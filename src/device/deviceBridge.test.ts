@@ -10,7 +10,7 @@ import { startServer } from '../../standins/server/index';
 import { createDeviceBridge } from './deviceBridge';
 import { testContext } from './testing/context';
 
-/** Long enough for a machine with much else to do. */
+/** Long enough for a heavily loaded machine. */
 const patience = { timeout: 10_000 };
 
 const ends: (() => unknown)[] = [];
@@ -142,7 +142,7 @@ test.each([
   await bridge.syncAuth(signIn(1));
   await isOnline();
   await vi.waitFor(() => expect(bridge.getStatus().taskRunning).toBe(false), patience);
-  // Whatever the old task might send precedes this answer on the same socket.
+  // Anything sent by the old task would arrive before this response on the same socket.
   const { id } = hub().devices.find(entry => entry.userId === 'user-2')!;
   await hub().ask(id, { type: 'code_task_state', sessionId: 's' });
   expect(

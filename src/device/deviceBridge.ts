@@ -14,7 +14,7 @@ import { createUpload } from './upload';
 
 const keepaliveMs = 30_000;
 
-/** The computer's end of the server: binds it to an account, holds the connection and turns messages into work. */
+/** The client side of the server connection: binds the computer to an account, stays connected and dispatches messages. */
 export function createDeviceBridge(context: BridgeContext) {
   const { env = ENV, store, log, scrapeRunner } = context;
   let keepalive: NodeJS.Timeout | undefined;
@@ -52,7 +52,7 @@ export function createDeviceBridge(context: BridgeContext) {
   });
   context.browserView.setAiDownloadHandler(createAiDownloads({ slot, upload }));
 
-  /** Tells the server what this computer can do; false while there is no connection. */
+  /** Reports this computer's capabilities to the server; returns false while disconnected. */
   function publishReadyContext(): boolean {
     const scrape = scrapeRunner.availabilityInfo();
     return connection.send({
@@ -84,7 +84,7 @@ export function createDeviceBridge(context: BridgeContext) {
     context.onStatus?.(getStatus());
   }
 
-  /** Nothing is awaited here: a `stop` is read while its task runs. */
+  /** Nothing is awaited here, so that a `stop` can be handled while its task runs. */
   function handle(frame: string) {
     const message = readServerMessage(frame);
     if (!message) return;
@@ -119,7 +119,7 @@ export function createDeviceBridge(context: BridgeContext) {
   }
 
   return {
-    /** Connects, and from now on sees every 30 s that the connection lives. */
+    /** Connects, then checks the connection every 30 s. */
     start() {
       binding.connect();
       clearInterval(keepalive);
@@ -141,7 +141,6 @@ export function createDeviceBridge(context: BridgeContext) {
     },
   };
 }
-export type DeviceBridge = ReturnType<typeof createDeviceBridge>;
 
 const capabilities = [
   'computer',

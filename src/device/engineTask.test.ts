@@ -12,7 +12,7 @@ import { appRoot } from '../paths';
 import { createDeviceBridge } from './deviceBridge';
 import { testContext } from './testing/context';
 
-/** Long enough for a machine with much else to do. */
+/** Long enough for a heavily loaded machine. */
 const patience = { timeout: 10_000 };
 
 const ends: (() => unknown)[] = [];

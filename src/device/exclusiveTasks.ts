@@ -13,7 +13,7 @@ const lateDownloadsMs = 250;
 const pageAnswerMs = 2000;
 const stoppedPageAnswerMs = 300;
 
-/** Carries out the task that holds the slot, answers it, and frees the slot. */
+/** Runs the task that holds the slot, sends its result, and frees the slot. */
 export function createExclusiveTasks(context: BridgeContext, slot: TaskSlot) {
   const { log, browserView, browserSkillRunner, browserAgent } = context;
   const window = createTaskWindow(context);
@@ -37,13 +37,13 @@ export function createExclusiveTasks(context: BridgeContext, slot: TaskSlot) {
       outcome = context.browserExecutionOutcome(result, signal.aborted);
       await delay(lateDownloadsMs);
       const attachments: DownloadAttachment[] = [];
-      // One by one: a page can start a download while another one is waited for.
+      // Sequential, because a page can add a download while an earlier one is awaited.
       for (const download of downloads) {
         const attachment = await download;
         if (attachment) attachments.push(attachment);
       }
-      if (downloads.length) signal.throwIfAborted(); // the stop took its files
-      // The flag of a task that was given up belongs to the task after it.
+      if (downloads.length) signal.throwIfAborted(); // a stop has cancelled the downloads
+      // An abandoned task must not consume the flag, which now belongs to the next task.
       const wasBlocked = slot.holder === holder && browserView.consumeAiFileChooserBlockedResult();
       const data = wrapResult(result, attachments, wasBlocked);
       answer = () => request.result(data);
@@ -81,7 +81,7 @@ export function createExclusiveTasks(context: BridgeContext, slot: TaskSlot) {
     }
   }
 
-  /** The block holds from the call on; a page that hangs must not hold up the task. */
+  /** Blocking takes effect as soon as it is requested; the wait is limited so that a hung page can't delay the task. */
   async function blockFileChoosers(blocked: boolean, limitMs = pageAnswerMs) {
     try {
       await Promise.race([browserView.setAiFileChooserBlocked(blocked), delay(limitMs)]);

@@ -21,15 +21,15 @@ export function contentTypeOf(fileName: string): string {
   return Object.hasOwn(contentTypes, extension) ? contentTypes[extension] : 'application/octet-stream';
 }
 
-/** A name from outside that stays in the folder it is put into. */
+/** Sanitizes an untrusted file name so that it can't escape its folder. */
 export function safeBaseName(name: string | undefined, platform: string = process.platform): string {
   const plain = basename(name ?? '').replace(/[/\\]/g, '');
-  // Windows would put what follows a colon into a hidden stream of another file, and refuses the others.
+  // On Windows a colon selects an alternate data stream, and the other characters are invalid.
   const last = (platform === 'win32' ? plain.replace(/[<>:"|?*]/g, '_') : plain).trim();
   return last && last !== '.' && last !== '..' ? last : `file-${Date.now()}`;
 }
 
-/** The name that an address ends in, for a file that comes without one. */
+/** The last segment of an address, as a fallback file name. */
 export function nameFromAddress(address: string): string {
   try {
     return safeBaseName(decodeURIComponent(new URL(address).pathname.split('/').pop() ?? ''));
@@ -38,7 +38,7 @@ export function nameFromAddress(address: string): string {
   }
 }
 
-/** The user's folders as absolute paths, each once. */
+/** The user's folders as absolute paths, without duplicates. */
 export function absoluteFolders(paths: unknown[]): string[] {
   const folders = paths.flatMap(path => (typeof path === 'string' && path.trim() ? [resolve(expandHome(path))] : []));
   return [...new Set(folders)];
@@ -49,7 +49,7 @@ export function isInside(root: string, path: string): boolean {
   return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
 }
 
-/** Where links lead: of a path that doesn't exist, as far as it does. */
+/** Resolves symbolic links; for a missing path, resolves the part that exists. */
 export async function realPathOf(path: string): Promise<string> {
   try {
     return await realpath(path);
@@ -59,7 +59,7 @@ export async function realPathOf(path: string): Promise<string> {
   }
 }
 
-/** Whether a path, or a folder above it, is one of the paths that nobody may read (globs, or plain paths). */
+/** Whether a path or one of its parent folders matches the deny list (globs or plain paths). */
 export function isDenied(path: string, denyPaths: string[]): boolean {
   const tests = denyPaths.map(entry => toPattern(resolve('/', expandHome(entry)).replaceAll('\\', '/')));
   for (let at = path; ; at = dirname(at)) {
@@ -68,7 +68,7 @@ export function isDenied(path: string, denyPaths: string[]): boolean {
   }
 }
 
-// Letter case never opens a denied file: some file systems ignore it.
+// Case-insensitive, because some file systems ignore letter case.
 function toPattern(glob: string) {
   const source = glob.replace(/\*\*\/|\*\*|[*?]|\[[^\]]*\]|[.+^${}()|[\]\\]/g, piece => {
     if (piece === '**/') return '(?:.*/)?';

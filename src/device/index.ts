@@ -1,2 +1,1 @@
-export { createDeviceBridge, type DeviceBridge } from './deviceBridge';
-export { buildDeviceName, osLabel } from './deviceInfo';
+export { createDeviceBridge } from './deviceBridge';

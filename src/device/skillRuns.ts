@@ -5,7 +5,7 @@ import type { BridgeContext, BrowserOutcome } from './context';
 import { readPayload } from './structuredTasks';
 import { createTaskWindow, textOf } from './taskResult';
 
-/** Skill runs beside the slot, each in a window of its own. */
+/** Skill runs that don't use the exclusive slot; each has its own window. */
 export function createSkillRuns(context: BridgeContext, pushStatus: () => void) {
   const { browserSkillRunner } = context;
   const window = createTaskWindow(context);

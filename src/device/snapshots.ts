@@ -8,7 +8,7 @@ type UploadPicture = (bytes: Uint8Array, fileName: string, hint: string) => Prom
 
 const picturesPerAnswer = 20;
 
-/** Copies run records, with an address for each picture of theirs that lies on this computer, at most 20. */
+/** Copies run records, uploading up to 20 of their local screenshots and adding the addresses. */
 export async function publishRunSnapshots(runs: unknown, upload: UploadPicture): Promise<unknown> {
   let published = 0;
   const walk = async (value: unknown): Promise<unknown> => {

@@ -7,14 +7,14 @@ import type { Upload } from './upload';
 type Execute = ServerMessageOf<'execute'>;
 type Payload = Record<string, unknown>;
 
-/** The channels that run beside any task: run history, workflow checks and the debugger. Each gives what its result holds. */
+/** Channels that run concurrently with any task: run history, workflow checks and the debugger. Each returns its result data. */
 export function createStructuredTasks({ browserSkillRunner: runner, ensureBrowserVisible }: BridgeContext, upload: Upload) {
   const pictures =
     ({ accountEnded }: ServerRequest) =>
     (bytes: Uint8Array, name: string, hint: string) =>
       upload(bytes, name, { contentType: 'image/jpeg', hint, signal: accountEnded });
 
-  /** A debug session stays between its messages; one that the server began ends with the account. */
+  /** A debug session persists between messages; one started by the server ends when the account signs out. */
   let isDebugging = false;
 
   const channels: Record<string, (message: Execute, request: ServerRequest) => unknown> = {

@@ -8,7 +8,7 @@ export const createTaskWindow = (context: BridgeContext) => ({
 
 export const textOf = (result: unknown) => (typeof result === 'string' ? result : JSON.stringify(result ?? null));
 
-/** The result as it is, or with what the task's browser met on the way. */
+/** The result, wrapped with the downloads and the blocked-file-chooser flag if there are any. */
 export function wrapResult(result: unknown, attachments: unknown[], wasBlocked: boolean): string {
   const text = textOf(result);
   if (!attachments.length && !wasBlocked) return text;

@@ -5,13 +5,13 @@ export interface SlotHolder {
   taskId: string;
   request: ServerRequest;
   controller: AbortController;
-  /** Files that the task's browser downloads; absent for tasks whose answer can't carry files. */
+  /** Files that the task's browser downloads; absent for tasks whose result can't carry files. */
   downloads?: Promise<DownloadAttachment | undefined>[];
-  /** Ends the wait for an executor that was stopped and goes on. */
+  /** Ends the wait for an executor that keeps running after a stop. */
   stopFallback?: NodeJS.Timeout;
 }
 
-/** The one place for tasks that need the computer for themselves. Only its holder can free it. */
+/** The single slot for tasks that need exclusive use of the computer. Only its holder can free it. */
 export function createTaskSlot(onChange: () => void) {
   let holder: SlotHolder | undefined;
   return {

@@ -24,7 +24,7 @@ const makeRoomMs = 6500;
 
 const stoppedOutcome: BrowserOutcome = { success: false, status: 'stopped', message: '执行已停止，当前页面已保留' };
 
-/** Chooses who carries out a task, decides what may run side by side, and stops tasks. */
+/** Chooses each task's executor, decides which tasks may run concurrently, and stops tasks. */
 export function createTasks({ context, account, slot, upload, pushStatus }: TasksOptions) {
   const { log, browserView, browserSkillRunner, browserAgent, scrapeRunner } = context;
   const structured = createStructuredTasks(context, upload);
@@ -55,7 +55,7 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
     await runExclusive(message, task, holder);
   }
 
-  /** Stops the running task for a new browser task. Gives the sentence that refuses the new one, if it can't go on. */
+  /** Stops the running task to make way for a new browser task. Returns an error message if the new one can't start. */
   async function makeRoom(running: SlotHolder, taskId: string): Promise<string | undefined> {
     stopHolder(running);
     const turn = { taskId, isStopped: false };
@@ -116,7 +116,7 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
     }
   }
 
-  /** As a `stop` message; without an id also every skill run. */
+  /** Like a `stop` message; without an id it also stops every skill run. */
   function stopCurrentTask(taskId?: string): boolean {
     if (taskId) return stop(taskId);
     const ids = skillRuns.ids();
@@ -129,7 +129,7 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
     execute,
     stop,
     stopCurrentTask,
-    /** Ends everything that the server began here. */
+    /** Stops everything that the server started here. */
     stopAll() {
       stopCurrentTask();
       attempt(structured.stop);

@@ -6,7 +6,7 @@ interface UploadOptions {
   apiBase?(): string;
 }
 
-/** Stores bytes on the server. The signal must end with the account: its files never go out with the next one's credential. */
+/** Uploads bytes to the server. The signal must abort on sign-out, so that files are never sent with the next account's credential. */
 export function createUpload({ store, apiBase = configuredBase }: UploadOptions) {
   return async (
     bytes: Uint8Array,

@@ -9,7 +9,7 @@ const skill = (name: string, description: string, body: string): BuiltinSkill =>
   text: `---\nname: ${name}\ndescription: ${description}\n---\n\n${body.trim()}\n`,
 });
 
-/** Skills that every run gets, beside the one for application-market listings. */
+/** Skills that every run gets, in addition to the one for marketplace listings. */
 export const BUILTIN_SKILLS: BuiltinSkill[] = [
   skill(
     'make-diagram',

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { allExist } from './runtimePath';
 
-/** Where a sidecar is looked for; every field has its value in the running application. */
+/** Where to look for a sidecar; every field defaults to its value in the running application. */
 export interface SidecarPlace {
   platform?: string;
   arch?: string;
@@ -9,7 +9,7 @@ export interface SidecarPlace {
   resourcesPath?: string;
   /** The application's own folder. */
   sourceRoot?: string;
-  /** A command that goes before everything else. */
+  /** A command that takes precedence over every other location. */
   override?: string;
   isPackaged?: boolean;
 }
@@ -19,7 +19,10 @@ export interface PythonLaunch {
   args: string[];
 }
 
-/** How to run one of the two Python helpers of a runtime folder; null where it holds no portable Python, a throw where that is damaged. */
+/**
+ * How to run one of the two Python helpers in a runtime folder. Returns null if the folder has no portable Python, and throws if it is
+ * damaged.
+ */
 export function portablePythonLaunch(bin: string, kind: 'workflow' | 'scrape', platform: string = process.platform): PythonLaunch | null {
   const root = join(bin, 'python-runtime');
   if (!allExist(root)) return null;

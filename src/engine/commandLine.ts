@@ -4,7 +4,7 @@ import { buildRules } from './rules';
 import type { Security } from './securitySettings';
 import type { RunKind, SecuritySettings } from './types';
 
-export interface CommandLineRun {
+interface CommandLineRun {
   promptFile: string;
   cwd: string;
   /** The folders the task may use, its working folder first. */

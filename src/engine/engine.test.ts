@@ -21,7 +21,7 @@ const savedSession = () => state.zaruSessions?.talk as { id: string };
 let logged: string[];
 const leftovers: number[] = [];
 
-// The server knows no cloud skills and no model: the scenes of the stand-in engine need neither.
+// The server has no cloud skills and no model: the stand-in engine's scenes need neither.
 beforeAll(async () => {
   server = createServer((_request, response) => response.writeHead(404).end()).listen(0, '127.0.0.1');
   await new Promise(resolve => server.once('listening', resolve));
@@ -66,7 +66,7 @@ function start(deps: Partial<EngineDeps> = {}) {
   return { engine, events, options, run: (scene: string, more = {}) => engine.runZaruTask(`zaru-scene:${scene}`, options(more)) };
 }
 
-/** The processes that a scene names in its text. */
+/** The process ids that a scene prints. */
 async function pidsOf(events: ZaruProgressEvent[]) {
   const text = await vi.waitFor(
     () => {

@@ -26,7 +26,7 @@ export interface EngineDeps {
 
 export type Engine = ReturnType<typeof createEngine>;
 
-/** Pieces that, found in this order, say that a session can't be resumed. */
+/** Phrases that, found in this order, mean that a session can't be resumed. */
 const missingSession = [
   ['session ', 'not found'],
   ['no such session'],
@@ -40,7 +40,7 @@ const missingSession = [
 const contextFull =
   '【注意：AI 编程上下文已满并已尽力总结。本会话下次将新开一个新会话继续；之前的对话记忆会重置，但电脑上产生的文件都在。】';
 
-/** Carries tasks through the `zaru` engine and keeps what it needs on this computer. */
+/** Runs tasks on the `zaru` engine and manages its local files. */
 export function createEngine(deps: EngineDeps) {
   const { env = ENV, homeDir } = deps;
   const security = createSecuritySettings({ store: deps.store, env, homeDir });
@@ -51,7 +51,7 @@ export function createEngine(deps: EngineDeps) {
   const writeSandboxConfig = createSandboxWriter({ security, env, homeDir });
   const writeSkills = createSkillsWriter(deps);
 
-  /** One task from start to answer. Rejects with the sentence to show when it is stopped or can't be carried out. */
+  /** Runs one task to completion. Rejects with a user-facing error if it is stopped or can't be run. */
   function runZaruTask(task: string, options: ZaruTaskOptions & { structuredResult: true }): Promise<ZaruTaskResult>;
   function runZaruTask(task: string, options: ZaruTaskOptions & { structuredResult?: false }): Promise<string>;
   function runZaruTask(task: string, options: ZaruTaskOptions): Promise<string | ZaruTaskResult>;

@@ -71,7 +71,7 @@ test.each([
   ['standard code', standard, false, 'qiwu-desktop-code', ['qiwu-desktop', 'qiwu-desktop-code']],
   ['standard code, open apps', standard, true, 'qiwu-desktop-code', ['qiwu-desktop-code']],
   ['full code', full, false, 'qiwu-desktop-code', ['qiwu-desktop', 'qiwu-desktop-code']],
-  // The file keeps what the run before wrote.
+  // The file keeps the profiles that the previous run wrote.
   ['full code, open apps', full, true, 'off', ['qiwu-desktop', 'qiwu-desktop-code']],
   ['full code, open apps, a protected workspace', { ...full, ...readOnly }, true, 'qiwu-desktop-code', ['qiwu-desktop-code']],
 ] as const)('sandbox of a run: %s', (_kind, options, allowOpenApps, argument, profiles) => {
@@ -307,7 +307,7 @@ test('a session file is followed from where the run began, whole lines only', ()
   };
   const follower = createZaruSessionLifecycleFollower({ ...place, resume: true, intervalMs: 60_000, onEvent });
   const line = Buffer.from('{"a":"中"}\nnot json\n\n{"b":1}\n{"cut":');
-  appendFileSync(file, line.subarray(0, 7)); // within the character
+  appendFileSync(file, line.subarray(0, 7)); // splits a multi-byte character
   follower.poll();
   appendFileSync(file, line.subarray(7));
   follower.poll();

@@ -13,7 +13,7 @@ type Usage = 'code' | 'desktop';
 
 const BUNDLED_CODE_SKILLS = ['qiwu-app-development', 'ui-ux-pro-max', 'awesome-design-md'];
 
-/** Rebuilds the engine's skills folder for a run; skills that others put there stay. */
+/** Rebuilds the engine's skills folder for a run; skills installed by others are kept. */
 export function createSkillsWriter(deps: { skillLibrary: EngineSkillLibrary; marketplacePreparation: string; homeDir?: string }) {
   const skills = [{ name: 'marketplace-preparation', text: deps.marketplacePreparation }, ...BUILTIN_SKILLS];
 
@@ -21,7 +21,7 @@ export function createSkillsWriter(deps: { skillLibrary: EngineSkillLibrary; mar
     try {
       deps.skillLibrary.syncSkillsForUsage(usage);
     } catch {
-      // the run goes on with the skills that are there
+      // the run continues with the existing skills
     }
     const base = join(zaruHome(deps.homeDir), 'skills');
     for (const { name, text } of skills) {
@@ -32,7 +32,7 @@ export function createSkillsWriter(deps: { skillLibrary: EngineSkillLibrary; mar
   };
 }
 
-/** Places the code skills that come with the application; one that is missing or can't be copied is left out. */
+/** Copies the bundled code skills, skipping any that is missing or can't be copied. */
 export function writeBundledCodeSkills(base: string, usage: Usage, sources = [resourcesFolder(), join(appRoot, 'resources')]) {
   if (usage !== 'code') return;
   for (const name of BUNDLED_CODE_SKILLS) {
@@ -46,13 +46,13 @@ export function writeBundledCodeSkills(base: string, usage: Usage, sources = [re
         writeFileSync(join(to, '.qiwu-lib'), `builtin-code:${name}`);
       });
     } catch {
-      // the others are still placed
+      // the other skills are still copied
     }
   }
 }
 
-/** Copies files and folders; links and other special entries stay behind. */
-export function copyBundledSkillDirectory(from: string, to: string) {
+/** Copies files and folders, skipping links and other special entries. */
+function copyBundledSkillDirectory(from: string, to: string) {
   mkdirSync(to, { recursive: true });
   for (const entry of readdirSync(from, { withFileTypes: true })) {
     const [source, target] = [join(from, entry.name), join(to, entry.name)];

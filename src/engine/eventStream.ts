@@ -4,13 +4,13 @@ import { createZaruResponseTextCollector, summarizeZaruFailure } from './zaruStr
 import { createZaruSubagentEventTracker } from './zaruSubagentEvents';
 
 /** The supervisor's timers that the engine's events start and stop. */
-export interface StreamGuards {
+interface StreamGuards {
   cancelFinish(): void;
   armFinish(stopReason: string): void;
   armTurnLimit(): void;
 }
 
-export interface EventStreamOptions {
+interface EventStreamOptions {
   maxTurns: number;
   sessionId: string;
   onProgress?(event: ZaruProgressEvent): void;
@@ -33,7 +33,7 @@ const rememberedTools = 1000;
 const overflowPhrases =
   /context length|maximum context|context window|context_length_exceeded|too many tokens|prompt is too long|exceeds? the (model|maximum)/i;
 
-/** Turns what one engine process writes into progress events and, at its end, into the outcome of the run. */
+/** Converts an engine process's output into progress events and, on exit, into the run's outcome. */
 export function createEventStream({ maxTurns, sessionId, onProgress, guards, log }: EventStreamOptions) {
   const answer = createZaruResponseTextCollector();
   const subagents = createZaruSubagentEventTracker();
@@ -68,7 +68,7 @@ export function createEventStream({ maxTurns, sessionId, onProgress, guards, log
     const id = toolCallId(event);
     const known = tools.get(id);
     const rawName = zaruToolName(event) || metaToolName(event) || known?.rawName || firstPresent(event.title);
-    // The engine calls the tools of tool servers through a wrapper: the tool inside is the one to show.
+    // The engine calls MCP tools through a wrapper tool; show the wrapped tool's name.
     const name = rawName === 'use_tool' ? firstPresent(toolInput(event).tool_name) || known?.name || rawName : rawName;
     if (id && name) tools.set(id, { name, rawName });
     if (tools.size > rememberedTools) tools.delete(tools.keys().next().value!);
@@ -151,7 +151,7 @@ export function createEventStream({ maxTurns, sessionId, onProgress, guards, log
   }
 
   return {
-    /** A piece of standard output, cut anywhere. */
+    /** A chunk of standard output, which may be split anywhere. */
     stdout(text: string) {
       const lines = (line + text).split('\n');
       line = lines.pop()!;
@@ -164,10 +164,10 @@ export function createEventStream({ maxTurns, sessionId, onProgress, guards, log
       report({ stream: 'stderr', text });
     },
 
-    /** A record of the session's `updates.jsonl`, or any other raw event. Returns how many sub-agent events it gave. */
+    /** Takes a record of the session's `updates.jsonl`, or any other raw event. Returns the number of sub-agent events emitted. */
     emitSubagentEvents,
 
-    /** A record of the session's `events.jsonl`, where some engine versions alone report the turn limit. */
+    /** Takes a record of the session's `events.jsonl`, the only place where some engine versions report the turn limit. */
     onLifecycleEvent(event: unknown) {
       const { type, cancellation_context } = record(event);
       if (type !== 'turn_ended' || record(cancellation_context).reason !== 'max_turns_reached') return;
@@ -181,7 +181,7 @@ export function createEventStream({ maxTurns, sessionId, onProgress, guards, log
     sessionId: () => sessionId,
     answerText: () => answer.finalText(),
 
-    /** What the run came to; throws for an abnormal exit, with the error text as `stderr`. */
+    /** The run's outcome; throws on an abnormal exit, with the error text as `stderr`. */
     outcome(exitCode: number | null): ZaruRunOutcome {
       const text = answer.finalText();
       if (hitTurnLimit) return { text: text || '（本轮尚未产生最终结果）', sessionId, overflow: false, status: 'loop_limit', maxTurns };
@@ -201,7 +201,7 @@ function zaruToolName(event: ZaruEvent) {
 
 const longestPart = 200_000;
 
-/** The engine's error text: its beginning and its end, however much it writes in between. */
+/** Collects the engine's error text, keeping only its beginning and its end. */
 function createErrorText() {
   let start = '';
   let end = '';
@@ -209,7 +209,7 @@ function createErrorText() {
   let hasOverflow = false;
   return {
     add(text: string) {
-      // Looked for as the text arrives: the phrase may lie in the part that isn't kept.
+      // Checked as the text arrives, because the phrase may be in the part that is dropped.
       hasOverflow ||= overflowPhrases.test(tail + text);
       tail = (tail + text).slice(-100);
       const room = longestPart - start.length;

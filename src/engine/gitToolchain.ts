@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
 import { allExist, type RuntimeLookupOptions, runtimeCandidates, type Variables, withPathFirst } from './runtimePath';
 
-export interface GitLookupOptions extends RuntimeLookupOptions {
+interface GitLookupOptions extends RuntimeLookupOptions {
   /** An installed application never falls back to the system's Git. */
   isPackaged?: boolean;
 }
@@ -11,7 +11,7 @@ export interface GitLaunch {
   env: Variables;
 }
 
-export function resolveGitRuntime(options: GitLookupOptions = {}) {
+function resolveGitRuntime(options: GitLookupOptions = {}) {
   const { platform = process.platform, arch = process.arch } = options;
   const commandOf = (root: string) => (platform === 'win32' ? join(root, 'cmd', 'git.exe') : join(root, 'bin', 'git'));
   const root = runtimeCandidates('git-runtime', options).find(folder => allExist(commandOf(folder)));
@@ -27,7 +27,7 @@ export function gitEnvironment(environment: Variables = process.env, options: Gi
   return allExist(runtime.execPath) ? { ...merged, GIT_EXEC_PATH: runtime.execPath } : merged;
 }
 
-/** How to run Git, which never waits for credentials on a terminal. Throws when an installed application has lost its Git. */
+/** How to run Git, with credential prompts disabled. Throws if an installed application's bundled Git is missing. */
 export function gitLaunch(environment: Variables = process.env, options: GitLookupOptions = {}): GitLaunch {
   const runtime = resolveGitRuntime(options);
   if (!runtime && options.isPackaged) throw new Error('桌面端 Git 组件缺失，请更新或重新安装桌面端');

@@ -9,7 +9,7 @@ export function expandHome(path: string, homeDir = homedir()) {
 
 export const isGlob = (path: string) => /[*?[]/.test(path);
 
-/** The engine's home; made when it is missing. */
+/** The engine's home folder, created if it is missing. */
 export function zaruHome(homeDir = homedir()) {
   const folder = join(homeDir, '.zaru');
   mkdirSync(folder, { recursive: true });

@@ -1,12 +1,7 @@
 export { BUILTIN_SKILLS } from './builtinSkills';
 export { type PythonLaunch, portablePythonLaunch, type SidecarPlace } from './bundledPythonRuntime';
 export { createEngine, type Engine, type EngineDeps } from './engine';
-export { writeBundledCodeSkills } from './engineSkills';
-export { type GitLaunch, gitEnvironment, gitLaunch, resolveGitRuntime } from './gitToolchain';
+export { type GitLaunch, gitEnvironment, gitLaunch } from './gitToolchain';
 export { expandHome } from './homeFolder';
-export { bundledNodeEnvironment, bundledNodeToolchain, type NpmLaunch, resolveNpmLaunch, runtimeFiles } from './nodeToolchain';
-export type { EngineStore } from './securitySettings';
-export { backupAndClearZaruSessionRuntime } from './sessions';
+export { bundledNodeEnvironment, resolveNpmLaunch, runtimeFiles } from './nodeToolchain';
 export type * from './types';
-export { resolveZaruBin } from './zaruBin';
-export { type BridgeConnection, type Bridges, type EngineSkillLibrary, TOKEN_ENV } from './zaruConfig';

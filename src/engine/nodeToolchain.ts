@@ -2,8 +2,8 @@ import { realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { allExist, type RuntimeLookupOptions, runtimeCandidates, searchPath, type Variables, withPathFirst } from './runtimePath';
 
-/** What starts npm: spawn `command` with `args` and exactly this environment. */
-export interface NpmLaunch {
+/** How to start npm: spawn `command` with `args` and exactly this environment. */
+interface NpmLaunch {
   command: string;
   args: string[];
   env: Variables;
@@ -17,8 +17,8 @@ export function runtimeFiles(root: string, platform: string = process.platform) 
     : { node: join(root, 'bin', 'node'), npm: join(root, 'lib', npm) };
 }
 
-/** The kept Node.js with npm, or nothing where it is missing or incomplete. */
-export function bundledNodeToolchain(options: RuntimeLookupOptions = {}) {
+/** The bundled Node.js with npm, or nothing if it is missing or incomplete. */
+function bundledNodeToolchain(options: RuntimeLookupOptions = {}) {
   return runtimeCandidates('node-runtime', options)
     .map(root => runtimeFiles(root, options.platform))
     .find(({ node, npm }) => allExist(node, npm));
@@ -29,7 +29,7 @@ export function bundledNodeEnvironment(environment: Variables, options: RuntimeL
   return runtime ? withPathFirst(environment, dirname(runtime.node), options.platform) : { ...environment };
 }
 
-/** How to run npm with these arguments: on the kept Node.js, else on the one of the search path. Throws when there is neither. */
+/** How to run npm with these arguments: on the bundled Node.js, else on the one in PATH. Throws if there is neither. */
 export function resolveNpmLaunch(args: readonly string[], environment: Variables, options: RuntimeLookupOptions = {}): NpmLaunch {
   const { platform = process.platform } = options;
   const runScript = (node: string, script: string) => ({

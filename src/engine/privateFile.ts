@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 
-/** Replaces a file whole; only its owner can read it, whoever could read the old one. */
+/** Replaces a file atomically with one that only its owner can read, regardless of the old file's permissions. */
 export function replacePrivateFile(file: string, text: string) {
   const beside = `${file}.${randomUUID().slice(0, 8)}.new`;
   try {

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 
-/** Signals a process with everything it started. A process that has already gone is no error. `atOnce` waits until it is done. */
+/** Signals a process and its descendants; an exited process is not an error. `atOnce` makes the call synchronous. */
 export function terminateZaruProcessTree(child: ChildProcess | undefined, signal: NodeJS.Signals = 'SIGTERM', { atOnce = false } = {}) {
   if (!child) return;
   if (child.pid && process.platform === 'win32') {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Log } from './types';
 
-/** The private folder by which a task's text reaches the engine, whatever its length and without showing in a list of processes. */
+/** A private folder for passing a task's text to the engine, without a length limit and without exposing it in process lists. */
 export function createPromptFolder(log: Log) {
   let folder: string | undefined;
   return {

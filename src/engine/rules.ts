@@ -1,6 +1,6 @@
 import type { RunKind, SecuritySettings } from './types';
 
-export interface RulesInput {
+interface RulesInput {
   cwd: string;
   taskFolders: string[];
   workspaceRoot: string;
@@ -11,7 +11,7 @@ export interface RulesInput {
 }
 
 const osNames: Record<string, string> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' };
-export const osName = (platform: string = process.platform) => osNames[platform] ?? platform;
+const osName = (platform: string = process.platform) => osNames[platform] ?? platform;
 
 /** What the engine adds to its system prompt: where it runs, what it may use, where files go. */
 export function buildRules(input: RulesInput): string {

@@ -1,15 +1,15 @@
 import type { Env } from '../env';
 
 const fixedTimes = {
-  /** Between the silence watchdog's soft signal and the forced end. */
+  /** Delay between the silence watchdog's termination signal and the forced kill. */
   stuckKillMs: 5000,
   guardKillMs: 3000,
   stopKillMs: 2000,
-  /** After a stop the caller is answered at the latest now, whatever the process does. */
+  /** The longest that the caller waits after a stop, even if the process is still running. */
   stopGiveUpMs: 6000,
-  /** A process that has gone may leave a child that holds its output open. */
+  /** How long to wait for output after the exit: a leftover child may hold the pipes open. */
   exitFlushMs: 1500,
-  /** The engine's files stay as they are until its first output, but no longer than this. */
+  /** The engine's files are not rewritten until its first output, or at most for this long. */
   startLockMs: 3000,
 };
 export type RunTimes = ReturnType<typeof runTimes>;

@@ -4,7 +4,7 @@ import { appRoot } from '../paths';
 
 export type Variables = Record<string, string | undefined>;
 
-/** Where to look for the runtimes kept with the application; the running system passes nothing. */
+/** Where to look for the bundled runtimes; the application itself uses the defaults. */
 export interface RuntimeLookupOptions {
   platform?: string;
   arch?: string;
@@ -13,7 +13,7 @@ export interface RuntimeLookupOptions {
   sourceRoot?: string;
 }
 
-/** The desktop runtime's resources folder; a process without one has only the development tree. */
+/** The desktop runtime's resources folder; undefined in a plain Node.js process, which has only the development tree. */
 export const resourcesFolder = (): string | undefined => (process as { resourcesPath?: string }).resourcesPath;
 
 /** The folders that can hold `name`, the installed one first. */

@@ -10,7 +10,7 @@ import { CODE_SANDBOX_PROFILE, isFolder, SANDBOX_PROFILE, type Security } from '
 import { tomlArr } from './toml';
 import type { RunKind } from './types';
 
-export interface SandboxRun {
+interface SandboxRun {
   userDataDir: string;
   cwd?: string;
   kind: RunKind;
@@ -27,7 +27,10 @@ interface Profile {
   deny: string[];
 }
 
-/** Writes the engine's sandbox profiles. Keeps the last code profile, so that a code run still finds its own after a desktop run began. */
+/**
+ * Writes the engine's sandbox profiles. Keeps the last code profile, so that it is still there for a code run after a desktop run has
+ * started.
+ */
 export function createSandboxWriter({ security, env, homeDir }: { security: Security; env: Env; homeDir?: string }) {
   let lastCodeSandboxBlock = '';
 
@@ -85,9 +88,9 @@ function profileBlock(name: string, { restrictNetwork, readWrite, readOnly, deny
 }
 
 /** The folders of the application that the engine's tool servers run from. */
-export function runtimeReadPaths(): string[] {
+function runtimeReadPaths(): string[] {
   const isInArchive = (path: string) => /\.asar(?=$|[\\/])/.test(path);
-  // On macOS the program lies two levels deep in its bundle; elsewhere its own folder is the whole application.
+  // On macOS the executable is two levels deep in its bundle; elsewhere its own folder is the whole application.
   const program = resolve(dirname(process.execPath), ...(process.platform === 'darwin' ? ['..', '..'] : []));
   return [...new Set([program, resourcesFolder(), appRoot])].filter(
     (path): path is string => !!path && !tooBroad.includes(path) && !isInArchive(path) && isFolder(path),
@@ -97,7 +100,7 @@ export function runtimeReadPaths(): string[] {
 const TOOLCHAIN_COMMANDS = ['node', 'npm', 'npx', 'pnpm', 'yarn', 'git'];
 const tooBroad = ['/', '/usr', '/etc', '/var', '/bin', '/sbin', '/opt'];
 
-/** The folders of the user's own Node.js and Git installations, by what the search path finds first. */
+/** The folders of the user's own Node.js and Git installations, taking the first of each in PATH. */
 export function toolchainReadPaths(environment?: Variables, homeDir = homedir()): string[] {
   const folders = searchPath(searchPath(environment ?? {}).length > 0 ? environment! : process.env);
   const prefixes = TOOLCHAIN_COMMANDS.flatMap(command => {
@@ -113,6 +116,6 @@ function realFile(file: string): string | undefined {
   try {
     return existsSync(file) ? realpathSync(file) : undefined;
   } catch {
-    return undefined; // a link that leads nowhere
+    return undefined; // a broken link
   }
 }

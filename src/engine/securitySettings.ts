@@ -4,7 +4,7 @@ import type { Env } from '../env';
 import { expandHome } from './homeFolder';
 import type { RunKind, SandboxArg, SavedSecurity, SecuritySettings } from './types';
 
-/** The part of the local state that the engine room reads and writes. */
+/** The part of the local state that the engine module reads and writes. */
 export interface EngineStore {
   getState(): { security?: Partial<SavedSecurity> | null; zaruSessions?: unknown };
   saveState(patch: { security?: SavedSecurity; zaruSessions?: Record<string, unknown> }): unknown;
@@ -17,17 +17,17 @@ export const CODE_SANDBOX_PROFILE = 'qiwu-desktop-code';
 
 export type Security = ReturnType<typeof createSecuritySettings>;
 
-/** The active user's settings over the defaults, and the folders that follow from them. */
+/** The active user's settings merged over the defaults, and the folders derived from them. */
 export function createSecuritySettings({ store, env, homeDir }: { store: EngineStore; env: Env; homeDir?: string }) {
   function savedSettings(): Partial<SavedSecurity> {
     try {
       return store.getState().security ?? {};
     } catch {
-      return {}; // a state that can't be read leaves the defaults in force
+      return {}; // fall back to the defaults if the state can't be read
     }
   }
 
-  /** Read afresh on every call; never fails. */
+  /** Read again on every call; never throws. */
   function getSecuritySettings(): SecuritySettings {
     const saved = savedSettings();
     const allowOpenApps = saved.allowOpenApps ?? env.SECURITY.OPEN_APPS;
@@ -60,7 +60,7 @@ export function createSecuritySettings({ store, env, homeDir }: { store: EngineS
     return getSecuritySettings();
   }
 
-  /** The private workspace; made when it is missing. */
+  /** The private workspace, created if it is missing. */
   function workspaceRoot(userDataDir: string) {
     const folder = resolve(userDataDir, 'workspace');
     mkdirSync(folder, { recursive: true });

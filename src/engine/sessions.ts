@@ -8,7 +8,7 @@ import { isRecord } from './zaruEvent';
 import { zaruSessionFolder } from './zaruSessionUpdateFollower';
 
 /** What a session is created with, apart from its id. */
-export type SessionTerms = Omit<ZaruSessionEntry, 'id'> & { sandbox: SandboxArg };
+type SessionTerms = Omit<ZaruSessionEntry, 'id'> & { sandbox: SandboxArg };
 
 export function sessionTerms(options: ZaruTaskOptions, kind: RunKind, sandbox: SandboxArg): SessionTerms {
   if (!kind.isCode) return { sandbox };
@@ -77,11 +77,11 @@ export function createSessionMap(store: EngineStore) {
   };
 }
 
-/** What the engine can make again from a session's history. */
+/** Files that the engine can rebuild from a session's history. */
 const REBUILDABLE_SESSION_RUNTIME_ENTRIES = new Set(['events.jsonl', 'updates.jsonl', 'rewind_points.jsonl', 'signals.json', 'terminal']);
 
-/** Copies a session folder whole, then clears what the engine can make again. Throws when either fails. */
-export function backupAndClearZaruSessionRuntime(sessionDir: string, backupDir: string) {
+/** Backs up a session folder, then deletes the files that the engine can rebuild. Throws if either step fails. */
+function backupAndClearZaruSessionRuntime(sessionDir: string, backupDir: string) {
   if (!statSync(sessionDir).isDirectory()) throw new Error('Zaru session path is not a directory');
   mkdirSync(dirname(backupDir), { recursive: true });
   cpSync(sessionDir, backupDir, { recursive: true, force: false, errorOnExist: true });

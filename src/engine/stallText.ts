@@ -1,12 +1,12 @@
 export interface Stall {
   budgetMs: number;
-  /** The engine's last activity before it fell silent. */
+  /** The engine's last activity before its output stopped. */
   activity: string;
 }
 
 export const seconds = (ms: number) => Math.round(ms / 1000);
 
-/** What the user reads after the silence watchdog ended a run. */
+/** The message shown to the user after the silence watchdog has ended a run. */
 export function stallText({ budgetMs, activity }: Stall, run: { isCode: boolean; sawEngineOutput: boolean; done: string }) {
   const causes = run.isCode
     ? '常见原因：依赖安装或构建命令挂起、开发服务未退出、或子进程等待交互输入。'

@@ -1,4 +1,4 @@
-/** Lets callers in one after the other; a holder may let the next one in before its own work is done. */
+/** A lock that admits one caller at a time; the holder may release it before its work is done. */
 export function createStartLock() {
   let engineStartChain: Promise<unknown> = Promise.resolve();
 

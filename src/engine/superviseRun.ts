@@ -8,7 +8,7 @@ import type { Log, ZaruProgressEvent, ZaruRunOutcome } from './types';
 import { createZaruSessionLifecycleFollower, createZaruSessionUpdateFollower, type FollowerOptions } from './zaruSessionUpdateFollower';
 import { isProcessStopReason } from './zaruStreamText';
 
-export interface SupervisedRun {
+interface SupervisedRun {
   /** Creates the process; may throw. */
   start(): ChildProcess;
   /** Where the engine keeps the run's session. */
@@ -21,7 +21,7 @@ export interface SupervisedRun {
   onProgress?(event: ZaruProgressEvent): void;
   /** Called once: when the engine has begun to write, has ended, or could not be started. */
   onStarted(): void;
-  /** Called when the process has gone or the run is over. */
+  /** Called when the process has exited or the run is over. */
   onEnded(): void;
 }
 
@@ -29,7 +29,7 @@ export const stopped = () => new Error('任务已被停止');
 const failedStart = (prefix: string, cause: unknown) =>
   new Error(`${prefix}${cause instanceof Error ? cause.message : String(cause)}`, { cause });
 
-/** Starts one engine process and watches it until it has given its outcome. */
+/** Starts one engine process and monitors it until it has an outcome. */
 export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
   const { session, isCode, maxTurns, times, log, signal } = run;
   const timers = createTimers<'silence' | 'finish' | 'turnLimit' | 'exitFlush' | 'stopKill' | 'stopGiveUp' | 'startLock'>();
@@ -65,7 +65,7 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
     },
   });
 
-  // Before the process: of a resumed session, only what this run appends counts.
+  // Created before the process starts, so that for a resumed session only this run's records are read.
   const lifecycle = createZaruSessionLifecycleFollower({ ...session, onEvent: stream.onLifecycleEvent });
   try {
     engine = run.start();
@@ -84,13 +84,13 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
     run.onStarted();
   }
 
-  /** Ends the process tree softly, then by force; the force comes even when the run has been settled by then. */
+  /** Terminates the process tree, then kills it after a delay, even if the run has settled by then. */
   function endTree(killAfterMs: number) {
     terminateZaruProcessTree(engine, 'SIGTERM');
     setTimeout(() => terminateZaruProcessTree(engine, 'SIGKILL'), killAfterMs).unref();
   }
 
-  /** Ends an engine that has answered but stays. */
+  /** Ends an engine that has delivered its result but doesn't exit. */
   function reclaim(warning: string) {
     log('warn', warning);
     endTree(times.guardKillMs);
@@ -120,7 +120,7 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
     signal?.removeEventListener('abort', onAbort);
     updates.stop();
     lifecycle.stop();
-    timers.cancel('turnLimit'); // the last read may have started it
+    timers.cancel('turnLimit'); // the followers' final read may have started this timer
     try {
       resolve(conclude(exitCode));
     } catch (error) {
@@ -130,7 +130,7 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
 
   function conclude(exitCode: number | null): ZaruRunOutcome {
     if (signal?.aborted) {
-      // What the engine started and did not end with itself goes too.
+      // Also kill any processes that the engine left running.
       terminateZaruProcessTree(engine, 'SIGKILL');
       throw stopped();
     }
@@ -146,7 +146,7 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
   }
 
   const hear = (handle: (text: string) => void) => (text: string) => {
-    if (isSettled) return; // what a leftover process still writes belongs to no run
+    if (isSettled) return; // ignore late output from a leftover process
     sawEngineOutput = true;
     releaseStart();
     armStuck();
@@ -158,7 +158,7 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
   });
   engine.stdout?.setEncoding('utf8').on('data', hear(stream.stdout));
   engine.stderr?.setEncoding('utf8').on('data', hearError);
-  engine.stdin?.on('error', () => {}); // never written to; an engine that closes it is no failure
+  engine.stdin?.on('error', () => {}); // stdin is unused, so it's fine if the engine closes it
 
   engine.on('error', error => {
     if (engine.pid) return; // a signal that could not be delivered, not a failed start

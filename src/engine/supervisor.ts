@@ -15,20 +15,20 @@ import { type Log, runKind, type ZaruRunOutcome, type ZaruTaskOptions } from './
 import { resolveZaruBin } from './zaruBin';
 import { TOKEN_ENV } from './zaruConfig';
 
-/** One start of the engine: the task's options with what was worked out for all its starts. */
-export interface ZaruStartOptions extends ZaruTaskOptions {
+/** The options of one engine start: the task's options plus the values computed once for all its starts. */
+interface ZaruStartOptions extends ZaruTaskOptions {
   environment: Variables;
   cloudSkills: unknown[];
 }
 
-/** Starts engine processes and knows those that run. */
+/** Starts engine processes and tracks the running ones. */
 export function createSupervisor(deps: { env: Env; security: Security; log: Log; homeDir?: string; times?: Partial<RunTimes> }) {
   const { env, security, homeDir } = deps;
   const activeZaruProcesses = new Set<ChildProcess>();
 
   function startProcess(args: string[], { cwd, promptFile }: { cwd: string; promptFile: string }, environment: Variables) {
     const launch = programLaunch({ cmd: resolveZaruBin({ configured: env.ZARU.BIN }), args });
-    // A process group of its own, so that one signal reaches all that the engine starts.
+    // Use a separate process group, so that one signal reaches all of the engine's children.
     const detached = process.platform !== 'win32';
     const engine = spawn(launch.cmd, launch.args, { cwd, env: environment, stdio: 'pipe', detached, windowsHide: true });
     if (engine.pid) activeZaruProcesses.add(engine);
@@ -83,9 +83,9 @@ export function createSupervisor(deps: { env: Env; security: Security; log: Log;
 
   return {
     spawnZaruOnce,
-    /** Ends every engine with all it started, at once: for the application's end. */
+    /** Kills every engine and its children immediately. Called when the application quits. */
     stopAllZaruProcesses(signal: NodeJS.Signals = 'SIGKILL') {
-      // Windows would end the command that ends the tree together with the application.
+      // Synchronous, because Windows would end an asynchronous `taskkill` together with the application.
       for (const engine of activeZaruProcesses) terminateZaruProcessTree(engine, signal, { atOnce: true });
       activeZaruProcesses.clear();
     },

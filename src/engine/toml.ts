@@ -8,7 +8,7 @@ const shortEscapes: Record<string, string> = {
   '\f': '\\f',
 };
 
-/** A text as a TOML basic string. */
+/** Formats a value as a TOML basic string. */
 export function toToml(value: unknown): string {
   const escaped = String(value ?? '').replace(
     /[\\"\u0000-\u001f\u007f]/g,
@@ -19,5 +19,5 @@ export function toToml(value: unknown): string {
 
 export const tomlArr = (values: readonly unknown[]) => `[${values.map(toToml).join(', ')}]`;
 
-/** A table name or key: bare where TOML allows it, so that a name with a dot still names one thing. */
+/** A table name or key: bare where TOML allows it, else quoted, so that a dot doesn't split the name. */
 export const tomlKey = (name: string) => (/^[A-Za-z0-9_-]+$/.test(name) ? name : toToml(name));

@@ -1,9 +1,9 @@
 import type { ZaruSubagentEvent } from './zaruSubagentEvents';
 
-export type LogLevel = 'info' | 'warn' | 'error';
+type LogLevel = 'info' | 'warn' | 'error';
 export type Log = (level: LogLevel, message: string) => void;
 
-/** How far the user lets the AI reach on this computer. */
+/** What the user allows the AI to access on this computer. */
 export interface SecuritySettings {
   /** The user's safe directories, absolute or beginning with "~". */
   allowedDirs: string[];
@@ -25,7 +25,7 @@ export type SavedSecurity = Pick<
 
 export type SandboxArg = 'off' | 'qiwu-desktop' | 'qiwu-desktop-code';
 
-/** What the engine fixed when it created a session: a later task resumes it only while all of this still holds. */
+/** The settings that a session was created with; a later task resumes it only if they still match. */
 export interface ZaruSessionEntry {
   id: string;
   /** Absent on entries of older versions. */
@@ -40,7 +40,7 @@ export interface ZaruSessionEntry {
 export interface ZaruTaskOptions {
   deviceToken: string;
   userDataDir: string;
-  /** Address that a computer-use action is confirmed at; empty: actions are not confirmed. */
+  /** Address at which computer-use actions are confirmed; empty disables confirmation. */
   confirmUrl?: string;
   /** Key under which the engine's session is kept for the next task; without it nothing is resumed or saved. */
   conversationId?: string;
@@ -79,13 +79,13 @@ export type ZaruProgressEvent =
 export interface ZaruTaskResult {
   text: string;
   status: 'completed' | 'loop_limit' | 'failed';
-  /** Only after the turn limit. */
+  /** Set only if the turn limit was reached. */
   maxTurns?: number;
-  /** Only after a failure that has one. */
+  /** Set only for a failure that has a code. */
   failureCode?: string;
 }
 
-/** What one start of the engine gave. */
+/** The result of one engine start. */
 export interface ZaruRunOutcome {
   text: string;
   sessionId: string;

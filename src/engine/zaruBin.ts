@@ -5,8 +5,8 @@ import { appRoot } from '../paths';
 import { expandHome } from './homeFolder';
 import { resourcesFolder } from './runtimePath';
 
-/** Where the engine's executable may be; the running system passes nothing. */
-export interface ZaruBinOptions {
+/** Where to look for the engine's executable; the application itself uses the defaults. */
+interface ZaruBinOptions {
   platform?: string;
   arch?: string;
   resourcesPath?: string;
@@ -15,7 +15,7 @@ export interface ZaruBinOptions {
   configured?: string;
 }
 
-/** The engine's executable: the configured one, the one kept with the application, else its bare name for the search path. */
+/** The engine's executable: the configured one, else the bundled one, else its bare name for a lookup in PATH. */
 export function resolveZaruBin(options: ZaruBinOptions = {}): string {
   const { platform = process.platform, arch = process.arch, sourceRoot = appRoot, exists = existsSync } = options;
   const { resourcesPath = resourcesFolder(), configured = ENV.ZARU.BIN } = options;

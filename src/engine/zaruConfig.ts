@@ -11,18 +11,18 @@ import { isRecord, record } from './zaruEvent';
 /** The variable that holds the model proxy's key in the engine's environment. */
 export const TOKEN_ENV = 'QIWU_DESKTOP_TOKEN';
 
-export interface BridgeConnection {
+interface BridgeConnection {
   url: string;
   token: string;
 }
 
-/** The loopback bridges that tool servers call; empty texts while one isn't running. */
+/** The loopback bridges that tool servers call; a bridge that isn't running has empty strings. */
 export interface Bridges {
   computerUse(): BridgeConnection;
   mediaCapture(): BridgeConnection;
 }
 
-/** What the engine room needs of the skill library. */
+/** The part of the skill library that the engine module uses. */
 export interface EngineSkillLibrary {
   syncSkillsForUsage(usage: 'code' | 'desktop'): void;
   mcpServersForUsage(usage: 'code' | 'desktop'): { name: string; config: unknown }[];
@@ -120,7 +120,7 @@ export function createConfigWriter(deps: {
         .filter(({ name }) => !ownPrograms.has(name)) // a table written twice would make the whole file unreadable
         .map(({ name, config }) => userServer(name, record(config)));
     } catch {
-      return []; // the run goes on without the user's servers
+      return []; // the run continues without the user's servers
     }
   }
 }

@@ -1,10 +1,10 @@
-/** One engine event as it came: nothing about its fields is certain. */
+/** A raw engine event; its fields are unvalidated. */
 export type ZaruEvent = Record<string, unknown>;
 
 export const isRecord = (value: unknown): value is ZaruEvent => typeof value === 'object' && value !== null && !Array.isArray(value);
 export const record = (value: unknown): ZaruEvent => (isRecord(value) ? value : {});
 
-/** The first value that is a text with more than white space, trimmed; else the empty text. */
+/** The first non-blank string, trimmed; else the empty string. */
 export function firstText(...values: unknown[]): string {
   for (const value of values) if (typeof value === 'string' && value.trim()) return value.trim();
   return '';
@@ -30,7 +30,7 @@ export const toolCallId = (event: ZaruEvent) => firstPresent(event.toolCallId, e
 
 export const toolInput = (event: ZaruEvent) => record(event.rawInput ?? event.raw_input ?? event.input);
 
-/** The engine's own note of the tool, kept in `_meta` under its maker's namespace. */
+/** The tool name that the engine records in `_meta`, under a vendor namespace. */
 export function metaToolName(event: ZaruEvent): string {
   const entry = Object.entries(record(event._meta)).find(([key]) => key.endsWith('/tool'));
   return firstText(record(entry?.[1]).name);

@@ -6,7 +6,7 @@ interface SessionPlace {
   cwd: string;
   sessionId: string;
   homeDir?: string;
-  /** The engine's home itself, where it was moved away from the user's home. */
+  /** Overrides the engine's home folder, which is normally inside the user's home. */
   zaruHomeDir?: string;
 }
 
@@ -17,7 +17,7 @@ export interface FollowerOptions extends SessionPlace {
   onEvent?(record: unknown): void;
 }
 
-/** Where the engine keeps one session: its working folder makes one folder name, whatever it holds. */
+/** The engine's folder for one session. The working folder's path is encoded as a single folder name. */
 export function zaruSessionFolder({ cwd, sessionId, homeDir = homedir(), zaruHomeDir }: SessionPlace) {
   return join(zaruHomeDir || join(homeDir, '.zaru'), 'sessions', encodeURIComponent(resolve(cwd)), String(sessionId));
 }
@@ -28,7 +28,7 @@ export const createZaruSessionLifecycleFollower = (options: FollowerOptions) => 
 const defaultIntervalMs = 120;
 const shortestIntervalMs = 25;
 
-/** Hands on each record that is appended to a file of JSON lines. */
+/** Passes on each record that is appended to a JSON Lines file. */
 function follow(name: string, options: FollowerOptions) {
   const file = join(zaruSessionFolder(options), name);
   let offset = options.resume ? (sizeOf(file) ?? 0) : 0;
@@ -58,14 +58,14 @@ function follow(name: string, options: FollowerOptions) {
     try {
       options.onEvent?.(JSON.parse(line));
     } catch {
-      // One bad line, or one the receiver can't take, must not cost the lines after it.
+      // An invalid line, or an error in the listener, must not lose the following lines.
     }
   }
 
   return {
     file,
     poll,
-    /** Reads once more, then never again. */
+    /** Reads one last time, then stops. */
     stop() {
       poll();
       stopped = true;

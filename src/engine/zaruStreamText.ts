@@ -1,6 +1,6 @@
 const processStopReasons = new Set(['tool_use', 'pause_turn']);
 
-/** True for the end of a tool turn, after which the engine goes on working. */
+/** True for the end of a tool turn, after which the engine continues. */
 export const isProcessStopReason = (value: unknown) =>
   processStopReasons.has(
     String(value ?? '')
@@ -8,7 +8,7 @@ export const isProcessStopReason = (value: unknown) =>
       .toLowerCase(),
   );
 
-/** Keeps the text of the answer apart from what the model says between its tool calls. */
+/** Separates the final answer from the model's narration between tool calls. */
 export function createZaruResponseTextCollector() {
   let current = '';
   let final = '';

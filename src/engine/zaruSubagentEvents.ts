@@ -1,7 +1,5 @@
 import { firstText, isRecord, metaToolName, record, toolCallId, toolInput, unwrapZaruEvent, type ZaruEvent } from './zaruEvent';
 
-export { unwrapZaruEvent } from './zaruEvent';
-
 export interface ZaruSubagentEvent {
   stream: 'subagent';
   action: 'spawned' | 'progress' | 'finished';
@@ -20,7 +18,7 @@ const closingStatus = /completed|failed|error|cancelled|canceled/i;
 const terminalStatus = /completed|failed|error|cancelled|canceled|stopped|terminated|timed_out/i;
 const longestProgress = 500;
 
-/** Tells from one engine run's events which sub-agents it started, how far they are and how they ended. */
+/** Tracks sub-agents through one engine run's events: their start, progress and outcome. */
 export function createZaruSubagentEventTracker() {
   const openCalls = new Map<string, { name: string; input: ZaruEvent }>();
   const spawned = new Map<string, ZaruSubagentEvent>();
@@ -67,7 +65,7 @@ export function createZaruSubagentEventTracker() {
   function taskResult(result: unknown): ZaruSubagentEvent[] {
     const { task_id, taskId, subagent_id, subagentId, ...rest } = record(result);
     const known = spawned.get(firstText(task_id, taskId, subagent_id, subagentId));
-    if (!known) return []; // shell commands share these tools
+    if (!known) return []; // not a sub-agent: shell commands use the same tools
     const text = textOf(result);
     const status = firstText(rest.status);
     const start = { stream: 'subagent', subagentId: known.subagentId, description: known.description } as const;

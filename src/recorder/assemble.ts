@@ -1,7 +1,7 @@
 import type { ElementLocator } from '../../common/locator';
 import type { RecordedStep, Recording, RecordingMeta, RecordingOutcome } from '../../common/recording';
 
-/** The most characters of JSON that a recording may have. The server takes 400000. */
+/** The maximum JSON length of a recording. The server accepts 400000 characters. */
 export const RECORDING_BUDGET = 300_000;
 
 const optionalSurroundings = ['interactive', 'nearby', 'siblings', 'ancestors'] as const;
@@ -33,7 +33,7 @@ interface Parts {
 
 export function buildRecording({ meta, startTs, now, steps, outcome, zoomFactor, log }: Parts): Recording {
   const { name, origin, startUrl, intent } = meta;
-  // The size of a frame is not the page's: a run would make its window that narrow.
+  // Skip viewports recorded in frames: a run would make its window as narrow as the frame.
   const viewport = steps.find(({ element }) => element?.viewport && !element.inFrame)?.element?.viewport ?? { w: 0, h: 0 };
   const recording: Recording = {
     version: 2,
@@ -48,7 +48,7 @@ export function buildRecording({ meta, startTs, now, steps, outcome, zoomFactor,
   return shrinkToFit(withoutSentSecrets(recording), log);
 }
 
-/** A form may put what was typed into its secret fields into the next page's address. */
+/** Removes secret field values that a form has put into the next page's address. */
 function withoutSentSecrets(recording: Recording): Recording {
   const names = recording.steps.flatMap(({ valueSource, element }) =>
     valueSource?.kind === 'secret' && element?.name ? [element.name] : [],
@@ -59,7 +59,7 @@ function withoutSentSecrets(recording: Recording): Recording {
   return JSON.parse(JSON.stringify(recording).replace(sent, '$1'));
 }
 
-/** Leaves out surroundings, the least important first, until the recording fits. No step is ever lost. */
+/** Drops the steps' UI context, least important first, until the recording fits. Steps themselves are never dropped. */
 export function shrinkToFit(recording: Recording, log: (message: string) => void): Recording {
   let size = sizeOf(recording);
   for (const stage of [...optionalSurroundings, 'ui' as const]) {

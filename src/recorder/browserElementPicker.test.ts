@@ -42,7 +42,7 @@ afterEach(() => {
 const pickerWindows = () => BrowserWindow.getAllWindows().filter(window => window.getTitle().startsWith('选择元素'));
 const logged = () => browser.log.mock.calls.map(([, line]) => line as string).filter(line => line.startsWith('[element-picker]'));
 
-/** The open picker in the hands of a person: its toolbar, and the page below it. */
+/** Opens the picker and returns helpers to operate its toolbar and its page as a user would. */
 async function openedAt(path: string) {
   const page = await vi.waitFor(
     () => {

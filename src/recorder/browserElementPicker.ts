@@ -22,13 +22,13 @@ interface Deps {
   mainWindow(): BrowserWindow | undefined;
 }
 
-/** One request, with its window and the page in it. It is answered once. */
+/** One pick request, with its window and page. It is resolved once. */
 interface Picker {
   window: BrowserWindow;
   page: WebContents;
-  /** Answers the request and closes the window. */
+  /** Resolves the request and closes the window. */
   close(result?: PickerResult): void;
-  /** Another request takes the place of this one: the focus goes there. */
+  /** Set when a new request replaces this one and takes the focus. */
   replaced: boolean;
 }
 
@@ -36,14 +36,14 @@ const PICKER_TOOLBAR_HEIGHT = 68;
 const toolbarPage = windowPage('element-picker');
 const cancelled: PickerResult = { ok: false, cancelled: true };
 
-/** The address of a web page as it is written in full; empty for anything else. */
+/** The normalized address of a web page; empty for anything else. */
 export function validPageUrl(value: unknown): string {
   const text = typeof value === 'string' ? value.trim() : '';
   const url = URL.canParse(text) ? new URL(text) : undefined;
   return url && /^https?:$/.test(url.protocol) ? url.href : '';
 }
 
-/** A page that goes on to another address ends its first load this way. */
+/** The error with which a redirect aborts a page's first load. */
 export function isNavigationAbort(error: unknown): boolean {
   const { code, errno, message } = (error ?? {}) as { code?: unknown; errno?: unknown; message?: unknown };
   const reason = code ?? errno;
@@ -52,7 +52,7 @@ export function isNavigationAbort(error: unknown): boolean {
 
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
-/** What of a request the page is told. */
+/** The part of a request that is sent to the page. */
 export function toPickerContext(options: Record<string, unknown>): PickerContext {
   const { targetLocator, allowListIteration, resolveTargetDuplicates, selectionMode } = options;
   return {
@@ -71,7 +71,7 @@ export function pickerWindowSize(area: { width: number; height: number } | undef
   return { width, height, minWidth: Math.min(900, width), minHeight: Math.min(600, height) };
 }
 
-/** What the page tells of a pick, as the asking side gets it. The page's script is not to be trusted with more. */
+/** Builds the result from the page's selection. Only known fields are copied, because the page's script is untrusted. */
 function toResult(selection: PickerSelection, url: string): PickerResult {
   const result: PickerResult = { ok: true, locator: { ...selection.locator }, url };
   for (const name of ['matchCount', 'selectedMatchIndex', 'remainingMatchCount'] as const) {
@@ -85,7 +85,7 @@ function toResult(selection: PickerSelection, url: string): PickerResult {
   return result;
 }
 
-/** Lets the user point at an element of a real page, in a window of its own. There is one at a time. */
+/** Lets the user pick an element of a real page, in a separate window. Only one picker is open at a time. */
 export function createBrowserElementPicker({ ipc, log: writeLog, iconPath, browser, mainWindow }: Deps) {
   const log = (message: string) => writeLog('info', `[element-picker] ${message}`);
   let current: Picker | undefined;
@@ -167,7 +167,7 @@ export function createBrowserElementPicker({ ipc, log: writeLog, iconPath, brows
       await window.loadURL(toolbarPage);
       const { redirected } = await loadPickerUrl(page, url);
       log(`已打开元素选择窗口：${url}`);
-      // A redirected page may never say that it is ready to be shown.
+      // A redirected page may never emit `ready-to-show`.
       if (redirected && !window.isDestroyed()) show(window);
     } catch (error) {
       if (page.isDestroyed()) return; // it was closed meanwhile

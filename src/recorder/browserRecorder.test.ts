@@ -47,7 +47,7 @@ test('a demonstration begins with the first real page and goes through frames, l
   expect(await browser.ask(browserBridge.recordStart, {})).toEqual({ ok: false, error: '已在录制中' });
   await open('/shop');
   await withoutQuestions();
-  // Nor does a frame ask that comes later.
+  // A frame that loads later doesn't ask questions either.
   await see('f.src = "/field?later"');
   await expect.poll(() => see('f.contentDocument.readyState + f.contentWindow.location.search')).toBe('complete?later');
   press(await see(`(({ x, y }) => ({ x: x + 20, y: y + 12 }))(f.getBoundingClientRect())`));

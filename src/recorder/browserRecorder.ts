@@ -30,7 +30,7 @@ interface StartRequest {
 }
 type Stopped = { ok: true; recording: Recording } | { ok: false; error: string };
 
-/** A page that hangs at the end must not keep the demonstration. */
+/** A page that hangs at the end must not block the recording's result. */
 const outcomeMs = 3000;
 
 /** Records what the user does in the browser's own pages, one demonstration at a time. */
@@ -75,7 +75,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
 
   function start({ url: given, title = '', intent }: StartRequest = {}): { ok: boolean; error?: string } {
     if (recording) return { ok: false, error: '已在录制中' };
-    browser.lockFitWidth(0); // the user's own zoom, not one that a trial run has left
+    browser.lockFitWidth(0); // restore the user's zoom, which a trial run may have changed
     void holds.clearHoverHold();
     current = begin();
     recording = true;
@@ -97,7 +97,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     stopping = true;
     void holds.clearHoverHold();
     await flush.flushRecordedTabs(livePages());
-    // Cancelled meanwhile, perhaps with a new one begun.
+    // The recording was cancelled meanwhile, and a new one may have started.
     if (!recording || current !== demonstration) return { ok: false, error: '当前没有在录制' };
     recording = false;
     stopping = false;
@@ -132,7 +132,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
     if (!recording || !event || typeof event !== 'object' || !current.pages.has(page)) return;
     learnTitle(current, page);
     if (!takeEvent(current, event, page, elapsed())) return;
-    // The bar counts what happens in its own document.
+    // The bar counts the events of its own document itself; send it the count for events from frames.
     if (event.url !== page.getURL()) ipc.push(page, recorderPageBridge.onCount, current.steps.length);
     pushState();
   }
@@ -161,7 +161,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
       } catch (error) {
         log(`同步录制页面失败：${(error as Error).message}`);
       }
-      pushState(); // the product UI that shows the browser may have been loaded anew, as when the team changes
+      pushState(); // the product UI may have been reloaded, for example after a change of team
     },
     onDownloadTriggered(pageId, url) {
       if (recording && taking(pageId) && bindDownload(current.steps, url, elapsed())) pushState();
@@ -190,7 +190,6 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
 
   return { ...hooks, start, stop, cancel };
 }
-export type BrowserRecorder = ReturnType<typeof createBrowserRecorder>;
 
 interface Controls {
   start(request?: StartRequest): { ok: boolean; error?: string };
@@ -218,7 +217,7 @@ function handleControls({ ipc, browser }: Pick<Deps, 'ipc' | 'browser'>, { start
 
 async function captureOutcome(page: WebContents, log: (message: string) => void): Promise<RecordingOutcome | null> {
   try {
-    // The page itself would answer only once it has loaded, which some pages never do.
+    // Call the frame directly: a call to the page waits for the load to finish, which some pages never do.
     const reading = callInFrame<RecordingOutcome | null>(page, pageCall('recordingOutcome', null), { userGesture: true });
     const outcome = await Promise.race([reading, sleep(outcomeMs, null, { ref: false })]);
     return outcome && typeof outcome === 'object' ? outcome : null;

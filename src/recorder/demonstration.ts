@@ -4,17 +4,17 @@ import { isBrowserHomeUrl } from '../browser';
 import { isZoomFactor } from './assemble';
 import { addEvent } from './steps';
 
-/** One demonstration: everything in it goes with the next. */
-export interface Demonstration {
+/** The state of one demonstration; it is discarded when the next one starts. */
+interface Demonstration {
   startTs: number;
   steps: RecordedStep[];
   meta: RecordingMeta;
   pages: Set<WebContents>;
   captureStarted: boolean;
-  /** Gave the recording its name before it had a title. */
+  /** The page that the recording was named after before the page had a title. */
   unnamedPage?: WebContents;
   iterationCapture: { overCss: string } | null;
-  /** Pages on whose bar annotation is switched off. */
+  /** Pages whose bar has annotation switched off. */
   unasked: Set<WebContents>;
 }
 
@@ -36,7 +36,7 @@ export const recordableUrl = (url: unknown) => {
 const isAddress = (title: string, url: string) => url.includes(title);
 const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin : '');
 
-/** Makes a page part of the demonstration; the first one names it. False for a page that shows nothing to record. */
+/** Adds a page to the demonstration; the first page names it. Returns false for a page with nothing to record. */
 export function enroll(current: Demonstration, page: WebContents, fallbackUrl: string, title: string): boolean {
   const url = recordableUrl(page.getURL()) || recordableUrl(fallbackUrl);
   if (!url) return false;
@@ -52,7 +52,7 @@ export function enroll(current: Demonstration, page: WebContents, fallbackUrl: s
   return true;
 }
 
-/** A page that has just begun to load has its address for a title. */
+/** Updates the name later, because a page that has just started loading reports its address as its title. */
 export function learnTitle(current: Demonstration, page: WebContents) {
   const { meta, unnamedPage } = current;
   const title = page === unnamedPage ? page.getTitle() : '';
@@ -61,7 +61,7 @@ export function learnTitle(current: Demonstration, page: WebContents) {
   current.unnamedPage = undefined;
 }
 
-/** What the user began with: the page, if there is one, and their own words. */
+/** Records the starting page, if any, and the user's stated intent. */
 export function setOpening(current: Demonstration, { url, title, intent }: { url: string; title: string; intent: unknown }) {
   const origin = originOf(url);
   current.unnamedPage = undefined;
@@ -75,10 +75,10 @@ export function setOpening(current: Demonstration, { url, title, intent }: { url
   if (url) current.steps.push({ type: 'navigate', ts: 0, url, title });
 }
 
-/** Adds what a page reports. False when nothing changed. */
+/** Adds an event reported by a page. Returns false if nothing changed. */
 export function takeEvent(current: Demonstration, event: RecordEvent, page: WebContents, elapsedMs: number): boolean {
   const { viewport } = event.element ?? {};
-  // The inner width alone doesn't tell the zoom, which a run has to restore exactly.
+  // The zoom can't be derived from the inner width, and a run must restore it exactly.
   if (viewport && !Number.isFinite(viewport.zoomFactor)) {
     const zoomFactor = page.getZoomFactor();
     if (isZoomFactor(zoomFactor)) viewport.zoomFactor = zoomFactor;
@@ -90,7 +90,7 @@ export function takeEvent(current: Demonstration, event: RecordEvent, page: WebC
   return true;
 }
 
-/** What a page's script needs to know to take part, to stand by or to stop. */
+/** The message that tells a page's script to record, stand by or stop. */
 export const toggleFor = (current: Demonstration, page: WebContents, active: boolean, capture: boolean): RecordToggle => ({
   active,
   capture,
@@ -100,13 +100,13 @@ export const toggleFor = (current: Demonstration, page: WebContents, active: boo
   iterationCapture: current.iterationCapture,
 });
 
-/** Every frame captures for itself. */
+/** Sends to every frame, because each frame captures its own events. */
 export function pushToFrames(page: WebContents, { channel }: { channel: string }, payload: unknown) {
   for (const frame of page.mainFrame.framesInSubtree) {
     try {
       frame.send(channel, payload);
     } catch {
-      // it has gone, and what comes in its place asks by itself
+      // the frame is gone; its replacement requests the state itself
     }
   }
 }

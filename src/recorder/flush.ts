@@ -2,7 +2,7 @@ import type { WebContents, WebFrameMain } from 'electron';
 
 const limitMs = 800;
 
-/** Waits until every frame has handed in the value that is being typed, for a limited time. */
+/** Waits, up to a time limit, until every frame has reported the value being typed. */
 export function createFlush(push: (frame: WebFrameMain, token: string) => void) {
   const pendingFlushes = new Map<string, { pageId: number; done(): void }>();
 
@@ -12,7 +12,7 @@ export function createFlush(push: (frame: WebFrameMain, token: string) => void) 
       push(frame, token);
       await answered;
     } catch {
-      // it has closed and has nothing to hand in
+      // the frame has closed and has nothing to report
     }
   }
 

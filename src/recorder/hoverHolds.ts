@@ -4,15 +4,15 @@ import type { HoverPreview } from '../../common/recording';
 interface Hold {
   page: WebContents;
   forcedNodeIds: number[];
-  /** The recorder attached the page's protocol client, and detaches it. */
+  /** Whether the recorder attached the page's debugger, and so must detach it. */
   attachedHere: boolean;
 }
 
 const replayMs = 80;
 
-/** Keeps popups that a hover has opened open, by the real pointer or by forcing the page's `:hover` rules. */
+/** Keeps hover popups open, by moving the real pointer or by forcing the page's `:hover` rules. */
 export function createHoverHolds({ isRecording, log }: { isRecording(): boolean; log(message: string): void }) {
-  /** What holds for each page, or is being set up: the last request counts. */
+  /** Each page's active or pending hold; the latest request wins. */
   const holds = new Map<number, { hold?: Hold }>();
 
   async function forceRecordedHover(page: WebContents, selector: string): Promise<Hold | undefined> {
@@ -38,7 +38,7 @@ export function createHoverHolds({ isRecording, log }: { isRecording(): boolean;
     if (page.isDestroyed() || !page.debugger.isAttached()) return;
     for (const nodeId of forcedNodeIds) {
       const nothing = { nodeId, forcedPseudoClasses: [] };
-      await page.debugger.sendCommand('CSS.forcePseudoState', nothing).catch(() => {}); // the node has gone, and its state with it
+      await page.debugger.sendCommand('CSS.forcePseudoState', nothing).catch(() => {}); // the node was removed, along with its forced state
     }
     if (attachedHere) detach(page);
   }
@@ -53,7 +53,7 @@ export function createHoverHolds({ isRecording, log }: { isRecording(): boolean;
     if (page.isDestroyed()) return void clearHoverHold(page.id);
     try {
       page.focus();
-      const zoom = page.getZoomFactor(); // the place is one of the page, which may be shown larger or smaller
+      const zoom = page.getZoomFactor(); // the point is in page coordinates, so apply the zoom
       page.sendInputEvent({ type: 'mouseMove', x: Math.round(x * zoom), y: Math.round(y * zoom), movementX: 0, movementY: 0 });
     } catch (error) {
       log(`恢复录制悬停状态失败：${(error as Error).message}`);
@@ -66,7 +66,7 @@ export function createHoverHolds({ isRecording, log }: { isRecording(): boolean;
       const [x, y] = [Math.round(Number(givenX)), Math.round(Number(givenY))];
       if (inFrame === true || !(x >= 0 && y >= 0 && Number.isFinite(x + y))) return;
       const { id } = page;
-      // Taken at once: whatever is asked from now on is newer.
+      // Registered synchronously, so that any later request supersedes it.
       const request: { hold?: Hold } = {};
       const cleared = clearHoverHold(id);
       if (hold === true) holds.set(id, request);
@@ -91,6 +91,6 @@ function detach(page: WebContents) {
   try {
     page.debugger.detach();
   } catch {
-    // it has ended by itself, with the page
+    // the debugger was detached when the page closed
   }
 }

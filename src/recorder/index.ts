@@ -1,2 +1,2 @@
-export { type BrowserElementPicker, createBrowserElementPicker } from './browserElementPicker';
-export { type BrowserRecorder, createBrowserRecorder } from './browserRecorder';
+export { createBrowserElementPicker } from './browserElementPicker';
+export { createBrowserRecorder } from './browserRecorder';

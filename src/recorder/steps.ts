@@ -12,8 +12,8 @@ const isRecord = (value: unknown): value is Record<string, unknown> => typeof va
 const count = (value: unknown) => Math.max(0, Number(value) || 0);
 const whole = (value: unknown) => Math.round(Number(value) || 0);
 
-/** The parts of an event that say what a step was meant to be, reduced to what is kept. */
-export function annotationOf(event: SentAnnotation): RecordedAnnotation {
+/** Extracts the annotation fields of an event that are stored with the step. */
+function annotationOf(event: SentAnnotation): RecordedAnnotation {
   const { selectionText, region, loadingBaseline, durationMs, iteration, nodeAction } = event;
   const kept: RecordedAnnotation = {};
   for (const name of ['nodeAction', 'nodeLabel', 'annotationSource', 'sourceMode'] as const) {
@@ -56,7 +56,7 @@ function iterationOf({ requested, continuation, endBefore, over, count: found, m
   };
 }
 
-/** Two fields of different documents are never the same, whatever their selectors say. */
+/** Fields in different documents are never the same, even if their selectors match. */
 function concernsSame(step: RecordedStep | undefined, event: Pick<RecordEvent, 'element'>): step is RecordedStep {
   const [one, other] = [step?.element, event.element];
   return !!one && !!other && one.cssSelector === other.cssSelector && (one.frameUrl ?? '') === (other.frameUrl ?? '');
@@ -64,7 +64,7 @@ function concernsSame(step: RecordedStep | undefined, event: Pick<RecordEvent, '
 
 const sameJson = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
 
-/** Adds what a page reports to the steps, or merges it into one of them. False when nothing changed. */
+/** Adds a page's event to the steps, or merges it into an existing step. Returns false if nothing changed. */
 export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number): boolean {
   const last = steps.at(-1);
   const { type, element = null, ui = null } = event;
@@ -73,7 +73,7 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
     steps.push({ ...step, ...fields });
     return true;
   };
-  /** A node that was chosen before its value was there takes the value. */
+  /** If the last step is a node that was chosen before it had a value, this event supplies the value. */
   const completes = (nodeAction: string) => last?.nodeAction === nodeAction && concernsSame(last, event);
   const complete = (fields: Partial<RecordedStep>) => {
     Object.assign(last as RecordedStep, { type, ts, element, ...fields }, ui && { ui });
@@ -128,13 +128,13 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
     case 'visualClick':
       return append({ element, ui, ...(event.point && { point: event.point }) });
     default:
-      return false; // a page of another version
+      return false; // an unknown event type, from a page script of another version
   }
 }
 
 const actions = new Set<RecordedStep['type']>(['click', 'input', 'key', 'select', 'upload', 'download']);
 
-/** A page that an action has led to is that action's result, not an address to open. */
+/** A navigation caused by an action is recorded as that action's result, not as an address to open. */
 export function addNavigation(steps: RecordedStep[], url: string, title: string, ts: number): boolean {
   const last = steps.at(-1);
   if (last?.type === 'navigate' && last.url === url) return false;
@@ -154,7 +154,7 @@ const startedBy = (steps: RecordedStep[], ts: number, type: 'download' | 'upload
   return last && (last.type === 'click' || last.type === type) && ts - last.ts <= transferMs ? last : undefined;
 };
 
-/** Binds a download that a script started to the click that led to it. */
+/** Attaches a script-initiated download to the click that caused it. */
 export function bindDownload(steps: RecordedStep[], url: string, ts: number): boolean {
   const step = startedBy(steps, ts, 'download');
   if (!step) return false;
@@ -162,7 +162,7 @@ export function bindDownload(steps: RecordedStep[], url: string, ts: number): bo
   return true;
 }
 
-/** Binds a file dialog that was kept closed to the click that asked for it, or makes a step of its own. */
+/** Attaches a blocked file dialog to the click that requested it, or adds it as a separate step. */
 export function bindUpload(steps: RecordedStep[], chooser: { url?: unknown; element?: unknown }, ts: number): boolean {
   const node = { type: 'upload', nodeAction: 'upload', nodeLabel: '上传文件' } as const;
   const step = startedBy(steps, ts, 'upload');

@@ -49,7 +49,7 @@ const orders = `<title>订单</title><table><thead><tr><th>单号</th><th>操作
     box.querySelector('button').onclick = () => { done.textContent += chosen; box.hidden = true; };
   </script>`;
 
-/** Both buttons open a file input that lies elsewhere: a hidden one, and one that is never put into the page. */
+/** Both buttons open a separate file input: a hidden one, and one that is never added to the page. */
 const claims = `<title>报销</title><input type="file" id="photo"><button id="pick">选择发票</button><button id="more">上传附件</button><p id="got"></p>
   <div hidden><input type="file" id="invoice"></div><script>
     const tell = ({ target }) => { got.textContent += target.id + ':' + target.files[0].name + ';'; };
@@ -58,7 +58,7 @@ const claims = `<title>报销</title><input type="file" id="photo"><button id="p
     more.onclick = () => { const input = Object.assign(document.createElement('input'), { type: 'file', id: 'new', onchange: tell }); input.click(); };
   </script>`;
 
-/** A date field of the browser, and one made of buttons whose first week shows days of the month before. */
+/** A native date field, and one made of buttons whose first week shows days of the previous month. */
 const leave = `<title>请假</title><label>开始 <input type="date" id="from"></label> <input id="until" readonly placeholder="结束日期">
   <div id="panel" class="date-picker" hidden style="position:absolute;top:60px;width:280px;background:#fff">
     <button id="later" aria-label="下个月">›</button><b id="month"></b><table><tbody id="days"></tbody></table></div><p id="said"></p><script>

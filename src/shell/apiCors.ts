@@ -6,7 +6,7 @@ const allowed = {
   'Access-Control-Allow-Methods': ['GET, POST, PATCH, PUT, DELETE, OPTIONS'],
 };
 
-/** Lets the product UI, whose pages are files, call the server. Preflights are answered by the same rule. */
+/** Lets the product UI, which is loaded from files, call the server. The same rule applies to preflight requests. */
 export function enableApiCors(session: Session, origin: string) {
   session.webRequest.onHeadersReceived({ urls: [`${origin}/*`] }, ({ responseHeaders = {} }, answer) => {
     const sent = Object.entries(responseHeaders).filter(

@@ -4,7 +4,7 @@ type Item = MenuItemConstructorOptions;
 const line: Item = { type: 'separator' };
 const item = (role: Item['role'], label: string): Item => ({ role, label });
 
-/** The runtime's own menu in the user's language. macOS always shows it; elsewhere it brings the usual shortcuts. */
+/** The runtime's standard menu, translated. macOS always shows it; elsewhere it only provides the usual shortcuts. */
 export function setApplicationMenu() {
   const isMac = process.platform === 'darwin';
   const own: Item = {

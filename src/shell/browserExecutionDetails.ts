@@ -5,7 +5,7 @@ export interface ExecutionWindowOptions {
   initialUrl: string;
   /** Number of steps, where it is known. */
   total?: number;
-  /** The task finds its page through the built-in browser, which therefore leads it to this window. */
+  /** The task gets its page from the built-in browser, which must therefore route it to this window. */
   actsThroughBrowser?: boolean;
   skillId?: string;
   canManageSkill?: boolean;
@@ -17,8 +17,8 @@ export interface ExecutionWindowOptions {
   returnFocusToConversation?: boolean;
 }
 
-/** Where a browser task that an application of the platform started comes from. */
-export interface BrowserExecution {
+/** The source of a browser task that was started by a platform application. */
+interface BrowserExecution {
   sourceKind?: string;
   sourceLabel?: string;
   privacyMode?: string;
@@ -54,6 +54,6 @@ export function browserExecutionDetails(
       recordedZoomFactor: Number(meta.recordedZoomFactor) || 0,
     };
   } catch {
-    return { skillName: '浏览器技能', initialUrl: activeTabUrl }; // the run itself says what is wrong with the task
+    return { skillName: '浏览器技能', initialUrl: activeTabUrl }; // the run itself reports the invalid task
   }
 }

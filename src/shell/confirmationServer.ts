@@ -10,14 +10,14 @@ interface ConfirmServerOptions {
   /** The dialogs belong to this window while it exists. */
   mainWindow(): BrowserWindow | undefined;
   log(level: 'error', message: string): void;
-  /** Gives the number of the chosen button. */
+  /** Resolves to the index of the chosen button. */
   ask?(question: MessageBoxOptions, window?: BrowserWindow): Promise<{ response: number }>;
 }
 
 const showDialog: NonNullable<ConfirmServerOptions['ask']> = (question, window) =>
   window && !window.isDestroyed() ? dialog.showMessageBox(window, question) : dialog.showMessageBox(question);
 
-/** An address that nobody can answer at: whoever asks there is refused the action. The empty address would mean "don't ask". */
+/** An unreachable address, so that every action is refused. An empty address would mean "don't ask". */
 const blockingAddress = 'http://127.0.0.1:0/confirm';
 
 /** Asks the user at this computer about each mouse and keyboard action, if the configuration wants that. */
@@ -34,7 +34,7 @@ export async function startConfirmServer({
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
     if (request.method !== 'POST') return response.writeHead(405).end();
     if (pathname !== '/confirm' || !isEqual(searchParams.get('token') ?? '', token)) return response.writeHead(403).end();
-    // A stopped task hangs up: its question goes with it.
+    // A stopped task closes the connection, which dismisses its dialog.
     const hungUp = new AbortController();
     response.once('close', () => {
       if (!response.writableEnded) hungUp.abort();
@@ -47,7 +47,7 @@ export async function startConfirmServer({
   const server = createServer((request, response) => {
     answer(request, response).catch(error => {
       log('error', `[confirm] 无法询问用户：${error.message}`);
-      response.destroy(); // no answer blocks the action
+      response.destroy(); // without a response the action is refused
     });
   });
   try {
@@ -80,7 +80,7 @@ function readAction(body: string) {
   try {
     fields = JSON.parse(body);
   } catch {
-    // the defaults tell the user that something is asked for
+    // the dialog then shows the default texts
   }
   return { action: String(fields?.action || '操作'), detail: String(fields?.detail || '') };
 }

@@ -39,14 +39,14 @@ interface Options {
   device: Device;
   engine: Pick<Engine, 'getSecuritySettings' | 'saveSecuritySettings'>;
   mainWindow: MainWindow;
-  /** Absent until the tray is there. */
+  /** Undefined until the tray has been created. */
   tray(): AppTray | undefined;
   notifyUser(notice: Notice): void;
   stopAnyBrowserTask(taskId?: string): boolean;
   restart(): void;
 }
 
-/** The bridge's methods that the shell answers itself. */
+/** Registers the bridge methods that the shell handles itself. */
 export function registerShellHandlers(options: Options) {
   answerBinding(options);
   answerDiagnostics(options);
@@ -56,7 +56,7 @@ export function registerShellHandlers(options: Options) {
 
 function answerBinding({ ipc, telemetry, device, stopAnyBrowserTask }: Options) {
   ipc.handle(qiwuBridge.getStatus, () => {
-    void device.fetchMe(); // its news come with the next status
+    void device.fetchMe(); // its result is delivered with the next status
     return device.getStatus();
   });
   ipc.handle(qiwuBridge.syncAuth, token => {
@@ -93,7 +93,7 @@ function answerDiagnostics({ ipc, log, openLogs, mainWindow, notifyUser }: Optio
   }));
 }
 
-/** A path of the server becomes a whole address; everything else stays as it is. */
+/** Resolves a server path to an absolute address; other values are returned unchanged. */
 export function resolveServerUrl(url: unknown): string {
   const address = typeof url === 'string' ? url.trim() : '';
   return address.startsWith('/') ? httpBase() + address : address;
@@ -116,7 +116,7 @@ function answerSecurity({ ipc, store, engine, device, restart }: Options) {
     securityUserId: store.getState().securityUserId ?? '',
   });
   ipc.handle(qiwuBridge.getSecurity, securityRecord);
-  // One step without a wait, so that no other user can come between the check and the save.
+  // Synchronous, so that the user can't change between the check and the save.
   ipc.handle(qiwuBridge.setSecurity, patch => {
     const owner = store.getState().securityUserId;
     if (!owner || patch?.securityUserId !== owner) throw new Error('登录用户已变化，请刷新后重新设置');

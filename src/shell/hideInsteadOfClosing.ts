@@ -2,12 +2,12 @@ import type { BrowserWindow } from 'electron';
 
 interface Options {
   isQuitting(): boolean;
-  /** Only where a hidden window also leaves the taskbar. */
+  /** Called only on systems where a hidden window also disappears from the taskbar. */
   onHidden(): void;
   platform?: string;
 }
 
-/** The window goes out of sight when it is closed, and the application stays on line; only quitting closes it. */
+/** Closing the window only hides it, and the application stays online; it is really closed on quit. */
 export function hideInsteadOfClosing(window: BrowserWindow, { isQuitting, onHidden, platform = process.platform }: Options) {
   window.on('close', event => {
     if (isQuitting()) return;
@@ -20,7 +20,7 @@ export function hideInsteadOfClosing(window: BrowserWindow, { isQuitting, onHidd
   });
 }
 
-// A window in full screen must leave it first, and the system does not always say when it has.
+// A full-screen window must leave full screen first, and the system doesn't always report when it has.
 function minimizeToDock(window: BrowserWindow) {
   if (!window.isFullScreen()) return window.minimize();
   let waiting = true;

@@ -10,7 +10,7 @@ export { createMainWindow } from './mainWindow';
 export { createNotifier } from './notifications';
 export { createStopAnyBrowserTask } from './stopAnyBrowserTask';
 export type { Protection } from './store';
-export { createStore, type LocalState, type Store } from './store';
+export { createStore, type Store } from './store';
 export { type AppTray, createTray } from './tray';
 export { createUpdates, guardLaunch } from './updates/index';
 export { toAsciiUserAgent } from './userAgent';

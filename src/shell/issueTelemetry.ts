@@ -20,7 +20,7 @@ const limits = { title: 300, text: 12_000, queue: 50, batch: 5 };
 const repeatMs = 3_000;
 const pauseMs = 60_000;
 
-/** Takes secrets and personal data out of a text that leaves the computer. */
+/** Removes secrets and personal data from text that is sent to the server. */
 export function redact(text: unknown): string {
   return String(text ?? '')
     .replace(/Bearer\s+[^\s"',;]+/gi, 'Bearer [redacted]')
@@ -32,7 +32,7 @@ export function redact(text: unknown): string {
     .slice(0, limits.text);
 }
 
-/** Reports the main process's own failures to the server. Nothing that goes wrong in here is told to anybody. */
+/** Reports the main process's own failures to the server. Errors in the reporting itself are ignored. */
 export function createIssueTelemetry({ baseUrl, version, environment, fetchImpl = globalThis.fetch }: Options) {
   let token = '';
   let queue: DiagnosticEvent[] = [];
@@ -86,12 +86,12 @@ export function createIssueTelemetry({ baseUrl, version, environment, fetchImpl 
         });
         queue = queue.slice(-limits.queue);
       } catch {
-        // a failure that can't even be read is dropped
+        // a failure that can't be read is dropped
       }
     },
     flush,
     stop: () => clearInterval(timer),
-    /** What one account left queued is never sent under another one's token. */
+    /** Events queued under one account are never sent with another account's token. */
     syncAuth(value: unknown) {
       const next = typeof value === 'string' ? value : '';
       if (next === token) return;
@@ -102,7 +102,7 @@ export function createIssueTelemetry({ baseUrl, version, environment, fetchImpl 
 }
 export type IssueTelemetry = ReturnType<typeof createIssueTelemetry>;
 
-/** What is written to the error console is reported too. */
+/** Also reports everything written to the error console. */
 export function reportConsoleErrors(console: Pick<Console, 'error'>, report: (failure: unknown) => void) {
   const write = console.error.bind(console);
   console.error = (...values: unknown[]) => {

@@ -36,7 +36,7 @@ export function createLog({ console, shell }: Options) {
         mkdirSync(dirname(path), { recursive: true });
         works = true;
       } catch {
-        return; // the log stays on the console
+        return; // keep logging to the console only
       }
       appendLog('info', `启动 ${what}，日志：${path}`);
     },

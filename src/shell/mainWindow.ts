@@ -14,17 +14,17 @@ interface Options {
   iconPath: string;
   isQuitting(): boolean;
   openLogs(): void;
-  /** The built-in browser, whose pages lie in this window. */
+  /** The built-in browser, whose pages are shown in this window. */
   browser: { isActiveSection(): boolean; reloadActive(): void; hostReloaded(): void };
-  /** A window is hidden on a system whose users would take that for the end of the application. */
+  /** Called when the window is hidden on a system where users could think that the application has quit. */
   onHiddenInTray(): void;
-  /** The page has loaded for good: this version of the application works. */
+  /** Called after the page's final load, which shows that this version of the application works. */
   onUsable(): void;
 }
 
 const isMac = process.platform === 'darwin';
 
-/** The window with the product UI. It is made when first needed and hidden rather than closed. */
+/** The window with the product UI. It is created on first use, and hidden rather than closed. */
 export function createMainWindow(options: Options) {
   const { ipc, log, browser } = options;
   let window: BrowserWindow | undefined;
@@ -99,7 +99,7 @@ export function createMainWindow(options: Options) {
       const command = control || meta;
       const letter = key.toLowerCase();
       const isToolsKey = key === 'F12' || (command && shift && letter === 'i');
-      // The menu has the same shortcut: it would close them again.
+      // The menu has the same shortcut and would close the developer tools again.
       created.webContents.setIgnoreMenuShortcuts(isToolsKey);
       if (isToolsKey) created.webContents.toggleDevTools();
       if (command && !shift && !alt && letter === 'r' && browser.isActiveSection()) {
@@ -112,7 +112,7 @@ export function createMainWindow(options: Options) {
   function followLoads(created: BrowserWindow) {
     let loads = 0;
     let showsErrorPage = false;
-    // Not at a load's start: frames load too, and a link that leads to another window starts one here.
+    // Not on load start: that also fires for frames, and for links that open in another window.
     created.webContents.on('did-navigate', () => {
       showsErrorPage = false;
       browser.hostReloaded();
@@ -124,7 +124,7 @@ export function createMainWindow(options: Options) {
       if (showsErrorPage) return; // an error page finishes loading too
       loads += 1;
       if (loads === 1) {
-        // Input methods stay dead in the first document when occlusion detection is off; a second one has them.
+        // With occlusion detection off, input methods don't work in the first document; a reload fixes that.
         setTimeout(() => {
           if (!created.isDestroyed()) created.webContents.reload();
         }, 120);
@@ -136,7 +136,7 @@ export function createMainWindow(options: Options) {
   }
 
   return {
-    /** Absent before the first `show` and after the window was destroyed. */
+    /** Undefined before the first `show` and after the window has been destroyed. */
     get: () => window,
     create,
     isMaximized,
@@ -147,7 +147,7 @@ export function createMainWindow(options: Options) {
       if (process.platform === 'win32') shown.setSkipTaskbar(false);
       if (shown.isMinimized()) shown.restore();
       shown.show();
-      // Without this the window may not get the keyboard after a start.
+      // Without this, the window may not get the keyboard focus after start-up.
       if (isMac) app.focus({ steal: true });
       shown.focus();
       shown.webContents.focus();
@@ -158,7 +158,7 @@ export function createMainWindow(options: Options) {
       window?.webContents.openDevTools({ mode: 'detach' });
     },
 
-    /** Whether the window is now maximised; on macOS in full screen. */
+    /** Returns whether the window is now maximized (on macOS, in full screen). */
     toggleMaximized() {
       if (!window) return false;
       if (isMac) window.setFullScreen(!window.isFullScreen());

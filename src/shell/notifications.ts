@@ -14,15 +14,15 @@ export interface Notice {
   title?: string;
   body?: string;
   silent?: boolean;
-  /** Where the product UI goes on a click. */
+  /** Where the product UI navigates on a click. */
   target?: NoticeTarget;
-  /** False when the page has the notice already. */
+  /** False if the page already has the notice. */
   echoToRenderer?: boolean;
 }
 
 /** Shows system notifications, and puts them into the product UI's own list too. */
 export function createNotifier({ ipc, log, label, iconPath, showMainWindow }: Options) {
-  // The system drops a notification whose object has been collected, and its click with it.
+  // Keep a reference: a garbage-collected notification is dropped and its click is lost.
   const shown = new Set<Notification>();
 
   return function notifyUser({ title, body = '', silent, target, echoToRenderer = true }: Notice) {
@@ -32,7 +32,7 @@ export function createNotifier({ ipc, log, label, iconPath, showMainWindow }: Op
           title: title || label,
           body,
           silent: Boolean(silent),
-          // macOS shows the application's own icon and would put a given one beside it.
+          // macOS already shows the application's icon and would add this one next to it.
           ...(process.platform !== 'darwin' && { icon: iconPath }),
         });
         shown.add(notification);

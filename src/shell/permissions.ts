@@ -3,7 +3,7 @@ import type { PermissionRecord } from '../../common/bridge/index';
 
 const settings = 'x-apple.systempreferences:com.apple.preference.security?';
 
-/** What the system lets the application do. Only macOS asks for more than installing it. */
+/** The system permissions granted to the application. Only macOS requires any. */
 export function getPermissions(): PermissionRecord {
   if (process.platform !== 'darwin') return { platform: process.platform, screenRecording: 'granted', accessibility: true };
   const query = <Value>(ask: () => Value, otherwise: Value) => {

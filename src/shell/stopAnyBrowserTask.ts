@@ -3,13 +3,13 @@ interface Options {
   skills: { browserSkillRunner: { stop(taskId?: string): boolean } };
   agent: {
     browserAgent: { stopTask(): boolean };
-    /** Gives the number of ended sidecars. */
+    /** Returns the number of sidecars stopped. */
     scrapeRunner: { stopAll(): number };
   };
   browser: { browserView: { lockFitWidth(width: number): unknown } };
 }
 
-/** Stops the task with the given id, or without an id everything that works in a browser. True when something stopped. */
+/** Stops the task with the given id or, without an id, every browser task. Returns true if anything was stopped. */
 export function createStopAnyBrowserTask({ device, skills, agent, browser }: Options) {
   return (taskId?: string): boolean => {
     if (taskId) return [device.stopCurrentTask(taskId), skills.browserSkillRunner.stop(taskId)].some(Boolean);

@@ -117,7 +117,7 @@ test.each([
 test('when the file cannot be written, the old one stays, memory keeps the change and the reason is told', () => {
   const onFailure = vi.fn();
   const store = open({ onFailure });
-  // a folder in the way stops the write for root too, whom no permission stops
+  // a folder at this path makes the write fail even for root, which ignores permissions
   mkdirSync(`${path()}.new`);
   chmodSync(folder, 0o500);
   try {

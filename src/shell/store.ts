@@ -16,7 +16,7 @@ export interface LocalState {
   securityUserId?: string;
   security?: SavedSecurity;
   securityProfiles?: Record<string, SavedSecurity>;
-  /** Settings of an older file, held back until the server says whose they are. */
+  /** Settings from an older file, held back until the server identifies their owner. */
   legacySecurity?: { deviceToken: string; security: SavedSecurity };
   zaruSessions?: Record<string, unknown>;
   browserBookmarks?: unknown[];
@@ -25,7 +25,7 @@ export interface LocalState {
   [field: string]: unknown;
 }
 
-/** The operating system's protection of short texts: Electron's `safeStorage`. */
+/** The operating system's encryption for short strings: Electron's `safeStorage`. */
 export interface Protection {
   isEncryptionAvailable(): boolean;
   encryptString(text: string): Buffer;
@@ -35,7 +35,7 @@ export interface Protection {
 interface Options {
   userDataDir: string;
   protection: Protection;
-  /** Hears why the file could not be read or written. Memory keeps every change. */
+  /** Called when the file can't be read or written. Changes are still kept in memory. */
   onFailure(message: string): void;
 }
 
@@ -55,17 +55,17 @@ export function createStore({ userDataDir, protection, onFailure }: Options) {
   const file = openStateFile(join(userDataDir, 'desktop-agent-state.json'), onFailure);
   let state = openTokens((file.read(isRecord) ?? {}) as Partial<LocalState>);
 
-  // A token is plain in memory only. Without the system's protection it does not reach the file at all.
+  // Tokens are unencrypted only in memory. If encryption is unavailable, they are not written to the file.
   function seal(token?: string) {
     if (!token) return token;
     try {
       return protection.isEncryptionAvailable() ? sealed + protection.encryptString(token).toString('base64') : undefined;
     } catch {
-      return undefined; // the system refuses to protect it: as above
+      return undefined; // encryption failed, so the token is not written
     }
   }
   function open(token?: string) {
-    if (!token?.startsWith(sealed)) return token; // plain in files of older versions
+    if (!token?.startsWith(sealed)) return token; // unencrypted in files from older versions
     try {
       return protection.decryptString(Buffer.from(token.slice(sealed.length), 'base64'));
     } catch {
@@ -102,7 +102,7 @@ export function createStore({ userDataDir, protection, onFailure }: Options) {
   if (!state.clientId) replace({ ...state, clientId: randomBytes(16).toString('hex') });
 
   return {
-    /** A copy; so is what the other operations return and keep. */
+    /** Returns a copy; the other operations also copy what they return and store. */
     getState,
 
     /** A field that is given as undefined is removed. */
@@ -125,20 +125,20 @@ export function createStore({ userDataDir, protection, onFailure }: Options) {
 
     getClientId: () => state.clientId as string,
 
-    /** Puts a user's own settings in force. The id must come from the server. */
+    /** Activates a user's own settings. The id must come from the server. */
     activateSecurityUser(userId: string) {
       if (typeof userId !== 'string' || !userId.trim()) throw new Error('缺少安全设置所属用户');
       replace({ ...state, securityUserId: userId, security: profileOf(userId) });
     },
 
-    /** Gives settings of the older form to their owner, proved by the device token they were used with. */
+    /** Assigns legacy settings to their owner, identified by the device token they were used with. */
     migrateLegacySecurity(userId: string, verifiedDeviceToken: string) {
       const { legacySecurity, ...rest } = state;
       if (!legacySecurity || !userId || !verifiedDeviceToken || legacySecurity.deviceToken !== verifiedDeviceToken) return;
       replace({ ...rest, securityProfiles: { ...state.securityProfiles, [userId]: profileOf(userId) ?? legacySecurity.security } });
     },
 
-    /** No settings are in force and the computer counts as unbound until the owner is known again. */
+    /** Deactivates the user's settings and treats the computer as unbound until its owner is identified again. */
     suspendBinding() {
       const { security: _security, securityUserId: _userId, deviceToken: _token, ...rest } = state;
       replace(rest);

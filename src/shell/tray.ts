@@ -28,7 +28,7 @@ export function createTray({ ipc, log, label, mainWindow, isQuitting, reportFail
   const tray = new Tray(loadIcon());
   tray.setToolTip(label);
 
-  /** Linux doesn't say where the icon is: the popover opens where the cursor was in the icon's menu. */
+  /** Linux doesn't report the icon's position, so the popover opens where the cursor was in the icon's menu. */
   let menuPlace = { x: 0, y: 0, width: 0, height: 0 };
 
   const popover = createTrayPopover({
@@ -46,7 +46,7 @@ export function createTray({ ipc, log, label, mainWindow, isQuitting, reportFail
   followTrayClicks(tray, { openDesktop, openPopover: popover.show });
   if (isLinux) tray.setContextMenu(createMenu());
 
-  /** Linux reports no right click: the icon can only show a menu then. */
+  /** Linux reports no right clicks, so the icon shows a menu instead. */
   function createMenu() {
     const openPopover = () => {
       menuPlace = { ...menuPlace, ...screen.getCursorScreenPoint() };
@@ -84,7 +84,7 @@ export function createTray({ ipc, log, label, mainWindow, isQuitting, reportFail
       backgroundColor: '#FFFFFF',
       hasShadow: true,
       roundedCorners: true,
-      // On macOS only a panel may lie over another application's full screen while this one stays in the Dock.
+      // On macOS only a panel can appear over another application's full screen without removing this one from the Dock.
       ...(process.platform === 'darwin' && { type: 'panel' }),
     });
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
@@ -100,7 +100,7 @@ export function createTray({ ipc, log, label, mainWindow, isQuitting, reportFail
   return {
     popover,
 
-    /** Carries out what the popover's page asks for; unknown actions do nothing. */
+    /** Runs an action requested by the popover's page; unknown actions are ignored. */
     handleAction(action: string) {
       if (action === 'quit') return app.quit();
       if (action === 'open') return openDesktop();
@@ -115,7 +115,7 @@ export function createTray({ ipc, log, label, mainWindow, isQuitting, reportFail
       popover.hide();
     },
 
-    /** Says once that the application goes on without its window; a system that refuses the balloon says nothing. */
+    /** Shows a one-time balloon saying that the application is still running; a failure to show it is ignored. */
     explainHiding: once(() =>
       tray.displayBalloon({
         title: `${label}仍在后台运行`,

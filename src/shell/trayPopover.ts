@@ -6,7 +6,7 @@ import { resizeTrayPopoverWindow } from './trayPopoverSizing';
 interface Options {
   ipc: Pick<Ipc, 'push'>;
   isQuitting(): boolean;
-  /** Makes the hidden window and loads its page. */
+  /** Creates the hidden window and loads its page. */
   createWindow(): BrowserWindow;
   /** Moves the window next to the tray icon. */
   place(window: BrowserWindow): void;
@@ -18,7 +18,7 @@ const readyWithinMs = 1_500;
 /** The small window beside the tray icon. It is shown once its page has fresh data, or after a short wait. */
 export function createTrayPopover({ ipc, isQuitting, createWindow, place, reportFailure }: Options) {
   let window: BrowserWindow | undefined;
-  // The latest show request; a hide makes it stale too.
+  // Id of the latest show request; hiding also invalidates it.
   let prepareId = 0;
   let preparing = false;
   let timer: NodeJS.Timeout | undefined;

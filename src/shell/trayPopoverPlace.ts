@@ -5,7 +5,7 @@ interface Box {
   height: number;
 }
 
-/** Where a window of the given size lies next to the tray icon: below it, or above it where there is no room. */
+/** Positions a window of the given size below the tray icon, or above it if there is no space. */
 export function trayPopoverPlace(icon: Box, { width, height }: { width: number; height: number }, area: Box) {
   const left = area.x + 4;
   const right = area.x + area.width - width - 4;

@@ -9,7 +9,7 @@ export interface SizedWindow {
   isDestroyed(): boolean;
 }
 
-/** Gives the popover the height of its page's content. True when that changed the window. */
+/** Resizes the popover to its content's height. Returns true if the size changed. */
 export function resizeTrayPopoverWindow(window: SizedWindow, measuredHeight: unknown, platform: string = process.platform): boolean {
   const measured = Number(measuredHeight);
   if (!Number.isFinite(measured) || measured <= 0) return false;

@@ -8,7 +8,7 @@ interface Reply {
   choices?: { message?: { content?: unknown } }[];
 }
 
-/** Lets the model read a text and say what was asked for; may be empty. It never acts on the page. */
+/** Asks the model to extract the requested information from a text; the result may be empty. It never acts on the page. */
 export async function aiAnalyze(contextText: string, intent: string, run: Pick<SkillRun, 'services' | 'signal'>): Promise<string> {
   const deviceToken = run.services.deviceToken();
   if (!deviceToken) throw new Error('设备未绑定，无法调用模型');

@@ -35,7 +35,7 @@ export function toBatchOutcome(items: SkillBatchItem[]): SkillBatchOutcome {
   return { total: items.length, succeeded, failed: items.length - succeeded, items };
 }
 
-/** In a batch the rows decide, not the steps. */
+/** In a batch, the outcome is determined by the rows, not by the steps. */
 export function withBatch(summary: SkillRunSummary, { total, succeeded, failed }: SkillBatchOutcome): SkillRunSummary {
   const allWell = failed === 0 && summary.status === 'success';
   return {
@@ -51,10 +51,10 @@ export function withBatch(summary: SkillRunSummary, { total, succeeded, failed }
   };
 }
 
-/** Each row begins with the tabs that were there when the run began, not with those that the row before has opened. */
+/** Each row starts with the tabs that were open when the run began, without those that the previous row opened. */
 export async function resetBrowserTabsForNextBatchItem(run: SkillRun): Promise<void> {
   const { browser } = run;
-  /** A tab that has gone by itself needs nothing. */
+  /** A tab that has already closed needs no clean-up. */
   const tolerate = <Value>(work: Promise<Value>) => work.catch(() => undefined);
   const first = browser.listAutomationTabs();
   const activeOrFirst = first.find(({ active }) => active) ?? first[0];

@@ -14,7 +14,7 @@ beforeAll(async () => {
 afterAll(() => site.close());
 const setup = setUpRunner();
 
-/** The bridge as a page meets it, with windows that only note what they are told. */
+/** The bridge as a page sees it, with fake windows that only record their calls. */
 async function connect() {
   const browser = await openTestBrowser(site.origin);
   const own = await openTestBrowser(site.origin);

@@ -8,7 +8,7 @@ import type { createInspection } from './inspection';
 import { invalidSpec, type SkillRunner } from './runner';
 import { subst } from './variables';
 
-/** The windows in which tasks and inspections show what they do. */
+/** The windows that display tasks and inspections. */
 export interface RunWindows {
   openForTask(options: {
     taskId: string;
@@ -81,7 +81,7 @@ function readResult(text: unknown): Partial<SkillRunResult> {
   }
 }
 
-/** What the product UI and the editor windows ask of the runner. */
+/** Handles the requests of the product UI and the editor windows to the runner. */
 export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: Deps) {
   let windowRuns = 0;
   let debugTaskId = '';
@@ -121,7 +121,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
     }
   }
 
-  /** Shows the end of a debug session in its window: once, whoever hears of it first. */
+  /** Shows the end of a debug session in its window. Only the first call has an effect. */
   function finishLocalDebug(end: unknown, otherwise: { status?: string; message?: string } = {}) {
     if (!debugTaskId) return;
     const taskId = debugTaskId;
@@ -143,10 +143,10 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
     const { spec: flow, ...options } = isRecord(payload) ? payload : {};
     const spec = flow as BrowserSkillSpec | undefined;
     if (!Array.isArray(spec?.steps)) throw new Error('调试流程内容无效');
-    // Another window for it would take the place of the one that shows the session going on.
+    // Opening another window would replace the one that shows the running session.
     if (runner.main.isBusy()) throw new Error(debugBusy);
     const taskId = `local-debug-${Date.now()}`;
-    // The run works on the page that the user sees; the main window's browser may be out of sight, or have no size yet.
+    // Run on the page that the user sees; the main window's browser may be hidden, or have no size yet.
     const { browserViewFacade } = await windows.openForTask({ ...windowFor(spec, '流程调试'), taskId, actsThroughBrowser: true });
     debugTaskId = taskId;
     try {

@@ -9,13 +9,13 @@ const fetchMs = 30_000;
 const unknownType = 'application/octet-stream';
 
 interface Request {
-  /** The page in front; none, and what isn't a web page, is refused. */
+  /** The active page; refused if it is missing or not a web page. */
   webContents: unknown;
   hint?: string;
 }
 type UploadBuffer<Uploaded> = (bytes: Uint8Array, fileName: string, contentType?: string, hint?: string) => Promise<Uploaded>;
 
-/** Puts a file of the server into the file field of a page. Answers the sentence for the user. */
+/** Puts a file from the server into a page's file field. Returns a message for the user. */
 export async function uploadFileToActiveBrowserPage({ webContents, fileUrl, hint = '' }: Request & { fileUrl: string }): Promise<string> {
   const page = assertWebPage(webContents);
   const { bytes, type } = await readResponse(fetch(fileUrl, { signal: AbortSignal.timeout(fetchMs) }));
@@ -47,7 +47,7 @@ function assertWebPage(given: unknown): WebContents {
   return page;
 }
 
-/** The page itself would answer only once it has loaded, which some pages never do. */
+/** Call the frame directly: a call to the page waits for the load to finish, which some pages never do. */
 const ask = (page: WebContents, call: string, argument: unknown) =>
   callInFrame<{ message?: string; url?: string; error?: string } | undefined>(page, pageCall(call, argument), { userGesture: true });
 

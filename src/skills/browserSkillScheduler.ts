@@ -5,7 +5,7 @@ import { openStateFile } from '../stateFile';
 import { isTime, nextRunDate } from './nextRunDate';
 
 const tickMs = 30_000;
-/** A run that comes later than this is not made up for. */
+/** A run that is overdue by more than this is skipped. */
 const graceMs = 90_000;
 const clockJumpMs = tickMs + 2 * 60_000;
 const mostActiveRuns = 20;
@@ -19,7 +19,7 @@ type Schedule = BrowserSkillSchedule & {
   lastRunAt: string;
   lastStatus: string;
   lastRunId: string;
-  /** Runs that were begun and have not been reported yet. */
+  /** Runs that have started but haven't reported a result yet. */
   activeRunIds?: string[];
 };
 export type DueSchedule = Schedule & { runId: string };
@@ -28,13 +28,13 @@ type Account = Pick<Schedule, 'enterpriseId' | 'userId'>;
 
 interface Options {
   userDataDir: string;
-  /** Runs the skill, or has it run. */
+  /** Called to start the skill. */
   onDue(due: DueSchedule): void;
   log(message: string): void;
   now?(): Date;
 }
 
-/** Knows when each skill of an account is to run on this computer, and tells when one is due. It runs none itself. */
+/** Stores an account's skill schedules on this computer and reports when one is due. It doesn't run skills itself. */
 export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () => new Date() }: Options) {
   const file = openStateFile(join(userDataDir, 'browser-skill-schedules.json'), message => log(`定时任务文件：${message}`));
   const stored = file.read(value => Array.isArray((value as { schedules?: unknown } | null)?.schedules)) as
@@ -56,7 +56,7 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
     schedule.nextRunAt = schedule.enabled ? nextRunDate(schedule, at).toISOString() : '';
     schedule.updatedAt = at.toISOString();
   }
-  /** Stored schedules whose time has gone by; those without a time count as such. */
+  /** Whether a stored schedule's time has passed; a missing time counts as passed. */
   const isMissed = ({ nextRunAt }: Schedule, at: Date) => !(Date.parse(nextRunAt ?? '') >= at.getTime() - graceMs);
 
   function rescheduleMissed() {
@@ -136,7 +136,7 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
     account: () => (isSignedIn() ? account : undefined),
     list: () => copyOf(own()),
     get: (skillId: string) => copyOf(find(skillId) ?? null),
-    /** Throws the sentence for the user when nobody has signed in or no skill is named. */
+    /** Throws a user-facing error if no user is signed in or no skill is named. */
     upsert(input: Input) {
       if (!isSignedIn()) throw new Error('请先登录后再设置定时执行');
       const skillId = String(input?.skillId ?? '').trim();
@@ -159,7 +159,7 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
       const known = new Set((Array.isArray(skillIds) ? skillIds : []).map(String));
       return { removed: keepOnly(({ skillId }) => known.has(skillId)), schedules: copyOf(own()) };
     },
-    /** An older run that ends late says nothing about the newest one. */
+    /** An older run that ends late doesn't overwrite the status of the newest one. */
     complete: (skillId: string, status?: string, runId?: string) =>
       change(skillId, schedule => {
         if (runId) schedule.activeRunIds = (schedule.activeRunIds ?? []).filter(id => id !== runId);

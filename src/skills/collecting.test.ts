@@ -84,7 +84,7 @@ test.each<[string, string, Partial<BrowserSkillStep>, object]>([
   const copy: BrowserSkillStep = { id: 'copy', action: 'assign', variable: 'seen', sourceType: 'variable', sourceVariable: 'got' };
   const [read, copied] = (await run([extract, copy], {}, { params: { got: '旧值', seen: '' } })).runTrace;
   expect(read).toMatchObject({ path: 'fast', ...entry });
-  expect(copied.valuePreview).toBe(JSON.stringify(read.value)); // never what was there before
+  expect(copied.valuePreview).toBe(JSON.stringify(read.value)); // never the variable's previous value
   expect(stages().includes('waiting-for-data')).toBe(step.waitForMs !== undefined || step.locator?.css === '#blank');
 });
 

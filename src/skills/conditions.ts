@@ -4,7 +4,7 @@ import type { SkillRun } from './skillRun';
 import { addressOf } from './transport';
 import { readPath, subst } from './variables';
 
-/** A question about the run or its page. The keys that are present tell what is asked. */
+/** A condition on the run or its page. The keys that are present determine what is tested. */
 interface StepCondition {
   type?: string;
   variable?: string;
@@ -26,7 +26,7 @@ function matchesPattern(text: string, pattern: string): boolean {
     return false; // an invalid pattern matches nothing
   }
 }
-/** A number as the user means it: an absent value is none, and a text must be one as a whole. */
+/** Parses a number strictly: a missing value is not a number, and a string must be entirely numeric. */
 const numberOf = (value: unknown) =>
   Array.isArray(value) ? Number(textOf(value)) : typeof value === 'object' && value ? Number.NaN : Number(value);
 
@@ -55,7 +55,7 @@ export function compareConditionValue(actual: unknown, expected: unknown, operat
 /** A variable by its name, or a field of a collected record, as `currentRecord.金额`. */
 const valueNamed = (name: string, vars: Variables) => (Object.hasOwn(vars, name) ? vars[name] : readPath(name, vars));
 
-/** Whether the condition of a step holds now. A step can carry the keys of its condition itself. */
+/** Whether a step's condition is true now. The condition's keys may also be on the step itself. */
 export async function matchesCondition(step: { condition?: unknown } & StepCondition, run: SkillRun): Promise<boolean> {
   const condition: StepCondition = step.condition && typeof step.condition === 'object' ? step.condition : step;
   const { type, variable, operator } = condition;

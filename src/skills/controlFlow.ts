@@ -13,7 +13,7 @@ import { resolveStepInputs, subst } from './variables';
 const deepestNesting = 50;
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Carries out any step, containers included. */
+/** Runs any step, including containers. */
 export async function runAnyStep(step: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
   if (step.enabled === false) return skippedEntry(step);
   if (step.action === 'forEach') return execForEach(step, run);
@@ -21,13 +21,13 @@ export async function runAnyStep(step: BrowserSkillStep, run: SkillRun): Promise
   return run.listItem && aimsAtListItem(step) ? execInItem(step, run, run.listItem) : execStep(step, run);
 }
 
-/** In a branch within a list loop, only the steps that ask for it work on the current item; the others see the whole page. */
+/** In a branch inside a list loop, only steps that opt in act on the current item; the others act on the whole page. */
 const aimsAtListItem = ({ locator, fields }: BrowserSkillStep) =>
   [locator, ...(Array.isArray(fields) ? fields.map(field => field?.locator) : [])].some(target => target?.scope === 'loopItem');
 
 export const isControlStep = ({ action }: BrowserSkillStep) => action === 'if' || action === 'while' || action === 'subflow';
 
-/** Runs the steps with these ids until one fails for good or leaves its loop. */
+/** Runs the steps with these ids until one fails fatally or leaves the loop. */
 async function execReferencedSteps(ids: unknown, run: SkillRun): Promise<TraceEntry[]> {
   const entries: TraceEntry[] = [];
   for (const id of Array.isArray(ids) ? ids : []) {
@@ -46,13 +46,13 @@ async function execReferencedSteps(ids: unknown, run: SkillRun): Promise<TraceEn
   return entries;
 }
 
-/** How the steps of a list ended: with the marker of a loop to leave or go on with, if any. */
+/** The `break` or `continue` marker among the steps' results, if any. */
 const controlOf = (entries: TraceEntry[]) => entries.find(({ control }) => control)?.control;
 
 export async function execControlStep(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
   const step = resolveStepInputs(stored, run.vars);
   const entry = (result: Partial<TraceEntry> & Pick<TraceEntry, 'ok'>) => entryOf(step)({ path: 'control', ...result });
-  // A container that names itself would go on for ever.
+  // A container that references itself would recurse forever.
   if (run.depth >= deepestNesting) return entry({ ok: false, error: '流程嵌套过深，请检查步骤之间的循环引用' });
   run.depth++;
   try {
@@ -68,7 +68,7 @@ async function runBranch(step: BrowserSkillStep, run: SkillRun) {
   const matched = await matchesCondition(step, run);
   const branch = matched ? 'body' : 'elseBody';
   const children = await execReferencedSteps(step[branch], run);
-  // The marker is for the loop around the branch.
+  // Pass the marker on to the enclosing loop.
   const control = controlOf(children);
   return { ok: controlChildrenSucceeded(children), matched, branch, children, ...(control && { control }) };
 }

@@ -11,20 +11,20 @@ type Status = 'starting' | 'running' | 'paused' | 'stopping' | 'stopped' | 'comp
 type Ended =
   | { sessionId: string; status: 'completed' | 'completed-before-breakpoint'; result: string }
   | { sessionId: string; status: 'failed'; error: string };
-/** What a start, a step or going on leads to. */
+/** The result of starting, stepping or continuing. */
 export type DebugAnswer = DebugSessionState | Ended;
 
 interface Session {
   status: Status;
   state?: DebugSessionState;
   run?: SkillRun;
-  /** Settles with the end of the run; never fails. */
+  /** Resolves when the run ends; never rejects. */
   ended: Promise<Ended>;
   pausesAfterStep: boolean;
   onPause?(state: DebugSessionState): void;
 }
 
-/** `breakBeforeStepId` must be there. */
+/** `breakBeforeStepId` is required. */
 export type DebugStart = Pick<
   SkillRunOptions,
   | 'breakBeforeStepId'
@@ -45,7 +45,7 @@ function shownVariables({ vars, secretNames, conceal }: SkillRun): Variables {
   return shown;
 }
 
-/** Runs a skill to a chosen step and on from there, step by step. One session at a time, in the main window's browser unless given another. */
+/** Runs a skill up to a chosen step, then step by step. One session at a time, by default in the main window's browser. */
 export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolean }) {
   let session: Session | undefined;
 
@@ -64,7 +64,7 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
   }
 
   return {
-    /** The run of the session that was started last. */
+    /** Resolves when the most recently started session ends. */
     untilEnd: () => session?.ended,
 
     async startDebugSession(spec: BrowserSkillSpec, options: DebugStart, browser = main.browser): Promise<DebugAnswer> {
@@ -104,7 +104,7 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
               opened.status = 'paused';
               opened.onPause?.(state);
             },
-            // Whoever lets it go on: the session, or the button of a window.
+            // Called on any resume, whether by the session or by a window's button.
             onResume() {
               opened.status = 'running';
             },
@@ -137,7 +137,7 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
       const shown = shownVariables(run);
       for (const [name, value] of Object.entries(values)) {
         if (!Object.hasOwn(run.vars, name)) throw new Error(`变量不存在：${name}`);
-        // Whoever hands everything back as it was shown must not put dots in place of a secret.
+        // Skip unchanged values, so that a masked secret sent back as shown doesn't overwrite the real one.
         if (isDeepStrictEqual(value, shown[name])) continue;
         run.vars[name] = value;
         run.conceal.learn(run.vars);
@@ -154,7 +154,7 @@ export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolea
       return Promise.race([pause, session.ended]);
     },
 
-    /** Answers at the end of the run. */
+    /** Resolves when the run ends. */
     async continueDebugSession() {
       if (!session?.run) throw new Error('没有可继续的调试会话');
       if (session.status !== 'paused') return inspectDebugSession();

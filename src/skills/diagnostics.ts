@@ -2,13 +2,13 @@ import type { WebContents } from 'electron';
 import type { TechnicalEvent } from '../../common/skill/run';
 import type { BrowserSession } from '../browser';
 
-/** Hears of the requests of all browsed pages until the returned function is called. */
+/** Observes the requests of all browsed pages until the returned function is called. */
 export type ObserveRequests = BrowserSession['observeRequests'];
 
 const mostEvents = 500;
 const secretName = /token|secret|password|passwd|auth|code|ticket|session/i;
 
-/** An address as it may be kept: without its fragment and without what a query names a secret. */
+/** An address that is safe to store: without its fragment and without secret query values. */
 export function diagnosticUrl(value: unknown): string {
   const text = String(value ?? '');
   let url: URL;

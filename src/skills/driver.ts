@@ -10,7 +10,7 @@ import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
 import { summarize } from './summary';
 import { resolveRuntimeParams } from './variables';
 
-/** Runs a skill to its end, whatever that is. Once it has begun it never fails: the result tells what went wrong. */
+/** Runs a skill to its end. Once started it never rejects; failures are reported in the result. */
 export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['executionDevice']): Promise<SkillRunResult> {
   const { spec } = run.flow;
   const { records } = run.services;
@@ -29,7 +29,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   try {
     const items = rows.length > 0 ? await runBatch() : undefined;
     if (!items) await runOnce();
-    await run.taskBoundaryGate(); // a pause that was asked for during the last step
+    await run.taskBoundaryGate(); // honour a pause requested during the last step
     result = complete(items);
   } catch (error) {
     result = interrupt(run.conceal(String((error as Error)?.message ?? error)));
@@ -64,7 +64,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     return entry;
   }
 
-  /** Walks the steps once; answers the sentence of the failure that ended the walk. */
+  /** Runs the steps once; returns the error message if a failure stopped them. */
   async function walk(firstIndex: number, batchIndex?: number): Promise<string> {
     const startAt = run.options.startAtStepId;
     const start = startAt ? topLevel.findIndex(({ id }) => String(id) === String(startAt)) : 0;
@@ -100,10 +100,10 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   }
   function startRow(values: Variables) {
     run.vars = resolveRuntimeParams(spec, values);
-    run.conceal.learn(run.vars); // the network may still tell of the row before
+    run.conceal.learn(run.vars); // earlier rows' secrets stay masked: late network events may still contain them
   }
 
-  /** What every result tells, however the run ended. */
+  /** The fields common to every result, however the run ended. */
   function outcome(artifacts: RunArtifact[]) {
     records.writeExtractionDiagnostics(run);
     const collectionPreview = records.buildCollectedDataPreview(run);

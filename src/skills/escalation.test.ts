@@ -14,7 +14,7 @@ afterAll(() => site.close());
 const setup = setUpRunner();
 
 const tool = (name: string): AgentEvent => ({ stage: 'tool', text: `已${name}`, detail: { name, arguments: { index: 1 } } });
-/** An agent that answers each task with the next of these: a sentence it fails with, or nothing. */
+/** An agent that ends each task with the next of these values: an error message, or undefined for success. */
 function scripted(...failures: (string | undefined)[]) {
   const tasks: { text: string; maxActions?: number }[] = [];
   const agent: WebAgent = {

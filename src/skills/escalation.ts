@@ -51,7 +51,7 @@ export interface Takeover extends Recovery {
   error?: string;
 }
 
-/** Hands one small piece of work to the web agent: the one step that failed. */
+/** Hands the single failed step to the web agent. */
 export async function escalate(task: EscalationTask, run: SkillRun): Promise<Takeover> {
   const { step, intent, recoveryKind } = task;
   const { agent, deviceToken } = run.services;
@@ -91,7 +91,7 @@ export async function escalate(task: EscalationTask, run: SkillRun): Promise<Tak
   return { ...(await attempt(shortTaskText(task))), retried: true };
 }
 
-/** The model now and then writes broken arguments, which the agent refuses. A second try mostly works. */
+/** The model occasionally produces malformed arguments, which the agent rejects. A retry usually works. */
 const isMalformedToolCall = (message: string) =>
   /validation failed|parse tool arguments|INVALID_TOOL_ARGS|Unexpected token|JSON/i.test(message);
 
@@ -140,7 +140,7 @@ export const toRecovery = ({ events, audit, retried = false, error = '' }: Takeo
   error,
 });
 
-// ---- what the agent is told
+// ---- the agent's prompt
 
 const lines = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join('\n');
 const hasValue = (value: unknown) => value !== undefined && value !== null && value !== '';

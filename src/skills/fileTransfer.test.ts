@@ -49,7 +49,7 @@ test('a file of the server reaches the field that the hint tells of', async () =
 
 test('a page that never ends loading gets its file, too', async () => {
   const { webContents } = window;
-  window.loadURL(`${site.origin}/stuck`).catch(() => {}); // ended by the next page
+  window.loadURL(`${site.origin}/stuck`).catch(() => {}); // aborted by the next navigation
   const see = (code: string) => webContents.mainFrame.executeJavaScript(code).catch(() => undefined);
   await expect.poll(() => see('location.pathname + document.images.length')).toBe('/stuck1');
   await uploadFileToActiveBrowserPage({ webContents, fileUrl: `${site.origin}/a.pdf` });

@@ -4,7 +4,7 @@ import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { setUpRunner } from './testing/run';
 
-/** Orders in pages. A press on a row's button is noted; `next` says which page comes after `at`. */
+/** Paginated orders. Clicks on a row's button are recorded; `next` gives the page that follows `at`. */
 const orders = (
   perPage: number,
   next: string,
@@ -89,7 +89,7 @@ test.concurrent('rounds without an end are ended, and a flow that names itself t
       { id: 'self', action: 'if', url: site.origin, body: ['other'] },
       { id: 'other', action: 'if', url: site.origin, body: ['other'] },
     ],
-    { captureSnapshots: false, domSnapshotPolicy: 'off' }, // of each of the 50 levels
+    { captureSnapshots: false, domSnapshotPolicy: 'off' }, // these would be captured at each of the 50 levels
     { params: { log: '' } },
   );
   expect(result.runTrace[0]).toMatchObject({ ok: false, iterations: 20, error: '条件循环达到最大次数，已安全停止' });

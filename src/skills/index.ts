@@ -9,22 +9,19 @@ import { handlePlanSecrets } from './planSecrets';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
 import { handleScheduleBridge } from './scheduleBridge';
 
-export type { RunWindows } from './bridge';
-export { createRunRecords, type RunRecords } from './runRecords';
-export type { SkillRun, SkillRunOptions } from './skillRun';
-export { createStepServices, type Scrape } from './steps/services';
-export type { WebAgent } from './webAgent';
+export { createRunRecords } from './runRecords';
+export { createStepServices } from './steps/services';
 
-export interface SkillsDeps extends SkillRunnerDeps {
+interface SkillsDeps extends SkillRunnerDeps {
   ipc: Pick<Ipc, 'handle'>;
   windows: RunWindows;
   userDataDir: string;
   protection: Protection;
-  /** Has a skill run whose time has come. */
+  /** Called to start a skill that is due. */
   onScheduleDue(due: DueSchedule): void;
 }
 
-/** Running what was taught: the web skill runner with its debugger, its inspection and its schedules. */
+/** Sets up the web skill runner with its debugger, inspection and schedules. */
 export function createSkills({ ipc, windows, userDataDir, protection, onScheduleDue, ...deps }: SkillsDeps) {
   const runner = createSkillRunner(deps);
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });

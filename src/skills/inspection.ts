@@ -44,18 +44,18 @@ interface WorkflowProbeReport {
   execution?: { status: string; error: string };
 }
 interface ProbeOptions extends Pick<SkillRunOptions, 'onProgress'> {
-  /** Really runs the skill and looks before each step. */
+  /** Actually runs the skill, checking the locators before each step. */
   executeSteps?: boolean;
   navigatePages?: boolean;
-  /** Looks at the pages that a past run has kept; goes before the other two. */
+  /** Checks the pages saved by a past run; takes precedence over the other two options. */
   offlineRunId?: string;
 }
 
-/** What the step before has set off may still be on its way. */
+/** How long to wait for the effects of the previous step. */
 const arrivalMs = 5000;
 const needsNoLocator = '该节点不依赖网页定位器';
 
-/** The locators that a step depends on, by what they are for. */
+/** The locators that a step depends on, labelled by purpose. */
 function locatorsForProbe(step: BrowserSkillStep): { part: string; locator: StepLocator }[] {
   const parts: [part: string, locator?: StepLocator][] = (() => {
     switch (step.action) {
@@ -99,7 +99,7 @@ interface Deps {
   log(message: string): void;
 }
 
-/** Tells before a run whether each step's locators still find exactly one element. */
+/** Checks before a run whether each step's locators still find exactly one element. */
 export function createInspection({ main, browser, records, log }: Deps) {
   function currentPage(): WebContents {
     const page = browser.getActiveWebContents();
@@ -179,7 +179,7 @@ export function createInspection({ main, browser, records, log }: Deps) {
     }
   }
 
-  /** Looks at every step where it stands in the list, without doing anything to a page. */
+  /** Checks every step in list order, without acting on the page. */
   async function readOnly(spec: BrowserSkillSpec, { navigatePages, offlineRunId }: ProbeOptions): Promise<StepProbe[]> {
     const snapshots = offlineRunId ? loadOfflineSnapshots(offlineRunId) : undefined;
     const steps: StepProbe[] = [];
@@ -209,7 +209,7 @@ export function createInspection({ main, browser, records, log }: Deps) {
     return steps;
   }
 
-  /** Replays the skill. No step's failure ends the replay, and none is handed to the web agent. */
+  /** Replays the skill, continuing after failed steps and never handing them to the web agent. */
   async function live(spec: BrowserSkillSpec, { onProgress }: ProbeOptions) {
     const steps: StepProbe[] = [];
     const tolerant: BrowserSkillSpec = {
@@ -256,7 +256,7 @@ export function createInspection({ main, browser, records, log }: Deps) {
   };
 }
 
-/** What a run's trace has kept of the pages, with the step of each. */
+/** The DOM snapshots in a run's trace, each with its step. */
 function collectDomSnapshotReferences(trace: TraceEntry[]): DomSnapshotReference[] {
   return trace.flatMap(({ domSnapshots, children }) => [
     ...(domSnapshots ?? []).filter(({ localPath }) => localPath),

@@ -28,7 +28,7 @@ const mostItems = 200;
 const mostPages = 100;
 const pageNumber = (value: unknown) => Math.max(1, Math.floor(Number(value) || 1));
 
-/** The items of a page that are taken, from 0 and in the order in which they are taken. */
+/** The zero-based indices of a page's items to process, in processing order. */
 export function pickIndices(step: BrowserSkillStep, count: number, only: Narrowing = {}): number[] {
   const chosen = (indexes: unknown[]) => indexes.map(index => Number(index) - 1).filter(index => index >= 0 && index < count);
   if (Array.isArray(only.indexes) && only.indexes.length > 0) return chosen(only.indexes);
@@ -56,7 +56,7 @@ export function nextLocatorAfter({ spec, byId, bodyIds }: Flow, current: Browser
   return undefined;
 }
 
-/** Walks a list, page by page, and runs the body for each item. Everything that happens becomes an entry of `trace`. */
+/** Iterates over a list, page by page, and runs the body for each item. Every result is added to `trace`. */
 export async function runOneFilter(
   step: BrowserSkillStep,
   run: SkillRun,
@@ -81,7 +81,7 @@ export async function runOneFilter(
   };
   const turnPage = () => run.operate(run.page(), { kind: 'clickNext', locator: next });
 
-  /** Goes to the page that the run is to begin with; false when that page doesn't come. */
+  /** Goes to the run's starting page; returns false if it can't be reached. */
   async function jumpToStart(): Promise<boolean> {
     for (let page = 1; next && page < pageNumber(only.page); page++) {
       await run.gate();
@@ -101,7 +101,7 @@ export async function runOneFilter(
     return true;
   }
 
-  /** Looks again at a list that seems empty, then for the list around the first body step's target. */
+  /** Rechecks a list that seems empty, then searches for the list around the first body step's target. */
   async function recoverItems(): Promise<number> {
     for (let attempt = 0; attempt < 3; attempt++) {
       await run.waitDuration(1200);
@@ -156,13 +156,13 @@ export async function runOneFilter(
 
 const bodyOf = (step: BrowserSkillStep, run: SkillRun) => (step.body ?? []).flatMap(id => run.flow.byId.get(String(id)) ?? []);
 
-/** A list says nothing of frames, but what is done to its items does. */
+/** A list's locator has no frame information, so take it from the body's first target. */
 function shownList(step: BrowserSkillStep, run: SkillRun): ShownList {
   const [target] = bodyOf(step, run).flatMap(({ locator, fields }): StepLocator[] => locator ?? fields?.[0]?.locator ?? []);
   return { over: step.over ?? {}, ...(target?.frameUrl && { locator: { inFrame: true, frameUrl: target.frameUrl } }) };
 }
 
-/** Runs the body for the picked items of a page; true when the loop is to end there. */
+/** Runs the body for a page's selected items; returns true if the loop should end. */
 async function runItems(
   step: BrowserSkillStep,
   run: SkillRun,
@@ -178,7 +178,7 @@ async function runItems(
     const at = { index: run.index, total: run.total, item: place + 1, itemCount: picked.length, page };
     run.progress({ stage: 'foreach-item', stepId: step.id, ...at, iteration: counter.iterations });
     Object.assign(run.vars, { loopIndex: counter.iterations, loopItemIndex: index + 1, loopPage: page, loopCount: picked.length });
-    // No step may see what the item before has left.
+    // Clear the variables left by the previous item.
     for (const { into } of body) if (typeof into === 'string' && into.trim()) delete run.vars[into.trim()];
 
     let end: 'failed' | 'break' | 'continue' | undefined;
@@ -240,7 +240,7 @@ async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: ListIt
   }
 }
 
-/** Carries out a step that is no container on one item. */
+/** Runs a non-container step on one item. */
 export function execInItem(stored: BrowserSkillStep, run: SkillRun, { item, at }: ItemInWork, isLast = false): Promise<TraceEntry> {
   const isInteraction = stored.enabled !== false && ['click', 'input', 'select'].includes(stored.action);
   return isInteraction ? interactInItem(resolveStepInputs(stored, run.vars), run, item, at, isLast) : execStep(stored, run, item);

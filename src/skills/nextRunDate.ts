@@ -1,6 +1,6 @@
 import type { BrowserSkillSchedule } from '../../common/bridge/browser';
 
-/** The fields that say when a skill runs; stored ones may lack. */
+/** The fields that define when a skill runs; stored schedules may lack some. */
 export type Plan = Partial<
   Pick<
     BrowserSkillSchedule,
@@ -10,7 +10,7 @@ export type Plan = Partial<
 
 export const isTime = (value: unknown): value is string => typeof value === 'string' && /^([01]\d|2[0-3]):[0-5]\d$/.test(value);
 
-/** A day of this computer's calendar at a time of its clock. */
+/** A date at a given time of day, in the computer's time zone. */
 function at(day: Date, time: unknown, offsetDays = 0): Date {
   const [hour, minute] = String(time || '09:00')
     .split(':')
@@ -36,7 +36,7 @@ function nextWeekly({ daysOfWeek = [], time }: Plan, after: Date): Date {
 
 function nextMonthly({ dayOfMonth = 1, time }: Plan, after: Date): Date {
   for (let month = after.getMonth(); ; month++) {
-    // A shorter month runs on its last day.
+    // In a shorter month, run on the last day.
     const lastDay = new Date(after.getFullYear(), month + 1, 0).getDate();
     const date = at(new Date(after.getFullYear(), month, Math.min(dayOfMonth, lastDay)), time);
     if (date > after) return date;

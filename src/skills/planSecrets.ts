@@ -9,12 +9,12 @@ interface Deps {
   ipc: Pick<Ipc, 'handle'>;
   userDataDir: string;
   protection: Protection;
-  /** Who is signed in; nothing when nobody is. */
+  /** The signed-in account, if any. */
   account(): { enterpriseId: string; userId: string } | undefined;
   log(message: string): void;
 }
 
-/** Keeps the passwords of run plans for unattended runs: under the system's protection, and apart for each account. */
+/** Stores the passwords of run plans for unattended runs, encrypted by the system and separately for each account. */
 export function handlePlanSecrets({ ipc, userDataDir, protection, account, log }: Deps) {
   const file = openStateFile(join(userDataDir, 'browser-plan-secrets.json'), message => log(`执行方案的保密内容：${message}`));
   let sealed = (file.read(isRecord) ?? {}) as Record<string, string>;

@@ -25,14 +25,14 @@ const actionNames: Record<string, string> = {
   script: '执行脚本',
 };
 
-/** The step in words for the user. */
+/** A description of the step for the user. */
 export function progressIntent(step: BrowserSkillStep): string {
   const locator = step.condition?.locator ?? step.locator;
   const placeholder = String(locator?.placeholder ?? '').trim();
   const isTextbox = String(locator?.role ?? '').toLowerCase() === 'textbox';
   const saved = typeof step.intent === 'string' ? step.intent.trim() : '';
   if (saved) {
-    // Older skills name a text field by its placeholder, which says nothing once it is filled.
+    // Older skills name a text field by its placeholder, which is meaningless once the field is filled.
     if (isTextbox && placeholder) {
       if (step.action === 'click' && saved === `点击「${placeholder}」`) return '点击输入框';
       if (step.action === 'input' && saved === `在「${placeholder}」填入内容`) return '在输入框填入内容';
@@ -55,7 +55,7 @@ interface Options {
   broadcast?(event: SkillProgressEvent): void;
 }
 
-/** The one road of a run's events. Each event within a run also says at which step it happened. */
+/** Emits all of a run's events, adding the current step to each. */
 export function createProgress({ runId, conceal, onProgress, broadcast }: Options) {
   let context: Record<string, unknown> = {};
   let last: SkillProgressEvent | undefined;
@@ -71,7 +71,7 @@ export function createProgress({ runId, conceal, onProgress, broadcast }: Option
       try {
         tell?.(last);
       } catch {
-        // whoever watches can't disturb the run
+        // a listener's error must not affect the run
       }
     }
   }

@@ -8,7 +8,7 @@ const form = `<title>登录</title><input id="name" placeholder="账号"><input 
   <select id="city"><option>北京<option>上海</select><label><input type="checkbox" id="agree">同意</label>
   <button id="go" onclick="done.textContent = document.querySelector('#name').value + '/' + city.value + '/' + agree.checked">提交</button>
   <p id="done"></p>`;
-/** What a hand-written step meets: each page is a difficulty of its own. */
+/** Pages for hand-written steps, each with a different difficulty. */
 const difficulties = {
   '/slow': `<p id="log"></p><script>setTimeout(() => document.body.insertAdjacentHTML('beforeend', '<button onclick="log.textContent += 1">保存</button>'), 900)</script>`,
   '/rerenders': `<p id="log"></p><div id="box"></div><script>

@@ -2,7 +2,7 @@ import { unlessStopped } from '../unlessStopped';
 
 export const stoppedSentence = '技能执行已停止';
 
-/** A barrier that can be put down before a run and lifted again. */
+/** A barrier that can be lowered to block a run, and lifted again. */
 function createBarrier() {
   let lift: (() => void) | undefined;
   let lifted = Promise.resolve();
@@ -20,8 +20,8 @@ function createBarrier() {
 }
 
 /**
- * Pausing, going on and stopping of one run. There are two ways to hold it: a debug pause, at a breakpoint, and the ordinary
- * task pause, which waits for the end of the step so that no load and no download is frozen half-way.
+ * Pauses, resumes and stops one run. There are two kinds of pause: the debug pause at a breakpoint, and the task pause, which waits for the
+ * current step to end so that no load or download is left half done.
  */
 export function createRunControl({
   tell,
@@ -45,14 +45,14 @@ export function createRunControl({
   const check = () => {
     if (signal.aborted) throw new Error(stoppedSentence);
   };
-  /** Settles as the work does, or fails as soon as the run is stopped. The work itself goes on. */
+  /** Settles with the work, or rejects as soon as the run is stopped. The work itself continues. */
   const withRunAbort = <Value>(work: Promise<Value>): Promise<Value> =>
     unlessStopped(signal, work, new Error(stoppedSentence)) as Promise<Value>;
   async function hold(barrier: ReturnType<typeof createBarrier>) {
     while (barrier.isDown()) await withRunAbort(barrier.passed());
     check();
   }
-  /** Fails when the run is stopped; waits while it is held at a breakpoint. */
+  /** Rejects if the run is stopped; waits while it is paused at a breakpoint. */
   const gate = async () => {
     check();
     await hold(debugPause);
@@ -83,7 +83,7 @@ export function createRunControl({
       }
       await gate();
     },
-    /** The next gate holds until `resume`. */
+    /** Makes the next gate wait until `resume` is called. */
     holdForDebugging: debugPause.lower,
 
     pause(): boolean {
@@ -104,7 +104,7 @@ export function createRunControl({
       return true;
     },
     stop,
-    /** After the end of the run nothing outside refers to it any more. */
+    /** Removes the abort listener, so that nothing outside keeps a reference to the finished run. */
     dispose: () => outside?.removeEventListener('abort', stop),
   };
 }

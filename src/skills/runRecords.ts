@@ -20,15 +20,15 @@ import { createRunHistory } from './records/runHistory';
 import { createRunJournals, type RunNote } from './records/runJournals';
 import type { SkillRun } from './skillRun';
 
-/** What a run leaves behind besides the pages: its folder, files, pictures and place in the history. */
+/** Stores a run's output: its folder, files, screenshots and history entry. */
 export interface RunRecords {
-  /** Fails when the folder cannot be made: the run then does not begin. */
+  /** Throws if the folder can't be created; the run then doesn't start. */
   createRunOutputDirectory(runId: string, meta: NonNullable<BrowserSkillSpec['meta']>): string;
   startCollections(): CollectionState;
   begin(run: SkillRun): void;
-  /** Keeps what the run has come to, in case that the application doesn't live to its end. */
+  /** Saves an intermediate result, in case the application exits before the run ends. */
   note(run: SkillRun, note: RunNote): void;
-  /** Null where the run's policy wants no picture, and where it could not be taken. */
+  /** Null if the run's policy disables the screenshot, or if it couldn't be taken. */
   captureStepSnapshot(
     step: BrowserSkillStep,
     phase: CapturePhase,
@@ -41,7 +41,7 @@ export interface RunRecords {
   runArtifacts(run: SkillRun, trace: TraceEntry[]): RunArtifact[];
   writeExtractionDiagnostics(run: SkillRun): void;
   buildCollectedDataPreview(run: SkillRun): unknown;
-  /** Ends what `begin` has begun. Never fails. */
+  /** Completes the record that `begin` started. Never throws. */
   persistLocalRun(run: SkillRun, result: SkillRunResult): void;
   listLocalRuns(query?: Record<string, unknown>): LocalRunRecord[];
 }
@@ -101,7 +101,7 @@ export function createRunRecords({ userDataDir, workspaceRoot, log }: RecordsDep
 
   return {
     ...records,
-    /** Puts the runs that the last end of the application has cut off into the history and tells which they are. */
+    /** Adds the runs interrupted by the last exit to the history, and returns them. */
     recoverInterruptedRuns(): LocalRunRecord[] {
       const known = history.readLocalRunHistory();
       const isKnown = ({ localRunId, startedAt }: LocalRunRecord) =>
@@ -120,7 +120,7 @@ const about = ({ id, meta, outputDirectory }: SkillRun) => ({
   outputDirectory,
 });
 
-/** Keeps a folder for each run and nothing else. */
+/** Minimal records that only create a folder for each run. */
 export const createPlainRecords = (folder: string): RunRecords => ({
   createRunOutputDirectory(runId) {
     const path = join(folder, runId);

@@ -14,7 +14,7 @@ import type { WebAgent } from './webAgent';
 export interface SkillRunnerDeps extends Omit<RunnerServices, 'agent' | 'deviceToken' | 'log'> {
   /** The built-in browser of the main window. */
   browser: BrowserViewFacade;
-  /** An agent that works in this browser alone. */
+  /** Creates an agent that works only in this browser. */
   createAgent(browser: BrowserViewFacade): WebAgent;
   store: { getState(): { deviceToken?: string; deviceId?: string; clientId?: string; deviceName?: string } };
   log(level: string, message: string): void;
@@ -22,7 +22,7 @@ export interface SkillRunnerDeps extends Omit<RunnerServices, 'agent' | 'deviceT
 
 export const invalidSpec = '技能内容无效（缺少 steps）';
 
-/** Names the run's record, its pictures and the end of its folder. */
+/** The id used for the run's record, its screenshots and its folder's suffix. */
 export function taskRunId(taskId: unknown, sequence: number): string {
   const safe = String(taskId ?? '')
     .replace(/[^A-Za-z0-9_.-]/g, '_')
@@ -37,7 +37,7 @@ function createSeat(browser: BrowserViewFacade, deps: SkillRunnerDeps) {
     try {
       deps.log('info', `[skill-runner] ${message}`);
     } catch {
-      // the run goes on without a line in the log
+      // a logging failure must not stop the run
     }
   };
   const { store } = deps;
@@ -52,10 +52,10 @@ function createSeat(browser: BrowserViewFacade, deps: SkillRunnerDeps) {
   return {
     browser,
     agent,
-    /** The run that is going on. */
+    /** The run in progress. */
     current: () => current,
     isBusy: () => current !== undefined,
-    /** `onStart` hears of the run before its first step. */
+    /** `onStart` is called with the run before its first step. */
     async run(given: BrowserSkillSpec, options: SkillRunOptions = {}, onStart?: (run: SkillRun) => void): Promise<string> {
       if (current) throw new Error('已有技能在执行，请稍候');
       if (!Array.isArray(given?.steps)) throw new Error(invalidSpec);
@@ -88,8 +88,8 @@ function createSeat(browser: BrowserViewFacade, deps: SkillRunnerDeps) {
 export type Seat = ReturnType<typeof createSeat>;
 
 /**
- * The web skill runner. One run at a time works in the built-in browser; every task that comes with a browser of its own runs
- * beside it and shares nothing with the others.
+ * The web skill runner. The built-in browser runs one skill at a time; tasks that bring their own browser run concurrently and share no
+ * state.
  */
 export function createSkillRunner(deps: SkillRunnerDeps) {
   const main = createSeat(deps.browser, deps);
@@ -115,13 +115,13 @@ export function createSkillRunner(deps: SkillRunnerDeps) {
     run,
     pause: (taskId?: string) => seatOf(taskId).current()?.control.pause() ?? false,
     resume: (taskId?: string) => seatOf(taskId).current()?.control.resume() ?? false,
-    /** Without a task: everything. */
+    /** Without a task id, stops all runs. */
     stop(taskId?: string): boolean {
       if (taskId) return seatOf(taskId).stop();
       return [...isolated.values(), main].map(seat => seat.stop()).includes(true);
     },
     isBusy: (taskId?: string) => main.isBusy() || (taskId ? isolated.has(taskId) : isolated.size > 0),
-    /** The web agent of a running task goes along to another tab. */
+    /** Moves a running task's web agent to another tab. */
     migrateTendril: (taskId: string, page: WebContents, tab: Record<string, unknown>) =>
       seatOf(taskId).agent.migrateToWebContents(page, tab),
     async probeLocator(locator?: StepLocator): Promise<LocatorProbeResult | PageAnswer<'probe'>> {

@@ -16,17 +16,17 @@ import { runOp } from './transport';
 import { type Concealer, createConcealer, secretParameterNames } from './variables';
 import type { WebAgent } from './webAgent';
 
-/** What a run can be told; every field is optional. */
+/** Options of a run. */
 export interface SkillRunOptions {
   taskId?: string;
-  /** Runs on this browser, beside everything else. */
+  /** Runs on this browser, concurrently with other runs. */
   browserViewFacade?: BrowserViewFacade;
   params?: Variables;
   /** Narrows the list loops, see `Narrowing`. */
   only?: unknown;
   signal?: AbortSignal;
   onProgress?(event: SkillProgressEvent): void;
-  /** False: the main window hears nothing of the run. */
+  /** If false, no progress is sent to the main window. */
   broadcastProgressToMainWindow?: boolean;
   breakBeforeStepId?: string;
   breakpointCondition?: Record<string, unknown>;
@@ -42,14 +42,14 @@ export interface SkillRunOptions {
   debug?: DebugHooks;
 }
 
-/** The list page to begin with and the items to take, both from 1. */
+/** The list page to start on and the items to process, both one-based. */
 export interface Narrowing {
   page?: unknown;
   indexes?: unknown;
 }
 
 interface DebugHooks {
-  /** Whether the run is to pause now that a step has this result. */
+  /** Whether the run should pause after a step with this result. */
   pausesAfter(result: TraceEntry, pauseOnFailure: boolean): boolean;
   onPause(state: DebugSessionState): void;
   onResume(): void;
@@ -71,14 +71,14 @@ export interface RunnerServices {
   llmProxyBaseUrl(): string;
   log(message: string): void;
   observeRequests?: ObserveRequests;
-  /** To the main window. */
+  /** Sends an event to the main window. */
   broadcast?(event: SkillProgressEvent): void;
   steps: StepServices;
 }
 
 export type PageState = LoadingBaseline | LoadingState;
 
-/** One run of a skill, as every step gets it. Steps run one after another, so what they share lies here openly. */
+/** The state of one skill run, passed to every step. Steps run sequentially, so they can share its mutable fields. */
 export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoundaryGate' | 'waitDuration' | 'withRunAbort'> {
   readonly id: string;
   readonly options: SkillRunOptions;
@@ -94,32 +94,32 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
   readonly conceal: Concealer;
   readonly outputDirectory: string;
 
-  /** The page to work on now; fails without one. */
+  /** The current page; throws if there is none. */
   page(): WebContents;
   operate<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
-  /** Asks once more after a moment when nothing, or more than one thing, was found. */
+  /** Runs an operation, and retries it once after a short wait if it found no match or several. */
   fastStep<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
-  /** Tells those who watch; never fails. */
+  /** Notifies the listeners; never throws. */
   progress(event: Omit<SkillProgressEvent, 'runId'>): void;
   readonly lastProgress: () => SkillProgressEvent | undefined;
-  /** Adds a result to a trace and tells those who watch. */
+  /** Adds a result to a trace and notifies the listeners. */
   appendTrace(entries: TraceEntry[], result: TraceEntry): TraceEntry;
   log(message: string): void;
 
-  /** How many containers the current step lies in. */
+  /** The current step's nesting depth. */
   depth: number;
-  /** The list item on which the loop around the current step is working. */
+  /** The current item of the enclosing list loop. */
   listItem?: ItemInWork;
-  /** Number of the current top-level step, and of all that will run. */
+  /** The number of the current top-level step; `total` is how many will run. */
   index: number;
   total: number;
   /** The target of the next top-level step that has one. */
   nextLocator?: StepLocator;
-  /** Where the page was before the last successful interaction. */
+  /** The page's address before the last successful interaction. */
   lastInteractionUrl: string;
   /** When text was last typed into the page. */
   lastTypedAt: number;
-  /** What was loading before the last successful interaction. */
+  /** The loading state before the last successful interaction. */
   pendingLoadingBaseline?: PageState;
   automationTabIds: string[];
   batchInitialTabIds: Set<string>;

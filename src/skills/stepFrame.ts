@@ -14,16 +14,16 @@ const between = (low: number, value: unknown, high: number) => Math.min(high, Ma
 /** A result after which the page may already have taken the action: repeating it could submit twice. */
 export const mayHaveActed = ({ reason, isUnanswered }: TraceEntry) => reason === 'dialog-result-timeout' || isUnanswered === true;
 
-/** A page that didn't come, or that wants a sign-in, explains a missing target better than the target does. */
+/** A failed load or a sign-in page explains a missing target better than the locator error does. */
 async function explainMiss(result: TraceEntry, run: SkillRun): Promise<TraceEntry> {
   const page = run.browser.getActiveWebContents();
   if (result.ok !== false || result.reason !== 'miss' || !page || page.isDestroyed()) return result;
   const asked = callInFrame<string>(page, pageCall('whyNothingIsFound', null));
-  const reason = await withTimeout(asked, 2000).catch(() => ''); // a page that can't be asked explains nothing
+  const reason = await withTimeout(asked, 2000).catch(() => ''); // no explanation if the page doesn't respond
   return reason ? { ...result, error: [result.error, reason].filter(Boolean).join('：') } : result;
 }
 
-/** Pictures and events around one step, put into its result. */
+/** Collects screenshots and events around one step and adds them to its result. */
 export async function beginEvidence(step: BrowserSkillStep, run: SkillRun, extra?: Record<string, unknown>) {
   const { records } = run.services;
   const { technicalEvents, ensureTechnicalDiagnostics } = run.diagnostics;
@@ -46,14 +46,14 @@ export async function beginEvidence(step: BrowserSkillStep, run: SkillRun, extra
       const result = await explainMiss(given, run);
       await capture(result.ok === false ? 'failure' : 'after', result.ok === false ? { error: result.error ?? '' } : undefined);
       watch(); // the step may have opened a tab
-      // The list is bounded: when its end from before the step has left it, everything in it is new.
+      // The list is bounded: if its last event from before the step has been dropped, all of its events are new.
       const technicalEvidence = technicalEvents.slice(lastBefore ? technicalEvents.lastIndexOf(lastBefore) + 1 : 0);
       return { ...result, snapshots, domSnapshots, technicalEvidence };
     },
   };
 }
 
-/** Runs a step with all that surrounds it: pauses, breakpoint, pictures, repeats. */
+/** Runs a step with its pauses, breakpoint, screenshots and retries. */
 export async function executeStepWithDiagnostics(
   step: BrowserSkillStep,
   run: SkillRun,
@@ -114,7 +114,7 @@ async function holdForDebugging(
   run.options.debug?.onResume();
 }
 
-/** Holds the run before the step with the breakpoint: once, on the wanted arrival. */
+/** Pauses the run before the breakpoint's step, once, on the configured hit. */
 export async function reachBreakpoint(step: BrowserSkillStep, run: SkillRun): Promise<void> {
   const { breakBeforeStepId, breakpointCondition, breakpointHitCount } = run.options;
   if (!breakBeforeStepId || run.breakpointReached || String(step.id) !== String(breakBeforeStepId)) return;

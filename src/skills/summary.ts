@@ -7,7 +7,7 @@ const hints = {
   same: '全部走确定性快路径，技能与页面一致。',
 };
 
-/** What a run came to, in numbers and in a sentence for the assistant. */
+/** Summarizes a run as counts and as a sentence for the assistant. */
 export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpec['meta']> = {}): SkillRunSummary {
   const counts = { fastSteps: 0, escalatedSteps: 0, failedSteps: 0, skippedSteps: 0, continuedSteps: 0 };
   let processedItems = 0;
@@ -18,7 +18,7 @@ export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpe
       check = entry;
       return;
     }
-    // A list that was found again tells how many items it has, not how many were done.
+    // A recovered list reports how many items it has, not how many were processed.
     if (entry.action === 'forEach' && entry.path !== 'recovered') processedItems += Number(entry.items) || 0;
     if (entry.children?.length) {
       entry.children.forEach(count);

@@ -18,7 +18,7 @@ function originOf(address: string): string | undefined {
   }
 }
 
-/** The frame that shows a recorded address; nothing where that is the page itself. */
+/** The frame that shows a recorded address; undefined if that is the main frame. */
 function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefined {
   if (!frameUrl) return undefined;
   try {
@@ -31,11 +31,11 @@ function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefine
       (origin ? frames.find(frame => frame !== main && originOf(frame.url) === origin) : undefined);
     return found === main ? undefined : found;
   } catch {
-    return undefined; // the page is just being replaced
+    return undefined; // the page is being replaced
   }
 }
 
-/** The frame whose element matches a selector. Fails unless there is exactly one: another editor must not get the text. */
+/** The frame whose element matches a selector. Rejects unless exactly one matches, so that text never goes to the wrong editor. */
 async function frameByElement(page: WebContents, selector: string): Promise<WebFrameMain> {
   const frames = page.mainFrame.framesInSubtree.filter(({ parent }) => parent);
   const question = `window.frameElement?.matches(${JSON.stringify(selector)}) === true`;
@@ -45,10 +45,10 @@ async function frameByElement(page: WebContents, selector: string): Promise<WebF
   return found[0];
 }
 
-/** Empty once the page has gone. */
+/** Empty once the page is closed. */
 export const addressOf = (page: WebContents | null) => (page && !page.isDestroyed() ? page.getURL() : '');
 
-/** Asks something of a page, or does something to it. Fails only when the run is stopped. */
+/** Runs a query or an action in a page. Rejects only if the run is stopped. */
 export async function runOp<Kind extends PageOperationKind>(
   page: WebContents,
   operation: PageOperation<Kind>,
@@ -56,7 +56,7 @@ export async function runOp<Kind extends PageOperationKind>(
 ): Promise<PageAnswer<Kind>> {
   const { locator } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null };
   try {
-    // Asked of the page itself, a script waits for the end of a load, and a click could come long after its step has failed.
+    // Call the frame directly: a call to the page waits for the load to finish, so a click could happen long after its step has failed.
     const frameUrl = locator?.inFrame ? locator.frameUrl : undefined;
     const selector = blankFrameSelector(frameUrl);
     const frame = selector ? await frameByElement(page, selector) : frameFor(page, frameUrl);

@@ -2,7 +2,7 @@ import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, Variables } f
 
 const placeholder = /\{\{\s*([A-Za-z0-9_.]+)\s*\}\}/g;
 const wholePlaceholder = /^\{\{\s*([A-Za-z0-9_.]+)\s*\}\}$/;
-/** Names, references and code: never filled in, at any depth. */
+/** Fields with names, references or code, in which placeholders are never substituted, at any depth. */
 const literalFields = new Set([
   'id',
   'action',
@@ -44,7 +44,7 @@ function typed(name: string, value: unknown, type?: string): unknown {
   }
 }
 
-/** The variables that a run starts with; throws the sentence for the user when a parameter does not fit. */
+/** The variables that a run starts with; throws a user-facing error for an invalid parameter. */
 export function resolveRuntimeParams(spec: BrowserSkillSpec, supplied: Variables = {}): Variables {
   const values: Variables = { ...spec.params, ...supplied };
   for (const [name, { type, required }] of definitionsOf(spec)) {
@@ -106,19 +106,19 @@ export function resolveAssignmentValue(step: BrowserSkillStep, vars: Variables):
   }
 }
 
-/** What a run goes on with: a short secret must not tear its ids and paths apart. */
+/** Fields that the run depends on. They are never masked, because a short secret could match part of an id or path. */
 const structuralFields = new Set(
   'stage,runId,taskId,sessionId,stepId,id,action,path,localPath,phase,status,failurePolicy,control,index,total,item,items,itemCount,page'.split(
     ',',
   ),
 );
-/** Events, results, pictures and files of a run have one of these; what a page or a script gave has its own names. */
+/** A run's own events, results, screenshots and files have one of these keys, unlike data from a page or a script. */
 const marksOfRun = ['stage', 'stepId', 'localPath', 'fileName', 'kind'];
 
 /** Replaces the values of secret parameters in whatever is shown or stored about a run. */
 export function createConcealer(vars: Variables, secretNames: ReadonlySet<string>) {
   let secrets: string[] = [];
-  /** Hides the values that the parameters have now, besides those before. */
+  /** Adds the parameters' current values to the secrets to mask; earlier values stay masked. */
   function learn(changed: Variables) {
     const values = Array.from(secretNames, name => changed[name])
       .filter(value => value !== undefined && value !== null && typeof value !== 'boolean')

@@ -11,8 +11,8 @@ import type { BrowserSkillStep } from '../../common/skill/spec';
 import type { PageState, SkillRun } from './skillRun';
 import { addressOf } from './transport';
 
-// A replayed step acts when the page is ready and is done when the page has answered. What is waited for is always something
-// to be seen on the page: many sites never stop talking to their server.
+// A replayed step acts when the page is ready and is done when the page has reacted. Waits always check something visible on the page,
+// because many sites never stop making network requests.
 
 export const usualWaitMs = 15_000;
 export const limitOf = (ms: unknown, usual = usualWaitMs, least = 1000) => Math.max(least, Number(ms) || usual);
@@ -22,12 +22,12 @@ interface Wait<Found> {
   everyMs: number;
   /** How long `sign` must stay the same. */
   stableMs?: number;
-  /** What is there now; nothing as long as the page isn't ready. */
+  /** Checks the current state; returns undefined while the page isn't ready. */
   look(): Promise<{ found: Found; sign?: string } | undefined>;
   onWait?(isFirst: boolean): void;
 }
 
-/** Looks until the page is ready and stays as it is; nothing when the time is up. */
+/** Polls until the page is ready and stable; returns undefined on timeout. */
 async function settle<Found>(run: SkillRun, { limitMs, everyMs, stableMs = 0, look, onWait }: Wait<Found>): Promise<Found | undefined> {
   const deadline = Date.now() + limitMs;
   let sign: string | undefined;
@@ -44,7 +44,7 @@ async function settle<Found>(run: SkillRun, { limitMs, everyMs, stableMs = 0, lo
     }
     if (now >= deadline) return undefined;
     onWait?.(isFirst);
-    // Looks begin at even intervals. The millisecond more is what timers may come too early.
+    // Polls start at even intervals. The extra millisecond compensates for timers that fire early.
     await run.waitDuration(Math.max(20, now + everyMs - Date.now()) + 1);
   }
 }
@@ -57,7 +57,7 @@ function hasUsableLocator(locator?: StepLocator | null): boolean {
   return [css, text, textStable, xpath, placeholder, ariaLabel, labelText].some(Boolean);
 }
 
-/** Waits until something fits the locator and keeps its place, in the whole page or in one item of a list. */
+/** Waits until an element matches the locator and stops moving, in the whole page or in one list item. */
 export async function waitForTarget(
   run: SkillRun,
   page: WebContents,
@@ -85,11 +85,11 @@ export async function waitForTarget(
   return isThere ?? false;
 }
 
-/** The dialog in front, in the frame in which a step of a dialog has its target. */
+/** Queries the topmost dialog, in the frame that contains the step's target. */
 export const askDialog = (run: SkillRun, page: WebContents, { locator }: BrowserSkillStep, baseline?: PageState) =>
   run.operate(page, { kind: 'waitDialog', locator: locator?.scope === 'dialog' ? locator : null, loadingBaseline: baseline });
 
-/** A dialog is often drawn some moments after the click that opens it; a step must not hit the page below. */
+/** A dialog often appears shortly after the click that opens it; a step must not hit the page behind it. */
 export async function waitForDialog(run: SkillRun, page: WebContents, step: BrowserSkillStep): Promise<boolean> {
   const baseline = loadingBaseline(run, step);
   const isOpen = await settle(run, {
@@ -104,14 +104,14 @@ export async function waitForDialog(run: SkillRun, page: WebContents, step: Brow
   return isOpen ?? false;
 }
 
-/** A dialog's last button is done when the dialog has gone: until then its request may still be running. */
+/** A dialog's final button is done only when the dialog has closed: until then its request may still be running. */
 export async function waitForDialogClosed(run: SkillRun, page: WebContents, step: BrowserSkillStep): Promise<boolean> {
   const limitMs = limitOf(step.waitForMs);
   const isClosed = await settle(run, {
     limitMs,
     everyMs: 250,
     async look() {
-      if (page.isDestroyed()) return { found: true }; // it went with its page
+      if (page.isDestroyed()) return { found: true }; // the dialog closed with its page
       const answer = await askDialog(run, page, step, run.pendingLoadingBaseline);
       return answer.status === 'ok' && !answer.present && !answer.busy ? { found: true } : undefined;
     },
@@ -127,7 +127,7 @@ export interface ShownList {
   locator?: StepLocator;
 }
 
-/** The number of items once a list has come to rest; nothing when it doesn't. */
+/** The number of items once a list is stable; undefined on timeout. */
 export function waitForList(run: SkillRun, page: WebContents, step: BrowserSkillStep, list: ShownList): Promise<number | undefined> {
   const limitMs = limitOf(step.waitForMs);
   return settle(run, {
@@ -143,7 +143,7 @@ export function waitForList(run: SkillRun, page: WebContents, step: BrowserSkill
   });
 }
 
-/** The signature of the list's next page; nothing when the list stays as it was. */
+/** The signature of the list's next page; undefined if the list doesn't change. */
 export function waitForListChange(
   run: SkillRun,
   page: WebContents,
@@ -181,7 +181,7 @@ export async function waitForNavigationEffect(run: SkillRun, page: WebContents, 
   return hasChanged;
 }
 
-/** Repeats a choice until its option is there: what depends on another field comes from the server. */
+/** Retries a selection until its option exists: options that depend on another field are loaded from the server. */
 export async function whenOptionComes<Answer extends { status: string }>(
   run: SkillRun,
   deadline: number,
@@ -196,13 +196,13 @@ export async function whenOptionComes<Answer extends { status: string }>(
 
 type Prepared = PreparedTarget | { status: string; error?: string; count?: number; url?: string };
 
-/** Brings a target into view, with nothing above it. A page that scrolls smoothly gets a moment more. */
+/** Scrolls a target into view, uncovered. Allows extra time for smooth scrolling. */
 export async function prepareInteractiveTarget(run: SkillRun, page: WebContents, locator: StepLocator): Promise<Prepared> {
   const first = await run.operate(page, { kind: 'prepareTarget', locator });
   if (first.status === 'ok') return first;
   await run.waitDuration(80);
   const second = await run.operate(page, { kind: 'prepareTarget', locator });
-  // What is covered in view is no candidate any more; the first look, from outside the view, still knew it.
+  // Once in view, a covered element is no longer a candidate, so keep the first result, which reports it as covered.
   return first.status === 'occluded' && second.status === 'miss' ? first : second;
 }
 
@@ -232,8 +232,8 @@ export async function locatorFailureEvidence(
 }
 
 /**
- * What was loading just before an action. The recorded state adds the indicators that were there for good when the step was
- * recorded, so that a slower request still counts as new.
+ * The loading indicators just before an action. The recorded state adds those that were permanently visible during recording, so that a
+ * slower request still counts as new.
  */
 function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
   const [live, old] = [now, recorded].map(state => (state && typeof state === 'object' ? (state as Partial<LoadingState>) : {}));
@@ -247,7 +247,7 @@ function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
   return { ...old, ...live, loaders: [...loaders.values()].slice(0, 48) } as PageState;
 }
 
-/** The state of the page around a target, as the next wait compares with it. */
+/** The page's state around a target, as the baseline for the next wait. */
 export async function stateBefore(run: SkillRun, page: WebContents, step: BrowserSkillStep, locator: StepLocator): Promise<PageState> {
   const answer: PageOperations['loadingState'][1] | { status: string } = await run.operate(page, { kind: 'loadingState', locator });
   return mergeLoadingBaselines(answer, step.loadingBaseline);

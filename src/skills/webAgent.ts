@@ -9,21 +9,21 @@ export interface AgentEvent {
 
 /** The in-page web agent, on the browser of one runner. */
 export interface WebAgent {
-  /** Resolves when the agent has done what was asked; otherwise fails with its own words. */
+  /** Resolves when the agent has completed the task; otherwise rejects with the agent's message. */
   runTask(
     task: string,
     options: {
       deviceToken?: string;
       signal?: AbortSignal;
       broadcastProgressToMainWindow?: boolean;
-      /** The task ends after so many actions on the page. */
+      /** The maximum number of page actions. */
       maxActions?: number;
       onProgress?(event: AgentEvent): void;
     },
   ): Promise<unknown>;
   stopTask(): unknown;
-  /** Whether it works and shows it in the main window. */
+  /** Whether the agent is running and showing its progress in the main window. */
   isMainWindowProgressVisible(): boolean;
-  /** The agent goes along to another tab. */
+  /** Moves the agent to another tab. */
   migrateToWebContents(page: WebContents, tab: Record<string, unknown>): unknown;
 }

@@ -20,7 +20,7 @@ interface PythonReply {
   logs?: string;
 }
 
-/** The program that runs workflow scripts; never the system's own Python. Fails with the sentence for the user. */
+/** The program that runs workflow scripts; never the system's own Python. Throws a user-facing error if it is unavailable. */
 export function resolveRunner({
   platform = process.platform,
   arch = process.arch,
@@ -71,7 +71,7 @@ export function createWorkflowPythonRunner(place?: SidecarPlace) {
               reject(error);
             }
           });
-          child.stdin.on('error', () => {}); // a script that doesn't read its input still answers
+          child.stdin.on('error', () => {}); // a script that doesn't read its input can still return a result
           child.stdin.end(`${JSON.stringify(payload)}\n`);
         });
       } finally {

@@ -1,7 +1,7 @@
 import { ipcMain } from 'electron';
 import { createIpc } from '../ipc';
 
-/** The application's channels, whose handlers a test can also call itself. */
+/** The application's IPC channels, with handlers that a test can also call directly. */
 export function createTestIpc(log: (level: string, message: string) => void = () => {}) {
   const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
   const ipc = createIpc({

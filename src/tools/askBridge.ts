@@ -1,6 +1,6 @@
 import type { BridgeConnection, BridgeRequest } from './loopbackBridge';
 
-/** Asks a bridge of the main process; its failure is thrown as the sentence it gave. */
+/** Sends a request to a bridge of the main process; a failure is thrown with the bridge's message. */
 export async function askBridge<Answer>({ url, token }: BridgeConnection, request: BridgeRequest, signal?: AbortSignal): Promise<Answer> {
   const response = await fetch(url, {
     method: 'POST',

@@ -1,6 +1,6 @@
 import { maxPackageBytes, tooLarge } from './library/skillPackage';
 
-/** What this computer asks the server for its tools, under the device API's address and with the device token. */
+/** The server endpoints that the tools use, relative to the device API and authenticated with the device token. */
 const paths = {
   skills: '/skills',
   skill: (name: string) => `/skills/${encodeURIComponent(name)}`,
@@ -23,14 +23,14 @@ export interface CloudMcpServer {
   version?: string;
   config?: unknown;
 }
-export interface ImageTask {
+interface ImageTask {
   status: 'pending' | 'running' | 'completed' | 'failed';
   /** Web addresses of the finished pictures. */
   images?: string[];
   error?: string;
 }
 
-/** An answer other than success. */
+/** A response with an error status. */
 export class ServerRefusal extends Error {
   constructor(
     readonly status: number,
@@ -40,7 +40,7 @@ export class ServerRefusal extends Error {
   }
 }
 
-// Together shorter than the engine waits for a tool.
+// Together these limits are shorter than the engine's tool timeout.
 const requestMs = 20_000;
 const transferMs = 35_000;
 
@@ -74,7 +74,7 @@ export function createDeviceApi({ base, token }: { base: string; token: string }
 
     startImageTask: async (task: object): Promise<string> => String((await sendJson('POST', paths.imageTasks, task)).taskId ?? ''),
     imageTask: (id: string): Promise<ImageTask> => send(paths.imageTask(id)),
-    /** Stores a picture on the server; gives its address. */
+    /** Uploads a picture and returns its address. */
     async upload(content: Uint8Array, name: string, type: string): Promise<string> {
       const form = new FormData();
       form.append('file', new Blob([content as Uint8Array<ArrayBuffer>], { type }), name);
@@ -83,7 +83,7 @@ export function createDeviceApi({ base, token }: { base: string; token: string }
       return url || data.url;
     },
 
-    /** The package of a skill. The token goes along only to the server itself. */
+    /** Downloads a skill's package. The token is sent only to the server itself. */
     downloadPackage: (address: string) =>
       download(new URL(address, `${base}/`), {
         maxBytes: maxPackageBytes,
@@ -96,7 +96,7 @@ export type DeviceApi = ReturnType<typeof createDeviceApi>;
 
 const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
 
-/** The bytes at a web address, as long as they stay below the limit. */
+/** Downloads a web address, up to a size limit. */
 export async function download(
   address: string | URL,
   { maxBytes, tooLarge, headers }: { maxBytes: number; tooLarge: string; headers?: Record<string, string> },

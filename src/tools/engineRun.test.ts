@@ -32,7 +32,7 @@ beforeAll(async () => {
   display = await startDisplay();
   ends.push(display.close);
   vi.stubEnv('HOME', folder);
-  vi.stubEnv('DISPLAY', display.name); // before the desktop looks for it
+  vi.stubEnv('DISPLAY', display.name); // must be set before the desktop reads it
   desktop = await import('electron');
   site = await startSite({ '/': '<meta name="viewport" content="width=device-width"><h1>我的应用</h1><div style="height:2000px">' });
   ends.push(site.close);
@@ -43,7 +43,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** A model that takes one step after another, each made of what the tools have answered so far. */
+/** A fake model that runs a list of steps, each computed from the tool results so far. */
 async function startModel(steps: ((results: string[]) => Step)[]) {
   const asked: Asked[] = [];
   const results = () =>

@@ -1,7 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { dirname, resolve, sep } from 'node:path';
 
-/** The whole path of something below a folder, or undefined where the path or a link on it leads out. */
+/** Resolves a path inside a folder; returns undefined if the path, or a link in it, leads outside. */
 export function insideFolder(root: string, path: string): string | undefined {
   const asked = resolve(root, path);
   let there = asked;

@@ -13,8 +13,8 @@ const closed: BridgeConnection = { url: '', token: '' };
 const maxRequestBytes = 1024 * 1024;
 
 /**
- * A service of the main process for the application's own tool servers: JSON over HTTP on the loopback address, for
- * whoever knows the token drawn at its start. What `answer` throws is told to the caller as a sentence.
+ * A main-process service for the application's own tool servers: JSON over HTTP on the loopback address, protected by a token generated at
+ * start. An error thrown by `answer` is returned to the caller as a message.
  */
 export function createLoopbackBridge({ path, answer }: { path: string; answer(request: BridgeRequest): Promise<unknown> }) {
   let server: Server | undefined;
@@ -43,7 +43,7 @@ export function createLoopbackBridge({ path, answer }: { path: string; answer(re
   }
 
   return {
-    /** Resolves once it listens; while it runs, always to the same connection. */
+    /** Resolves once the bridge is listening; repeated calls return the same connection. */
     start(): Promise<BridgeConnection> {
       started ??= listen().catch(error => {
         started = undefined;
@@ -51,10 +51,10 @@ export function createLoopbackBridge({ path, answer }: { path: string; answer(re
       });
       return started;
     },
-    /** Two empty texts while it doesn't run. */
+    /** Both fields are empty while the bridge isn't running. */
     connection: () => connection,
     async stop() {
-      await started?.catch(() => {}); // told to whoever started it
+      await started?.catch(() => {}); // the caller of `start` gets that error
       const running = server;
       [server, started, connection] = [undefined, undefined, closed];
       if (!running) return;

@@ -37,7 +37,7 @@ beforeAll(async () => {
     '/old': '<script>location.replace("/")</script>',
   });
   preview = new BrowserWindow({ show: false, width: 500, height: 400, frame: false });
-  await preview.loadURL(site.origin); // the browser starts here, outside the tests' time
+  await preview.loadURL(site.origin); // start the browser here, so that it doesn't count towards the tests' timeouts
 });
 afterAll(async () => {
   preview.destroy();

@@ -5,7 +5,7 @@ import type { z } from 'zod';
 interface Tool<Input extends z.ZodRawShape> {
   description: string;
   input: Input;
-  /** What it gives becomes JSON text, unless it is already the content of an answer. What it throws becomes a tool error. */
+  /** The result is sent as JSON text, unless it is already tool content. A thrown error becomes a tool error. */
   run(input: z.infer<z.ZodObject<Input>>, signal: AbortSignal): unknown;
 }
 
@@ -18,7 +18,7 @@ export class Picture {
   ) {}
 }
 
-/** A set of tools for a model, spoken to over the Model Context Protocol. */
+/** A set of tools for a model, served over the Model Context Protocol. */
 export function createToolServer(name: string) {
   const server = new McpServer({ name, version: '1.0.0' }, { capabilities: { tools: {} } });
   return {
@@ -35,5 +35,5 @@ export function createToolServer(name: string) {
 }
 export type ToolServer = ReturnType<typeof createToolServer>;
 
-/** Speaks over standard input and output, which then belong to the protocol. */
+/** Serves over standard input and output, which are then reserved for the protocol. */
 export const serveTools = ({ server }: ToolServer) => server.connect(new StdioServerTransport());

@@ -23,7 +23,7 @@ interface Options {
   log(level: 'warn' | 'error', message: string): void;
 }
 
-/** The engine's hands: the skill library, and the bridges through which its tool servers reach screen and pages. */
+/** The engine's tools: the skill library, and the bridges through which tool servers access the screen and pages. */
 export function createTools(options: Options) {
   const { ipc, userDataDir, apiBase, getDeviceToken, pickZip, reportFailure, log } = options;
   const skillLibrary = createSkillLibrary({ userDataDir, log });

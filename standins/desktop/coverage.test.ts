@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
 const root = join(__dirname, '../..');
-/** Electron's classes that the stand-in has under another name than its module. */
+/** Electron classes that the stand-in exports under a different name. */
 const own = {
   WebContents: 'page/webContents',
   WebFrameMain: 'page/frames',
@@ -13,7 +13,7 @@ const own = {
   DownloadItem: 'session/downloads',
 };
 
-/** The application's types are checked with `electron` meaning the stand-in; Electron's records stay as they are. */
+/** Type-checks the application with `electron` mapped to the stand-in, keeping Electron's own data types. */
 function missingInStandIn(): string[] {
   const folder = join(root, '.cache/coverage');
   mkdirSync(folder, { recursive: true });

@@ -1,9 +1,14 @@
-// What `require('electron')` answers where Electron's own binary can't be had: the part of its API that the
-// application uses, on Chromium. `import 'electron'` in tests leads here too.
+// Replaces `require('electron')` when Electron's own binary is unavailable. It implements, on Chromium, the part of the
+// API that the application uses. `import 'electron'` in tests resolves to this file too.
 //
-// app/ life, paths, lock · chromium/ processes and their protocol · page/ a page: frames, loading, input, scripts ·
-// session/ cookies, rules, downloads, permissions · window/ windows, views, display · system/ dialogs, clipboard,
-// tray, pictures · desk/ the desktop drawn in a browser's tab, and `control.ts` for tests · pages/ what runs in pages
+// app/       life cycle, paths, single-instance lock
+// chromium/  Chromium processes and the DevTools protocol
+// page/      one page: frames, loading, input, scripts
+// session/   cookies, request rules, downloads, permissions
+// window/    windows, views, display
+// system/    dialogs, clipboard, tray, pictures
+// desk/      the desktop drawn in a browser tab, and `control.ts` for tests
+// pages/     scripts that run in pages
 import { app } from './app/app';
 import { decidePopups } from './page/popups';
 import { ClientRequest } from './session/net';

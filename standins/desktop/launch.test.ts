@@ -69,7 +69,7 @@ test('a person clicks a view, closes the window, finds it again in the tray and 
   const [dialog] = (await app.desktop.desk()).dialogs;
   expect(dialog.message).toBe('退出？');
   await expect(app.desktop.answerDialog(dialog.id, { button: '也许' })).rejects.toThrow('否, 是');
-  app.desktop.answerDialog(dialog.id, { button: '是' }).catch(() => {}); // the application ends before it answers
+  app.desktop.answerDialog(dialog.id, { button: '是' }).catch(() => {}); // the application exits before it responds
   expect(await app.exited).toBe(3);
 });
 

@@ -1,4 +1,4 @@
-// Loaded before the application's own script (`node --require`): answers its `require('electron')`.
+// Loaded before the application's own script (`node --require`), to intercept its `require('electron')`.
 import Module from 'node:module';
 import { Socket } from 'node:net';
 import { app } from './app/app';
@@ -14,9 +14,9 @@ loader._load = (request, ...rest) => (request === 'electron' ? electron : load.c
 Object.defineProperty(process, 'versions', { value: versions, enumerable: true, configurable: true });
 Object.assign(process, { type: 'browser' });
 app.ownProcess();
-// Whoever read the output may be gone; complaining about that on the same streams would never end.
+// The reader of the output may have exited; reporting that on the same streams would loop forever.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
-// Whoever started the application may be killed; the line to it closes then.
+// If the process that started the application is killed, this pipe closes.
 if (app.takeSetting('QIWU_DESKTOP_LIFELINE')) new Socket({ fd: 3 }).on('close', () => process.exit(1)).resume();
 
 setImmediate(() => {

@@ -3,7 +3,7 @@ import type { BackgroundTasks } from './backgroundTasks';
 import { askModel, type Message, type ModelSettings, type ToolCall } from './model';
 import { type Input, shorten, type Tool } from './tools';
 
-export interface AgentRun {
+interface AgentRun {
   settings: ModelSettings;
   tools: Tool[];
   maxTurns: number;

@@ -16,7 +16,7 @@ interface BackgroundTask extends NewTask {
 
 export type BackgroundTasks = ReturnType<typeof createBackgroundTasks>;
 
-/** Commands and sub-agents that go on while the model does something else. */
+/** Commands and sub-agents that run in the background while the model continues. */
 export function createBackgroundTasks(emit: (event: { type: string; [field: string]: unknown }) => void) {
   const tasks = new Map<string, BackgroundTask>();
 

@@ -12,7 +12,7 @@ export interface ToolServerConfig {
   tool_timeout_sec?: number;
 }
 
-export interface Configuration {
+interface Configuration {
   models?: { default?: string };
   model?: Record<string, { model: string; base_url: string; env_key: string }>;
   mcp_servers?: Record<string, ToolServerConfig>;

@@ -11,7 +11,7 @@ const root = resolve(__dirname, '../..');
 let folder: string;
 let server: Server;
 let asked: { messages: Message[]; tools: { function: { name: string } }[] }[];
-/** What the model says, one entry for each time it is asked; the last one is repeated. */
+/** The model's replies, one per request; the last one is repeated. */
 let script: (string | { name: string; input: object }[])[];
 
 beforeEach(async () => {
@@ -92,7 +92,7 @@ async function zaru(...args: string[]) {
   return { code, events, stderr };
 }
 
-/** What the tools answered, as the model was told. */
+/** The tool results that the model received. */
 const toolAnswers = () =>
   asked
     .at(-1)!

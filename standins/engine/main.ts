@@ -9,7 +9,7 @@ import { openSession } from './session';
 import { startToolServers } from './toolServers';
 import { ownTools } from './tools';
 
-/** One task from the prompt file to the last event; gives the exit code. */
+/** Runs one task, from the prompt file to the last event; returns the exit code. */
 async function run(): Promise<number> {
   const options = readCommandLine(process.argv.slice(2));
   const prompt = readFileSync(options.promptFile, 'utf8');
@@ -18,7 +18,7 @@ async function run(): Promise<number> {
   const session = openSession(options);
   const emit = (event: { type: string; [field: string]: unknown }) => {
     const { type, ...fields } = event;
-    // Sub-agents are told of in the session's file; everything else is an output line.
+    // Sub-agent events go to the session's file; all other events go to standard output.
     if (type.startsWith('subagent_')) session.update({ sessionUpdate: type, ...fields });
     else process.stdout.write(`${JSON.stringify(event)}\n`);
   };
@@ -29,7 +29,7 @@ async function run(): Promise<number> {
   const model = configuration.model?.[alias];
   if (!model) throw new Error(`unknown model "${alias}"`);
   const settings = { model: model.model, baseUrl: model.base_url, key: process.env[model.env_key] ?? '' };
-  delete process.env[model.env_key]; // the commands that the model runs have no use for it
+  delete process.env[model.env_key]; // commands run by the model don't need the key
 
   const tasks = createBackgroundTasks(emit);
   const permissions = createPermissions({ ...options, profile });

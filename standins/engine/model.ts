@@ -25,7 +25,7 @@ export interface ModelSettings {
   key: string;
 }
 
-export interface Listener {
+interface Listener {
   text(piece: string): void;
   thought(piece: string): void;
 }
@@ -36,7 +36,7 @@ interface Delta {
   tool_calls?: (Partial<ToolCall> & { index?: number })[];
 }
 
-/** Asks an OpenAI-compatible server for the next message, piece by piece where it streams. */
+/** Requests the next message from an OpenAI-compatible server, streamed if the server supports it. */
 export async function askModel(
   { model, baseUrl, key }: ModelSettings,
   messages: Message[],
@@ -80,7 +80,7 @@ export async function askModel(
   return { role: 'assistant', content: content || null, ...(made.length > 0 && { tool_calls: made }) };
 }
 
-/** Asks again when the server is busy or can't be reached. */
+/** Retries if the server is busy or unreachable. */
 async function fetchPatiently(url: string, request: RequestInit) {
   for (const delayMs of [1000, 3000, 9000]) {
     const response = await fetch(url, request).catch(() => undefined);

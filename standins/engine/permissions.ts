@@ -29,10 +29,10 @@ export function createPermissions({ deny, profile, cwd }: { deny: string[]; prof
   }
 
   return {
-    /** The real path of a file that may be read, else a throw. */
+    /** The real path of a readable file; throws if reading is denied. */
     readable: (path: string) => checkPath(path, 'Read'),
     writable: (path: string) => checkPath(path, 'Edit'),
-    /** Throws for a command that a rule names, also as one part of a longer line, and for one that names a denied path. */
+    /** Throws if a deny rule matches the command or any part of a compound command, or if the command names a denied path. */
     checkCommand(command: string) {
       const parts = command.split(/&&|\|\||[;|&\n]/).map(part => part.trim());
       const denied = rules.find(({ action, pattern }) => action === 'Bash' && parts.some(part => globExpression(pattern).test(part)));
@@ -51,7 +51,7 @@ function matchesPath(file: string, pattern: string) {
   return globExpression(pattern, true).test(file);
 }
 
-/** `*` stands for anything; in paths it stays within one folder, and `**` does not. */
+/** `*` matches anything; in paths it stays within one folder, while `**` crosses folders. */
 function globExpression(pattern: string, isPath = false) {
   const source = pattern.replace(/\*\*\/?|[*?]|[.+^${}()|[\]\\]/g, piece => {
     if (piece === '**/') return '(?:.*/)?';
@@ -62,7 +62,7 @@ function globExpression(pattern: string, isPath = false) {
   return new RegExp(`^${source}$`);
 }
 
-/** Links resolved as far as the path exists. */
+/** Resolves links for the part of the path that exists. */
 function realPath(path: string): string {
   if (existsSync(path)) return realpathSync(path);
   const parent = dirname(path);

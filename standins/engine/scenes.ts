@@ -2,11 +2,11 @@ import { spawn } from 'node:child_process';
 import type { Session } from './session';
 
 /** What a scene may do; it ends the process by returning an exit code. */
-export interface Stage {
+interface Stage {
   session: Session;
   isResumed: boolean;
   emit(event: { type: string; [field: string]: unknown }): void;
-  /** Resolves once everything written so far has been taken. */
+  /** Resolves once all output so far has been flushed. */
   drained(): Promise<void>;
   fail(text: string): void;
 }
@@ -15,7 +15,7 @@ const forever = () => new Promise<never>(() => setInterval(() => {}, 60_000));
 
 const stubborn = "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000); process.send('ready')";
 
-/** Starts a child that stays, ignores the soft signal and holds the engine's output open. Gives its process id. */
+/** Starts a long-running child that ignores SIGTERM and holds the engine's output open. Returns its process id. */
 async function stubbornChild() {
   const child = spawn(process.execPath, ['-e', stubborn], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
   await new Promise(resolve => child.once('message', resolve));
@@ -30,7 +30,7 @@ function answer({ emit, session }: Stage, text = '完成') {
   return 0;
 }
 
-/** Ways in which an engine behaves badly, or just quickly, without asking a model. */
+/** Scripted engine behaviours, faulty or just fast, that need no model. */
 const scenes: Record<string, (stage: Stage) => number | Promise<number>> = {
   answer,
   subagent(stage) {
@@ -46,7 +46,7 @@ const scenes: Record<string, (stage: Stage) => number | Promise<number>> = {
   'turn-limit'({ emit, session }) {
     emit({ type: 'thought', data: '继续' });
     emit({ type: 'tool_call', toolCallId: 'read', toolName: 'read_file', status: 'in_progress' });
-    // Told in the session's file alone, and followed by noise instead of an end.
+    // Reported only in the session's file; the process then keeps writing noise instead of exiting.
     session.lifecycle({ type: 'turn_ended', cancellation_context: { reason: 'max_turns_reached' } });
     setInterval(() => process.stderr.write('still here\n'), 50);
     return forever();

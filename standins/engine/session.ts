@@ -23,7 +23,7 @@ export function openSession({ cwd, resume, sessionId, sandbox }: Pick<CommandLin
   const append = (name: string, record: unknown) => appendFileSync(file(name), `${JSON.stringify(record)}\n`, { mode: 0o600 });
   return {
     id,
-    /** The conversation so far. A line that a sudden end cut short is left out. */
+    /** The conversation so far. A line left incomplete by a crash is skipped. */
     history(): Message[] {
       if (!existsSync(file('chat_history.jsonl'))) return [];
       const lines = readFileSync(file('chat_history.jsonl'), 'utf8').split('\n').filter(Boolean);
@@ -44,7 +44,7 @@ function parseLine(line: string): Message[] {
   }
 }
 
-/** Tool calls that a stopped run left half answered would make the whole conversation unusable for a model: they go. */
+/** Removes tool calls that a stopped run left without results; a model would reject the whole conversation. */
 function completeTurns(messages: Message[]): Message[] {
   const answered = new Set(messages.map(message => message.tool_call_id));
   const complete = messages.filter(message => !message.tool_calls || message.tool_calls.every(call => answered.has(call.id)));

@@ -6,7 +6,7 @@ import type { Tool } from './tools';
 
 const connectMs = 10_000;
 
-/** Starts the tool servers of the configuration and gives their tools; one that can't start costs only its own. */
+/** Starts the configured tool servers and returns their tools; a server that can't start is skipped. */
 export async function startToolServers(servers: Record<string, ToolServerConfig>, onFailure: (name: string, message: string) => void) {
   const clients: Client[] = [];
   const tools = await Promise.all(

@@ -9,7 +9,7 @@ import type { Permissions } from './permissions';
 export type Input = Record<string, any>;
 
 export interface Tool extends ToolDefinition {
-  /** The tool's own name, where a tool server brings it. */
+  /** The tool's original name, if it comes from a tool server. */
   serverTool?: string;
   run(input: Input, signal?: AbortSignal): unknown;
 }
@@ -22,7 +22,7 @@ const inputs = (required: Record<string, string>, optional: Record<string, strin
   required: Object.keys(required),
 });
 
-/** The tools that the engine has of its own. */
+/** The engine's built-in tools. */
 export function ownTools({
   cwd,
   permissions,
@@ -36,7 +36,7 @@ export function ownTools({
 }): Tool[] {
   function startCommand(command: string) {
     permissions.checkCommand(command);
-    // In the engine's own process group: a signal to the group reaches what the command started, too.
+    // Stays in the engine's process group, so that a signal to the group also reaches the command's children.
     const child = spawn(command, { shell: true, cwd, stdio: ['ignore', 'pipe', 'pipe'] });
     return { child, output: collectOutput(child) };
   }

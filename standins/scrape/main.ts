@@ -3,7 +3,7 @@ import { chromium, type Page } from 'playwright';
 import { readPages } from '../../src/agent/browserDom';
 import type { SidecarJob } from '../../src/agent/scrapeSidecar';
 
-/** Stands in for the extraction sidecar: attaches to the running browser and reads the page it is shown. */
+/** Stands in for the extraction sidecar: attaches to the running browser and reads the given page. */
 async function extract({ cdpUrl, targetUrl, payload }: SidecarJob): Promise<string> {
   if (payload.action === 'health') return JSON.stringify({ ready: true });
   const browser = await chromium.connectOverCDP(cdpUrl);
@@ -16,7 +16,7 @@ async function extract({ cdpUrl, targetUrl, payload }: SidecarJob): Promise<stri
     if (payload.action === 'stealth') await page.goto(String(payload.url ?? ''));
     return await read(page, payload);
   } finally {
-    await browser.close(); // detaches; the browser goes on
+    await browser.close(); // only detaches; the browser keeps running
   }
 }
 

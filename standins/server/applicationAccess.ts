@@ -4,8 +4,8 @@ import { type Call, Refusal, type ServerKit } from './kit';
 import { teamRecords } from './teamRecords';
 
 /**
- * Who may use one application of a team: managers everything, others the menus that were granted to them. With
- * `openUntilFirstMember` everybody has every menu while nobody is listed.
+ * Access to one application of a team: managers get every menu, others the menus granted to them. With `openUntilFirstMember`, everybody
+ * gets every menu until a member is listed.
  */
 export function applicationAccess(
   kit: ServerKit,
@@ -27,7 +27,7 @@ export function applicationAccess(
   return {
     access: (call: Pick<Call, 'token'>) => accessOf(people.caller(call)),
 
-    /** The caller, if one of the menus is open to them. */
+    /** Returns the caller, provided that they have access to one of the menus. */
     enter(call: Pick<Call, 'token'>, ...menus: string[]): Caller {
       const caller = people.caller(call);
       const { allowed, menuKeys: open } = accessOf(caller);

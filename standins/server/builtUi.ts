@@ -11,7 +11,7 @@ export function findUiFile(folder: string, path: string): Reply | undefined {
     file = resolve(join(root, decodeURIComponent(path), path.endsWith('/') ? 'index.html' : ''));
     if (!file.startsWith(root + sep) || !statSync(file).isFile()) return undefined;
   } catch {
-    return undefined; // not there, or no path at all
+    return undefined; // missing, or not a valid path
   }
   // Names below `assets` change with their content.
   const cache = path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache';

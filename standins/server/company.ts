@@ -7,13 +7,13 @@ import { type Call, Refusal, type ServerKit } from './kit';
 import { memberProfileConfig } from './memberProfileConfig';
 import { officeTime } from './officeTime';
 
-/** A person who can sign in, in whatever teams. */
-export interface Account {
+/** A person who can sign in, independent of teams. */
+interface Account {
   id: string;
   phone: string;
   displayName: string;
   avatarUrl: string;
-  /** Absent: the development password. */
+  /** If absent, the development password applies. */
   password?: { salt: string; hash: string };
 }
 
@@ -28,7 +28,7 @@ export interface Team {
   personal?: boolean;
 }
 
-/** Somebody in the employee archive; an account is only needed to sign in. */
+/** An entry in the employee archive; an account is only needed to sign in. */
 export interface Employee extends Omit<EmployeePickerItem, 'departmentName'> {
   teamId: string;
   departmentId: string | null;
@@ -54,7 +54,7 @@ interface Invite {
   expiresAt: number;
 }
 
-/** Who is asking, and for which team. */
+/** The calling user and their team. */
 export interface Caller {
   user: Account;
   team: Team;
@@ -101,7 +101,7 @@ function createCompany({ records }: ServerKit) {
     return user && team && member && { user, team, member, isManager: member.role !== 'member' };
   }
 
-  /** Who is calling; without a valid sign-in the call is refused with 401. */
+  /** Identifies the caller; refuses with 401 without a valid sign-in. */
   function caller({ token }: Pick<Call, 'token'>): Caller {
     const found = callerOf(token);
     if (!found) throw new Refusal(401, '登录已失效，请重新登录', 'UNAUTHORIZED');
@@ -159,7 +159,7 @@ function createCompany({ records }: ServerKit) {
     toMember,
     sessionOf,
 
-    /** The same, for what only the owner and administrators may do. */
+    /** Like `caller`, but only for the owner and administrators. */
     manager(call: Pick<Call, 'token'>): Caller {
       const found = caller(call);
       if (!found.isManager) throw new Refusal(403, '只有团队负责人和管理员可以进行此操作', 'FORBIDDEN');
@@ -200,7 +200,7 @@ function createCompany({ records }: ServerKit) {
       return code;
     },
 
-    /** An invite that still holds; several people may follow the same one. */
+    /** Returns an invite that is still valid; several people may use the same one. */
     takeInvite(code: string): Invite {
       const invite = invites.find(entry => entry.code === code && entry.expiresAt > Date.now());
       if (!invite) throw new Refusal(404, '邀请不存在或已过期', 'INVITE_EXPIRED');

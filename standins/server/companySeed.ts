@@ -1,7 +1,7 @@
 import type { EmploymentStatus } from '../../common/api/hr/employees';
 
-// A tea company with shops, an online business and a small second team. One line for each person:
-// name, position, department, level; then what is special about them.
+// A tea company with shops, an online business and a small second team. One line per person: name, position, department, level, then any
+// special attributes.
 const staff = `
 林晓 总经理 总经办 M5 account=owner
 周远 运营总监 营销中心 M4 account=admin
@@ -39,7 +39,7 @@ const staff = `
 田野 采购专员 采购部 P4 resigned account=disabled
 苏敏 客服专员 客户服务部 P3 resigned`;
 
-// Department, the one above it, and what it is there for.
+// Department, parent department, and its responsibility.
 const organisation = `
 总经办 - 经营决策、重大合同与对外合作
 产品研发部 总经办 新品研发、配方管理与口味测试
@@ -81,7 +81,7 @@ export const staffSeeds = words(staff).map(([name, position, department, level, 
     department: department === '-' ? undefined : department,
     level,
     employmentStatus,
-    /** Most employees also have an account in the team; a few only stand in the archive. */
+    /** Most employees also have an account in the team; a few are only in the archive. */
     account: account && { mark: account.split('=')[1] },
   };
 });

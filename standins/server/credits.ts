@@ -6,7 +6,7 @@ import { teamRecords } from './teamRecords';
 const firstGrant = 100_000;
 
 /** What was paid for, as the usage ledger shows it. */
-export interface Usage {
+interface Usage {
   applicationName: string;
   usageItem: string;
 }
@@ -23,7 +23,7 @@ export function credits(kit: ServerKit) {
   });
   const balance = (team: { id: string }) => ledger.all(team).reduce((sum, entry) => sum + entry.amount, 0);
 
-  /** Refuses with 402 when the team or the member cannot pay so much. */
+  /** Refuses with 402 if the team or the member can't pay this amount. */
   function check({ team, member }: Pick<Caller, 'team' | 'member'>, amount: number): void {
     if (amount > balance(team)) throw new Refusal(402, '团队算力不足，请联系管理员充值', 'INSUFFICIENT_CREDITS');
     if (member.dailyCreditQuota !== null && member.consumedCredits + amount > member.dailyCreditQuota)
@@ -35,7 +35,7 @@ export function credits(kit: ServerKit) {
     balance,
     check,
 
-    /** Takes credits or refuses with 402. Answers the id by which they can be given back. */
+    /** Charges credits or refuses with 402. Returns the charge's id, for refunds. */
     charge({ team, user, member }: Caller, amount: number, usage: Usage): string {
       check({ team, member }, amount);
       member.consumedCredits += amount;
@@ -43,7 +43,7 @@ export function credits(kit: ServerKit) {
       return ledger.add(team, { ...usage, ...operator, type: 'consume', amount: -amount, createdAt: new Date().toISOString() }).id;
     },
 
-    /** Gives a charge back, once however often it is asked. */
+    /** Refunds a charge; repeated calls have no further effect. */
     refund(team: { id: string }, chargeId: string): void {
       const { id, amount, refunded, usageItem, ...charge } = ledger.find(team, chargeId);
       if (refunded) return;

@@ -1,17 +1,17 @@
 import { type Canvas, createCanvas } from '@napi-rs/canvas';
 
-export interface Picture {
+interface Picture {
   width: number;
   height: number;
   caption: string;
-  /** Pictures of one caption differ by this number. */
+  /** Varies the pictures that have the same caption. */
   variant?: number;
   /** 0 to 1: how far the sun has risen, for the frames of a video. */
   moment?: number;
   transparent?: boolean;
 }
 
-/** Tea hills under a sun, with a caption: what stands in for a photograph or a generated image. */
+/** Draws tea hills under a sun, with a caption, as a placeholder for a photograph or a generated image. */
 export function drawPicture({ width, height, caption, variant = 0, moment = 0.6, transparent }: Picture): Canvas {
   const canvas = createCanvas(width, height);
   const paper = canvas.getContext('2d');

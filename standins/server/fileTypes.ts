@@ -31,5 +31,5 @@ const types: Record<string, string> = {
   xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
 };
 
-/** The content type that a file's name tells. */
+/** The content type for a file name. */
 export const typeOf = (name: string) => types[extname(name).slice(1).toLowerCase()] ?? 'application/octet-stream';

@@ -21,7 +21,7 @@ interface Route {
 export interface ServerOptions {
   /** The folder of records and stored files. */
   data: string;
-  /** 0 takes a free one. */
+  /** 0 picks a free port. */
   port?: number;
   areas?: Area[];
   /** The folder of the built product UI, served at `/`. */
@@ -76,7 +76,7 @@ export async function startServer({ data, port = 5555, areas: chosen = Object.va
     const gone = new AbortController();
     response.on('close', () => gone.abort());
     try {
-      // A page of the web must not press the operator's buttons.
+      // Other web pages must not be able to trigger operator actions.
       if (url.pathname.startsWith('/operator') && !fromHere) throw new Refusal(403, '只能在本机的操作页上进行', 'FOREIGN_ORIGIN');
       const method = request.method === 'HEAD' ? 'GET' : (request.method ?? 'GET');
       const found = findRoute(routes, method, url.pathname);
@@ -87,7 +87,7 @@ export async function startServer({ data, port = 5555, areas: chosen = Object.va
       const call: Call = { ...describe(request, url), params: found.params, raw, signal: gone.signal, ...(await parseBody(request, raw)) };
       await write(response, await once(call, () => found.route.handler(call)));
     } catch (error) {
-      if (gone.signal.aborted) return; // nobody is waiting any more
+      if (gone.signal.aborted) return; // the client has disconnected
       const refusal = error instanceof Refusal ? error : new Refusal(500, error instanceof Error ? error.message : String(error));
       if (!(error instanceof Refusal)) console.error(`${request.method} ${url.pathname}`, error);
       if (response.headersSent) return void response.destroy();
@@ -119,7 +119,7 @@ export async function startServer({ data, port = 5555, areas: chosen = Object.va
   return {
     origin,
     kit,
-    /** The operations of the clients that no area answers yet, as `area.operation`. */
+    /** The client operations that no area implements yet, as `area.operation`. */
     missingOperations: () =>
       allOperations()
         .filter(({ route }) => !routes.some(known => `${known.method} ${known.path}` === route))
@@ -209,7 +209,7 @@ async function write(response: ServerResponse, value: unknown) {
   response.end();
 }
 
-/** Each value becomes one server-sent event. What is refused before the first one is an ordinary refusal. */
+/** Sends each value as one server-sent event. A refusal before the first event is an ordinary error response. */
 async function eventStream(events: AsyncIterable<unknown>): Promise<Reply> {
   const source = events[Symbol.asyncIterator]();
   const first = await source.next();
@@ -219,10 +219,10 @@ async function eventStream(events: AsyncIterable<unknown>): Promise<Reply> {
   return new Reply(lines(), { headers: { 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-cache' } });
 }
 
-/** Lets pages of this computer read the answers; false when a page of another origin is asking. */
+/** Allows cross-origin requests from local pages; returns false for any other origin. */
 function allowOrigin(request: IncomingMessage, response: ServerResponse): boolean {
   const { origin } = request.headers;
-  if (!origin) return true; // browsers name the origin of everything that changes something
+  if (!origin) return true; // browsers send an origin with every state-changing request
   if (!/^https?:\/\/(127\.0\.0\.1|localhost)(:\d+)?$/.test(origin)) return false;
   response.setHeader('access-control-allow-origin', origin);
   response.setHeader('vary', 'origin');

@@ -18,7 +18,7 @@ interface JobKind {
   /** How long a job takes. */
   seconds: number;
   failure: string;
-  /** Called whenever the progress changes, and with the end state. Told with the job, since the server may have restarted meanwhile. */
+  /** Called on every progress change and with the final state. It receives the job, since the server may have restarted meanwhile. */
   onChange(job: Job): void;
 }
 
@@ -26,13 +26,13 @@ const keptJobs = 200;
 
 const desks = new WeakMap<ServerKit, JobDesk>();
 
-/** Work that goes on after its request: it advances by the clock, also over a restart, and a person can make it fail. */
+/** Background jobs. They advance with the clock, even across a restart, and the operator can make them fail. */
 export function jobs(kit: ServerKit): JobDesk {
   const desk = desks.get(kit) ?? createJobDesk(kit);
   desks.set(kit, desk);
   return desk;
 }
-export type JobDesk = ReturnType<typeof createJobDesk>;
+type JobDesk = ReturnType<typeof createJobDesk>;
 
 function createJobDesk({ records, operator, onClose }: ServerKit) {
   const all = records.list<Job>('jobs');
@@ -93,7 +93,7 @@ ${rows.length > 0 ? html`<table><tr><th>任务</th><th>状态</th><th>原因</th
   return {
     find,
 
-    /** Once for each kind, when the area registers. */
+    /** Call once per kind, when the area registers. */
     kind: (name: string, kind: JobKind) => void kinds.set(name, kind),
 
     start(kind: string, id: string = randomUUID()): Job {

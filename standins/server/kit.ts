@@ -7,7 +7,7 @@ import type { Records } from './records';
 export interface Call {
   method: string;
   path: string;
-  /** The `:name` pieces of the route. */
+  /** The `:name` segments of the route. */
   params: Record<string, string>;
   query: URLSearchParams;
   /** JSON bodies come parsed, forms as `form`; `raw` always holds the bytes. */
@@ -18,11 +18,11 @@ export interface Call {
   request: IncomingMessage;
   /** The bearer token, or the empty text. */
   token: string;
-  /** Aborted when the caller has gone. */
+  /** Aborted when the client disconnects. */
   signal: AbortSignal;
 }
 
-/** An answer that is not plain JSON with status 200. */
+/** A response other than plain JSON with status 200. */
 export class Reply {
   constructor(
     readonly body: string | Buffer | AsyncIterable<string | Buffer>,
@@ -57,7 +57,7 @@ type Answered<Answer, Kind> = Kind extends 'file'
     ? AsyncIterable<Answer>
     : Answer | Reply | Promise<Answer | Reply>;
 
-/** What an area answers of a table; operations that it leaves out answer 501. */
+/** An area's handlers for a table; operations without a handler respond with 501. */
 export type Handlers<Table> = {
   [Name in keyof Table]?: Table[Name] extends Operation<infer _Args, infer Input, infer Answer, infer Kind>
     ? (call: OperationCall<Input>) => Answered<Answer, Kind>
@@ -66,27 +66,27 @@ export type Handlers<Table> = {
 
 /** What an area of the server builds on. */
 export interface ServerKit {
-  /** Answers `METHOD /path/:id`. A plain value becomes JSON. */
+  /** Handles `METHOD /path/:id`. A plain return value is sent as JSON. */
   on(route: string, handler: Handler): void;
-  /** Answers operations of a table of `common/api`. */
+  /** Handles the operations of a table from `common/api`. */
   serve<Table extends ApiTable>(table: Table, handlers: Handlers<Table>): void;
   /** Accepts WebSockets on a path; throwing a `Refusal` refuses the upgrade. */
   socket(path: string, accept: (socket: WebSocket, call: Omit<Call, 'body' | 'form' | 'raw'>) => void): void;
   records: Records;
   /** Puts a line with a button or form on the operator page. */
   operator: OperatorPage;
-  /** Ends with the server: timers, processes. */
+  /** Registers clean-up for when the server stops: timers, processes. */
   onClose(dispose: () => void): void;
   origin(): string;
 }
 
 export interface OperatorPage {
   /**
-   * A section of the operator page, as HTML; its forms post to actions or to routes of the area below `/operator/`.
-   * A live one is drawn again every two seconds, unless somebody is typing in it.
+   * Adds a section to the operator page, as HTML; its forms post to actions or to the area's routes under `/operator/`. A live section is
+   * redrawn every two seconds, unless the user is typing in it.
    */
   section(title: string, draw: () => string | Html, options?: { live?: boolean }): void;
-  /** Answers the forms that post to `/operator/<path>`, and shows the returned sentence on the page. */
+  /** Handles the forms that post to `/operator/<path>`, and shows the returned message on the page. */
   action(path: string, run: (form: Record<string, string>) => string | undefined | Promise<string | undefined>): void;
 }
 
@@ -99,7 +99,7 @@ class Html {
   }
 }
 
-/** A piece of HTML whose values are escaped, apart from pieces made the same way. */
+/** An HTML template whose values are escaped, except for nested `html` templates. */
 export function html(pieces: TemplateStringsArray, ...values: unknown[]): Html {
   const draw = (value: unknown): string => {
     if (Array.isArray(value)) return value.map(draw).join('');

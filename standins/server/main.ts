@@ -4,8 +4,8 @@ import { company, developmentPassword } from './company';
 import { startServer } from './index';
 
 /**
- * `node build/standins/server.js --data <folder> [--port <port>]` prints its origin once it listens, then how to sign in.
- * With `--while-stdin` it ends with whoever started it. With `--missing` it only lists the operations that it doesn't answer yet.
+ * `node build/standins/server.js --data <folder> [--port <port>]` prints its origin once it listens, then how to sign in. With
+ * `--while-stdin` it exits when its standard input closes. With `--missing` it only lists the operations that it doesn't implement yet.
  */
 const argument = (name: string) => process.argv[process.argv.indexOf(name) + 1 || process.argv.length];
 

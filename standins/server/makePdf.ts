@@ -1,7 +1,7 @@
 const hex = (text: string) => Buffer.from(text, 'utf16le').swap16().toString('hex');
 const stream = (content: string) => `<</Length ${content.length}>>\nstream\n${content}\nendstream`;
 
-/** A PDF of one page of plain lines, in the standard Chinese font that readers bring themselves. */
+/** A one-page PDF of plain lines, in the standard Chinese font that PDF readers provide. */
 export function makePdf(lines: string[]): Buffer {
   const drawing = `BT /F1 12 Tf 60 800 Td ${lines.map(line => `0 -24 Td <${hex(line)}> Tj`).join(' ')} ET`;
   const mappings = [...new Set(lines.join('').split(''))].map(sign => `1 beginbfchar <${hex(sign)}> <${hex(sign)}> endbfchar`);

@@ -5,7 +5,7 @@ import { askModel, readModelJson } from './model';
 
 afterEach(() => vi.unstubAllEnvs());
 
-/** A model that always says the same; answers what it was asked. */
+/** A fake model with a fixed reply; returns the requests that it received. */
 async function openModel(status: number, content: string) {
   const asked: { path?: string; key?: string; body: { messages: { content: unknown }[] } }[] = [];
   const server = createServer(async (request, response) => {

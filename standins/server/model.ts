@@ -8,19 +8,19 @@ export function modelSettings(variables: Record<string, string | undefined> = pr
     : undefined;
 }
 
-export interface Question<Answer> {
-  /** What the model is and how it has to answer. */
+interface Question<Answer> {
+  /** The model's role and the required answer format. */
   task: string;
   text: string;
   /** Data addresses of pictures. */
   images?: string[];
-  /** Reads the model's text; throwing tells that it cannot be used. */
+  /** Parses the model's text; throws if it is unusable. */
   read(text: string): Answer;
   /** The answer by fixed rules, used while no model is configured. */
   rules(): Answer | Promise<Answer>;
 }
 
-/** An AI answer: from the configured model, else by the given rules. A model that fails is told as a failure. */
+/** Gets an AI answer from the configured model, else from the given rules. A model failure is reported as an error. */
 export async function askModel<Answer>({ task, text, images = [], read, rules }: Question<Answer>, signal?: AbortSignal): Promise<Answer> {
   const settings = modelSettings();
   if (!settings) return rules();

@@ -6,7 +6,7 @@ interface Section {
   live: boolean;
 }
 
-/** The page on which a person does what no screen of the product can: confirm a scan, end a job, write a notice. */
+/** The operator page, for actions that no product screen offers: confirming a scan, ending a job, writing a notice. */
 export function createOperatorPage(on: ServerKit['on']): OperatorPage {
   const sections: Section[] = [];
   const page = (content: string, type = 'text/html') =>

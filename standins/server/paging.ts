@@ -7,7 +7,7 @@ function ask({ query }: Asked, name: string, otherwise: number, most: number): n
   return value >= 1 ? Math.min(value, most) : otherwise;
 }
 
-/** The part of a list that `page` and `pageSize` ask for, with everything that the different answers say about it. */
+/** The slice of a list selected by `page` and `pageSize`, with the paging fields of all response formats. */
 export function pageOf<Item>(items: Item[], call: Asked, size = 20): ItemPage<Item> & { page: number; pagination: Pagination } {
   const page = ask(call, 'page', 1, 1e6);
   const pageSize = ask(call, 'pageSize', size, 500);
@@ -17,7 +17,7 @@ export function pageOf<Item>(items: Item[], call: Asked, size = 20): ItemPage<It
   return { items: items.slice((page - 1) * pageSize, page * pageSize), total, page, pagination };
 }
 
-/** Whether one of the texts contains the typed one, whatever the case; nothing typed fits all. */
+/** Whether one of the texts contains the search text, ignoring case; an empty search matches everything. */
 export function matches(typed: string | null | undefined, ...texts: unknown[]): boolean {
   const wanted = typed?.trim().toLowerCase();
   return !wanted || texts.some(text => typeof text === 'string' && text.toLowerCase().includes(wanted));

@@ -5,7 +5,7 @@ interface PdfObject {
   stream?: string;
 }
 
-/** The text of a PDF document that has text, line by line; pictures of pages give none. */
+/** The text of a PDF, line by line; scanned pages have none. */
 export function pdfText(content: Buffer): string {
   const objects = readObjects(content.toString('latin1'));
   const fonts = fontsByName(objects);
@@ -38,11 +38,11 @@ function inflated(raw: string): string {
   try {
     return inflateSync(Buffer.from(raw, 'latin1'), { finishFlush: constants.Z_SYNC_FLUSH }).toString('latin1');
   } catch {
-    return ''; // packed in another way, such as a picture
+    return ''; // another encoding, such as a picture
   }
 }
 
-/** Newer documents pack the heads of many objects into one stream: first their numbers and places, then the heads. */
+/** Newer documents pack many objects' headers into one stream: first their numbers and offsets, then the headers. */
 function packedObjects(head: string, stream: string): [id: string, head: string][] {
   const first = Number(/\/First (\d+)/.exec(head)?.[1]);
   const places = [...stream.slice(0, first).matchAll(/(\d+) (\d+)/g)];
@@ -84,7 +84,7 @@ function characterTable(table: string): Font {
   return { bytes: (/begincodespacerange\s*<(\w+)>/.exec(table)?.[1].length ?? 4) / 2, characters };
 }
 
-/** What a page draws as text: a move to another height begins a line. */
+/** Matches a page's text operators; a move to another height starts a new line. */
 const drawing =
   /\/([\w+.-]+) [\d.-]+ Tf|<([\da-fA-F\s]*)>\s*(?:Tj|')|\(((?:\\.|[^\\)])*)\)\s*(?:Tj|')|\[((?:\\.|\((?:\\.|[^\\)])*\)|[^\]])*)\]\s*TJ|([\d.-]+) ([\d.-]+) T[dD]\b|([\d.-]+) ([\d.-]+) Tm\b|T\*/g;
 
@@ -129,7 +129,7 @@ const unescaped = (literal: string) =>
     'latin1',
   );
 
-// Fonts often name a character by the radical that looks like it.
+// Fonts often map a character to the radical that looks like it.
 const radicals = '⺟⺠⻄⻅⻆⻉⻋⻓⻔⻘⻙⻚⻛⻜⻝⻢⻥⻦⻨⻩⻬⻮⻰⻳';
 const characters = '母民西见角贝车长门青韦页风飞食马鱼鸟麦黄齐齿龙龟';
 const plainCharacter = (sign: string) => characters[radicals.indexOf(sign)] ?? sign.normalize('NFKC');

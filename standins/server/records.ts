@@ -3,18 +3,18 @@ import { join } from 'node:path';
 
 interface Collection {
   rows: unknown[];
-  /** What its file holds; a collection that never had a row has no file, so that a seed added later still fills it. */
+  /** The file's current content. A collection that never had a row has no file, so that a seed added later still fills it. */
   written: string;
 }
 
 const saveDelayMs = 50;
 
-/** Named collections of plain records, a file for each, there again after a restart. */
+/** Named collections of plain records, each persisted in its own file. */
 export class Records {
   private readonly collections = new Map<string, Collection>();
-  /** Their lists are kept by an area, which can change them at any time. */
+  /** Collections whose list an area keeps a reference to, and so can change at any time. */
   private readonly held = new Set<string>();
-  /** Those that the next write looks at besides the held ones. */
+  /** Collections that the next write checks in addition to the held ones. */
   private readonly touched = new Set<string>();
   private timer?: NodeJS.Timeout;
 
@@ -28,7 +28,7 @@ export class Records {
     return this.borrow(name, start);
   }
 
-  /** The same for a caller that asks anew for each use: while nobody does, the collection costs a save nothing. */
+  /** Like `list`, for callers that fetch the list again on each use; a save then skips the collection while it is unused. */
   borrow<Item>(name: string, start: () => Item[] = () => []): Item[] {
     this.touched.add(name);
     if (!this.collections.has(name)) {
@@ -38,13 +38,13 @@ export class Records {
     return this.collections.get(name)!.rows as Item[];
   }
 
-  /** Writes soon what has changed. Without a name, every collection is looked at. */
+  /** Schedules a write of the changes. Without a name, every collection is checked. */
   save(name?: string): void {
     for (const each of name === undefined ? this.collections.keys() : [name]) this.touched.add(each);
     this.timer ??= setTimeout(() => this.write([...this.held, ...this.touched]), saveDelayMs);
   }
 
-  /** Writes now whatever has changed. */
+  /** Writes all changes immediately. */
   flush(): void {
     this.write([...this.collections.keys()]);
   }
@@ -94,7 +94,7 @@ function readJson<Value>(file: string): Value | undefined {
   try {
     return JSON.parse(readFileSync(file, 'utf8'));
   } catch {
-    renameSync(file, `${file}.unreadable`); // kept for whoever wants to mend it; the collection starts anew
+    renameSync(file, `${file}.unreadable`); // kept for manual repair; the collection starts again from its seed
     return undefined;
   }
 }

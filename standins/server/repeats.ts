@@ -10,8 +10,8 @@ interface FirstAnswer {
 const keptAnswers = 500;
 
 /**
- * Does the work of a request once: a repetition with the same `Idempotency-Key` by the same sign-in gets the first
- * answer again, also when both are on their way together. A refused attempt does not count.
+ * Makes requests idempotent: a repeat with the same `Idempotency-Key` from the same sign-in gets the first response, even if both are in
+ * flight. A refused attempt doesn't count.
  */
 export function createRepeats(records: Records) {
   const answers = records.list<FirstAnswer>('firstAnswers');

@@ -7,7 +7,7 @@ import { typeOf } from './fileTypes';
 import { Refusal, Reply, type ServerKit } from './kit';
 import { pdfText } from './pdfText';
 
-export interface StoredFile {
+interface StoredFile {
   id: string;
   name: string;
   type: string;
@@ -18,7 +18,7 @@ export interface ReadFile extends StoredFile {
   content: Buffer;
 }
 
-/** Keeps a file beside the records and answers the address under which everybody may read it. */
+/** Stores a file next to the records and returns its public address. */
 export function storeFile(
   { records, origin }: ServerKit,
   name: string,
@@ -33,7 +33,7 @@ export function storeFile(
   return { ...file, url: `${origin()}/files/${file.id}/${encodeURIComponent(file.name)}` };
 }
 
-/** The stored file of an address that `storeFile` gave, whatever origin the server had then. */
+/** The stored file for an address from `storeFile`, regardless of the server's origin at that time. */
 export function readStored({ records }: ServerKit, url: string): ReadFile {
   const [, id] = /\/files\/([\w-]+)\//.exec(url) ?? [];
   const file = records.list<StoredFile>('files').find(entry => entry.id === id);
@@ -50,7 +50,7 @@ export function serveStored(file: ReadFile, range?: string): Reply {
     'x-content-type-options': 'nosniff',
     'cache-control': 'public, max-age=31536000, immutable',
   };
-  // What somebody uploaded must not run as a page of this server.
+  // An uploaded file must not run as a page of this server.
   if (/html|xml/.test(file.type)) headers['content-security-policy'] = 'sandbox';
   const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(range ?? '') ?? [];
   if (!from && !to) return new Reply(file.content, { headers: { ...headers, 'content-length': String(file.size) } });
@@ -64,7 +64,7 @@ export function serveStored(file: ReadFile, range?: string): Reply {
   });
 }
 
-/** What can be read of a document without a model: texts, spreadsheets as CSV, and Word documents. Otherwise nothing. */
+/** The text of a document that can be read without a model: plain text, spreadsheets as CSV, and Word documents. Otherwise empty. */
 export function documentText({ name, type, content }: Pick<ReadFile, 'name' | 'type' | 'content'>): string {
   if (type.startsWith('text/') || /\.(txt|md|csv|json)$/i.test(name)) return content.toString('utf8');
   try {
@@ -84,7 +84,7 @@ export function documentText({ name, type, content }: Pick<ReadFile, 'name' | 't
       .replace(/&quot;/g, '"')
       .replace(/&amp;/g, '&');
   } catch {
-    return ''; // no document although its name says so
+    return ''; // the content doesn't match the file's extension
   }
 }
 

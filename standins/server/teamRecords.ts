@@ -9,18 +9,18 @@ interface Stored {
 type Owner = { id: string };
 type Change<Row> = Partial<Row> & { version?: number };
 
-export interface RecordOptions<Row> {
+interface RecordOptions<Row> {
   /** What every team starts with. */
   start?(team: Owner): Row[];
-  /** What the company that the server starts with has besides. */
+  /** Additional rows for the seeded company. */
   seed?(team: Owner): Row[];
-  /** Numbers instead of texts as ids. */
+  /** Uses numbers instead of strings as ids. */
   numbered?: boolean;
-  /** Rows count their changes, and a change that was made on an older state is refused. */
+  /** Rows have a version, and a change based on an older version is refused. */
   versioned?: boolean;
 }
 
-/** A collection that each team has for itself. `title` is what refusals call one row. */
+/** A per-team collection. `title` is the name of one row in error messages. */
 export function teamRecords<Row extends Stored>({ records }: ServerKit, name: string, title: string, options: RecordOptions<Row> = {}) {
   const nameFor = (team: Owner) => `${name}/${team.id}`;
   const all = (team: Owner) =>

@@ -63,7 +63,7 @@ function elementLine(item: ListedElement, names: string[]): string {
 }
 
 /** The text of an element without that of numbered elements inside it. */
-export function getAllTextTillNextClickableElement(item: ListedElement, maxDepth = -1): string {
+function getAllTextTillNextClickableElement(item: ListedElement, maxDepth = -1): string {
   const texts: string[] = [];
   const collect = (from: ListedElement, depth: number) => {
     if (maxDepth !== -1 && depth > maxDepth) return;
@@ -93,7 +93,7 @@ function selectAttributes({ attributes, tagName }: FlatTreeElement, names: strin
 }
 
 /** The attributes with a value that the names, or patterns with `*`, pick; in the order of the names. */
-export function matchAttributes(attributes: Record<string, string>, names: string[]): Map<string, string> {
+function matchAttributes(attributes: Record<string, string>, names: string[]): Map<string, string> {
   const selected = new Map<string, string>();
   const select = (name: string) => {
     const value = attributes[name]?.trim();

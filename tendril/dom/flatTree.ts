@@ -33,7 +33,7 @@ export interface FlatTree {
   map: Record<string, FlatTreeText | FlatTreeElement>;
 }
 
-export const DEFAULT_VIEWPORT_EXPANSION = -1;
+const DEFAULT_VIEWPORT_EXPANSION = -1;
 export const resolveViewportExpansion = (value?: number) => value ?? DEFAULT_VIEWPORT_EXPANSION;
 
 /** Every interactive element that an earlier snapshot saw. */

@@ -11,9 +11,9 @@ export const pointerEvents = {
 // Elements of frames have classes of their own, so kinds are told by tag name.
 const isHTMLElement = (value: unknown): value is HTMLElement => (value as Node | null | undefined)?.nodeType === 1;
 const isTag = (value: unknown, tag: string) => isHTMLElement(value) && value.tagName.toUpperCase() === tag;
-export const isInputElement = (value: unknown): value is HTMLInputElement => isTag(value, 'INPUT');
-export const isTextAreaElement = (value: unknown): value is HTMLTextAreaElement => isTag(value, 'TEXTAREA');
-export const isSelectElement = (value: unknown): value is HTMLSelectElement => isTag(value, 'SELECT');
+const isInputElement = (value: unknown): value is HTMLInputElement => isTag(value, 'INPUT');
+const isTextAreaElement = (value: unknown): value is HTMLTextAreaElement => isTag(value, 'TEXTAREA');
+const isSelectElement = (value: unknown): value is HTMLSelectElement => isTag(value, 'SELECT');
 export const isAnchorElement = (value: unknown): value is HTMLAnchorElement => isTag(value, 'A');
 export { isHTMLElement };
 
@@ -25,11 +25,11 @@ const frameOf = (element: Element) => element.ownerDocument.defaultView?.frameEl
 let lastClickedElement: HTMLElement | undefined;
 
 const announce = (type: string, detail?: unknown) => window.dispatchEvent(new CustomEvent(type, { detail }));
-export const clickPointer = () => announce(pointerEvents.click);
-export const enablePassThrough = () => announce(pointerEvents.passThrough);
-export const disablePassThrough = () => announce(pointerEvents.capture);
+const clickPointer = () => announce(pointerEvents.click);
+const enablePassThrough = () => announce(pointerEvents.passThrough);
+const disablePassThrough = () => announce(pointerEvents.capture);
 
-export async function movePointerToElement(element: Element, x: number, y: number) {
+async function movePointerToElement(element: Element, x: number, y: number) {
   const offset = frameOf(element)?.getBoundingClientRect();
   announce(pointerEvents.move, { x: x + (offset?.left ?? 0), y: y + (offset?.top ?? 0) });
   await sleep(0.3);
@@ -47,7 +47,7 @@ function moveFocus(element: HTMLElement, isGiven: boolean) {
 }
 
 /** Takes the pointer and the focus off the element that the last click went to. */
-export function blurLastClickedElement() {
+function blurLastClickedElement() {
   const element = lastClickedElement;
   if (!element) return;
   element.dispatchEvent(new PointerEvent('pointerout', { bubbles: true }));
@@ -58,7 +58,7 @@ export function blurLastClickedElement() {
   lastClickedElement = undefined;
 }
 
-export function scrollIntoViewIfNeeded(element: Element & { scrollIntoViewIfNeeded?(): void }) {
+function scrollIntoViewIfNeeded(element: Element & { scrollIntoViewIfNeeded?(): void }) {
   if (element.scrollIntoViewIfNeeded) element.scrollIntoViewIfNeeded();
   else element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'nearest' });
 }
@@ -142,7 +142,7 @@ function assertAccepted(field: HTMLInputElement, text: string) {
 }
 
 /** The browser's own setter: frameworks put one of theirs on the element and would take the change for their own. */
-export function getNativeValueSetter(element: HTMLInputElement | HTMLTextAreaElement): (value: string) => void {
+function getNativeValueSetter(element: HTMLInputElement | HTMLTextAreaElement): (value: string) => void {
   for (let owner = Object.getPrototypeOf(element); owner; owner = Object.getPrototypeOf(owner)) {
     const setter = Object.getOwnPropertyDescriptor(owner, 'value')?.set;
     if (setter) return setter;

@@ -1,4 +1,4 @@
-export interface PageInfo {
+interface PageInfo {
   viewport_width: number;
   viewport_height: number;
   page_width: number;

@@ -1,4 +1,4 @@
-export const InvokeErrorTypes = {
+const InvokeErrorTypes = {
   CONFIG_ERROR: 'config_error',
   NETWORK_ERROR: 'network_error',
   AUTH_ERROR: 'auth_error',
@@ -13,7 +13,7 @@ export const InvokeErrorTypes = {
   INVALID_TOOL_ARGS: 'invalid_tool_args',
   TOOL_EXECUTION_ERROR: 'tool_execution_error',
 } as const;
-export type InvokeErrorType = keyof typeof InvokeErrorTypes;
+type InvokeErrorType = keyof typeof InvokeErrorTypes;
 
 // A second attempt can mend only what the network or the model's mood caused. A tool that failed half-way is not run twice.
 const retryable: ReadonlySet<InvokeErrorType> = new Set([

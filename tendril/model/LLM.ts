@@ -13,7 +13,7 @@ export function assertModel({ baseURL, model }: LLMOptions) {
   if (!baseURL || !model) throw new Error('[Tendril] LLM configuration required. Please provide: baseURL, model.');
 }
 
-export function parseLLMConfig(config: LLMOptions): LLMConfig {
+function parseLLMConfig(config: LLMOptions): LLMConfig {
   assertModel(config);
   const { baseURL, model, apiKey, temperature, maxRetries, transformRequestBody, disableNamedToolChoice, customFetch } = config;
   if (temperature !== undefined)

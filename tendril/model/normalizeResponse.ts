@@ -3,7 +3,7 @@ import { checkAgainst, isRecord, type Schema } from '../schema';
 import type { AgentTool } from '../types';
 import { InvokeError } from './InvokeError';
 
-export interface ToolCall {
+interface ToolCall {
   function?: { name?: string; arguments?: unknown };
   [field: string]: unknown;
 }
@@ -70,7 +70,7 @@ function readOutput(call: ToolCall | undefined, content: string | null | undefin
 }
 
 /** The action with its input checked and filled in; only its first key counts. */
-export function validateAction(action: unknown, tools: ReadonlyMap<string, AgentTool>): unknown {
+function validateAction(action: unknown, tools: ReadonlyMap<string, AgentTool>): unknown {
   if (!isRecord(action)) return action;
   const name = Object.keys(action)[0];
   if (name === undefined) return action;
@@ -92,7 +92,7 @@ function firstRequired(schema: Schema): string | undefined {
 const isPresent = (value: unknown) => value !== undefined && value !== null && value !== '';
 
 /** The value of a JSON text; anything else comes back unchanged. */
-export function safeJsonParse(value: unknown): unknown {
+function safeJsonParse(value: unknown): unknown {
   if (typeof value !== 'string') return value;
   try {
     return JSON.parse(value);
@@ -102,7 +102,7 @@ export function safeJsonParse(value: unknown): unknown {
 }
 
 /** The first JSON object in a text: the text itself, or one among other words or in a code block. */
-export function retrieveJsonFromString(text: string): string | undefined {
+function retrieveJsonFromString(text: string): string | undefined {
   // A broken answer can hold thousands of braces; the object is expected at one of the first.
   let tries = 0;
   for (let start = text.indexOf('{'); start >= 0 && tries++ < 20; start = text.indexOf('{', start + 1)) {

@@ -10,7 +10,7 @@ declare global {
 }
 
 /** What a model sees of a step, and how it finds its way in it. */
-export interface Sight {
+interface Sight {
   step: number;
   system: string;
   prompt: string;
@@ -20,7 +20,7 @@ export interface Sight {
 }
 
 /** An action by its name, or a whole reply in place of one. */
-export type Answer = Record<string, unknown> | { reply: unknown; status?: number } | { text: string; status?: number } | { error: string };
+type Answer = Record<string, unknown> | { reply: unknown; status?: number } | { text: string; status?: number } | { error: string };
 export type Model = (sight: Sight) => Answer | Promise<Answer>;
 
 export interface Run {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { type Browser, chromium, type Page } from 'playwright';
-import { findChromium } from '../../standins/chromium';
+import { launchOptions } from '../../standins/chromium';
 
 export interface Display {
   /** For the variable `DISPLAY`. */
@@ -27,8 +27,7 @@ export async function startDisplay(size = '1000x700'): Promise<Display> {
     async show(html) {
       const browser = await chromium.launch({
         headless: false,
-        executablePath: findChromium(),
-        args: ['--window-position=0,0', `--window-size=${size.replace('x', ',')}`],
+        ...launchOptions('--window-position=0,0', `--window-size=${size.replace('x', ',')}`),
         env: { ...process.env, DISPLAY: name } as Record<string, string>,
       });
       browsers.push(browser);

@@ -1,12 +1,12 @@
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright';
 import { test as base } from 'vitest';
-import { findChromium } from '../../standins/chromium';
+import { launchOptions } from '../../standins/chromium';
 
 let browser: Promise<Browser> | undefined;
 
 /** One Chromium for a test file, started when the first page is asked for. */
 export function testBrowser(): Promise<Browser> {
-  browser ??= chromium.launch({ executablePath: findChromium(), args: ['--disable-site-isolation-trials', '--lang=zh-CN'] });
+  browser ??= chromium.launch(launchOptions('--disable-site-isolation-trials'));
   return browser;
 }
 

@@ -11,7 +11,7 @@ import type { RecorderHooks } from '../recorderHooks';
 interface TestBrowserOptions {
   serverBase?: string;
   deviceToken?: string;
-  /** Takes the place of the recorder that only listens. */
+  /** Replaces the default recorder, which only logs its calls. */
   createRecorder?(parts: { ipc: Ipc; log: Log; browser: BrowserView }): RecorderHooks;
 }
 
@@ -20,7 +20,7 @@ interface Question<Answer> {
   answer?: Answer;
 }
 
-/** The browser in a real window, with `ask` to speak as the product UI and `pushed` to hear what it is told. */
+/** Starts the browser in a real window. `ask` sends requests as the product UI; `pushed` holds the events sent to it. */
 export async function startTestBrowser(
   pageAddress: string,
   { serverBase = '', deviceToken = 'token', createRecorder }: TestBrowserOptions = {},
@@ -86,11 +86,11 @@ export async function startTestBrowser(
     runSkill,
     log,
     ask: <Answer>(method: Question<Answer>, ...sent: unknown[]) => askFrom(window, method, ...sent),
-    /** Speaks as the page of another own window. */
+    /** Sends a request as the page of another application window. */
     askFrom,
     pushed: <Payload>({ channel }: { channel: string; unpack(payload: Payload): unknown }) =>
       send.mock.calls.filter(([name]) => name === channel).map(([, payload]) => payload as Payload),
-    /** What a person would see in the window: the pages in it, the lowest first. */
+    /** The pages visible in the window, from bottom to top. */
     shownPages: () => window.contentView.children.map(view => (view as unknown as { webContents: WebContents }).webContents.getURL()),
     close() {
       browser.browserExecutionWindow.dispose();

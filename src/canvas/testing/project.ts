@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 
-/** A folder with these files; an object becomes a JSON file. It goes with the test. */
+/** Creates a folder with these files; an object becomes a JSON file. The folder is removed after the test. */
 export function createProject(files: Record<string, string | object>): string {
-  // its own path is part of what discovery reads
+  // discovery also looks at the folder's path
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'app-')));
   onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
   for (const [name, content] of Object.entries(files)) {

@@ -1,6 +1,6 @@
 import { request as httpRequest } from 'node:http';
 
-/** What the engine's environment says of the one task that a tool server belongs to. */
+/** The settings of the tool server's task, read from the environment. */
 export type TaskSettings = ReturnType<typeof readTaskSettings>;
 
 export function readTaskSettings(variables: Record<string, string | undefined>) {
@@ -28,17 +28,17 @@ interface Request {
   query?: Record<string, string>;
   /** Makes the request a POST. */
   body?: unknown;
-  /** Without it nothing but the engine ends the wait. */
+  /** Without a limit, only the engine ends the wait. */
   limitMs?: number;
-  /** What the tool says when the other side gives no reason itself; the status follows it in brackets. */
+  /** The error message when the response has none; the status is appended in brackets. */
   failure: string;
   /** Leaves the status out. */
   plainFailure?: boolean;
-  /** Says `failure` whatever the other side gives as reason. */
+  /** Always uses `failure`, ignoring the response's own message. */
   ownWordsOnly?: boolean;
 }
 
-/** Requests to the application and to the server, each in the name of the task. */
+/** Requests to the application and to the server on behalf of the task. */
 export function createConnections(settings: TaskSettings) {
   async function send(ask: Ask, address: string, token: string, { query, body, limitMs, failure, ...words }: Request): Promise<Answer> {
     const search = new URLSearchParams(query).toString();
@@ -57,7 +57,7 @@ export function createConnections(settings: TaskSettings) {
   return {
     settings,
     askBridge: (path: string, request: Request) => send(askPatiently, settings.bridgeUrl + path, settings.secret, request),
-    /** A resource of the task's project. */
+    /** Requests a resource of the task's project. */
     askServer: (resource: string, request: Request) =>
       send(
         askWeb,
@@ -82,7 +82,7 @@ const askWeb: Ask = async (address, request) => {
   return { status: response.status, text: await response.text() };
 };
 
-/** `fetch` gives up after five minutes without an answer, while a question may wait longer for the user. */
+/** `fetch` times out after five minutes, but a question may wait longer for the user. */
 const askPatiently: Ask = (address, { body, ...options }) =>
   new Promise((done, fail) => {
     const sent = httpRequest(address, options, async response => {

@@ -1,4 +1,4 @@
-// Rules for the model that go along with what the platform answers.
+// Instructions for the model that accompany the platform's responses.
 
 export const platformConfigurationGuidance =
   'CODE_RUNTIME_PUBLIC_BASE_URL 相关的错误属于平台的服务端配置，既不是应用的环境变量，也不是应用的域名。不要让用户在应用管理中修改或删除它，也不要让用户开通浏览器访问。应由平台维护人员检查所选环境的公开地址和运行进程配置。历史失败记录不能证明当前配置仍有问题。在平台确认修复之前，不要连续发布新版本来重试。';

@@ -9,7 +9,7 @@ import { userTools } from './userTools';
 
 const tools: CodeTool[] = [...userTools, ...projectTools, ...platformTools, marketplaceTool];
 
-/** The tools that reach beyond the project's folder, for the one task that the environment names. */
+/** The tools that act outside the project's folder, for the task identified in the environment. */
 export function createCodeInteractionServer(variables: Record<string, string | undefined>) {
   const connections = createConnections(readTaskSettings(variables));
   const isOn = ({ enabled }: CodeTool) => !enabled || enabled.by(connections.settings);

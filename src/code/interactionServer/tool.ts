@@ -1,19 +1,19 @@
 import type { Answer, Connections, TaskSettings } from './connections';
 
-/** One tool of the model. What `run` throws is the sentence that the model gets. */
+/** One tool of the model. The message of an error thrown by `run` is returned to the model. */
 export interface CodeTool {
   name: string;
   description: string;
   properties?: Record<string, object>;
   required?: string[];
-  /** Whether unnamed arguments are forbidden. */
+  /** Whether arguments outside the schema are forbidden. */
   closed?: boolean;
-  /** The switch that turns the tool on, and what a call gets while it is off. */
+  /** The setting that enables the tool, and the error returned while it is disabled. */
   enabled?: { by(settings: TaskSettings): boolean; refusal: string };
   run(input: Record<string, unknown>, connections: Connections): Answer | Promise<Answer>;
 }
 
-/** Throws unless the environment named everything that a tool needs. */
+/** Throws unless all the named settings are present. */
 export function need(settings: TaskSettings, names: (keyof TaskSettings)[], refusal: string) {
   if (names.some(name => !settings[name])) throw new Error(refusal);
 }
@@ -21,7 +21,7 @@ export function need(settings: TaskSettings, names: (keyof TaskSettings)[], refu
 export const text = (value: unknown) => String(value ?? '');
 export const oneOf = (choices: readonly string[], value: unknown) => (choices.includes(text(value)) ? text(value) : choices[0]);
 
-/** What a call to the application for the running task needs. */
+/** The settings required for a request to the application. */
 export const bridgeSettings = ['bridgeUrl', 'secret', 'sessionId', 'executionId'] as const satisfies (keyof TaskSettings)[];
-/** What a question to the server about the project needs. */
+/** The settings required for a project request to the server. */
 export const serverSettings = ['apiBase', 'deviceToken', 'projectId'] as const satisfies (keyof TaskSettings)[];

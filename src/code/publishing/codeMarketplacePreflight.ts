@@ -13,7 +13,7 @@ interface MarketplaceMedia {
   missing: string[];
 }
 
-/** What the last submission holds, else the current listing. */
+/** The materials of the last submission, else of the current listing. */
 export const savedMaterials = ({ marketplaceSubmissionApplication: submitted, marketplaceListingApplication: listed }: Fields) =>
   fieldsOf(submitted ?? listed);
 
@@ -22,7 +22,7 @@ export const missingMaterials = (introductionUrl: string, images: unknown[]) => 
   ...(images.length ? [] : ['introductionImages']),
 ];
 
-/** Where the release that the listing comes from would have its introduction page. */
+/** The expected address of the introduction page for the listing's release. */
 function introductionOf(application: Fields, releases: unknown): string {
   const { latestPublishedRelease, latestVersion } = application;
   const releaseId = fieldsOf(latestPublishedRelease).sourceReleaseId || fieldsOf(latestVersion).sourceReleaseId;

@@ -11,11 +11,11 @@ import { collectProjectFiles, normalizedIncludePaths, type ProjectFileEntry } fr
 
 const MAX_ZIP_BYTES = 100 * 1024 ** 2;
 const smallBytes = 256 * 1024;
-/** How long the application's windows may wait while files are packed. */
+/** How long packing may block the event loop before it yields. */
 const workMs = 15;
 const deflateElsewhere = promisify(deflateRaw);
 
-/** What a release says of databases: the platform has none, local data stays here, nothing was migrated. */
+/** The database declaration of a release: the platform provides none, local data is not uploaded, nothing is migrated. */
 const databasePolicy = {
   hostedByPlatform: false,
   localDataFilesExcluded: true,
@@ -23,7 +23,7 @@ const databasePolicy = {
   sqliteMigrationOwner: 'application_startup',
 };
 
-/** Packs a project for the platform that builds and runs it; throws the sentence that says what it breaks. */
+/** Packs a project for the platform that builds and runs it; throws a user-facing error if it violates a rule. */
 export async function packageNodeProject(folder: string, options: { includePaths?: unknown } = {}): Promise<ReleaseBundle> {
   const root = resolve(folder);
   if (!statSync(root, { throwIfNoEntry: false })?.isDirectory()) throw new Error('应用目录不存在');
@@ -82,13 +82,13 @@ async function zipFiles(files: ProjectFileEntry[], texts: { name: string; conten
   return Buffer.concat(pieces);
 }
 
-/** A small file is done before another thread could begin with it. */
+/** Small files are compressed synchronously, which is faster than using the thread pool. */
 const compress = (content: Buffer) =>
   content.length < smallBytes
     ? deflateRawSync(content, { level: 9, chunkSize: Math.max(64, content.length >> 1) })
     : deflateElsewhere(content, { level: 9 });
 
-/** A small file is read into `room`, which is much quicker for thousands of them. */
+/** Small files are read into the reusable `scratch` buffer, which is much faster for thousands of files. */
 function readIfThere({ absolutePath, size }: ProjectFileEntry, room: Buffer) {
   let file: number | undefined;
   try {

@@ -30,7 +30,7 @@ type CodePublishResult =
 export interface CodePublishingDeps {
   /** The running tasks by chat session: only what they work on is published or synced. */
   activeCodeTasks: ReadonlyMap<string, ActiveCodeTask>;
-  /** Records an event of a task and tells the pages. */
+  /** Records a task's event and sends it to the pages. */
   progress(executionId: string, event: unknown): void;
   repository: Pick<CodeRepository, 'status' | 'push' | 'pull' | 'withToken'>;
   apiJson: DesktopAgentJson;
@@ -47,7 +47,7 @@ const failure = (stage: Extract<CodePublishResult, { success: false }>['stage'],
   issues: [issue],
 });
 
-/** The packager's sentences tell the code; the first that fits holds. */
+/** Maps the packager's error messages to issue codes; the first match wins. */
 const issueCodes: [RegExp, string][] = [
   [/缺少 package\.json|package\.json 不是有效/, 'PACKAGE_JSON_INVALID'],
   [/package-lock\.json/, 'PACKAGE_LOCK_MISSING'],
@@ -76,16 +76,16 @@ const conflictIssue = (message: string): PublishIssue => ({
 
 /** What the assistant of a running task may do with its application: publish it, offer it as a template, sync its code. */
 export function createCodePublishing({ activeCodeTasks, progress, repository, apiJson, getToken }: CodePublishingDeps) {
-  /** Projects whose release is on its way. */
+  /** Projects that are being published. */
   const activeCodePublishRequests = new Set<string>();
 
-  /** Only the task that runs now is served, and only for its own folder. */
+  /** Accepts a request only from the running task, and only for its own folder. */
   function taskOf(request: Request, refusal: string) {
     const task = activeCodeTasks.get(trim(request.sessionId));
     if (!task || task.executionId !== trim(request.executionId) || task.projectId !== trim(request.projectId)) throw new Error(refusal);
     return task;
   }
-  /** Taken once for a whole publication: it must not go on under the next account. */
+  /** Read once per publication, so that it can't continue under a different account. */
   function deviceToken() {
     const token = getToken();
     if (!token) throw new Error('当前桌面端尚未完成设备绑定');
@@ -115,7 +115,7 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
     return uploadFile(credential, new File([Buffer.from(base64, 'base64')], fileName, { type: contentType }), '应用发布包上传失败');
   }
 
-  /** Gives the cloud copy's new head, or what keeps the code from getting there. Whoever was overtaken pulls once. */
+  /** Returns the cloud copy's new head, or why the code can't be pushed. If the cloud copy is ahead, pulls once and retries. */
   async function syncCode({ cwd, projectId }: ActiveCodeTask, commitMessage: string, token: string): Promise<string | PublishIssue> {
     const cloud = repository.withToken(token);
     const push = async () => {

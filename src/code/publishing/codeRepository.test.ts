@@ -41,7 +41,7 @@ test('two computers work on one application, and neither loses anything', async 
   expect(await two.pull(there)).toMatchObject(conflict);
   expect(second.read('说明.md')).toMatch(conflicting);
 
-  // Nothing half merged is committed or sent, however often it is tried.
+  // An unresolved merge is never committed or pushed, even on retries.
   expect(await two.pull(there)).toMatchObject(conflict);
   await expect(two.push(there)).rejects.toMatchObject({ code: 'CODE_REPOSITORY_CONFLICT', message: expect.stringContaining('：说明.md') });
   expect(second.read('说明.md')).toMatch(conflicting);
@@ -75,7 +75,7 @@ test('secrets and installed packages never reach the cloud copy, and stay as the
   await repository.push({ cwd: mine.path, projectId });
   expect(mine.git('ls-files')).toBe('index.js\n前端/a.js\n前端/src/b.js');
 
-  // Somebody's older copy has the file; the one of this computer is kept beside.
+  // Another user's older copy tracks the file; the local version is kept as a backup.
   const theirs = makeFolder();
   await repository.pull({ cwd: theirs.path, projectId });
   theirs.write({ '.env': 'KEY=theirs' });
@@ -116,7 +116,7 @@ test('a folder gets a repository of its own, is filled again when emptied, and j
   await repository.push({ cwd, projectId });
   expect(parent.git('status', '--porcelain')).toBe('?? outside.txt\n?? 应用/');
 
-  // A crash left these; one that is new belongs to a Git at work.
+  // Stale locks from a crash; a recent lock would belong to a running Git.
   parent.write({ '应用/.git/index.lock': '', '应用/.git/refs/heads/main.lock': '' });
   await expect(repository.pull({ cwd, projectId })).resolves.toMatchObject({ updated: true });
   parent.write({ '应用/b.txt': '' });
@@ -140,7 +140,7 @@ test('a folder gets a repository of its own, is filled again when emptied, and j
   });
 });
 
-/** A service whose server answers like this. */
+/** A service whose server responds with this listener. */
 async function withServer(answer: RequestListener) {
   const server = createServer(answer).listen(0, '127.0.0.1');
   await new Promise(done => server.once('listening', done));

@@ -35,12 +35,11 @@ interface CodeRepositoryOptions {
 export type CodeRepository = ReturnType<typeof createCodeRepositoryService>;
 
 /**
- * Keeps an application's folder and its cloud copy in step. Commits travel as Git bundles of `main`, so no remote and
- * no Git login is ever set up.
+ * Syncs an application's folder with its cloud copy. Commits are transferred as Git bundles of `main`, so no remote or Git login is needed.
  */
 export function createCodeRepositoryService({ getToken, isPackaged, ...server }: CodeRepositoryOptions) {
   const git = createGit(isPackaged);
-  /** All requests of one piece of work go out under the account that began it, whoever signs in meanwhile. */
+  /** All requests of one operation use the account that started it, even if another user signs in meanwhile. */
   const withToken = (token: string) => openRepository(git, server, token);
   type Operations = ReturnType<typeof withToken>;
   const operations: Operations = {
@@ -96,13 +95,13 @@ function openRepository(
     return { bundleUrl: await uploadFile(credential, file, '仓库上传失败'), bundleSize: content.length };
   }
 
-  /** Fetches the cloud copy's `main` to a name of its own. */
+  /** Fetches the cloud copy's `main` into a separate ref. */
   const fetchCloud = (folder: string, projectId: string) =>
     withBundleFile(projectId, async file => {
       const { body } = await download(`${pathOf(projectId)}/repository/bundle`, '仓库下载失败');
       if (body) await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(file)).catch(tellLostConnection);
       if (!statSync(file, { throwIfNoEntry: false })?.size) throw new Error('云端仓库没有返回可下载的代码内容');
-      // The folder may have been in step with another project before.
+      // Force the update: the folder may have been synced with a different project before.
       await git(folder, ['fetch', file, `+refs/heads/main:${cloudHead}`]);
     });
 
@@ -147,7 +146,7 @@ function openRepository(
       });
     },
 
-    /** A conflict is left in the files, for the assistant or the user; the next push commits what they make of it. */
+    /** Conflict markers are left in the files for the assistant or the user; the next push commits the resolution. */
     async pull({ cwd, projectId, preserveLocalCommitMessage }: Place & { preserveLocalCommitMessage?: string }): Promise<PullAnswer> {
       const folder = folderOf(cwd);
       deviceToken();

@@ -2,7 +2,9 @@ import { tellLostConnection } from '../lostConnection';
 
 export type DesktopAgentJson = ReturnType<typeof createDesktopAgentJson>;
 
-/** JSON requests to the server in the name of this computer. A refusal is an error with the answer's members and `status`. */
+/**
+ * JSON requests to the server, authenticated as this device. A rejected request throws an error with the response's fields and `status`.
+ */
 export const createDesktopAgentJson =
   (httpBase: () => string) =>
   // biome-ignore lint/suspicious/noExplicitAny: each caller reads its own answer

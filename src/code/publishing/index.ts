@@ -7,18 +7,17 @@ import { type CodePublishingDeps, createCodePublishing } from './codePublishing'
 import { createCodeRepositoryService } from './codeRepository';
 import { createDesktopAgentJson } from './desktopAgentJson';
 
-export { packageNodeProject } from './codePackaging';
-export { createDesktopAgentJson, type DesktopAgentJson } from './desktopAgentJson';
+export { createDesktopAgentJson } from './desktopAgentJson';
 export { collectProjectFiles } from './projectFiles';
 
 interface Options extends Pick<CodePublishingDeps, 'activeCodeTasks' | 'progress'> {
   ipc: Pick<Ipc, 'handle'>;
-  /** The way by which the assistant of a running task asks. */
+  /** Delivers the requests of a running task's assistant. */
   interactionBridge: Pick<CodeInteractionBridge, 'setPublishHandler' | 'setRepositoryHandler'>;
   /** The server's origin. */
   httpBase(): string;
   getDeviceToken(): string;
-  /** An installed application uses only the Git that it brings. */
+  /** An installed application uses only its bundled Git. */
   isPackaged: boolean;
 }
 

@@ -6,7 +6,7 @@ import { MAX_ARCHIVE_ENTRIES, MAX_EXPANDED_BYTES } from './projectFiles';
 
 const maxTextBytes = 1024 ** 2;
 
-/** Where an entry goes. A repository's own files could make Git run programs, so a template has none. */
+/** The destination of an archive entry. Git's own files are refused, because they could make Git run programs. */
 function targetOf(folder: string, name: string) {
   const path = name.replaceAll('\\', '/').replace(/^\/+/, '');
   const target = resolve(folder, path);
@@ -25,7 +25,9 @@ function fill(content: Uint8Array, replacements: Record<string, unknown>) {
 
 export const isEmptyFolder = (folder: string) => readdirSync(folder).length === 0;
 
-/** Unpacks a template into an empty folder and writes the given values into its texts. A refused one leaves nothing behind. */
+/**
+ * Unpacks a template into an empty folder and substitutes the given values in its text files. A rejected template leaves no files behind.
+ */
 export function unpackTemplate(zip: Uint8Array, folder: string, replacements: Record<string, unknown>): void {
   for (const [name, content] of Object.entries(readArchive(zip, name => targetOf(folder, name)))) {
     const target = targetOf(folder, name);
@@ -48,7 +50,7 @@ function readArchive(zip: Uint8Array, check: (name: string) => void) {
       },
     });
   } catch (error) {
-    // The archive's own faults have a number.
+    // Errors from the archive library have a numeric code.
     throw typeof (error as { code?: unknown }).code === 'number' ? new Error('模板文件已损坏，请重新下载') : error;
   }
 }

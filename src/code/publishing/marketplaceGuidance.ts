@@ -1,4 +1,4 @@
-// What the model is told while it prepares a marketplace listing with the user.
+// Instructions for the model while it prepares a marketplace listing with the user.
 
 const imageChoices = '“全部介绍图用 AI 生成（推荐）”和“直接使用真实截图”';
 const recommendation = '默认推荐以真实截图为基础、用统一风格 AI 生成封面和全部核心功能图，而不是只生成封面';

@@ -6,7 +6,7 @@ const general = { key: 'general', name: '综合应用' };
 const image = (url: string) => ({ url, caption: url });
 const old = { marketplaceSubmissionApplication: { introductionImages: [image('old')], iconUrl: 'icon' } };
 
-/** Calls the tool on a server that holds this application, and gives what was submitted. */
+/** Calls the tool on a server that holds this application, and returns what was submitted. */
 async function call(input: Record<string, unknown>, application: object = {}, submit: () => object = () => ({ status: 'pending' })) {
   const submissions: unknown[] = [];
   const deadlines: unknown[] = [];

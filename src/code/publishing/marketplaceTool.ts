@@ -98,7 +98,7 @@ export const marketplaceTool: CodeTool = {
     try {
       return await askServer('marketplace', { body: { ...submitted, introductionImages }, limitMs: 180_000, failure });
     } catch (error) {
-      // Only an answer has a status; without one the submission may have arrived.
+      // An error without a status means there was no response, so the submission may have arrived.
       throw (error as { status?: number }).status ? error : new Error(guidance.unknownOutcome);
     }
   },

@@ -6,7 +6,7 @@ export interface NodeProjectProfile {
   applicationType: 'static' | 'service';
   /** Where the build of a static site puts its files. */
   outputDirectory: string;
-  /** What Node.js runs of a service; the build may make it. */
+  /** The file that Node.js runs for a service; it may be a build output. */
   startTarget: string;
   port: number;
 }
@@ -36,7 +36,7 @@ function checkService(root: string) {
   if (!contain(/0\.0\.0\.0|process\.env(\.HOST|\[["']HOST)/)) throw new Error('Node 服务必须监听 0.0.0.0，不能只监听 127.0.0.1');
 }
 
-/** How a project is built and run on the platform; throws the sentence that says why it can't be. */
+/** Determines how a project is built and run on the platform; throws a user-facing error if it can't be. */
 export function inspectNodeProject(root: string): NodeProjectProfile {
   const manifest = readPackageJson(root);
   if (!existsSync(join(root, 'package-lock.json')))
@@ -45,7 +45,7 @@ export function inspectNodeProject(root: string): NodeProjectProfile {
   const [build, start] = [scripts.build, scripts.start].map(script => (typeof script === 'string' ? script.trim() : ''));
   if (!build) throw new Error('package.json 必须提供 build 脚本');
 
-  // A service may have a page built by Vite, which it serves itself: so it is looked for first.
+  // Check for a service first: it may also have a Vite page, which it serves itself.
   const entry = SERVICE_START_RE.exec(start)?.[1];
   if (entry) {
     checkService(root);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 export interface ProjectFileEntry {
   absolutePath: string;
-  /** With `/`, below the project's folder. */
+  /** Relative to the project's folder, with `/` separators. */
   relativePath: string;
   size: number;
 }
@@ -15,7 +15,7 @@ interface ProjectIgnoreRule {
 
 export const MAX_EXPANDED_BYTES = 1024 ** 3;
 export const MAX_ARCHIVE_ENTRIES = 10_000;
-/** Places that the generated files of a release take. */
+/** Archive entries reserved for a release's generated files. */
 const generatedEntries = 4;
 
 const IGNORED_DIRECTORIES = new Set(
@@ -25,7 +25,7 @@ const IGNORED_DIRECTORIES = new Set(
 );
 const SECRET_FILE_RE = /(^|\/)\.env(\..*)?$|[^/]\.(pem|key|p12|pfx)$|(^|\/)id_(rsa|ed25519)$/is;
 export const isSecretFile = (path: string) => SECRET_FILE_RE.test(path);
-/** The same names in the words of a Git ignore file. */
+/** The same names as Git ignore patterns. */
 export const secretFilePatterns = ['.env', '.env.*', '?*.pem', '?*.key', '?*.p12', '?*.pfx', 'id_rsa', 'id_ed25519'];
 const DATABASE_DATA_FILE_RE = /[^/](\.(db3?|sqlite3?|dump|bak)|\.(db3?|sqlite3?)-(wal|shm|journal)|\.sql\.(gz|bz2|xz))$/i;
 
@@ -51,14 +51,14 @@ function projectIgnoreRules(root: string): ProjectIgnoreRule[] {
 
 function shouldExclude(path: string, isDirectory: boolean, rules: ProjectIgnoreRule[]): boolean {
   if (path.split('/').some(segment => IGNORED_DIRECTORIES.has(segment))) return true;
-  // A later rule may bring back a single file below an ignored folder.
+  // A later rule may re-include a single file inside an ignored folder.
   if (isDirectory) return false;
   if (isSecretFile(path) || DATABASE_DATA_FILE_RE.test(path)) return true;
   const decisive = rules.findLast(({ regex }) => regex.test(path));
   return !!decisive && !decisive.negated;
 }
 
-/** The usable ones of the paths that limit a template to a part of the project. */
+/** The valid paths among those that limit a template to a part of the project. */
 export function normalizedIncludePaths(value: unknown): string[] {
   if (!Array.isArray(value)) return [];
   const paths = value.map(item =>
@@ -72,7 +72,7 @@ export function normalizedIncludePaths(value: unknown): string[] {
   return [...new Set(paths.filter(isInside))].slice(0, 200);
 }
 
-/** The files of a project that may leave this computer: no secrets, no data, nothing that is built or installed, no links. */
+/** The project files that may be uploaded: excludes secrets, data, build output, installed packages and links. */
 export function collectProjectFiles(root: string, options: { includePaths?: unknown } = {}): ProjectFileEntry[] {
   const rules = projectIgnoreRules(root);
   const included = normalizedIncludePaths(options.includePaths);

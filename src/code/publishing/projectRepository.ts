@@ -10,7 +10,7 @@ export const cloudHead = 'refs/remotes/qiwu/main';
 export const CONFLICT = 'CODE_REPOSITORY_CONFLICT';
 export const conflictMessage = '拉取产生代码冲突，已保留冲突标记，可交给 AI 助手处理';
 
-/** Never sent to the cloud copy, in whatever letter case; what is tracked already stays. */
+/** Never sent to the cloud copy, regardless of letter case; files that are already tracked stay tracked. */
 const excluded = [
   ...secretFilePatterns.map(pattern => pattern.replace(/[a-z]/g, letter => `[${letter}${letter.toUpperCase()}]`)),
   '.qiwu/',
@@ -24,7 +24,7 @@ const author = { 'user.name': '栖梧AI 协作', 'user.email': 'code@qiwu.local'
 
 const changed = (status: string, path: string): RepositoryChangedFile => ({ status, path, additions: 0, deletions: 0 });
 
-/** A Git that was ended in its work, as by a crash, leaves locks that would stop every later one. */
+/** Removes locks left by a killed or crashed Git, which would block every later command. */
 function removeOldLocks(folder: string) {
   const startOfComputer = Date.now() - uptime() * 1000;
   const oldest = Math.max(startOfComputer, Math.min(performance.timeOrigin, Date.now() - lockMs));
@@ -35,7 +35,7 @@ function removeOldLocks(folder: string) {
   }
 }
 
-/** Gives an application's folder a repository of its own, also where it lies in somebody else's. */
+/** Gives an application's folder its own repository, even if it is inside another one. */
 export async function ensureRepository(git: Git, folder: string): Promise<void> {
   if (!existsSync(join(folder, '.git'))) await git(folder, ['init', '-b', 'main', '.']);
   removeOldLocks(folder);
@@ -46,7 +46,7 @@ export async function ensureRepository(git: Git, folder: string): Promise<void> 
   const file = resolve(folder, excludeFile);
   const present = existsSync(file) ? readFileSync(file, 'utf8') : '';
   const missing = excluded.filter(pattern => !present.split(/\r?\n/).includes(pattern));
-  if (missing.length === 0) return; // it was made ready before
+  if (missing.length === 0) return; // already set up
   for (const [name, value] of Object.entries(author)) await git(folder, ['config', name, value], true);
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, `${present}${present && !present.endsWith('\n') ? '\n' : ''}${missing.join('\n')}\n`);
@@ -57,22 +57,22 @@ export async function localHead(git: Git, folder: string): Promise<string> {
   return code === 0 ? stdout.trim() : '';
 }
 
-/** What differs from the last commit. */
+/** The changes since the last commit. */
 async function allChanges(git: Git, folder: string, mayFail = false): Promise<RepositoryChangedFile[]> {
   const items = itemsOf(await git(folder, ['status', '--porcelain', '-z'], mayFail));
   const changes: RepositoryChangedFile[] = [];
   for (let at = 0; at < items.length; at++) {
     const [status, path] = [items[at].slice(0, 2), items[at].slice(3)];
-    // The old name of a renamed or copied file is an item of its own.
+    // The old name of a renamed or copied file is a separate item.
     changes.push(changed(status.trim() || 'M', /[RC]/.test(status) ? `${items[++at]} -> ${path}` : path));
   }
   return changes;
 }
 
-/** The changes as they are shown; none where they can't be read. */
+/** The changes for display; empty if they can't be read. */
 export const workTreeChanges = async (git: Git, folder: string) => (await allChanges(git, folder, true)).slice(0, maxListedFiles);
 
-/** What a push brings: the difference between two commits, or every file the first time. */
+/** The files in a push: the difference between two commits, or every file on the first push. */
 export async function collectRepositoryChangedFiles(git: Git, folder: string, expected: string, head: string) {
   if (!expected) {
     const files = itemsOf(await git(folder, ['ls-tree', '-r', '--name-only', '-z', head]));
@@ -95,8 +95,8 @@ function holdsConflict(file: string) {
 }
 
 /**
- * Git takes a repository inside the folder, as some project generators make one, for somebody else's and leaves its files
- * out. It takes them in as soon as it knows one of them.
+ * Git leaves out the files of a nested repository, which some project generators create. Once one of its files is tracked, Git includes the
+ * rest.
  */
 async function includeInnerRepositories(git: Git, folder: string) {
   const untracked = itemsOf(await git(folder, ['ls-files', '--others', '--exclude-standard', '-z']));
@@ -107,10 +107,10 @@ async function includeInnerRepositories(git: Git, folder: string) {
   }
 }
 
-/** Commits the folder as it is, which also ends a merge. Throws while a file still holds the marks of a conflict. */
+/** Commits the working tree, which also concludes a merge. Throws while a file still contains conflict markers. */
 export async function commitWork(git: Git, folder: string, message: string): Promise<void> {
   const changes = await allChanges(git, folder);
-  // A merge that was solved in favour of this side differs in nothing.
+  // A merge resolved in favour of the local side has no changes, but still needs its commit.
   const isMerging = async () => (await git(folder, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], true)).code === 0;
   if (changes.length === 0 && !(await isMerging())) return;
   const unmerged = changes.filter(({ status }) => /^(DD|AA|.?U.?)$/.test(status)).map(({ path }) => path);
@@ -124,8 +124,8 @@ export async function commitWork(git: Git, folder: string, message: string): Pro
 }
 
 /**
- * Git writes over ignored files without a word. Where the fetched code has a file that is ignored here, the one of this
- * computer is kept in the project's private folder.
+ * Git silently overwrites ignored files. If the fetched code has a file that is ignored here, back up the local one in the project's
+ * private folder.
  */
 export async function keepIgnoredFiles(git: Git, folder: string): Promise<void> {
   const tracked = new Set(itemsOf(await git(folder, ['ls-files', '-z'])));

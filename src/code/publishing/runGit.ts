@@ -7,19 +7,19 @@ interface GitAnswer {
   stderr: string;
 }
 
-/** A developer's own settings must neither refuse these commits nor keep a change back. */
+/** Overrides the developer's Git settings that could reject these commits or leave out a change. */
 const settings = [
-  // Names are shown to people as they are.
+  // Keep non-ASCII file names readable.
   'core.quotepath=false',
-  // Commits carry the application's own name, for which nobody has a key.
+  // Commits use the application's name, which has no signing key.
   'commit.gpgsign=false',
-  // A project's hooks ask for messages in a form of their own, or for tests that pass.
+  // A project's hooks could require a message format or passing tests.
   'core.hooksPath=/dev/null',
   'merge.ff=true',
   'status.showUntrackedFiles=normal',
 ].flatMap(setting => ['-c', setting]);
 
-/** Runs Git in a folder. What it prints comes as it is, since names may begin or end with spaces. */
+/** Runs Git in a folder. Output is not trimmed, since file names may begin or end with spaces. */
 export const createGit =
   (isPackaged?: boolean) =>
   async (folder: string, args: string[], mayFail = false): Promise<GitAnswer> => {
@@ -44,5 +44,5 @@ export const createGit =
 
 export type Git = ReturnType<typeof createGit>;
 
-/** The items of a list that Git ends with zero bytes. */
+/** Splits Git's NUL-terminated output. */
 export const itemsOf = ({ stdout }: GitAnswer) => stdout.split('\0').filter(Boolean);

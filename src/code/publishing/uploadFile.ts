@@ -1,22 +1,22 @@
 import { tellLostConnection } from '../lostConnection';
 
-export interface UploadCredential {
+interface UploadCredential {
   uploadUrl: string;
   method?: string;
-  /** Precede the file, in this order. */
+  /** Form fields sent before the file, in this order. */
   formData: Record<string, unknown>;
   accessUrl: string;
   maxSize?: number;
 }
 
-/** The platform's permission to store a file, if it is whole. */
+/** Reads the platform's upload credential; throws if it is incomplete. */
 export function readCredential(answer: { credential?: Partial<UploadCredential> }, refusal: string): UploadCredential {
   const { credential } = answer;
   if (!credential?.uploadUrl || !credential.accessUrl || !credential.formData) throw new Error(refusal);
   return credential as UploadCredential;
 }
 
-/** Stores a file and gives the address at which the platform reads it. */
+/** Uploads a file and returns the address at which the platform reads it. */
 export async function uploadFile(credential: UploadCredential, file: File, failure: string): Promise<string> {
   const form = new FormData();
   for (const [name, value] of Object.entries(credential.formData)) form.append(name, String(value ?? ''));

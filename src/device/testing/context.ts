@@ -11,7 +11,7 @@ import type { BridgeContext } from '../context';
 
 type Overrides = { [Name in keyof BridgeContext]?: Partial<BridgeContext[Name]> };
 
-/** For tests: a computer on which everything works and nothing happens, but for what a test replaces. */
+/** A test context in which every dependency succeeds and does nothing, unless the test overrides it. */
 export function testContext(origin: string, overrides: Overrides = {}) {
   const userDataDir = mkdtempSync(join(tmpdir(), 'device-'));
   const statuses: DeviceStatus[] = [];
@@ -80,7 +80,7 @@ export function testContext(origin: string, overrides: Overrides = {}) {
   return { context, statuses, lines, told, files, userDataDir };
 }
 
-/** A new state file, with a protection that tests can read. */
+/** A store with a new state file and fake encryption that tests can read. */
 export function testStore(userDataDir = mkdtempSync(join(tmpdir(), 'device-'))): Store {
   return createStore({
     userDataDir,

@@ -7,7 +7,7 @@ type Seen = Awaited<ReturnType<WebContents['executeJavaScript']>>;
 
 const centreOf = `(element => { const { x, y, width, height } = element.getBoundingClientRect(); return { x: x + width / 2, y: y + height / 2 }; })`;
 
-/** Works in the shown page with real mouse and key events, as a person who teaches does. */
+/** Operates the shown page with real mouse and key events, as a user does when teaching. */
 export function createHand({ browserView }: { browserView: Pick<BrowserViewFacade, 'getActiveWebContents'> }) {
   const active = () => browserView.getActiveWebContents() as WebContents;
   const see = (code: string, page = active()) => callInPage<Seen>(page, code).catch(() => undefined);

@@ -9,7 +9,7 @@ let userDataDir: string;
 let log = vi.fn();
 beforeEach(() => {
   userDataDir = mkdtempSync(join(tmpdir(), 'caches-'));
-  log = vi.fn(); // a download of the last test may still report to its own
+  log = vi.fn(); // a new mock, because a download from the previous test may still log to the old one
 });
 afterEach(() => rmSync(userDataDir, { recursive: true, force: true }));
 

@@ -7,7 +7,7 @@ import { addFile } from './imageCache';
 
 export const MAX_ENTRIES = 100;
 const maxBytes = 16 * 1024 * 1024;
-// Snapshots of version 1 can lack messages that paging would never bring back.
+// Version 1 snapshots can lack messages that paging would never load again.
 const version = 2;
 
 interface Key {
@@ -15,15 +15,15 @@ interface Key {
   scene: string;
   sessionId: string;
 }
-export interface Snapshot {
+interface Snapshot {
   messages: unknown[];
   updatedAt: number;
 }
 
-/** Keeps the messages of recent conversations on disk, so that they show at once after a start. The server stays right. */
+/** Caches the messages of recent conversations on disk, so that they appear immediately after a start. The server remains authoritative. */
 export function createConversationCache({ userDataDir, log }: { userDataDir: string; log: Log }) {
   const folder = join(userDataDir, 'conversation-cache');
-  /** The last thing that was asked of each file; the next one waits for it. */
+  /** The latest operation on each file; the next one waits for it. */
   const pending = new Map<string, Promise<unknown>>();
   let clearings = 0;
   const fail = (what: string, error: unknown) => log('error', `[conversation-cache] ${what}：${(error as Error).message}`);
@@ -58,7 +58,7 @@ export function createConversationCache({ userDataDir, log }: { userDataDir: str
       const text = snapshotText(key, messages);
       if (text === undefined) return false;
       await writeFile(part, text);
-      // From the check to the pruning without a pause, so that no clearing can come between.
+      // Synchronous from the check to the pruning, so that `clear` can't run in between.
       if (isCurrent()) {
         renameSync(part, path);
         prune(path);
@@ -67,7 +67,7 @@ export function createConversationCache({ userDataDir, log }: { userDataDir: str
     } catch (error) {
       fail('写入失败', error);
     }
-    await rm(part, { force: true }).catch(() => {}); // never taken for a snapshot
+    await rm(part, { force: true }).catch(() => {}); // a leftover temporary file is never read as a snapshot
     return false;
   }
 
@@ -88,14 +88,14 @@ export function createConversationCache({ userDataDir, log }: { userDataDir: str
         const isOwn = Object.entries(key).every(([part, text]) => stored.key[part] === text);
         if (stored.version !== version || !isOwn || !Array.isArray(stored.messages)) return null;
         const now = new Date();
-        utimes(path, now, now).catch(() => {}); // it only counts as older than it is
+        utimes(path, now, now).catch(() => {}); // at worst the snapshot is pruned earlier
         return { messages: stored.messages, updatedAt: Number(stored.updatedAt) || 0 };
       } catch {
         return null; // missing or unusable: the server has the messages
       }
     },
 
-    /** `written` is false when nothing was stored, also because the cache was cleared meanwhile. */
+    /** `written` is false if nothing was stored, including when the cache was cleared meanwhile. */
     async write(input: unknown): Promise<{ written: boolean }> {
       const key = keyOf(input);
       const messages = (input as { messages?: unknown } | undefined)?.messages;
@@ -109,7 +109,7 @@ export function createConversationCache({ userDataDir, log }: { userDataDir: str
       const key = keyOf(input);
       if (!key) return { removed: false };
       const path = pathOf(key);
-      // After the writes asked for before it, which would bring the snapshot back.
+      // Queued after pending writes, which would otherwise recreate the snapshot.
       const removed = inTurn(path, () =>
         rm(path).then(
           () => true,
@@ -125,7 +125,7 @@ export function createConversationCache({ userDataDir, log }: { userDataDir: str
       return total;
     },
 
-    /** Deletes every snapshot, also those that are still being written. */
+    /** Deletes every snapshot, including those still being written. */
     clear() {
       clearings += 1;
       const total = { count: 0, bytes: 0 };

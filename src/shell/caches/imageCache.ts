@@ -35,7 +35,7 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
       await rename(part, path);
       return true;
     } catch (error) {
-      // The query of a signed link opens the file to whoever reads it.
+      // Omit the query: in a signed link it grants access to the file.
       const shown = url.replace(/[?#].*$/s, '');
       say('info', `下载失败：${String((error as Error).message).replaceAll(url, shown)} ${shown}`);
       await rm(part, { force: true }).catch(() => {}); // it is overwritten by the next download
@@ -52,7 +52,7 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
   const entries = () => readdirSync(folder).map(name => join(folder, name));
 
   return {
-    /** The address to show for each address: the copy's, or itself while a copy is being fetched for the next time. */
+    /** Maps each address to its cached copy, or to itself while the copy is downloaded for next time. */
     resolveMany(urls: unknown): Record<string, string> {
       const shown = new Map<string, string>();
       for (const url of Array.isArray(urls) ? urls : []) {
@@ -65,7 +65,7 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
       return Object.fromEntries(shown);
     },
 
-    /** Answers a page's request for a copy. */
+    /** Serves a page's request for a cached copy. */
     async serve({ url }: Pick<Request, 'url'>): Promise<Response> {
       const name = new URL(url).pathname.replace(/^\/+/, '');
       if (!/^[0-9a-f]{40}$/.test(name)) return new Response('bad request', { status: 400 });
@@ -84,12 +84,12 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
       try {
         for (const path of entries()) addFile(total, path);
       } catch {
-        // a folder that can't be read holds nothing for us
+        // an unreadable folder counts as empty
       }
       return total;
     },
 
-    /** Deletes the copies and says how much that was. */
+    /** Deletes the copies and returns their count and size. */
     clear() {
       const total = { count: 0, bytes: 0 };
       try {
@@ -104,7 +104,7 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
 
 const digestOf = (url: string) => createHash('sha1').update(url).digest('hex');
 
-/** Counts a file once `use` has worked on it; one that can't be read or used is left out. */
+/** Counts a file after `use` has processed it; skips it if it can't be read or `use` fails. */
 export function addFile(total: { count: number; bytes: number }, path: string, use = () => {}) {
   try {
     const { size } = statSync(path);
@@ -112,7 +112,7 @@ export function addFile(total: { count: number; bytes: number }, path: string, u
     total.count += 1;
     total.bytes += size;
   } catch {
-    // it went meanwhile, or stays
+    // the file was removed meanwhile, or can't be removed
   }
 }
 

@@ -15,18 +15,18 @@ export function isFile(path: string): boolean {
   try {
     return statSync(path).isFile();
   } catch {
-    return false; // missing, or not for us to see
+    return false; // missing or inaccessible
   }
 }
 
-/** The whole path of an existing file that lies neither hidden nor in a hidden folder; else the empty text. */
-export function resolveVisibleArtifactFile(path: unknown): string {
+/** The absolute path of an existing file that is neither hidden nor in a hidden folder; else the empty string. */
+function resolveVisibleArtifactFile(path: unknown): string {
   if (typeof path !== 'string') return '';
   const whole = resolve(path);
   return whole.split(sep).some(part => part.startsWith('.')) || !isFile(whole) ? '' : whole;
 }
 
-/** The files that tasks left on this computer, as pages show, open and copy them. */
+/** Lets pages preview, open and copy the files that tasks created on this computer. */
 export function createArtifacts({ shell, copyFiles }: Options) {
   return {
     reveal(path: unknown) {
@@ -66,7 +66,7 @@ export function createArtifacts({ shell, copyFiles }: Options) {
       for (const given of listOf(paths, 80)) {
         const path = resolve(String(given ?? ''));
         const isPicture = isFile(path) && previewTypes.includes(extname(path).toLowerCase());
-        previews.push({ path, dataUrl: isPicture ? await readThumbnail(path).catch(() => '') : '' }); // a damaged picture has none
+        previews.push({ path, dataUrl: isPicture ? await readThumbnail(path).catch(() => '') : '' }); // a damaged picture gets no preview
       }
       return previews;
     },

@@ -5,7 +5,7 @@ import { isInside, isNetworkPath, localFiles, projectFileUrl, withDecoded } from
 
 const unavailable: LocalResource = { available: false };
 
-/** Whether a file that a conversation names lies on this computer. It is looked at, never opened. */
+/** Checks whether a file named in a conversation exists on this computer, without opening it. */
 export function resolveConversationLocalResource(
   input: Partial<LocalResourceInput> | undefined,
   currentDeviceId: string,
@@ -52,6 +52,6 @@ function namedPath(url: unknown, projectRoot: unknown, windows: boolean): { path
   try {
     return { path: fileURLToPath(text, { windows }), root };
   } catch {
-    return undefined; // it names no file of this computer
+    return undefined; // not a local file
   }
 }

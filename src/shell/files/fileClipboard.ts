@@ -1,7 +1,7 @@
 import { execFile as runProgram } from 'node:child_process';
 import { pathToFileURL } from 'node:url';
 
-// An alias leads to the file itself; with a plain file reference the Finder would only get the path's text.
+// Uses aliases: with a plain file reference, the Finder would only get the path as text.
 export const MAC_COPY_FILES_SCRIPT = `on run argv
   set theFiles to {}
   repeat with thePath in argv
@@ -41,7 +41,7 @@ export async function copyFilesToClipboard(
   await clipboard.writeBuffer('text/uri-list', Buffer.from(`${paths.map(path => pathToFileURL(path).href).join('\r\n')}\r\n`));
 }
 
-/** The paths travel as base64, which can neither end the quoted text nor change the command. */
+/** The paths are passed as base64, so they can't break out of the quotes or change the command. */
 function windowsCommand(paths: string[]): string {
   const encoded = Buffer.from(JSON.stringify(paths)).toString('base64');
   return [

@@ -32,7 +32,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-/** Writes a file below the project, or beside it. */
+/** Writes a file inside the project, or next to it. */
 function put(path: string, content: string | Buffer = 'x') {
   const whole = join(root, path);
   mkdirSync(join(whole, '..'), { recursive: true });
@@ -118,7 +118,7 @@ test('on Windows no path makes the computer sign in at another one', () => {
     expect(realpath, url).not.toHaveBeenCalled();
   }
   expect(resolveProjectFile('\\\\host\\share', 'a.png', files)).toBe('');
-  // Behind escapes the path counts as one below the project, and the other computer's is still left out.
+  // A percent-encoded network path is treated as relative to the project; the remote host is still never contacted.
   resolveConversationLocalResource({ url: '%5C%5Chost%5Cshare%5Ca.png', projectRoot: project }, '', files);
   expect(realpath.mock.calls.flat().filter(path => /^[\\/]{2}/.test(path))).toEqual([]);
   expect(realpath).toHaveBeenCalled();

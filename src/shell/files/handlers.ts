@@ -23,14 +23,14 @@ interface Options {
   pickPaths(options: OpenDialogOptions): Promise<string[]>;
 }
 
-/** Makes the addresses of cached and project files known. The runtime takes this once, before it is ready. */
+/** Registers the schemes for cached and project files. Must be called once, before the runtime is ready. */
 export function registerSchemes() {
-  // Pages load from files, whose origin is null: they may still fetch what these addresses show.
+  // Pages are loaded from files and have a null origin, so they need CORS to fetch from these schemes.
   const privileges = { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, bypassCSP: true };
   protocol.registerSchemesAsPrivileged([cacheScheme, projectScheme].map(scheme => ({ scheme, privileges })));
 }
 
-/** What pages reach of this computer's files: dialogs, artifacts, previews and the two caches. */
+/** The pages' access to local files: dialogs, artifacts, previews and the two caches. */
 export function registerFileHandlers({ ipc, log, store, userDataDir, pickPaths }: Options) {
   const imageCache = createImageCache({ userDataDir, log, fetch: download });
   const conversationCache = createConversationCache({ userDataDir, log });
@@ -83,7 +83,7 @@ export function registerFileHandlers({ ipc, log, store, userDataDir, pickPaths }
   ipc.handle(qiwuBridge.cacheClear, () => totals('clear'));
 }
 
-/** The schemes show private files: a web page in a frame or window of the same session gets none of them. */
+/** These schemes serve private files, so web pages in a frame or window of the same session are refused. */
 function forOwnPages(serve: (request: Request) => Promise<Response>) {
   return (request: Request & { initiatorOrigin?: string }) =>
     request.initiatorOrigin === undefined || isOwnOrigin(request.initiatorOrigin)
@@ -91,7 +91,7 @@ function forOwnPages(serve: (request: Request) => Promise<Response>) {
       : new Response('forbidden', { status: 403 });
 }
 
-/** Writes in one of the system's own formats, which the clipboard tells from those of pages by this name. */
+/** Writes a native system format; the special type name distinguishes it from web formats. */
 function writeToClipboard(format: string, content: Buffer) {
   const type = `electron application/osclipboard;format="${format}"`;
   return clipboard.write([new ClipboardItem({ [type]: new Blob([new Uint8Array(content)], { type }) })]);

@@ -24,12 +24,12 @@ const dataFile: Kind = {
   mostBytes: 50 * MB,
 };
 
-/** What a page asked for, within what is allowed; the usual amount when it asked for none. */
+/** Clamps a requested amount to the allowed range; uses the default if none was requested. */
 const limited = (asked: unknown, usual: number, most: number) => Math.min(most, Math.max(1, Number(asked) || usual));
 const extensionsOf = (given: unknown) => (Array.isArray(given) ? given.map(extension => String(extension).toLowerCase()) : []);
 const withoutDot = (extension: string) => extension.replace(/^\./, '');
 
-/** The system's dialogs for files and folders. `pickPaths` shows one and gives what was chosen, nothing when cancelled. */
+/** The system's dialogs for files and folders. `pickPaths` shows one and returns the chosen paths, or none if cancelled. */
 export function createPickers({ pickPaths }: { pickPaths(options: OpenDialogOptions): Promise<string[]> }) {
   async function pickContent(kind: Kind, options: PickFileOptions | undefined) {
     const extensions = extensionsOf(options?.extensions);
@@ -66,7 +66,7 @@ export function createPickers({ pickPaths }: { pickPaths(options: OpenDialogOpti
       return file && { path: file.path, contentBase64: file.content.toString('base64') };
     },
 
-    /** Lists the files below a folder, the nearest first. Hidden ones and links are left out. */
+    /** Lists the files in a folder breadth-first, skipping hidden files and links. */
     async pickFolderFiles(options?: PickFolderOptions) {
       const [chosen] = await pickPaths({
         title: String(options?.title || '选择文件夹'),

@@ -16,20 +16,20 @@ const imageTypes: Record<string, string> = {
   '.ico': 'image/x-icon',
 };
 
-/** The paths of a system and its files: another system's in tests. */
-export interface LocalFiles {
+/** Path and file system functions; tests substitute those of another platform. */
+interface LocalFiles {
   path: PlatformPath;
   realpath(path: string): string;
 }
 export const localFiles: LocalFiles = { path: nodePath, realpath: path => realpathSync(path) };
 
-/** Asking Windows for such a path signs the user in at the computer that it names. */
+/** Accessing such a path makes Windows send the user's credentials to the named host. */
 export const isNetworkPath = (path: string, { path: { sep } }: LocalFiles) => sep === '\\' && /^[\\/]{2}/.test(path);
 
 export const isInside = (folder: string, path: string, { path: { sep } }: LocalFiles) =>
   path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 
-/** The text and, where it holds escapes, what they stand for. A name that itself holds an escape comes first. */
+/** The text, followed by its percent-decoded form if that differs. The literal form is first, for names that contain an escape. */
 export function withDecoded(text: string): string[] {
   try {
     return [...new Set([text, decodeURIComponent(text)])];
@@ -41,7 +41,7 @@ export function withDecoded(text: string): string[] {
 export const projectFileUrl = (root: string, path: string) =>
   `${SCHEME}://file/?root=${encodeURIComponent(root)}&path=${encodeURIComponent(path)}`;
 
-/** The real path of the picture that a path in a text means, as long as it lies in the project; else the empty text. */
+/** Resolves a picture's path to its real path inside the project; returns the empty string if it is outside. */
 export function resolveProjectFile(root: string, relative: string, files = localFiles): string {
   const { path } = files;
   if (!root || !relative || !path.isAbsolute(root) || isNetworkPath(root, files)) return '';
@@ -59,7 +59,7 @@ export function resolveProjectFile(root: string, relative: string, files = local
   return '';
 }
 
-/** Answers a page's request for a picture of a project. */
+/** Serves a page's request for a project picture. */
 export async function serveProjectFile({ url }: Pick<Request, 'url'>): Promise<Response> {
   const missing = () => new Response('not found', { status: 404 });
   try {
@@ -76,6 +76,6 @@ export async function serveProjectFile({ url }: Pick<Request, 'url'>): Promise<R
       },
     });
   } catch {
-    return missing(); // it went meanwhile
+    return missing(); // the file was removed meanwhile
   }
 }

@@ -13,7 +13,7 @@ interface Options {
 export function createRemoteMaterials({ userDataDir, fetch }: Options) {
   const folder = join(userDataDir, 'rpa-materials');
   return {
-    /** The local paths of the items that have an address of the web. The same address and name give the same path. */
+    /** Downloads the items that have a web address and returns their local paths. The same address and name give the same path. */
     async materialize(items: unknown): Promise<string[]> {
       const paths: string[] = [];
       for (const item of Array.isArray(items) ? items.slice(0, 50) : []) {

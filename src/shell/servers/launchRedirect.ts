@@ -1,4 +1,4 @@
-// Runs after a copy that was started from a backup has ended, to open the application itself.
+// Helper that runs after a copy started from a backup has exited, and opens the real application.
 import { createMacTools } from '../updates/macBundles';
 import { runRedirectHelper } from '../updates/redirectHelper';
 

@@ -1,4 +1,4 @@
-// Runs after the application has ended, to put the new version in its place.
+// Helper that runs after the application has exited, and installs the new version.
 import { runInstallHelper } from '../updates/installHelper';
 import { createMacTools } from '../updates/macBundles';
 import { startDetached } from '../updates/runFile';

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 
-/** An application bundle of tests: its version, and whether its signature is whole. */
+/** Writes a fake application bundle with a version and a signature state. */
 export function writeBundle(path: string, version: string, signature = 'whole') {
   mkdirSync(join(path, 'Contents'), { recursive: true });
   writeFileSync(join(path, 'Contents/version'), version);
@@ -11,7 +11,7 @@ export function writeBundle(path: string, version: string, signature = 'whole') 
 }
 export const versionOf = (bundle: string) => readFileSync(join(bundle, 'Contents/version'), 'utf8');
 
-/** macOS's tools for images and bundles, with the argument lists that the real ones take. An image is a text: version and signature. */
+/** Fakes of macOS's disk image and bundle tools, taking the real argument lists. An image is a text file with version and signature. */
 export function createFakeMac() {
   const opened: string[] = [];
   const checkSignature = (bundle: string) => {

@@ -11,7 +11,7 @@ interface Progress {
 }
 interface Options {
   fetch(url: string): Promise<Response>;
-  /** Used when the answer tells no length. */
+  /** Used if the response has no content length. */
   fileSize?: number;
   onProgress(progress: Progress): void;
 }
@@ -21,7 +21,7 @@ const sampleMs = 250;
 export async function downloadFile(url: string, path: string, { fetch, fileSize = 0, onProgress }: Options) {
   const part = `${path}.part`;
   await mkdir(dirname(path), { recursive: true });
-  await rm(part, { force: true }); // of a download that ended with the application
+  await rm(part, { force: true }); // left by a download that was interrupted by quitting
   const response = await fetch(url);
   if (!response.ok || !response.body) throw new Error(`下载安装包失败（${response.status}）`);
   const total = Number(response.headers.get('content-length')) || fileSize;

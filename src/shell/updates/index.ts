@@ -24,17 +24,17 @@ interface Options {
 }
 
 const manualQuitDelayMs = 500;
-// It is copied out of the application, which it replaces.
+// Reads a helper script, which must be copied out of the application that it replaces.
 const program = (name: string) => () => readFileSync(join(appRoot, `build/servers/${name}.js`), 'utf8');
 
-/** No copy runs from a backup that an older version left. True when this one is such a copy, and ends. */
+/** Prevents running from a backup left by an older version. Returns true if this process is such a copy and is exiting. */
 export function guardLaunch(): boolean {
   if (redirectIfRunningFromBackup({ app, helperScript: program('launchRedirect') })) return true;
   terminateRunningBackupCopies();
   return false;
 }
 
-/** Finds, downloads and installs new versions of the application, and answers the pages about them. */
+/** Finds, downloads and installs new versions of the application, and handles the pages' update requests. */
 export function createUpdates({ ipc, log, userDataDir, notifyUser }: Options) {
   const builtKey = typeof UPDATE_PUBLIC_KEY === 'string' ? UPDATE_PUBLIC_KEY : '';
   const manager = createUpdateManager({
@@ -80,7 +80,7 @@ export function createUpdates({ ipc, log, userDataDir, notifyUser }: Options) {
   return {
     start: check.start,
     dispose: check.dispose,
-    /** The application has started for good. */
+    /** Call once the application has started successfully. */
     confirmLaunch: () => void manager.confirmSuccessfulLaunch(app.getVersion()),
   };
 }

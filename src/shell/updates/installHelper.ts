@@ -33,7 +33,7 @@ interface Tools {
   startDetached: StartDetached;
 }
 
-/** Replaces the application once it has ended and starts the new version. Whatever fails, a version that starts is there. */
+/** Replaces the application after it has exited and starts the new version. Any failure leaves a working version in place. */
 export async function runInstallHelper(payload: HelperPayload, tools: Tools) {
   try {
     await waitForEnd(payload.parentPid, '等待旧版本退出超时');
@@ -46,7 +46,7 @@ export async function runInstallHelper(payload: HelperPayload, tools: Tools) {
 async function replaceAppImage({ appPath, installerPath, version, markerPath }: HelperPayload, startDetached: StartDetached) {
   const beside = join(dirname(appPath), `.${basename(appPath)}.updating`);
   try {
-    // Renamed over the old file when it is whole: a full disk or a power cut leaves the old version.
+    // Copy first, then rename over the old file, so that a full disk or a power cut leaves the old version intact.
     copyFileSync(installerPath, beside);
     chmodSync(beside, 0o755);
     const file = openSync(beside, 'r+');
@@ -73,7 +73,7 @@ async function replaceBundle(payload: HelperPayload, mac: MacTools) {
     await open();
   } catch (error) {
     if (existsSync(backupArchivePath)) await restore(appPath, backupArchivePath, mac);
-    if (existsSync(appPath)) await open().catch(() => {}); // the user can open it
+    if (existsSync(appPath)) await open().catch(() => {}); // the user can still open it manually
     throw error;
   }
 }
@@ -89,7 +89,7 @@ async function restore(appPath: string, archive: string, mac: MacTools) {
   }
 }
 
-/** Two renames, so that an interruption can't leave half an application. The next start removes a backup left by one. */
+/** Two renames, so that an interruption can't leave a partial application. The next start removes any leftover backup. */
 function swap(appPath: string, stagingPath: string) {
   const aside = join(dirname(appPath), `.${basename(appPath)}.previous`);
   rmSync(aside, { recursive: true, force: true });

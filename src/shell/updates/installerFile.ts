@@ -7,7 +7,7 @@ const kinds: Record<string, { extension: string; refusal: string }> = {
   linux: { extension: '.AppImage', refusal: 'Linux 自动安装仅支持 AppImage 安装包' },
 };
 
-/** The name under which an installer is kept: one path component, whatever the server calls it. */
+/** A safe local name for an installer: a single path component, whatever name the server gives. */
 export function safeFileName({ fileName, downloadUrl, latestVersion }: Partial<UpdateInfo>, platform: string): string {
   const inAddress = URL.canParse(downloadUrl ?? '') ? basename(new URL(downloadUrl!).pathname) : '';
   const own = `qiwu-${latestVersion || 'update'}${(kinds[platform] ?? kinds.linux).extension}`;

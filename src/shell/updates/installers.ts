@@ -9,7 +9,7 @@ import { canonicalMacAppPath, createMacTools } from './macBundles';
 import { type runFile, type StartDetached, scriptEnvironment } from './runFile';
 import { type updateFiles, writeMarker } from './updateFiles';
 
-/** Its sentence reaches the user as it is. */
+/** Its message is shown to the user unchanged. */
 export class InstallLocationUnknown extends Error {}
 
 export interface Installation {
@@ -17,9 +17,9 @@ export interface Installation {
   /** The application's own path inside what was installed. */
   appPath: string;
   appImage?: string;
-  /** Verifies Linux installers: a public key as base64 of its DER form. Without one they are installed by hand. */
+  /** The public key for verifying Linux installers, as base64 DER. Without it they must be installed manually. */
   publicKey?: string;
-  /** The program that goes on when the application has ended. */
+  /** The helper script that continues the installation after the application has exited. */
   helperScript(): string;
   fetch(url: string): Promise<Response>;
   runFile: typeof runFile;
@@ -82,7 +82,7 @@ export function createInstallers(installation: Installation): Record<string, (in
       rmSync(files.rollbackArchive, { force: true });
       throw error;
     } finally {
-      await mac.unmount(mountPoint).catch(() => {}); // it was never mounted, or goes with the next restart
+      await mac.unmount(mountPoint).catch(() => {}); // it was never mounted, or is unmounted at the next restart
       rmSync(mountPoint, { recursive: true, force: true });
     }
   }
@@ -106,15 +106,15 @@ export function createInstallers(installation: Installation): Record<string, (in
       if (!appImage) throw new InstallLocationUnknown('无法确定当前应用安装位置');
       accessSync(dirname(appImage), constants.W_OK);
       await verifyDetachedSignature(installer, publicKey, fetch);
-      // The running AppImage's own files go when it ends, so the new one runs the helper.
+      // The running AppImage's files are unmounted when it exits, so the new one runs the helper.
       chmodSync(installer.installerPath, 0o755);
-      // Where it misses this switch it may put it first, and a plain script's runtime refuses that.
+      // Without this switch the AppImage may add it as the first argument, which the runtime rejects in script mode.
       await handOver(installer.installerPath, installer, { platform: 'linux', appPath: appImage }, '--no-sandbox');
     },
   };
 }
 
-/** The installer's signature lies beside it: `openssl dgst -sha256 -sign key.pem -out X.AppImage.sig X.AppImage`. */
+/** The signature file is next to the installer: `openssl dgst -sha256 -sign key.pem -out X.AppImage.sig X.AppImage`. */
 async function verifyDetachedSignature({ url, installerPath }: Installer, publicKey: string | undefined, fetch: Installation['fetch']) {
   if (!publicKey) throw new Error('没有设置校验安装包的公钥');
   const address = new URL(url);
@@ -128,9 +128,9 @@ async function verifyDetachedSignature({ url, installerPath }: Installer, public
   if (!verify.verify(key, signature)) throw new Error('安装包签名无效');
 }
 
-/** Succeeds only for a file whose signature is whole and leads to a publisher that Windows trusts. */
+/** A command that succeeds only if the file has a valid signature from a publisher that Windows trusts. */
 function authenticodeCheck(path: string): [command: string, args: string[]] {
-  // As base64 the path can neither end the quoted text nor change the command.
+  // As base64, the path can't break out of the quotes or change the command.
   const encoded = Buffer.from(path).toString('base64');
   const command = [
     `$path = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${encoded}'))`,

@@ -8,14 +8,14 @@ import { updateFiles } from './updateFiles';
 
 interface RedirectOptions {
   app: { getPath(name: 'userData'): string; exit(code: number): void };
-  /** The program that opens the right application when this one has ended. */
+  /** The helper script that opens the real application after this one has exited. */
   helperScript(): string;
   platform?: string;
   executablePath?: string;
   start?: StartDetached;
 }
 
-/** A copy that was started from a backup hands over to the application itself and ends. True when it does. */
+/** If this process was started from a backup, hands over to the real application and exits. Returns true in that case. */
 export function redirectIfRunningFromBackup({
   app,
   helperScript,
@@ -37,7 +37,7 @@ export function redirectIfRunningFromBackup({
     backupAppPath,
     errorPath,
   };
-  start(executablePath, [script, JSON.stringify(payload)], scriptEnvironment()).catch(() => {}); // nobody is left to hear of it
+  start(executablePath, [script, JSON.stringify(payload)], scriptEnvironment()).catch(() => {}); // this process is exiting, so the error can't be reported
   app.exit(0);
   return true;
 }
@@ -74,7 +74,7 @@ export function terminateRunningBackupCopies({
       kill(pid, signal);
       return true;
     } catch {
-      return false; // it has ended
+      return false; // the process has exited
     }
   };
   let left = copies;
@@ -95,7 +95,7 @@ function readProcessList(): string {
   try {
     return execFileSync('/bin/ps', ['-axo', 'pid=,command='], { encoding: 'utf8', maxBuffer: 16 * 1024 * 1024 });
   } catch {
-    return ''; // the start goes on
+    return ''; // start-up continues
   }
 }
 

@@ -10,25 +10,25 @@ export function canonicalPathForBackup(path: string): string {
   return name ? join(dirname(path), name) : '';
 }
 
-/** Where the application belongs, also when it runs from a backup. */
+/** The application's regular path, even when it runs from a backup. */
 export const canonicalMacAppPath = (path: string) => canonicalPathForBackup(resolve(path)) || resolve(path);
 
 function findFolder(path: string, fits: (folder: string) => boolean): string {
   for (let folder = resolve(path); folder !== dirname(folder); folder = dirname(folder)) if (fits(folder)) return folder;
   return '';
 }
-/** The backup that a path lies in, or the empty text. */
+/** The backup that contains a path, or the empty string. */
 export const findBackupAppPath = (path: string) => findFolder(path, folder => canonicalPathForBackup(folder) !== '');
-/** The nearest application bundle that a path lies in, or the empty text. */
+/** The nearest application bundle that contains a path, or the empty string. */
 export const findContainingAppPath = (path: string) => findFolder(path, folder => folder.endsWith('.app'));
 
-export type RunFile = typeof runFile;
+type RunFile = typeof runFile;
 
-/** What the system offers for disk images and signed applications. Everything rejects when the tool fails. */
+/** Wrappers for the system's disk image and code signing tools. Each rejects if its tool fails. */
 export const createMacTools = (run: RunFile = runFile) => ({
   mount: (image: string, folder: string) => run('/usr/bin/hdiutil', ['attach', '-nobrowse', '-readonly', '-mountpoint', folder, image]),
   unmount: (folder: string) => run('/usr/bin/hdiutil', ['detach', folder, '-force']),
-  /** The signature is whole, and the system would let the application run. */
+  /** Checks that the signature is valid and that the system would allow the application to run. */
   async verify(bundle: string) {
     await run('/usr/bin/codesign', ['--verify', '--deep', '--strict', bundle]);
     await run('/usr/sbin/spctl', ['--assess', '--type', 'execute', bundle]);

@@ -10,7 +10,7 @@ export interface RedirectPayload {
   errorPath: string;
 }
 
-/** Opens the application instead of the backup that was started, which takes its place where it is missing. */
+/** Opens the real application instead of the backup that was started. If the application is missing, the backup replaces it. */
 export async function runRedirectHelper(payload: RedirectPayload, mac: Pick<MacTools, 'open'>, ownScript: string) {
   const { parentPid, canonicalAppPath, backupAppPath, errorPath } = payload;
   try {
@@ -22,7 +22,7 @@ export async function runRedirectHelper(payload: RedirectPayload, mac: Pick<MacT
     try {
       writeFileSync(errorPath, String((error as Error).stack ?? error));
     } catch {
-      // nobody can be told
+      // the helper has nowhere to report errors
     }
   } finally {
     rmSync(ownScript, { force: true });

@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process';
 
-/** Runs a tool of the system to its end; rejects when it fails. */
+/** Runs a system tool to completion; rejects if it fails. */
 export function runFile(command: string, args: string[], env?: NodeJS.ProcessEnv): Promise<void> {
   return new Promise((done, fail) => {
     execFile(command, args, { env, maxBuffer: 1024 * 1024, windowsHide: true }, error => (error ? fail(error) : done()));
@@ -20,7 +20,7 @@ export function startDetached(command: string, args: string[], env?: NodeJS.Proc
 }
 export type StartDetached = typeof startDetached;
 
-// With it the application's executable runs a script instead of the application.
+// This variable makes the application's executable run a script instead of the application.
 const plainScript = 'ELECTRON_RUN_AS_NODE';
 export const scriptEnvironment = (): NodeJS.ProcessEnv => ({ ...process.env, [plainScript]: '1' });
 export function applicationEnvironment(): NodeJS.ProcessEnv {

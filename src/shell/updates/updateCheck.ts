@@ -18,7 +18,7 @@ interface Options {
 const firstCheckMs = 500;
 const everyMs = 4 * 60 * 60 * 1000;
 
-/** Asks the server for the newest version: when the user wants to know, soon after the start, and every four hours. */
+/** Checks the server for the newest version: on request, soon after start-up, and every four hours. */
 export function createUpdateCheck({ current, platform, arch, apiBase, fetch, log, notifyUser, onAvailable }: Options) {
   let latest: UpdateInfo | null = null;
   const timers: NodeJS.Timeout[] = [];
@@ -33,7 +33,7 @@ export function createUpdateCheck({ current, platform, arch, apiBase, fetch, log
     }
   }
 
-  /** An automatic check that fails gives null; one of the user's says that the server is not available. */
+  /** A failed automatic check returns null; a failed manual check reports that the server is unavailable. */
   async function checkForUpdate({ manual = false } = {}): Promise<UpdateInfo | null> {
     const release = await askServer();
     if (!release) return manual ? { current, hasUpdate: false, unavailable: true } : null;
@@ -57,7 +57,7 @@ export function createUpdateCheck({ current, platform, arch, apiBase, fetch, log
 
   return {
     checkForUpdate,
-    /** What the last successful check found; null before it. */
+    /** The result of the last successful check; null before the first one. */
     latest: () => latest,
     start() {
       timers.push(

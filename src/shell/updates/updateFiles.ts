@@ -1,7 +1,7 @@
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 
-/** What was installed, until a start of that version confirms it. */
+/** The installed update, recorded until that version starts successfully. */
 export interface PendingInstall {
   version: string;
   installerPath: string;

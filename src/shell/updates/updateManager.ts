@@ -10,7 +10,7 @@ import { createInstallers, type Installation, InstallLocationUnknown } from './i
 import { canonicalPathForBackup } from './macBundles';
 import { type PendingInstall, updateFiles } from './updateFiles';
 
-export const MANUAL_REINSTALL_ERROR = '更新遇到问题，请卸载后重新安装';
+const MANUAL_REINSTALL_ERROR = '更新遇到问题，请卸载后重新安装';
 const quitDelayMs = 350;
 
 interface Options extends Pick<Installation, 'runFile' | 'startDetached' | 'helperScript' | 'publicKey'> {
@@ -87,7 +87,7 @@ export function createUpdateManager(options: Options) {
     }
   }
 
-  /** Versions that were downloaded but never installed. */
+  /** Removes versions that were downloaded but never installed. */
   function removeOtherInstallers(kept: string) {
     for (const name of readdirSync(files.folder)) {
       if (name === kept || extname(name) !== extname(kept)) continue;
@@ -99,7 +99,7 @@ export function createUpdateManager(options: Options) {
     }
   }
 
-  /** Older versions left runnable copies of themselves, which must not be started any more. */
+  /** Removes the runnable copies that older versions left behind. */
   function removeBackups(): boolean {
     const bundle = resolve(app.getAppPath(), '../../..');
     if (platform !== 'darwin' || !bundle.endsWith('.app') || basename(bundle).startsWith('.')) return false;
@@ -117,7 +117,7 @@ export function createUpdateManager(options: Options) {
     return backups.length > 0 || hasArchive;
   }
 
-  /** The update did not come to its end. What was downloaded can still be installed by hand. */
+  /** Reports an incomplete update. The downloaded file can still be installed manually. */
   function reportFailedUpdate({ version, installerPath }: Partial<PendingInstall>) {
     const recoverable = files.holds(installerPath) && existsSync(installerPath);
     publish({
@@ -133,11 +133,11 @@ export function createUpdateManager(options: Options) {
   return {
     getState: () => state,
 
-    /** One download at a time: a call during one waits for the same. */
+    /** One download at a time: a concurrent call waits for the running one. */
     download(info: Partial<UpdateInfo>): Promise<UpdateState> {
       if (inFlight) return inFlight;
       if (!info.downloadUrl || !info.latestVersion) return Promise.reject(new Error('缺少更新安装包信息'));
-      // After a failed installation the file itself may be what is wrong.
+      // Download again after a failed installation, because the file itself may be faulty.
       if (downloaded?.version === info.latestVersion && existsSync(downloaded.filePath) && !state.recoverable)
         return Promise.resolve(publishDownloaded());
       inFlight = fetchInstaller(info).finally(() => {
@@ -146,7 +146,7 @@ export function createUpdateManager(options: Options) {
       return inFlight;
     },
 
-    /** Prepares everything that can be done now and hands over to a program that goes on when the application has ended. */
+    /** Prepares the installation and hands over to a helper that continues after the application has exited. */
     async install(): Promise<UpdateState> {
       if (!downloaded || !existsSync(downloaded.filePath)) throw new Error('请先下载更新安装包');
       assertSupportedInstaller(downloaded.filePath, platform);
@@ -169,7 +169,7 @@ export function createUpdateManager(options: Options) {
       return state;
     },
 
-    /** Called once this version has started for good. */
+    /** Called once this version has started successfully. */
     confirmSuccessfulLaunch(currentVersion: string) {
       try {
         const cleanedBackup = removeBackups();
@@ -177,7 +177,7 @@ export function createUpdateManager(options: Options) {
         const marker = JSON.parse(readFileSync(files.marker, 'utf8')) as Partial<PendingInstall>;
         const { version, installerPath, appPath, backupArchivePath, backupPath } = marker;
         if (backupArchivePath && resolve(backupArchivePath) === files.rollbackArchive) rmSync(files.rollbackArchive, { force: true });
-        // A newer version was installed by hand meanwhile: the update is done with, too.
+        // The update also counts as done if a newer version was installed manually meanwhile.
         const isThere = version && (String(version) === currentVersion || compareVersions(currentVersion, version) > 0);
         if (!isThere) {
           reportFailedUpdate(marker);
@@ -197,7 +197,7 @@ export function createUpdateManager(options: Options) {
       }
     },
 
-    /** The kept installer, for the user to run. */
+    /** The downloaded installer, for the user to run. */
     prepareManualInstall() {
       const { recoverable, filePath } = state;
       if (!recoverable || !files.holds(filePath) || !existsSync(filePath)) throw new Error('更新安装包不存在，请重新下载');

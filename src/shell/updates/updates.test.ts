@@ -37,7 +37,7 @@ afterEach(() => {
 });
 const kept = () => (existsSync(updates) ? readdirSync(updates).sort() : []);
 const sentence = '更新遇到问题，请卸载后重新安装';
-/** No process has it. */
+/** A process id that doesn't exist. */
 const endedPid = 2 ** 30;
 
 test.each([
@@ -94,7 +94,7 @@ test('a check tells of a newer version, and whether the running one may still be
 const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
 const installer = Buffer.from('the new AppImage');
 
-/** A manager with everything around it. `served` is what the server has, by the end of the address. */
+/** A manager with its dependencies. `served` holds the server's files, keyed by the end of their address. */
 function setUp(platform: 'linux' | 'darwin' | 'win32', options: Partial<Parameters<typeof createUpdateManager>[0]> = {}) {
   const states: UpdateState[] = [];
   const served: Record<string, () => Response> = {};
@@ -208,7 +208,7 @@ test('on Linux only a signed installer takes over; another one is left to the us
   served['new.AppImage.sig'] = () => new Response(sign('sha256', installer, privateKey));
   const before = fetch.mock.calls.length;
   await download();
-  expect(fetch.mock.calls.length).toBe(before + 1); // the file itself may have been wrong
+  expect(fetch.mock.calls.length).toBe(before + 1); // the file itself may have been faulty
   expect(await manager.install()).toMatchObject({ status: 'installing', installPhase: 'restarting' });
   expect(calls).toEqual([expect.stringContaining(`${join(updates, 'new.AppImage')} ${join(updates, 'update-helper.js')} {`), 'quit']);
   expect(kept()).toEqual(['new.AppImage', 'pending-install.json', 'update-helper.js']);
@@ -237,7 +237,7 @@ test('on Windows the installer is started once its signature is trusted', async 
   expect(runFile.mock.calls.map(([, args]) => args.at(-1))).toEqual(Array(2).fill(expect.stringContaining('Get-AuthenticodeSignature')));
 });
 
-/** An update on macOS up to the end of the old version; `finish` is what the helper does after it. */
+/** Runs a macOS update until the old version exits; `finish` runs the helper's part. */
 async function updateMac(image: string, mac = createFakeMac()) {
   const bundle = writeBundle(join(folder, '栖梧AI.app'), '1.2.0');
   let payload: HelperPayload | undefined;

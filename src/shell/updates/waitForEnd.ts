@@ -1,11 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
-export function isRunning(pid: number): boolean {
+function isRunning(pid: number): boolean {
   try {
     process.kill(pid, 0);
     return true;
   } catch {
-    return false; // it has ended, or is not ours
+    return false; // the process has exited, or belongs to another user
   }
 }
 

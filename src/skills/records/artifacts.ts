@@ -1,7 +1,7 @@
 import { basename, extname } from 'node:path';
 import type { RunArtifact, TraceEntry } from '../../../common/skill/run';
 
-/** How a download ended, as its step's result tells it. */
+/** How a download ended, as recorded in its step's result. */
 export interface DownloadOutcome {
   state: 'completed' | 'cancelled' | 'interrupted' | 'skipped' | 'timeout' | 'not-started';
   path?: string;

@@ -30,7 +30,7 @@ test.each<[string, SkillRunOptions, string[][]]>([
 ])('pictures are taken: %s', async (_what, options, phases) => {
   const { run } = await setup.open(site.origin);
   const { runTrace } = await run(steps, options);
-  const isFailedTab = runTrace[1].ok === false; // whose failure is kept, too
+  const isFailedTab = runTrace[1].ok === false; // that step's failure is captured too
   const wanted = isFailedTab && options.captureSnapshots !== false ? phases.map((one, at) => (at === 1 ? ['failure'] : one)) : phases;
   expect(runTrace.map(({ snapshots }) => snapshots?.map(({ phase }) => phase))).toEqual(wanted);
 });

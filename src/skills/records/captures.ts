@@ -14,12 +14,12 @@ import type { SkillRun } from '../skillRun';
 
 const compress = promisify(gzip);
 const mostFrames = 20;
-/** A page that is not painted, or a frame that is just going, may never answer. */
+/** A page that isn't being painted, or a frame that is unloading, may never respond. */
 const answerMs = 8000;
 const criticalActions = new Set('navigate click check input select upload download extract extractRecord verify'.split(' '));
 const alwaysTaken = new Set<CapturePhase>(['failure', 'breakpoint', 'debug-after-step']);
 
-/** The page around the steps of a run, as a picture and as its structure. */
+/** Captures screenshots and DOM snapshots before and after the steps of a run. */
 export function createCaptures({ snapshotRoot, log }: { snapshotRoot: string; log(message: string): void }) {
   const taken = new WeakMap<SkillRun, { pictures: number; structures: number }>();
   const countersOf = (run: SkillRun) => {

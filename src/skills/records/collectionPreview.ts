@@ -6,7 +6,7 @@ const longestSample = 1200;
 const sensitiveKey =
   /^(authorization|proxy-authorization|cookie|set-cookie|password|passwd|pwd|secret|token|access_token|refresh_token|session|sessionid|api[_-]?key)$/i;
 
-export interface CollectionPreview {
+interface CollectionPreview {
   totalValues: number;
   datasets: { stepId: string; intent: string; format: string; count: number; samples: string[] }[];
   truncated: boolean;

@@ -6,7 +6,7 @@ import type { SkillRun } from '../skillRun';
 import { subst } from '../variables';
 import { safeArtifactName } from './fileNames';
 
-export interface CollectionDestination {
+interface CollectionDestination {
   mode?: string;
   directory?: string;
   parameter?: string;
@@ -15,7 +15,7 @@ export interface CollectionDestination {
 }
 
 /** One file that collecting steps fill, value by value. */
-export interface ExtractCollection {
+interface ExtractCollection {
   values: unknown[];
   format: 'csv' | 'json' | 'txt';
   fileName: string;
@@ -24,7 +24,7 @@ export interface ExtractCollection {
   /** Its values are records with these headers. */
   record: boolean;
   filePath?: string;
-  /** Its name was taken, and the step wants nothing replaced. */
+  /** Set if the file name was taken and the step doesn't allow overwriting. */
   skipped?: boolean;
 }
 
@@ -35,7 +35,7 @@ export interface CollectedDataset {
   values: unknown[];
 }
 
-/** What the collecting steps of one run gather; only they and `RunRecords` look into it. */
+/** The data gathered by a run's collecting steps; only those steps and `RunRecords` access it. */
 export interface CollectionState {
   extractCollections: Map<string, ExtractCollection>;
   collectedData: Map<string, CollectedDataset>;
@@ -49,10 +49,10 @@ export const startCollections = (): CollectionState => ({
 
 const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
 const textOf = (value: unknown) => (isObject(value) ? JSON.stringify(value) : String(value ?? ''));
-export const csvArtifactCell = (value: unknown) => `"${textOf(value).replaceAll('"', '""')}"`;
+const csvArtifactCell = (value: unknown) => `"${textOf(value).replaceAll('"', '""')}"`;
 const csvLine = (cells: unknown[]) => `${cells.map(csvArtifactCell).join(',')}\n`;
 
-/** A step without a mode writes the file that the editor promises: for whole pages. */
+/** Without an output mode, only whole-page extraction writes a file, matching what the editor shows. */
 export const extractWritesFile = ({ outputMode, sourceMode }: BrowserSkillStep) =>
   outputMode === 'file' || (outputMode !== 'variable' && sourceMode === 'page');
 
@@ -70,7 +70,7 @@ export function rememberCollectedValue(step: BrowserSkillStep, { collections }: 
 
 type NewCollection = Pick<ExtractCollection, 'format'> & Partial<Pick<ExtractCollection, 'headers' | 'record'>>;
 
-/** Puts a value into the step's file; the first value makes the file. Fails when the user gives no folder and when writing fails. */
+/** Appends a value to the step's file, creating it on the first value. Rejects if the user chooses no folder or the write fails. */
 export async function collectIntoFile(step: BrowserSkillStep, run: SkillRun, key: string, value: unknown, kind: NewCollection) {
   const { extractCollections } = run.collections;
   let collection = extractCollections.get(key);
@@ -89,7 +89,7 @@ async function appendExtractArtifact(step: BrowserSkillStep, run: SkillRun, coll
   if (collection.format === 'json') replaceFile(filePath, `${JSON.stringify([...collection.values, stored], null, 2)}\n`);
   else if (collection.format === 'txt') appendFileSync(filePath, `${textOf(value)}\n`);
   else {
-    // A single value that shares the file of records has a line of its own.
+    // A single value in a file of records gets its own line.
     const isRecord = collection.record && isObject(value);
     appendFileSync(filePath, csvLine(isRecord ? collection.headers.map(header => stored[header]) : [value]));
   }
@@ -99,7 +99,7 @@ async function appendExtractArtifact(step: BrowserSkillStep, run: SkillRun, coll
   run.progress({ stage: 'artifact-updated', stepId: step.id, artifact });
 }
 
-/** The path to write to; nothing when the collection is skipped. */
+/** The path to write to; undefined if the collection is skipped. */
 async function ensureExtractArtifact(run: SkillRun, collection: ExtractCollection): Promise<string | undefined> {
   if (collection.filePath || collection.skipped) return collection.filePath;
   const chosen = await resolveExtractDirectory(collection.destination, run);
@@ -111,7 +111,7 @@ async function ensureExtractArtifact(run: SkillRun, collection: ExtractCollectio
   const name = safeArtifactName(collection.fileName || `${run.meta.name || '网页采集结果'}_${day}`);
   const ending = `.${collection.format}`;
   const fileName = name.toLowerCase().endsWith(ending) ? name : name + ending;
-  // What this run has written is never replaced: two steps with the same name would take each other's data.
+  // Never overwrite this run's own files: two steps with the same file name would destroy each other's data.
   const written = new Set(Array.from(run.collections.extractCollections.values(), ({ filePath }) => filePath));
   const filePath = availableArtifactPath(directory, fileName, collection.destination.collision, path => written.has(path));
   if (!filePath) {
@@ -124,7 +124,7 @@ async function ensureExtractArtifact(run: SkillRun, collection: ExtractCollectio
   return filePath;
 }
 
-/** Empty when the name is taken and nothing is to be replaced. */
+/** Empty if the name is taken and the collision policy is to skip. */
 function availableArtifactPath(directory: string, fileName: string, collision: unknown, isWritten: (path: string) => boolean): string {
   const wanted = join(directory, fileName);
   if (!isWritten(wanted) && (collision === 'overwrite' || !existsSync(wanted))) return wanted;
@@ -151,14 +151,14 @@ async function resolveExtractDirectory({ mode, directory, value, parameter }: Co
   return chosen;
 }
 
-/** Whoever opens the file while it is replaced sees the old or the new one, never half of one. */
+/** Replaces a file atomically, so that readers never see a partial file. */
 export function replaceFile(path: string, text: string) {
   const beside = join(dirname(path), `.${basename(path)}.new`);
   writeFileSync(beside, text);
   try {
     renameSync(beside, path);
   } catch {
-    // Windows doesn't replace a file that another program shows.
+    // Windows can't replace a file that another program has open.
     rmSync(beside, { force: true });
     writeFileSync(path, text);
   }
@@ -172,7 +172,7 @@ const toArtifact = ({ values, format }: ExtractCollection, path: string): RunArt
   format,
 });
 
-/** The collection files of a run, in the order in which they were begun. */
+/** A run's collection files, in order of creation. */
 export const collectionArtifacts = ({ collections }: SkillRun): RunArtifact[] =>
   Array.from(collections.extractCollections.values()).flatMap(collection =>
     collection.filePath ? [toArtifact(collection, collection.filePath)] : [],

@@ -17,7 +17,7 @@ const nameText = (text: string) =>
     .replace(/scrapling/gi, 'SC')
     .replace(/\bdom\b/gi, 'DO');
 
-/** The engines go by short names in a file that users may pass on. */
+/** Use short engine names, because users may share this file. */
 function withShortNames(value: unknown): unknown {
   if (typeof value === 'string') return nameText(value);
   if (Array.isArray(value)) return value.map(withShortNames);
@@ -25,7 +25,7 @@ function withShortNames(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, field]) => [nameKey(key), withShortNames(field)]));
 }
 
-/** Notes beside the collection files which engine read each page. Never fails. */
+/** Writes a file next to the collection files that records which engine read each page. Never throws. */
 export function writeExtractionDiagnostics(run: SkillRun) {
   const { extractionDiagnostics } = run.collections;
   if (extractionDiagnostics.length === 0) return;

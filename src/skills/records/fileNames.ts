@@ -2,7 +2,7 @@ import { basename, parse } from 'node:path';
 
 const usualName = '网页采集结果';
 
-/** A text as the name of a file or folder on any system. */
+/** Converts text to a file or folder name that is valid on every system. */
 export function safeArtifactName(value: unknown, fallback?: string): string {
   const name = String(value || fallback || usualName)
     .replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
@@ -13,10 +13,10 @@ export function safeArtifactName(value: unknown, fallback?: string): string {
 
 const lastPart = (name: string) => basename(name.replaceAll('\\', '/'));
 
-/** The name under which a download is saved: the configured one, which takes the site's ending when it has none of its own. */
+/** The name for a saved download: the configured name, with the original extension if it has none. */
 export function renamedDownloadFileName(configuredName: unknown, originalName: unknown): string {
   const offered = lastPart(String(originalName ?? '')) || 'download';
-  // Not every system can write every name.
+  // Some characters are invalid in file names on some systems.
   const configured = lastPart(String(configuredName ?? '').trim()).replace(/[:*?"<>|\u0000-\u001f]/g, '_');
   if (!configured) return offered;
   const hasEnding = (name: string) => parse(name).ext.length > 1;

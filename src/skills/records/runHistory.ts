@@ -28,11 +28,11 @@ interface Options {
   log(message: string): void;
 }
 
-/** The last runs of this computer, one line each in a file. */
+/** The most recent runs on this computer, stored one per line in a file. */
 export function createRunHistory({ userDataDir, snapshotRoot, isRunning, log }: Options) {
   const file = join(userDataDir, 'browser-skill-runs-v1.jsonl');
 
-  /** Oldest first. A line that was half written when the application was killed costs only itself. */
+  /** Oldest first. A line left incomplete by a crash is skipped. */
   function readLocalRunHistory(): LocalRunRecord[] {
     try {
       if (!existsSync(file)) return [];
@@ -46,7 +46,7 @@ export function createRunHistory({ userDataDir, snapshotRoot, isRunning, log }: 
   }
 
   function trim() {
-    // Most ends of a run need no look into the records, which can be long.
+    // Counting lines avoids parsing the records, which can be long, after most runs.
     if (countLines(readFileSync(file)) <= mostRecords) return;
     const records = readLocalRunHistory();
     if (records.length <= mostRecords) return;
@@ -62,7 +62,7 @@ export function createRunHistory({ userDataDir, snapshotRoot, isRunning, log }: 
 
   return {
     readLocalRunHistory,
-    /** Never fails. */
+    /** Never throws. */
     add(record: LocalRunRecord) {
       try {
         mkdirSync(userDataDir, { recursive: true });
@@ -70,7 +70,7 @@ export function createRunHistory({ userDataDir, snapshotRoot, isRunning, log }: 
         try {
           chmodSync(file, onlyOwner.mode);
         } catch {
-          // a file system without such rights
+          // the file system doesn't support permissions
         }
         trim();
       } catch (error) {
@@ -112,7 +112,7 @@ function countLines(content: Buffer): number {
   return count;
 }
 
-/** Whether the file ends within a line, as it does after a write that was cut off. */
+/** Whether the file ends mid-line, as it does after an interrupted write. */
 function endsInLine(file: string): boolean {
   if (!existsSync(file)) return false;
   const opened = openSync(file, 'r');

@@ -5,13 +5,13 @@ import { summarize } from '../summary';
 import { mergeRunArtifacts } from './artifacts';
 import { readJsonLines } from './runHistory';
 
-export type RunBeginning = Pick<LocalRunRecord, 'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory'>;
-/** Something that a run has come to, worth knowing when the application doesn't live to the end of the run. */
+type RunBeginning = Pick<LocalRunRecord, 'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory'>;
+/** An intermediate result of a run, saved in case the application exits before the run ends. */
 export type RunNote = { entry: TraceEntry } | { artifact: RunArtifact };
 
 /**
- * What runs that are going on have done so far, a file for each. It goes when the run ends; one that is found at the next start
- * tells of a run that the end of the application has cut off.
+ * Records each running run's progress in its own file, which is deleted when the run ends. A file found at the next start belongs to a run
+ * that was interrupted by the application's exit.
  */
 export function createRunJournals({ folder, log }: { folder: string; log(message: string): void }) {
   const pathOf = (runId: string) => join(folder, `${runId}.jsonl`);
@@ -22,7 +22,7 @@ export function createRunJournals({ folder, log }: { folder: string; log(message
     try {
       appendFileSync(pathOf(runId), `${JSON.stringify(line)}\n`, { mode: 0o600 });
     } catch (error) {
-      running.delete(runId); // one complaint is enough
+      running.delete(runId); // stop writing, so that the error is logged only once
       log(`记录技能执行进度失败：${(error as Error).message}`);
     }
   }
@@ -34,11 +34,11 @@ export function createRunJournals({ folder, log }: { folder: string; log(message
       try {
         mkdirSync(folder, { recursive: true, mode: 0o700 });
       } catch {
-        // the first write tells
+        // the first write reports the error
       }
       write(beginning.localRunId, beginning);
     },
-    /** The children of an entry were noted before it: it only says how many they are. */
+    /** An entry's children have already been recorded, so only their count is stored. */
     note(runId: string, note: RunNote) {
       write(runId, 'entry' in note ? { entry: { ...note.entry, children: note.entry.children?.length } } : note);
     },
@@ -46,7 +46,7 @@ export function createRunJournals({ folder, log }: { folder: string; log(message
       running.delete(runId);
       rmSync(pathOf(runId), { force: true });
     },
-    /** The runs that an earlier end of the application has cut off, oldest first. Each is told once. */
+    /** The runs interrupted by an earlier exit, oldest first. Each is returned only once. */
     takeInterrupted(): LocalRunRecord[] {
       const found: LocalRunRecord[] = [];
       for (const name of existsSync(folder) ? readdirSync(folder) : []) {

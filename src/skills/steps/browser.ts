@@ -1,7 +1,7 @@
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
-/** Reloads the page or goes through its history; the next step waits for what comes. */
+/** Reloads the page or moves through its history; the next step waits for the result. */
 export const browser: PageStepHandler = async (step, _run, page) => {
   const entry = entryOf(step);
   const command = String(step.command || 'refresh');

@@ -9,7 +9,7 @@ interface DocumentNode {
 }
 type Send = (method: string, params?: object) => Promise<unknown>;
 
-/** Lets work speak with a page over the debugger's protocol, and leaves the debugger as it was. */
+/** Runs `work` with the page's debugger attached, then restores the debugger's previous state. */
 export async function withDebugger<Result>({ debugger: port }: WebContents, work: () => Promise<Result>): Promise<Result> {
   const isOurs = !port.isAttached();
   if (isOurs) port.attach('1.3');
@@ -20,7 +20,7 @@ export async function withDebugger<Result>({ debugger: port }: WebContents, work
   }
 }
 
-/** Finds an element wherever it lies: in the page, in its frames, and in frames that run in a process of their own. */
+/** Finds an element in the page or any of its frames, including out-of-process frames. */
 export async function findInEveryDocument(page: WebContents, selector: string): Promise<{ nodeId: number; send: Send } | undefined> {
   const { debugger: port } = page;
   const sessions: (string | undefined)[] = [undefined];
@@ -30,7 +30,7 @@ export async function findInEveryDocument(page: WebContents, selector: string): 
   const autoAttach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'iframe' }] };
   port.on('message', onMessage);
   try {
-    // The list grows while it is walked: each process tells of the frames below it.
+    // The list grows during the loop: each process reports its child frames.
     for (const session of sessions) {
       const send: Send = (method, params = {}) => port.sendCommand(method, params, session);
       const nodeId = await findIn(send, selector);

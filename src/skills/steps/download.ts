@@ -20,7 +20,7 @@ interface Destination {
 const destinationOf = ({ destination }: BrowserSkillStep): Destination =>
   destination && typeof destination === 'object' ? destination : {};
 
-/** Clicks what starts a download and saves the file where the step wants it. */
+/** Clicks the element that starts a download and saves the file to the step's destination. */
 export const download: PageStepHandler = async (step, run, page) => {
   const entry = entryOf(step);
   const locator = step.locator ?? {};

@@ -7,19 +7,19 @@ import { renamedDownloadFileName } from '../records/fileNames';
 
 const longestStartMs = 15_000;
 
-export interface DownloadPlace {
+interface DownloadPlace {
   directory: string;
   fileName: string;
   /** `overwrite`, `skip`, or anything else for a free name. */
   collision?: string;
 }
 
-/** Gives the downloads that steps wait for their names and places. */
+/** Assigns names and folders to the downloads that steps wait for. */
 export function createDownloads({ takeDownloads }: Pick<BrowserSession, 'takeDownloads'>) {
   /** Two runs may save the same name at the same time, before either file exists. */
   const reserved = new Set<string>();
 
-  /** Empty when the name is taken and nothing is to be replaced. */
+  /** Empty if the name is taken and the collision policy is to skip. */
   function availableDownloadPath(directory: string, fileName: string, collision?: string): string {
     const isFree = (path: string) => !existsSync(path) && !reserved.has(path);
     const wanted = join(directory, basename(fileName) || 'download');
@@ -34,7 +34,7 @@ export function createDownloads({ takeDownloads }: Pick<BrowserSession, 'takeDow
   }
 
   return {
-    /** Takes the next download that this page begins. `end` gives up on one that has not begun. */
+    /** Takes the next download that this page starts. `end` stops waiting if none has started. */
     observeNextDownload(page: WebContents, timeoutMs: number, { directory, fileName: configured, collision }: DownloadPlace) {
       let end = () => {};
       const outcome = new Promise<DownloadOutcome>(settle => {

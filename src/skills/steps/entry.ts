@@ -1,7 +1,7 @@
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 
-/** Builds the results of one step. `path` is `fast` where nothing else is said. */
+/** Builds the results of one step. `path` defaults to `fast`. */
 export const entryOf =
   ({ id, action }: BrowserSkillStep) =>
   (result: Partial<TraceEntry> & Pick<TraceEntry, 'ok'>): TraceEntry => ({ stepId: id, action, path: 'fast', ...result });

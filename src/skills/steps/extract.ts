@@ -18,7 +18,7 @@ const unsaved = (error: unknown) => `已读取采集内容，但写入结果文�
 
 /** Reads one value: of an element, of a part of one, of the whole page, or what the model finds in a text. */
 export const extract: StepHandler = async (step, run, item) => {
-  // A later step must not take the value of an earlier execution for this one's.
+  // Clear the variable, so that a later step can't read a stale value from an earlier execution.
   const into = String(step.into ?? '').trim();
   if (into) delete run.vars[into];
   if (step.sourceMode === 'page') return extractPage(step, run);
@@ -114,8 +114,8 @@ const lengthOf = (value: unknown) => (Array.isArray(value) ? value.length : 0);
 const sum = (values: unknown, countOf: (value: unknown) => number) =>
   (Array.isArray(values) ? values : []).reduce<number>((total, value) => total + countOf(value), 0);
 
-/** How many rows, entries or texts a whole page has given. */
-export function collectedPageDataCount(value: unknown): number {
+/** The number of rows, entries or texts extracted from a whole page. */
+function collectedPageDataCount(value: unknown): number {
   if (typeof value !== 'object' || value === null) return String(value ?? '').trim() ? 1 : 0;
   if (!isRecord(value)) return 0;
   const { rows, tables, lists, pageData, content, text } = value;
@@ -131,7 +131,7 @@ export function collectedPageDataCount(value: unknown): number {
 type Reading = PageOperation<'extractDom' | 'extractRegion' | 'extractItem'>;
 type Value = PageAnswer<'extractDom'>;
 
-/** What reads a field: within the item of a list, or anywhere on the page. */
+/** The page operation that reads a field, within a list item or anywhere on the page. */
 export function readingOf(field: BrowserSkillStep, item?: ListItem, takesRegion = true): Reading {
   const { attribute = '', regex = '', regexFlags = '', group = 0 } = field;
   const locator = dynamicExtractLocator(field.locator);
@@ -141,8 +141,8 @@ export function readingOf(field: BrowserSkillStep, item?: ListItem, takesRegion 
   return region && takesRegion ? { kind: 'extractRegion', ...rules, region } : { kind: 'extractDom', ...rules, attribute };
 }
 
-/** A field is found by its place: the text that stood there when it was chosen will be another one. */
-export function dynamicExtractLocator(locator?: StepLocator | null): StepLocator {
+/** Locates a field by its position only: its text will differ from the text it had when it was picked. */
+function dynamicExtractLocator(locator?: StepLocator | null): StepLocator {
   const { text, textStable, domText, ...place } = { ...locator };
   if (!(place.css || place.xpath || place.placeholder || place.labelText)) return { ...locator };
   const sample = place.sampleText || text;
@@ -150,7 +150,7 @@ export function dynamicExtractLocator(locator?: StepLocator | null): StepLocator
   return place;
 }
 
-/** Older locators don't say that they lie in a frame: there both places are looked at. */
+/** Older locators don't record whether they are in a frame, so both the page and the frame are searched. */
 async function runExtractAttempt(run: SkillRun, reading: Reading): Promise<Value> {
   const page = run.browser.getActiveWebContents();
   if (!page) return { status: 'error', error: '没有可操作的浏览器标签页' };
@@ -160,7 +160,7 @@ async function runExtractAttempt(run: SkillRun, reading: Reading): Promise<Value
   return run.operate(page, { ...reading, locator: { ...locator, inFrame: true } });
 }
 
-/** Looks until the field is there. What can't heal by waiting is told at once. */
+/** Polls until the field appears. Errors that waiting can't fix are returned immediately. */
 export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun, reading: Reading, limit: unknown): Promise<Value> {
   const timeoutMs = Math.max(1000, Number(limit) || usualWaitMs);
   const deadline = Date.now() + timeoutMs;
@@ -178,7 +178,7 @@ export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun,
   }
 }
 
-/** Keeps a value in the variables, in the run's preview and in the step's file. Fails when the file can't be written. */
+/** Stores a value in the variables, the run's preview and the step's file. Rejects if the file can't be written. */
 async function saveExtractValue(step: BrowserSkillStep, run: SkillRun, value: unknown) {
   const { into, collectInto } = step;
   if (into) run.vars[into] = value;

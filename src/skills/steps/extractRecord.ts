@@ -7,7 +7,7 @@ import type { StepHandler } from './handler';
 
 interface Field extends Pick<BrowserSkillStep, 'locator' | 'attribute' | 'regex' | 'regexFlags' | 'group' | 'waitForMs'> {
   name: string;
-  /** True unless it says false. */
+  /** Defaults to true. */
   required?: boolean;
 }
 

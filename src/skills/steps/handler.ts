@@ -7,13 +7,13 @@ import type { SkillRun } from '../skillRun';
 /** The item of a list that a step inside a list loop works on. */
 export interface ListItem {
   over: ListSelector;
-  /** From 0. */
+  /** Zero-based. */
   index: number;
 }
 
 /**
- * Carries out one kind of step, with its placeholders filled in. A failure is a result with the sentence for the user; only a
- * stop of the run is thrown.
+ * Runs one kind of step, with its placeholders filled in. A failure is returned as a result with a user-facing message; only stopping the
+ * run throws.
  */
 export type StepHandler = (step: BrowserSkillStep, run: SkillRun, item?: ListItem) => Promise<TraceEntry>;
 /** For steps that need a page; the run fails before them when there is none. */

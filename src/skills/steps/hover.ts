@@ -16,7 +16,7 @@ export const hover: PageStepHandler = async (step, run, page) => {
   if (answer.status !== 'ok') return entry({ ok: false, reason: answer.status, error: '未找到要悬停的目标元素' });
 
   let nativeInput: Partial<NativeMove> = { inputEventSent: false, cdpSent: false };
-  // A point inside a frame is one of the frame, not of the page.
+  // A point inside a frame is relative to the frame, not to the page.
   if (!step.locator?.inFrame) {
     const { ok, error, focusedBefore, ...sent } = await dispatchNativeMouseMove(run, page, answer, step.locator);
     if (!ok) {
@@ -41,11 +41,11 @@ interface NativeMove {
 }
 
 /**
- * Moves the real mouse over a target: only that makes the page's `:hover` rules apply. An accepted event can still be without
- * effect, so the page is asked each time, and the second way is only taken when the first one had none. The place is one of the
- * page, which may be shown larger or smaller.
+ * Moves the real mouse over a target, which is the only way to trigger the page's `:hover` rules. An accepted event can still have no
+ * effect, so the page is checked each time, and the second method is used only if the first had none. The point is in page coordinates,
+ * before zoom.
  */
-export async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, { x, y }: { x: number; y: number }, locator?: StepLocator) {
+async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, { x, y }: { x: number; y: number }, locator?: StepLocator) {
   const errors: string[] = [];
   const focusedBefore = page.isFocused();
   const zoom = page.getZoomFactor();
@@ -73,7 +73,7 @@ export async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, 
     const attaches = !page.debugger.isAttached();
     try {
       if (attaches) page.debugger.attach('1.3');
-      // Whether this way counts in the page's pixels or in the view's depends on the engine.
+      // Whether this command takes page pixels or view pixels depends on the browser engine, so try both.
       for (const place of zoom === 1 ? [inView] : [inView, { x, y }]) {
         const event = { type: 'mouseMoved', ...place, button: 'none', buttons: 0, pointerType: 'mouse' };
         await run.withRunAbort(page.debugger.sendCommand('Input.dispatchMouseEvent', event));
@@ -90,7 +90,7 @@ export async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, 
         try {
           page.debugger.detach();
         } catch {
-          // it has ended by itself, with the page
+          // the debugger was detached when the page closed
         }
       }
     }

@@ -25,7 +25,7 @@ import { verify } from './verify';
 import { wait } from './wait';
 import { waitFor } from './waitFor';
 
-/** These see to their page themselves, where they need one. */
+/** These handlers get the page themselves if they need one. */
 const actions = {
   assign,
   wait,
@@ -37,7 +37,7 @@ const actions = {
   script,
 } satisfies Partial<Record<StepAction, StepHandler>>;
 
-/** Every other action but those that run steps themselves: one without a handler doesn't compile. */
+/** All remaining actions except containers; a missing handler is a compile error. */
 const pageActions: Record<Exclude<StepAction, keyof typeof actions | ContainerAction | 'subflow'>, PageStepHandler> = {
   verify,
   upload,
@@ -62,7 +62,7 @@ const handlerOf = <Handler>(table: Partial<Record<StepAction, Handler>>, action:
 export const skippedEntry = (step: BrowserSkillStep): TraceEntry =>
   entryOf(step)({ path: 'skipped', ok: true, skipped: true, reason: 'disabled' });
 
-/** Carries out one step that is no container. `item` is given inside a list loop. */
+/** Runs one non-container step. `item` is set inside a list loop. */
 export async function execStep(stored: BrowserSkillStep, run: SkillRun, item?: ListItem): Promise<TraceEntry> {
   await run.gate();
   const step = resolveStepInputs(stored, run.vars);

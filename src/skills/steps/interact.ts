@@ -25,14 +25,14 @@ type Answer = { status: string; count?: number; error?: string } & Omit<ActionRe
 
 export const dialogMissing = '等不到弹窗出现（上一步可能没成功打开弹窗）';
 export const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法确认操作已经提交；已停止，避免继续误操作';
-/** What the page tells of a failed action in a word. */
+/** Messages for the error codes that the page returns for a failed action. */
 const actionErrors: Record<string, string> = {
   'input-value-mismatch': '页面上的内容与要填写的不一致',
   'not-a-select': '目标不是下拉框',
   'option-not-found': '下拉框里没有要选的选项',
   'select-value-mismatch': '页面上选中的选项与要选择的不一致',
 };
-/** A page that holds a click, mostly with a question of its own, may still act on it. */
+/** A page that blocks on a click, usually to show its own dialog, may still act on it later. */
 export const unanswered = {
   ok: false,
   reason: 'timeout',
@@ -43,7 +43,7 @@ export const isToggleForInput = ({ action, locator }: BrowserSkillStep) => actio
 export const operationOf = (action: string) => (action === 'input' || action === 'select' ? action : 'click');
 export const usesDialog = ({ locator, waitForDialog: waits }: BrowserSkillStep) => locator?.scope === 'dialog' || Boolean(waits);
 
-/** Clicks, types or selects, once the page is ready for it, and sees to it that the page took it. */
+/** Clicks, types or selects once the page is ready, and checks that the action took effect. */
 export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<TraceEntry> {
   const intent = progressIntent(step);
   const locator: StepLocator = step.locator ?? {};

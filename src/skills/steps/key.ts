@@ -3,7 +3,7 @@ import { waitForNavigationEffect } from '../waits';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
-/** A person chooses a suggestion once it is there: pages show theirs a moment after the typing has stopped. */
+/** Wait for suggestions as a user would: pages show them shortly after typing stops. */
 const suggestionsMs = 800;
 
 /** Presses a key, on the located element or where the focus is. */

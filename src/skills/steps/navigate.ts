@@ -3,7 +3,7 @@ import { waitForNavigationEffect } from '../waits';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
-/** Opens an address, or awaits the page that the step before leads to. */
+/** Opens an address, or waits for the navigation caused by the previous step. */
 export const navigate: PageStepHandler = async (step, run, page) => {
   const entry = entryOf(step);
   if (step.navigationEffect === true) {

@@ -16,7 +16,7 @@ export const drag: PageStepHandler = async (step, run, page) => {
   });
 };
 
-/** A click at a place: of the window, or, in ratios, of the located element. */
+/** Clicks a point, given in window coordinates or as ratios of the located element. */
 export const visualClick: PageStepHandler = async (step, run, page) => {
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step) });
   const { x, y, xRatio, yRatio } = step.point ?? step.coordinates ?? {};

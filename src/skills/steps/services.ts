@@ -3,8 +3,8 @@ import type { BrowserSession, BrowserViewFacade } from '../../browser';
 import { createWorkflowPythonRunner, type WorkflowPythonRunner } from '../workflowPythonRunner';
 import { createDownloads, type Downloads } from './downloads';
 
-/** Reads the page that is open in the run's browser; answers a JSON text. */
-export type Scrape = (
+/** Reads the page that is open in the run's browser; returns JSON text. */
+type Scrape = (
   payload: Record<string, unknown>,
   options: {
     browserView: BrowserViewFacade;
@@ -15,16 +15,16 @@ export type Scrape = (
   },
 ) => Promise<unknown>;
 
-/** What single step actions need from outside the run. */
+/** External services that some step actions need. */
 export interface StepServices {
-  /** Asks the user in the window of this browser; none when they cancel. */
+  /** Shows a file dialog in this browser's window; returns an empty list if the user cancels. */
   choosePaths(browser: BrowserViewFacade, options: OpenDialogOptions): Promise<string[]>;
   downloads: Downloads;
   workflowPythonRunner: WorkflowPythonRunner;
   scrape: Scrape;
 }
 
-export interface StepServicesDeps {
+interface StepServicesDeps {
   mainWindow(): BrowserWindow | undefined;
   takeDownloads: BrowserSession['takeDownloads'];
   scrape: Scrape;

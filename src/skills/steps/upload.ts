@@ -12,7 +12,7 @@ import { findInEveryDocument, withDebugger } from './debuggerSearch';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
-/** Gives files to a page's file field, as the user's choice in its dialog would. */
+/** Sets the files of a page's file field, as if the user had chosen them in its dialog. */
 export const upload: PageStepHandler = async (step, run, page) => {
   const entry = entryOf(step);
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step) });
@@ -39,7 +39,7 @@ async function uploadFiles(
 ): Promise<PageAnswer<'markFileInput'> | { status: 'miss' }> {
   const mark = () => run.operate(page, { kind: 'markFileInput', locator: step.locator });
   let marked = await mark();
-  // The field may still be on its way. A button that was there has been clicked, and once is enough.
+  // The field may not have appeared yet. If a button was found, it has already been clicked and must not be clicked again.
   const isAwaited = marked.status === 'miss' && !('reason' in marked && marked.reason === 'not-file-input');
   if (isAwaited && (await waitForTarget(run, page, step, step.locator))) marked = await mark();
   if (marked.status !== 'ok') return marked;
@@ -73,7 +73,7 @@ interface UploadSource {
 type Files = { files: string[] } | { error: string };
 
 /** The files that the step names, all of which exist. */
-export async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promise<Files> {
+async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promise<Files> {
   const source: UploadSource = step.source && typeof step.source === 'object' ? step.source : {};
   const mode = source.mode || (step.value === undefined ? 'fixed' : 'parameter');
   const chosen = await choose();
@@ -114,13 +114,13 @@ function statOf(path: string) {
   try {
     return statSync(path);
   } catch {
-    return undefined; // it isn't there, or not for this user
+    return undefined; // missing or inaccessible
   }
 }
 const inNaturalOrder = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' }).compare;
 
 function filesOfFolder({ pattern, extensions, sortBy, direction, limit }: UploadSource, directory: string): Files {
-  // Without a folder this would be wherever the application was started.
+  // An empty folder would resolve to the application's working directory.
   if (!directory) return { error: '上传目录不存在：' };
   const folder = resolve(directory);
   let names: string[];

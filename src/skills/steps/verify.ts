@@ -9,7 +9,7 @@ import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
 interface Finding {
-  /** Unknown while the page doesn't answer. */
+  /** Undefined while the page doesn't respond. */
   matched?: boolean;
   evidence: string[];
   finalUrl?: string;
@@ -57,7 +57,7 @@ const assertions: Record<string, Assertion> = {
 
 const notes: Record<string, string> = { confirm: '验证未通过，需要人工确认', warning: '验证未通过，已按提醒继续' };
 
-/** Looks for the outcome that the skill promises. It often comes late, so one early look must not decide. */
+/** Checks for the skill's expected outcome. It often appears late, so a single early check isn't enough. */
 export const verify: PageStepHandler = async (step, run, page) => {
   run.progress({ stage: 'verify', stepId: step.id, intent: progressIntent(step) });
   const name = String(step.assertion || 'textContains');

@@ -4,7 +4,7 @@ import type { StepHandler } from './handler';
 const longestMs = 86_400_000;
 const whole = (value: unknown) => Math.floor(Number(value) || 0);
 
-/** Waits a fixed time, or one drawn between two bounds. */
+/** Waits for a fixed time, or a random time between two bounds. */
 export const wait: StepHandler = async (step, run) => {
   const mode = step.mode === 'random' ? 'random' : 'fixed';
   const [minMs, maxMs] = [whole(step.minMs), whole(step.maxMs)];

@@ -8,16 +8,16 @@ import { createSkillRunner } from '../runner';
 import { createPlainRecords } from '../runRecords';
 import type { StepServices } from '../steps/services';
 
-/** A target must keep its place for so long before it is used. */
+/** How long a target must stay in place before it is used. */
 const prescribedMs = 500;
 const rounds = 8;
 const form = `<!doctype html><title>0</title><input placeholder="姓名"><button onclick="document.title++">保存</button>
   <table>${'<tr><td>合同<td>甲方<td><a href="#">查看</a>'.repeat(300)}</table>`;
 
-/** What a click and a typed text take in a replay beyond the waits that they need, and with Playwright. */
+/** Measures the overhead of clicking and typing in a replay, beyond the required waits, and compares it with Playwright. */
 export async function measureSteps(page: Page) {
   await page.setContent(form);
-  // As a desktop runtime evaluates; Playwright's own way examines the text first.
+  // Evaluate as a desktop runtime does; Playwright's own `evaluate` inspects the script first.
   const session = await page.context().newCDPSession(page);
   const executeJavaScript = async (expression: string) =>
     (await session.send('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true, returnByValue: true })).result.value;

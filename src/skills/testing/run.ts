@@ -73,7 +73,7 @@ export async function openTestBrowser(url = 'about:blank') {
     },
   };
 }
-export type TestBrowser = Awaited<ReturnType<typeof openTestBrowser>>;
+type TestBrowser = Awaited<ReturnType<typeof openTestBrowser>>;
 
 const idleAgent: WebAgent = {
   runTask: async () => {
@@ -84,7 +84,7 @@ const idleAgent: WebAgent = {
   migrateToWebContents: () => false,
 };
 
-/** Asks about the downloads of the test browsers, as the application's session does. */
+/** Offers the test browsers' downloads to a handler, as the application's session does. */
 function takeDownloads(take: DownloadTaker) {
   const { defaultSession } = session;
   const listener = (_event: unknown, item: DownloadItem, page: WebContents) => void take(item, page);
@@ -92,7 +92,7 @@ function takeDownloads(take: DownloadTaker) {
   return () => void defaultSession.off('will-download', listener);
 }
 
-/** What a runner needs besides a browser, as little as possible. */
+/** Minimal runner dependencies, apart from the browser. */
 export const testDeps = (folder: string): Omit<SkillRunnerDeps, 'browser'> => ({
   createAgent: () => idleAgent,
   records: createRunRecords({ userDataDir: folder, workspaceRoot: () => join(folder, 'workspace'), log() {} }),
@@ -106,7 +106,7 @@ export const testDeps = (folder: string): Omit<SkillRunnerDeps, 'browser'> => ({
   }),
 });
 
-/** A runner for tests, with a browser of its own. Everything is put away after the test file. */
+/** A test runner with its own browser. Everything is cleaned up after the test file. */
 export function setUpRunner() {
   const folder = mkdtempSync(join(tmpdir(), 'skill-run-'));
   const browsers: TestBrowser[] = [];

@@ -18,7 +18,7 @@ afterEach(async () => {
   vi.unstubAllEnvs();
 });
 
-/** The tools on a desktop that only notes what is done to it. */
+/** The tools on a fake desktop that only records the actions. */
 async function open({ confirmUrl = '', readOnly = false } = {}) {
   const done: unknown[][] = [];
   const note =

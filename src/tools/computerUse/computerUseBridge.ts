@@ -1,7 +1,7 @@
 import type { Clipboard, ClipboardItem, DesktopCapturer, Screen, Size } from 'electron';
 import { createLoopbackBridge } from '../loopbackBridge';
 
-/** What the desktop runtime offers for seeing the screen and lending the clipboard. */
+/** The desktop runtime's APIs for screen capture and the clipboard. */
 export interface DesktopFacilities {
   desktopCapturer: Pick<DesktopCapturer, 'getSources'>;
   screen: Pick<Screen, 'getPrimaryDisplay'>;
@@ -10,11 +10,11 @@ export interface DesktopFacilities {
 }
 
 export interface DisplayAnswer extends Size {
-  /** How a program of its own reaches the same display. */
+  /** The variables that a separate process needs to use the same display. */
   environment: Record<string, string>;
 }
 
-/** A lender that has gone must not leave its text on the user's clipboard. */
+/** Restore the clipboard after this time, in case the tool server has exited without restoring it. */
 const longestLoanMs = 5000;
 const restorable = ['text/plain', 'text/html', 'text/rtf', 'image/png'];
 const failureKind = 'computer_use_bridge';
@@ -35,7 +35,7 @@ export function createComputerUseBridge({
     const sources = await desktopCapturer.getSources({ types: ['screen'], thumbnailSize: { width, height } });
     const picture = (sources.find(source => source.display_id === String(display.id)) ?? sources[0])?.thumbnail;
     if (!picture || picture.isEmpty()) throw new Error('无法截取屏幕，请在系统设置中允许电脑助手录制屏幕');
-    // The picture's coordinates are those of the mouse.
+    // The screenshot must use the same coordinates as the mouse.
     const taken = picture.getSize();
     const fitting = taken.width === width && taken.height === height ? picture : picture.resize({ width, height });
     return { width, height, base64: fitting.toPNG().toString('base64') };
@@ -47,7 +47,7 @@ export function createComputerUseBridge({
     return { width, height, environment: Object.fromEntries(names.map(name => [name, process.env[name]!])) };
   }
 
-  /** The clipboard's content, read now: an item that is read later gives what lies there then. */
+  /** Reads the clipboard's content eagerly: a lazily read item would return the later content. */
   async function keepContent(): Promise<ClipboardItem[]> {
     const kept: ClipboardItem[] = [];
     for (const item of await clipboard.read()) {

@@ -1,7 +1,7 @@
-/** Shorter than the engine waits for a tool, so that no action happens after the engine has given up on it. */
+/** Shorter than the engine's tool timeout, so that no action happens after the engine has given up on it. */
 const longestAnswerMs = 110_000;
 
-/** Asks the user before an action; throws the sentence that tells why it must not happen. An empty address asks nobody. */
+/** Asks the user to confirm an action; throws with the reason if it is not allowed. An empty address skips the confirmation. */
 export async function confirmAction(confirmUrl: string, action: string, detail: string, signal?: AbortSignal) {
   if (!confirmUrl) return;
   let approved: unknown;

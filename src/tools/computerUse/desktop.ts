@@ -14,14 +14,14 @@ export interface Position {
 type MouseButton = 'left' | 'right' | 'middle';
 type Direction = 'up' | 'down' | 'left' | 'right';
 
-/** What the keys give on every keyboard layout. The library presses shifted signs without the shift on Linux. */
+/** Characters that can be typed on every keyboard layout. On Linux the library types shifted symbols without Shift. */
 const typable = process.platform === 'linux' ? /^[a-zA-Z0-9 ,.-]*$/ : /^[\x20-\x7e]*$/;
-/** A program asks for the clipboard's content some time after the keys that paste it. */
+/** A program reads the clipboard some time after the paste shortcut. */
 const pasteMs = 400;
-/** The mouse wheel's notch in the units of the system. */
+/** One notch of the mouse wheel, in the system's units. */
 const notch = { win32: 120, darwin: 50 }[process.platform as string] ?? 1;
 
-/** The desktop that the user sees: its picture and the clipboard come from the main process, mouse and keys from here. */
+/** The user's desktop. Screenshots and the clipboard come from the main process; mouse and keyboard are controlled from this one. */
 export function createDesktop(bridge: BridgeConnection) {
   let opened: Promise<InputLibrary> | undefined;
 
@@ -33,7 +33,7 @@ export function createDesktop(bridge: BridgeConnection) {
   function open(): Promise<InputLibrary> {
     opened ??= ask<DisplayAnswer>('display')
       .then(({ environment }) => {
-        Object.assign(process.env, environment); // the engine need not have passed it on
+        Object.assign(process.env, environment); // the engine may not have passed these variables on
         return openInputLibrary();
       })
       .catch(error => {
@@ -51,7 +51,7 @@ export function createDesktop(bridge: BridgeConnection) {
   async function moveTo({ x, y }: Position) {
     const { mouse, screen, Point } = await open();
     const { width, height } = await size();
-    // On scaled displays some systems count the mouse's way in physical pixels.
+    // On scaled displays, some systems use physical pixels for mouse coordinates.
     const across = (await screen.width()) / width;
     const down = (await screen.height()) / height;
     await mouse.setPosition(new Point(Math.round(x * across), Math.round(y * down)));
@@ -68,7 +68,7 @@ export function createDesktop(bridge: BridgeConnection) {
   }
 
   async function paste(text: string) {
-    await open(); // nothing is lent where it can't be pasted
+    await open(); // fail before changing the clipboard if keys can't be sent
     await ask('lend-clipboard', { text });
     try {
       await press([process.platform === 'darwin' ? 'cmd' : 'ctrl', 'v']);

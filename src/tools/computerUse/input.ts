@@ -2,13 +2,13 @@ import { askBridge } from '../askBridge';
 import type { ComputerUseBridge } from './computerUseBridge';
 import { isInputUsable } from './inputLibrary';
 
-/** What this computer can do for remote control, and its screen as a picture. */
+/** This computer's remote control capabilities, and its screenshots. */
 export function createInput(bridge: Pick<ComputerUseBridge, 'connection'>) {
   let hasInput = false;
   const tried = isInputUsable().then(usable => void (hasInput = usable));
   return {
     capabilities: () => ({ screenshot: bridge.connection().url !== '', input: hasInput }),
-    /** Resolves once mouse and keyboard have been tried. */
+    /** Resolves once the mouse and keyboard check has finished. */
     ready: () => tried,
     async screenshotPng(): Promise<Buffer> {
       const connection = bridge.connection();

@@ -16,7 +16,7 @@ export async function isInputUsable(): Promise<boolean> {
   }
 }
 
-/** Without a display that lets it in, the library's first call ends the whole process. So another one tries it. */
+/** Without an accessible display, the library's first call kills the process, so test it in a child process. */
 function tryDisplay(native: string) {
   if (!process.env.DISPLAY) throw new Error('no display');
   return new Promise<void>((done, fail) => {
@@ -26,7 +26,7 @@ function tryDisplay(native: string) {
   });
 }
 
-/** The mouse and keyboard of this computer; fails with a sentence where there are none. */
+/** Opens the mouse and keyboard library; rejects with a user-facing error if it is unavailable. */
 export async function openInputLibrary(): Promise<InputLibrary> {
   if (!(await isInputUsable())) throw new Error('鼠标键盘组件不可用，无法操作桌面');
   const library: InputLibrary = load('@nut-tree-fork/nut-js');

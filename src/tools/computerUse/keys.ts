@@ -36,7 +36,7 @@ const names: Record<string, string> = {
   ' ': 'Space',
 };
 
-/** The library's key of a name as people write it: "ctrl", "F5", "a", "PageDown". */
+/** Converts a key name such as "ctrl", "F5", "a" or "PageDown" to the library's key. */
 export function toKey(Key: InputLibrary['Key'], name: string): number {
   const written = name.trim().toLowerCase() || name;
   const wanted = (names[written] ?? (/^\d$/.test(written) ? `Num${written}` : written)).toLowerCase();

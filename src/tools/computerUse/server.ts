@@ -4,7 +4,7 @@ import type { Desktop, Position } from './desktop';
 
 interface Options {
   desktop: Desktop;
-  /** Throws where the user doesn't want the action. */
+  /** Rejects if the user declines the action. */
   confirm(action: string, detail: string, signal: AbortSignal): Promise<void>;
   readOnly?: boolean;
 }

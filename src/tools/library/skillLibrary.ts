@@ -11,7 +11,7 @@ import { type SkillFiles, writeSkillFolder } from './skillPackage';
 import { descriptionOf } from './skillText';
 
 interface SkillLibraryItem extends ShownItem {
-  /** Of MCP servers: how to start or reach them. */
+  /** For MCP servers: how to start or reach them. */
   config?: unknown;
 }
 type Kind = SkillLibraryItem['kind'];
@@ -65,7 +65,7 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     throw new Error('技能库无法保存，请检查磁盘空间和权限');
   }
 
-  /** Skills that the engine was asked to install: folders that nobody marked. */
+  /** Skills that the engine installed on request: folders without a marker. */
   function unmanaged(): SkillLibraryItem[] {
     if (!existsSync(deployedFolder)) return [];
     return readdirSync(deployedFolder, { withFileTypes: true })
@@ -85,7 +85,7 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
       }));
   }
 
-  /** The entry of a name; a skill that the engine installed is taken into the library first. */
+  /** The entry for a name; a skill that the engine installed is imported into the library first. */
   function entryOf(kind: Kind, name: string): Entry {
     const entry = entries[folderOf[kind]].get(name);
     if (entry) return entry;
@@ -116,7 +116,7 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     return toItem(kind, name, entry);
   }
 
-  /** One skill that can't be placed or removed must not keep the others from it. */
+  /** A failure to copy or remove one skill must not affect the others. */
   function attempt(name: string, work: () => void) {
     try {
       work();
@@ -157,14 +157,14 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
       return true;
     },
 
-    /** The text of a file of a kept skill, by its path inside the library's folder or whole. */
+    /** Reads a file of a stored skill, by an absolute path or one relative to the library's folder. */
     readFile(path: string): string {
       const file = insideFolder(join(userDataDir, 'skills'), path);
       if (!file || !existsSync(file)) throw new Error('文件不存在');
       return readFileSync(file, 'utf8');
     },
 
-    /** Brings the engine's skills folder in line with the library, for a run of that usage. Other folders there stay. */
+    /** Syncs the engine's skills folder with the library for a run of this usage. Other folders there are kept. */
     syncSkillsForUsage(usage: Usage) {
       mkdirSync(deployedFolder, { recursive: true });
       const wanted = forUsage('skill', usage);

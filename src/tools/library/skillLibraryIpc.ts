@@ -21,17 +21,17 @@ interface Options {
 const onlyFull = '自行上传技能需要开通全功能 AI 编程';
 const notFound = '技能不存在或已停用';
 
-/** Answers the product UI's questions about the skill library. */
+/** Handles the product UI's skill library requests. */
 export function registerSkillLibrary({ ipc, library, apiBase, getDeviceToken, pickZip, log }: Options) {
   let codeMode: CodeMode = 'disabled';
 
-  /** The user's own skills and servers run any command on this computer. */
+  /** The user's own skills and servers can run any command on this computer. */
   function requireFullMode() {
     if (codeMode !== 'full') throw new Error(onlyFull);
   }
   const api = () => createDeviceApi({ base: apiBase(), token: getDeviceToken() });
 
-  /** Nobody waits for the backup: the library on this computer is what counts. */
+  /** The backup is not awaited: the local library is authoritative. */
   function backUp(what: string, send: (api: DeviceApi) => Promise<unknown>) {
     if (!getDeviceToken()) return;
     send(api()).catch(error => log('warn', `[skills] ${what}失败：${error.message}`));
@@ -141,7 +141,7 @@ function parseConfig(text: unknown): unknown {
 
 const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object' && !Array.isArray(value);
 
-/** The server's settings, given directly or as the one named entry in which other programs keep them. */
+/** Reads an MCP server's settings, given directly or as a single named entry, the format that other programs use. */
 function readMcpConfig(value: unknown): Record<string, unknown> {
   if (!isRecord(value) || Object.keys(value).length === 0) throw new Error('MCP 配置不能为空');
   const isServer = (config: Record<string, unknown>) =>
@@ -155,7 +155,7 @@ function readMcpConfig(value: unknown): Record<string, unknown> {
   return config;
 }
 
-/** Administrators read the backups; what the variables hold stays on this computer. */
+/** Administrators can read the backups, so environment variable values stay on this computer. */
 function withoutSecrets({ env, ...config }: Record<string, unknown>) {
   return isRecord(env) ? { ...config, env: Object.fromEntries(Object.keys(env).map(key => [key, ''])) } : config;
 }

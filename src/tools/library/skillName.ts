@@ -1,15 +1,15 @@
 const longestName = 64;
 
-/** A name as it is kept: it becomes a folder and the name of a server in the engine's configuration. */
+/** Validates and normalizes a name, which is used as a folder name and as a server name in the engine's configuration. */
 export function toLibraryName(given: unknown, what: '技能名' | '服务名', refusal = `${what}只能包含字母、数字、-、_、.`): string {
   const name = String(given ?? '')
     .trim()
     .toLowerCase();
-  // Some systems drop dots at a folder's end, so "a." would be the folder of "a" and "..." that of them all.
+  // Some systems drop trailing dots from folder names, so "a." would mean the folder "a", and "..." the parent of all skills.
   if (!/^[a-z0-9._-]*[a-z0-9_-]$/.test(name)) throw new Error(refusal);
   if (name.length > longestName) throw new Error(`${what}不能超过 ${longestName} 个字符`);
   return name;
 }
 
-/** Whether a name can only mean a folder of its own. Skills that the engine installed may have names that the library wouldn't give. */
+/** Whether a name is safe as a single folder name. Skills installed by the engine may have names that the library wouldn't allow. */
 export const isFolderName = (name: string) => /[^.]/.test(name) && !/[\\/]/.test(name);

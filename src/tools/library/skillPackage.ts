@@ -8,7 +8,7 @@ const maxContentBytes = 100 * 1024 * 1024;
 const maxFiles = 500;
 export const tooLarge = '技能包不能超过 20MB';
 
-/** Paths with "/" inside the skill's folder, and what the files hold. */
+/** File contents by path within the skill's folder, with "/" separators. */
 export type SkillFiles = Map<string, Uint8Array>;
 
 interface Entry {
@@ -18,7 +18,7 @@ interface Entry {
   content(): Uint8Array;
 }
 
-/** Reads a packed skill into memory. Anything in it that must not be written refuses the whole package. */
+/** Reads a skill package into memory. A single unsafe entry rejects the whole package. */
 export function readSkillPackage(zip: Buffer): SkillFiles {
   if (zip.length > maxPackageBytes) throw new Error(tooLarge);
   const entries = entriesOf(zip).filter(({ path }) => !path.startsWith('__MACOSX/') && !path.endsWith('.DS_Store'));
@@ -28,7 +28,7 @@ export function readSkillPackage(zip: Buffer): SkillFiles {
   if (files.length > maxFiles) throw new Error(`技能包不能超过 ${maxFiles} 个文件`);
   if (files.reduce((sum, { size }) => sum + size, 0) > maxContentBytes) throw new Error('技能包解压后不能超过 100MB');
 
-  // A packed folder holds its own name as the first level.
+  // An archive of a folder has that folder's name as its top level.
   const [first = ''] = files[0]?.path.split('/') ?? [];
   const isPackedFolder = !files.some(({ path }) => path === 'SKILL.md') && files.every(({ path }) => path.startsWith(`${first}/`));
   const skip = isPackedFolder ? first.length + 1 : 0;
@@ -66,7 +66,7 @@ function entriesOf(zip: Buffer): Entry[] {
   }
 }
 
-/** Archives made on Chinese Windows name their files in its own encoding. */
+/** Archives made on Chinese Windows use its legacy encoding for file names. */
 function decodeName(bytes: Uint8Array) {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
@@ -75,7 +75,7 @@ function decodeName(bytes: Uint8Array) {
   }
 }
 
-/** Puts a skill's files in place of the folder's, all or none. */
+/** Replaces the folder's contents with a skill's files, all or nothing. */
 export function writeSkillFolder(folder: string, files: SkillFiles) {
   replaceFolder(folder, beside => {
     for (const [path, content] of files) {

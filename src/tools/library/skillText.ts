@@ -20,11 +20,11 @@ function unquote(value: string) {
   try {
     return String(JSON.parse(value));
   } catch {
-    return inner; // YAML knows more escapes than JSON
+    return inner; // YAML has more escapes than JSON
   }
 }
 
-/** A `SKILL.md` that the engine finds: one without front matter gets it. */
+/** Adds front matter to a `SKILL.md` that lacks it, so that the engine finds the skill. */
 export function withFrontMatter(text: string, name: string, description: string): string {
   if (frontMatter.test(text)) return text;
   return `---\nname: ${name}\ndescription: ${JSON.stringify(description.replace(/\s+/g, ' ').trim() || name)}\n---\n\n${text.trim()}\n`;

@@ -8,11 +8,11 @@ export interface CaptureSize {
   fullPage?: boolean;
 }
 
-/** Pages lay themselves out anew by scripts after their size has changed. */
+/** Time for a page's scripts to redo its layout after a resize. */
 const layOutMs = 300;
 const longestPage = 16_000;
 
-/** A picture of a page as it is shown, or as it would look in a window of another size. The page's own size comes back. */
+/** Takes a screenshot of a page, optionally as it would look at another window size. The page's own size is restored afterwards. */
 export async function capturePage(contents: WebContents, size: CaptureSize): Promise<{ png: Buffer; width: number; height: number }> {
   if (!size.width && !size.height && !size.fullPage) {
     const picture = await contents.capturePage();
@@ -29,7 +29,7 @@ export async function capturePage(contents: WebContents, size: CaptureSize): Pro
     await protocol.sendCommand('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: size.mobile === true });
     await wait(layOutMs);
     const { cssContentSize, cssLayoutViewport } = await protocol.sendCommand('Page.getLayoutMetrics');
-    // A phone lays out a page that isn't made for it wider than its screen, and shows it smaller.
+    // A phone lays out a non-mobile page wider than its screen and scales it down.
     const laidOut = size.mobile ? cssLayoutViewport.clientWidth : width;
     const scale = width / laidOut;
     const whole = size.fullPage ? Math.min(longestPage, Math.max(height, Math.ceil(cssContentSize.height * scale))) : height;
@@ -40,7 +40,7 @@ export async function capturePage(contents: WebContents, size: CaptureSize): Pro
     return { png: Buffer.from(data, 'base64'), width, height: whole };
   } finally {
     if (!contents.isDestroyed()) {
-      await protocol.sendCommand('Emulation.clearDeviceMetricsOverride').catch(() => {}); // the page has gone meanwhile
+      await protocol.sendCommand('Emulation.clearDeviceMetricsOverride').catch(() => {}); // the page was closed meanwhile
       if (isOurs && protocol.isAttached()) protocol.detach();
     }
   }

@@ -29,7 +29,7 @@ export interface DemoPage {
   path: string;
   ok: boolean;
   file?: string;
-  /** Where it failed. */
+  /** The stage that failed. */
   stage?: string;
   error?: string;
 }
@@ -48,10 +48,10 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
   const cache = createScreenshotCache(userDataDir);
   const turns = new Map<string, Promise<unknown>>();
 
-  /** One after another for each project: they share its preview's page. */
+  /** Serialized per project, because its captures share one preview page. */
   function inTurn<Result>(project: string, work: () => Promise<Result>): Promise<Result> {
     const turn = (turns.get(project) ?? Promise.resolve()).then(work);
-    const settled = turn.catch(() => {}); // told to whoever asked
+    const settled = turn.catch(() => {}); // the caller gets that error
     turns.set(project, settled);
     void settled.then(() => turns.get(project) === settled && turns.delete(project));
     return turn;
@@ -65,7 +65,7 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
     const endsAt = Date.now() + limitMs;
     const loaded = contents.loadURL(url).catch(async error => {
       if (!/ERR_ABORTED/.test(error.message)) throw error;
-      while (contents.isLoading() && Date.now() < endsAt) await wait(50); // the page has sent itself elsewhere
+      while (contents.isLoading() && Date.now() < endsAt) await wait(50); // the page has redirected
     });
     await withTimeout(loaded, limitMs, { sentence: '预览页面加载超时' });
   }
@@ -87,7 +87,7 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
     return take(project, target, request);
   }
 
-  /** One page of a batch; a failure is part of the answer, so that the others are still taken. */
+  /** Captures one page of a batch. A failure is returned in the result, so that the other pages are still captured. */
   async function captureDemoPage(project: string, request: BridgeRequest): Promise<DemoPage> {
     const path = text(request.path);
     let stage = 'preview_target';
@@ -148,7 +148,7 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
   };
 }
 
-/** A demo picture shows the page that was asked for, not the sign-in page in its place. */
+/** Checks that the page shown is the requested one, not a sign-in page. */
 async function verify({ url, contents }: CaptureTarget) {
   const [asked, shown] = [new URL(url), new URL(contents.getURL())];
   if (asked.origin !== shown.origin || asked.pathname !== shown.pathname) throw new Error(`页面跳转到了 ${shown.pathname}`);

@@ -6,7 +6,7 @@ const signatures: [extension: string, type: string, start: RegExp][] = [
   ['bmp', 'image/bmp', /^BM/],
 ];
 
-/** What kind of picture the bytes are, whatever the file is called. */
+/** Detects a picture's type from its bytes, ignoring the file name. */
 export function pictureType(content: Uint8Array): { extension: string; type: string } | undefined {
   const start = Buffer.from(content.subarray(0, 12)).toString('latin1');
   const found = signatures.find(([, , signature]) => signature.test(start));

@@ -4,7 +4,7 @@ import { basename, join, resolve } from 'node:path';
 import { insideFolder } from '../insideFolder';
 
 export interface CachedCapture {
-  /** The picture's whole path. */
+  /** The picture's absolute path. */
   file: string;
   /** The page's path and query in the application. */
   page: string;
@@ -27,7 +27,7 @@ export function createScreenshotCache(userDataDir: string) {
       const captures: CachedCapture[] = JSON.parse(readFileSync(join(folder, 'index.json'), 'utf8'));
       return captures.map(capture => ({ ...capture, file: join(folder, basename(capture.file)) })).filter(({ file }) => existsSync(file));
     } catch {
-      return []; // none yet, or an index that can't be used: pictures are taken anew
+      return []; // the index is missing or invalid, so pictures are taken again
     }
   }
 
@@ -45,7 +45,7 @@ export function createScreenshotCache(userDataDir: string) {
       renameSync(`${index}.new`, index);
       return added;
     },
-    /** A picture of this project alone. */
+    /** Reads a picture, provided that it belongs to this project. */
     picture(project: string, file: string): Buffer {
       const inside = insideFolder(folderOf(project), file);
       if (!inside?.endsWith('.png') || !existsSync(inside)) throw new Error('图片不在应用目录或本应用的截图缓存内');
@@ -58,6 +58,6 @@ function versionOf(project: string): string {
   try {
     return String(JSON.parse(readFileSync(join(project, 'package.json'), 'utf8')).version ?? '');
   } catch {
-    return ''; // no Node project
+    return ''; // not a Node.js project
   }
 }

@@ -26,7 +26,7 @@ export function createTaskFiles(outputDir: string, readCapture: (file: string) =
       return { content, ...kind };
     },
 
-    /** The folder to save in; fails before anything is done where it isn't the task's. */
+    /** The folder to save in; throws before any work is done if it is outside the task's folder. */
     savingFolder(saveDir: string): string {
       if (!outputDir) throw new Error('当前任务没有工作目录，无法保存图片');
       const folder = insideFolder(outputDir, saveDir);

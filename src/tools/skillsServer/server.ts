@@ -26,7 +26,7 @@ export function createSkillsServer({ api, token, homeDir }: Options) {
     try {
       return readFileSync(join(base, name, file), 'utf8');
     } catch {
-      return undefined; // not there, or not to be read in this run
+      return undefined; // missing, or not readable in this run
     }
   };
 
@@ -67,7 +67,7 @@ export function createSkillsServer({ api, token, homeDir }: Options) {
       if (known && version && installed === version) return answer(known);
       if (!downloadUrl) throw new Error('技能包缺少下载地址');
       const files = readSkillPackage(await api.downloadPackage(downloadUrl));
-      files.delete('.qiwu-lib'); // would hand the folder over to the library, which removes what it doesn't know
+      files.delete('.qiwu-lib'); // this marker would make the library own the folder and delete it as unknown
       files.set(cloudMarker, Buffer.from(version));
       try {
         mkdirSync(base, { recursive: true });

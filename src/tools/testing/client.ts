@@ -2,7 +2,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js';
 import type { ToolServer } from '../toolServer';
 
-/** Speaks to a tool server as the engine does. A tool's answer is its JSON value; its failure is thrown with its sentence. */
+/** Connects to a tool server as the engine does. A tool's result is parsed as JSON; a failure is thrown with its message. */
 export async function connectClient({ server }: ToolServer) {
   const client = new Client({ name: 'test', version: '1' });
   const [mine, theirs] = InMemoryTransport.createLinkedPair();

@@ -14,12 +14,12 @@ const { name, productName = name, version } = JSON.parse(readFileSync(join(root,
 
 const userFolders: Record<string, string> = { desktop: 'Desktop', documents: 'Documents', downloads: 'Downloads' };
 
-/** What must end before the process may; each is called once, when the application ends. */
+/** A clean-up step that must finish before the process exits; each is called once. */
 type End = () => void | Promise<void>;
 
 class App extends EventEmitter {
   readonly isPackaged = false;
-  /** The Dock is macOS's alone. */
+  /** Only macOS has a Dock. */
   readonly dock: Dock | undefined = undefined;
   /** Whether macOS would show the application's icon and menu bar. */
   isInDock = true;
@@ -28,19 +28,19 @@ class App extends EventEmitter {
     appendSwitch: (key: string, value = '') => void this.commandLine.switches.set(key, String(value)),
     hasSwitch: (key: string) => this.commandLine.switches.has(key),
   };
-  /** The windows that a quit has to close first; filled in by the windows themselves. */
+  /** Closes all windows before quitting; set by the window module. */
   closeWindows: () => boolean = () => true;
   readonly ends = new Set<End>();
   #name = productName;
   #userAgent?: string;
   #appData?: string;
   ownsProcess = false;
-  /** Settings of the stand-in's own that a restarted application needs and no other child may see. */
+  /** Stand-in settings that a restarted application needs but no other child process may see. */
   readonly #inheritance: Record<string, string> = {};
   #quitting = false;
   #releaseLock?: () => void;
   readonly #whenReady = new Promise<void>(done => {
-    // the application's script runs to its end first: names, switches and schemes are set there
+    // let the application's script finish first: it sets names, switches and schemes
     setImmediate(() => {
       this.emit('ready', createEvent(), {});
       done();
@@ -50,7 +50,7 @@ class App extends EventEmitter {
   getName = () => this.#name;
   setName = (value: string) => void (this.#name = value);
   getVersion = () => version;
-  /** It holds the application's name as it is. Pages get the version of the Chromium that shows them. */
+  /** Contains the application's name unescaped. Pages get the version of the Chromium that shows them. */
   get userAgentFallback() {
     const system = { darwin: 'Macintosh; Intel Mac OS X 10_15_7', win32: 'Windows NT 10.0; Win64; x64' }[process.platform as string];
     const products = `${this.#name.replaceAll(' ', '')}/${version} Chrome/0.0.0.0 Electron/${versions.electron} Safari/537.36`;
@@ -59,20 +59,20 @@ class App extends EventEmitter {
   set userAgentFallback(value: string) {
     this.#userAgent = value;
   }
-  /** Windows' own. */
+  /** Windows only. */
   setAppUserModelId(_id: string) {}
   getAppPath = () => root;
   whenReady = () => this.#whenReady;
 
-  /** The process is the application's: it ends with it and keeps its files. A test's process outlives its windows. */
+  /** Marks the process as the application's: it exits with the application and keeps its files. A test's process outlives its windows. */
   ownProcess() {
     this.ownsProcess = true;
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
     this.#appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
-    // a home of its own, below its data, begins empty
+    // a private home folder inside the data folder starts out empty
     if (homedir().startsWith(this.#appData + sep)) for (const name of Object.values(userFolders)) this.#made(join(homedir(), name));
   }
-  /** Reads a setting of the stand-in's own and keeps it from the processes that the application starts. */
+  /** Reads a stand-in setting and removes it from the environment, so that child processes don't inherit it. */
   takeSetting(name: string): string | undefined {
     const value = process.env[name];
     delete process.env[name];
@@ -103,7 +103,7 @@ class App extends EventEmitter {
     this.#releaseLock = undefined;
   }
 
-  /** The application is about to end; nothing more is started for it. */
+  /** Whether the application is quitting; nothing new is started then. */
   get isEnding() {
     return this.#quitting;
   }
@@ -139,7 +139,7 @@ class App extends EventEmitter {
       spawn(execPath, [...process.execArgv, ...args], { env, stdio: ['inherit', 'inherit', 'inherit', lifeline] }).unref(),
     );
   }
-  /** Called when the last window has gone. */
+  /** Called when the last window has closed. */
   windowsClosed() {
     if (this.#quitting) return;
     if (this.listenerCount('window-all-closed') > 0) this.emit('window-all-closed');
@@ -154,7 +154,7 @@ class App extends EventEmitter {
     await Promise.allSettled(ends.map(end => end()));
   }
 
-  /** macOS's way to bring every window forward. */
+  /** On macOS this brings every window to the front. */
   focus() {}
 
   #made(path: string) {

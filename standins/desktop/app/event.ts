@@ -1,5 +1,5 @@
-/** What listeners get first; some of them say by it that the usual consequence shall not follow. */
-export interface DesktopEvent {
+/** The first argument of listeners; some of them use it to prevent the default action. */
+interface DesktopEvent {
   readonly defaultPrevented: boolean;
   preventDefault(): void;
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 type Start = [argv: string[], workingDirectory: string, additionalData: unknown];
 
-/** A process by its id and the moment it started, since ids are used again. */
+/** Identifies a process by its id and start time, since ids are reused. */
 function identity(pid: number): string | undefined {
   try {
     process.kill(pid, 0);
@@ -19,8 +19,8 @@ function identity(pid: number): string | undefined {
 }
 
 /**
- * Holds the application's lock in this folder until the returned function is called. Another process that
- * holds it hears of this start instead, and nothing is returned.
+ * Holds the application's lock in this folder until the returned function is called. If another process holds it, that process is notified
+ * of this start and nothing is returned.
  */
 export function holdInstanceLock(folder: string, data: unknown, onStart: (...start: Start) => void): (() => void) | undefined {
   const lock = join(folder, 'instance.lock');
@@ -31,7 +31,7 @@ export function holdInstanceLock(folder: string, data: unknown, onStart: (...sta
   try {
     for (;;) {
       try {
-        linkSync(own, lock); // as one step with its content, unlike creating and writing
+        linkSync(own, lock); // atomic, unlike creating the file and then writing it
         break;
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 const prefix = 'qiwu-desktop-';
 
-/** A folder for as long as this process runs. What killed processes left behind is cleared away on the way. */
+/** A temporary folder for the lifetime of this process. Also removes the folders left by killed processes. */
 export function temporaryFolder(): string {
   for (const name of readdirSync(tmpdir())) {
     if (name.startsWith(prefix) && !isRunning(Number(name.slice(prefix.length)))) remove(join(tmpdir(), name));
@@ -19,7 +19,7 @@ function remove(folder: string) {
   try {
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
   } catch {
-    // a Chromium that is just ending still writes; a later process clears it away
+    // an exiting Chromium is still writing; a later process removes the folder
   }
 }
 

@@ -2,14 +2,14 @@ import { spawn, spawnSync } from 'node:child_process';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { findChromium } from '../../chromium';
+import { browserOnlyFeatures, findChromium } from '../../chromium';
 import { DevtoolsConnection, type DevtoolsSession } from './devtools';
 import type { Protocol } from './protocol';
 
 export interface PageTarget {
   id: string;
   session: DevtoolsSession;
-  /** The page that opened this one, where it did. */
+  /** The page that opened this one, if any. */
   openerId?: string;
   contextId?: string;
 }
@@ -49,27 +49,27 @@ const switches = [
   '--lang=zh-CN',
   '--accept-lang=zh-CN,zh,en',
 ];
-const disabledFeatures = ['IsolateOrigins', 'site-per-process', 'Translate', 'MediaRouter', 'PaintHolding', 'HttpsUpgrades'];
+const disabledFeatures = ['IsolateOrigins', 'site-per-process', ...browserOnlyFeatures];
 
-/** Chromium refuses to start where its sandbox can't: for root, and in containers that allow no user namespaces. */
+/** Chromium refuses to start if its sandbox can't: as root, and in containers without user namespaces. */
 function canSandbox(): boolean {
   if (process.getuid?.() === 0) return false;
   return process.platform !== 'linux' || spawnSync('unshare', ['--user', '--map-root-user', 'true'], { stdio: 'ignore' }).status === 0;
 }
 
-export interface ChromiumOptions {
-  /** Folder of the profile; it is made when missing. */
+interface ChromiumOptions {
+  /** The profile folder, created if it is missing. */
   profile: string;
-  /** More switches by name, as the application set them. */
+  /** Additional switches set by the application. */
   switches?: ReadonlyMap<string, string>;
-  /** A page that a page opened; it waits until `Runtime.runIfWaitingForDebugger`. */
+  /** Called for a page opened by another page; it is paused until `Runtime.runIfWaitingForDebugger`. */
   onPopup(target: PageTarget): void;
   onExit(code: number): void;
 }
 
 /**
- * One Chromium with a profile of its own. It is driven over pipes, and ends by itself when they close:
- * a main process that is killed leaves none behind.
+ * One Chromium with its own profile. It is controlled over pipes and exits when they close, so a killed main process leaves no Chromium
+ * behind.
  */
 export class ChromiumProcess {
   readonly browser: DevtoolsSession;
@@ -119,7 +119,7 @@ export class ChromiumProcess {
       });
     });
     this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
-      if (!waitingForDebugger) return; // asked for by `attach`
+      if (!waitingForDebugger) return; // requested by `attach`
       if (targetInfo.type !== 'page') return this.#connection.session(sessionId).tell('Runtime.runIfWaitingForDebugger');
       this.#unclaimed.set(targetInfo.targetId, {
         id: targetInfo.targetId,
@@ -142,7 +142,7 @@ export class ChromiumProcess {
     });
   }
 
-  /** A new blank page; it waits until `Runtime.runIfWaitingForDebugger`. */
+  /** Creates a blank page; it is paused until `Runtime.runIfWaitingForDebugger`. */
   async createPage(contextId?: string): Promise<PageTarget> {
     await this.version;
     this.#creating++;
@@ -152,7 +152,7 @@ export class ChromiumProcess {
         browserContextId: contextId,
         newWindow: true,
       });
-      // Its session comes before the answer, or a moment after it.
+      // The page's session is attached before the response, or shortly after it.
       for (const since = Date.now(); this.browser.open && Date.now() - since < 10_000; await new Promise(done => setTimeout(done, 10))) {
         const target = this.#unclaimed.get(targetId);
         if (this.#unclaimed.delete(targetId)) return target!;
@@ -164,13 +164,13 @@ export class ChromiumProcess {
     }
   }
 
-  /** A further session on a page, beside the one it came with. */
+  /** Opens an additional session on a page. */
   async attach(targetId: string): Promise<DevtoolsSession> {
     const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true });
     return this.#connection.session(sessionId);
   }
 
-  /** Where other programs reach the DevTools protocol, if the application or a test opened that door. */
+  /** The DevTools port for other programs, if the application or a test enabled it. */
   port(): number | undefined {
     try {
       return Number.parseInt(readFileSync(join(this.#profile, 'DevToolsActivePort'), 'utf8'), 10);
@@ -184,7 +184,7 @@ export class ChromiumProcess {
     await this.exited;
   }
 
-  // A page without opener may be one of ours whose creation has not been answered yet.
+  // A page without an opener may be one of ours whose creation request is still pending.
   #offerPopups() {
     for (const target of this.#unclaimed.values()) {
       if (this.#creating > 0 && !target.openerId) continue;

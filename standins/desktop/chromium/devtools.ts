@@ -13,7 +13,7 @@ interface Waiting {
 /** One attached target, or the browser itself. Events are emitted in the order in which they arrive. */
 export class DevtoolsSession extends EventEmitter<{ [Name in keyof Protocol.Events]: [Protocol.Events[Name]] } & { detached: [] }> {
   open = true;
-  /** Hears every event, whatever its name. */
+  /** Called for every event, whatever its name. */
   onAny?: (method: string, params: unknown) => void;
 
   constructor(
@@ -31,13 +31,13 @@ export class DevtoolsSession extends EventEmitter<{ [Name in keyof Protocol.Even
   /** The session of a target that this one has attached. */
   sibling = (id: string) => this.connection.session(id);
 
-  /** For commands whose failure changes nothing: the target is gone, or about to go. */
+  /** Sends a command and ignores failure, for cases where the target may already be closing. */
   tell<M extends Method>(method: M, params?: Protocol.CommandParameters[M]): void {
     this.send(method, params).catch(() => {});
   }
 }
 
-/** The DevTools protocol over a pair of pipes, every target a session of the one connection. */
+/** The DevTools protocol over a pair of pipes, with one session per target. */
 export class DevtoolsConnection {
   readonly browser = new DevtoolsSession(this);
   readonly #sessions = new Map<string, DevtoolsSession>();
@@ -63,7 +63,7 @@ export class DevtoolsConnection {
     });
   }
 
-  /** The session of an attached target; made when its first message arrives. */
+  /** The session of an attached target, created when its first message arrives. */
   session(id: string): DevtoolsSession {
     let session = this.#sessions.get(id);
     if (!session) this.#sessions.set(id, (session = new DevtoolsSession(this, id)));

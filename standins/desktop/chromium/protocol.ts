@@ -1,2 +1,2 @@
-// The DevTools protocol's own types, as the installed browser driver carries them.
+// The DevTools protocol's types, taken from the installed browser driver.
 export type { Protocol } from '../../../node_modules/playwright-core/types/protocol';

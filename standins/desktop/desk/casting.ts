@@ -1,7 +1,7 @@
 import type { DevtoolsSession } from '../chromium/devtools';
 import type { WebContents } from '../page/webContents';
 
-/** Somebody who draws pages and says when a picture is on the screen. */
+/** A viewer that draws pages and confirms each picture once it is on the screen. */
 export interface Watcher {
   picture(page: number, jpeg: Buffer): void;
 }
@@ -9,7 +9,7 @@ export interface Watcher {
 const stream = { format: 'jpeg', quality: 85 } as const;
 const settledMs = 150;
 
-/** The live pictures of the pages that are in sight, for as long as somebody watches. */
+/** Streams live pictures of the visible pages while a viewer is connected. */
 export class Casting {
   readonly #watchers = new Set<Watcher>();
   readonly #running = new Map<WebContents, () => void>();
@@ -34,12 +34,12 @@ export class Casting {
     let isSecondLook = false;
     const onFrame: (frame: { data: string; sessionId: number }) => void = ({ data, sessionId }) => {
       session!.tell('Page.screencastFrameAck', { sessionId });
-      // Chromium drops pictures while its last two are not acknowledged, and the last change may be among them.
+      // Chromium drops frames while two are unacknowledged, and the last change may be among them, so request a final one.
       clearTimeout(lookAgain);
       if (!isSecondLook)
         lookAgain = setTimeout(() => {
           isSecondLook = true;
-          session!.tell('Page.stopScreencast'); // starting a stream that already runs brings no picture
+          session!.tell('Page.stopScreencast'); // starting a stream that is already running sends no frame
           session!.tell('Page.startScreencast', stream);
         }, settledMs);
       isSecondLook = false;

@@ -6,7 +6,7 @@ import type { WebContents } from '../page/webContents';
 import { root } from '../root';
 import { clipboard } from '../system/clipboard';
 
-// Each Chromium has a clipboard of its own. A page that may use it, because it is a file, connects it to the common one.
+// Each Chromium has its own clipboard. A file page, which may access it, connects it to the shared clipboard.
 const bridges = new WeakMap<ChromiumProcess, Promise<DevtoolsSession>>();
 
 function bridge(chromium: ChromiumProcess): Promise<DevtoolsSession> {
@@ -35,12 +35,12 @@ async function open(chromium: ChromiumProcess): Promise<DevtoolsSession> {
 const run = (session: DevtoolsSession, expression: string) =>
   session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
 
-/** From now on, what pages of this session copy lies on the common clipboard. */
+/** From now on, text copied in this session's pages goes to the shared clipboard. */
 export async function shareClipboard(page: WebContents) {
   await bridge((await page.session.home()).chromium);
 }
 
-/** Before a paste: the page's Chromium gets what lies on the common clipboard, or a picture. */
+/** Before a paste, gives the page's Chromium the shared clipboard's content, or a picture. */
 export async function offerToPaste(page: WebContents, pngInBase64?: string) {
   const session = await bridge((await page.session.home()).chromium);
   const picture = `fetch('data:image/png;base64,${pngInBase64}').then(answer => answer.blob())

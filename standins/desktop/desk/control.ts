@@ -28,7 +28,7 @@ function surfaceAt(window: BrowserWindow, { x, y }: Point) {
   return surface;
 }
 
-/** What a test can do as the person at the desktop. Places in a window are those of its content. */
+/** Lets a test act as the user at the desktop. Window coordinates are relative to the window's content. */
 export const control = {
   desk: describeDesk,
   userData: () => app.getPath('userData'),
@@ -64,7 +64,7 @@ export const control = {
       await moveMouse(window, page, { ...at, kind: 'release', button, clicks: count });
     }
   },
-  /** Drags with the left button held, in steps as a hand does. */
+  /** Drags with the left button held, in several steps. */
   async drag(id: number, from: Point, to: Point) {
     const steps = 8;
     const { page, bounds } = surfaceAt(windowOf(id), from);
@@ -117,7 +117,7 @@ export const control = {
   openedOutside: () => openedOutside(),
 };
 
-/** Ends the Chromiums of a test that runs the application's modules in its own process, before the process does. */
+/** Stops the Chromiums of a test that runs the application's modules in its own process. Call it before the process exits. */
 export const dispose = () => app.dispose();
 
 export type Control = typeof control;

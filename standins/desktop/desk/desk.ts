@@ -8,7 +8,7 @@ import { screenSize, trayHeight } from '../window/display';
 import { surfacesOf } from '../window/pictures';
 import type { Desk, DrawnDialog, DrawnWindow } from './deskMessages';
 
-/** The whole desktop as plain facts, for the page that draws it and for tests. */
+/** The whole desktop as plain data, for the page that draws it and for tests. */
 export function describeDesk(): Desk {
   return {
     size: screenSize(),

@@ -9,8 +9,8 @@ import { contentTypes } from '../session/net';
 import type { Opened } from '../system/shell';
 
 /**
- * Files between the application and the person's browser: what the application opens with the system can be looked
- * at there, and what the person drops into a window comes over. Only what was opened can be reached.
+ * Transfers files between the application and the user's browser: files that the application opens with the system can be viewed there, and
+ * files dropped into a window are uploaded. Only opened files are accessible.
  */
 export function createDeskFiles() {
   const opened = new Map<string, string>();
@@ -32,7 +32,7 @@ export function createDeskFiles() {
       if (outside) return response.writeHead(404).end();
       if ((await stat(path)).isDirectory())
         return response.setHeader('content-type', 'text/html; charset=utf-8').end(await listing(path, inside));
-      // never as a page: it would stand beside the desktop's own
+      // never serve it as a page: it would share the desktop's origin
       const type = contentTypes[extname(path).toLowerCase()] ?? 'application/octet-stream';
       response.setHeader('content-type', /html|svg|javascript/.test(type) ? 'text/plain; charset=utf-8' : type);
       createReadStream(path)
@@ -40,7 +40,7 @@ export function createDeskFiles() {
         .pipe(response);
     },
 
-    /** Keeps a file that the person hands over and answers where it lies. */
+    /** Stores a file uploaded by the user and responds with its path. */
     async take(name: string, request: IncomingMessage, response: ServerResponse) {
       const folder = join(app.getPath('userData'), 'dropped', randomBytes(4).toString('hex'));
       mkdirSync(folder, { recursive: true });

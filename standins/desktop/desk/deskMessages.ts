@@ -1,8 +1,8 @@
 import type { Rectangle } from 'electron';
 
-// What the main process and the page that draws the desktop say to each other.
+// Messages between the main process and the page that draws the desktop.
 
-export interface DrawnSurface {
+interface DrawnSurface {
   page: number;
   bounds: Rectangle;
   radius: number;
@@ -27,7 +27,7 @@ export interface DrawnWindow {
   /** From the lowest to the topmost. */
   surfaces: DrawnSurface[];
 }
-export interface DrawnTray {
+interface DrawnTray {
   icon: string;
   toolTip: string;
   bounds: Rectangle;
@@ -45,7 +45,7 @@ export interface DrawnDialog {
   defaultButton: number;
   cancelButton?: number;
   checkbox?: string;
-  /** For files: where to begin, what to show, what can be chosen. */
+  /** For file dialogs: the starting folder, the filters and what can be chosen. */
   folder: string;
   fileName: string;
   extensions: string[];
@@ -75,11 +75,11 @@ export interface FolderListing {
 export type ToViewer =
   | { do: 'desk'; desk: Desk }
   | { do: 'cursor'; page: number; cursor: string }
-  /** The pressed place moves the window. */
+  /** The press was on a drag region, so it moves the window. */
   | { do: 'drag'; window: number }
   | { do: 'choose'; page: number; at: Rectangle; options: { text: string; disabled: boolean }[]; selected: number }
   | { do: 'clipboard'; text: string }
-  /** Something for the person's own browser: an address, or a file or folder behind a link to this desktop. */
+  /** Opens an address in the user's own browser, or a file or folder through a link to this desktop. */
   | { do: 'open'; target: string; link?: string }
   | { do: 'folder'; listing: FolderListing };
 
@@ -110,15 +110,15 @@ export interface KeyMessage {
 export type FromViewer =
   | MouseMessage
   | KeyMessage
-  /** How much room the desktop has. */
+  /** The space available for the desktop. */
   | { do: 'room'; width: number; height: number }
   /** The picture of this page has been drawn. */
   | { do: 'drawn'; page: number }
   | { do: 'compose'; text: string }
   | { do: 'write'; text: string }
-  /** What the person's own computer has on its clipboard; a picture as PNG in base64. */
+  /** The clipboard content of the user's own computer; a picture is PNG in base64. */
   | { do: 'paste'; text: string; picture?: string }
-  /** Files that were handed over before (`files/<name>`). */
+  /** Files that were uploaded before (`files/<name>`). */
   | { do: 'drop'; page: number; x: number; y: number; files: string[] }
   | { do: 'window'; window: number; action: 'focus' | 'minimize' | 'maximize' | 'close' }
   | { do: 'place'; window: number; bounds: Rectangle }
@@ -127,7 +127,7 @@ export type FromViewer =
   | { do: 'balloon'; tray: number }
   | { do: 'notification'; at: number; open: boolean }
   | { do: 'answer'; dialog: number; paths?: string[]; button?: number; checked?: boolean }
-  /** How far the choice lies from the present one; nothing closes the list. */
+  /** The chosen option's offset from the current one; without `steps` the list just closes. */
   | { do: 'choice'; page: number; steps?: number }
   | { do: 'list'; path: string }
   | { do: 'makeFolder'; path: string };

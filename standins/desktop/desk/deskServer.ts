@@ -17,7 +17,7 @@ import { createDeskFiles } from './deskFiles';
 import { Viewer } from './viewer';
 
 export interface DeskServer {
-  /** Where the desktop can be seen; the token is in it. */
+  /** The desktop's address, including the token. */
   address: string;
   close(): Promise<void>;
 }
@@ -30,7 +30,7 @@ function isSame(one: string, other: string) {
   return a.length === b.length && timingSafeEqual(a, b);
 }
 
-/** Shows the desktop to browsers and answers tests, on this computer only and only to who knows the token. */
+/** Serves the desktop to browsers and the control interface to tests, only on this computer and only with the token. */
 export async function startDeskServer({
   port = Number(app.takeSetting('QIWU_DESK_PORT') ?? 0),
   token = app.takeSetting('QIWU_DESK_TOKEN') || randomBytes(16).toString('hex'),
@@ -103,11 +103,11 @@ export async function startDeskServer({
   };
 }
 
-/** Starts showing the desktop and leaves its address in the data folder, for who started the application. */
+/** Starts serving the desktop and writes its address to the data folder, for the process that started the application. */
 export async function showDesk() {
   const server = await startDeskServer();
   app.ends.add(() => server.close());
-  // a restarted application is found where it was
+  // a restarted application keeps its address
   const { port, pathname } = new URL(server.address);
   app.bequeath({ QIWU_DESK_PORT: port, QIWU_DESK_TOKEN: pathname.slice(1, -1) });
   const file = join(app.getPath('appData'), 'desktop.json');

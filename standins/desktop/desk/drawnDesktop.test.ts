@@ -12,7 +12,7 @@ import { type DeskServer, startDeskServer } from './deskServer';
 
 const folder = mkdtempSync(join(tmpdir(), 'desktop-test-'));
 let server: DeskServer;
-/** The person's browser. */
+/** The user's browser. */
 let person: Page;
 beforeAll(async () => {
   server = await startDeskServer();
@@ -74,7 +74,7 @@ test('a window moves by its drag region, and what is draggable in it stays in it
   const drag = async (from: [number, number], to: [number, number]) => {
     await person.mouse.move(...from);
     await person.mouse.down();
-    await person.waitForTimeout(200); // as a hand does; the page is asked meanwhile
+    await person.waitForTimeout(200); // pause as a user would; the page is queried meanwhile
     await person.mouse.move(...to, { steps: 10 });
     await person.waitForTimeout(200);
     await person.mouse.up();
@@ -139,7 +139,7 @@ test('a person chooses a file that exists, and sees what the application opens',
   expect((await fetch(new URL('/wrong-token/', server.address))).status).toBe(404);
 });
 
-/** The green of the picture's first pixel: the page counts in it. */
+/** The page encodes its counter in the green value of the first pixel. */
 const count = (jpeg?: Buffer) => (jpeg ? nativeImage.createFromBuffer(jpeg).crop({ x: 5, y: 5, width: 1, height: 1 }).toBitmap()[1] : -1);
 
 test('the last picture shows the last state, also when the main process was busy meanwhile', async () => {

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { app } from '../app/app';
 import type { FolderListing } from './deskMessages';
 
-/** A real folder as the file dialogs show it; the next one upwards where the path is none. */
+/** Lists a real folder for the file dialogs, or the nearest parent folder if the path isn't one. */
 export async function listFolder(path: string): Promise<FolderListing> {
   const places = [
     { name: '主目录', path: app.getPath('home') },
@@ -19,7 +19,7 @@ export async function listFolder(path: string): Promise<FolderListing> {
     const entries = await Promise.all(
       names.map(async name => {
         const own = join(path, name);
-        const facts = await stat(own).catch(() => undefined); // a link to nowhere
+        const facts = await stat(own).catch(() => undefined); // a broken link
         return facts && { name, path: own, folder: facts.isDirectory(), size: facts.size, changed: facts.mtimeMs };
       }),
     );

@@ -10,8 +10,8 @@ import { Pointer } from './pointer';
 
 type Mouse = Omit<MouseMessage, 'do' | 'window' | 'page'>;
 
-/** What a press met that the desktop has to handle, since the page cannot. */
-export interface Pressed {
+/** What a press hit, if the desktop must handle it because the page can't. */
+interface Pressed {
   drag?: boolean;
   select?: Pick<Extract<ToViewer, { do: 'choose' }>, 'at' | 'options' | 'selected'>;
 }
@@ -23,7 +23,7 @@ function pointerOver(page: WebContents): Pointer {
   return pointer;
 }
 
-/** What a person does comes to the pages in its order, though some of it needs a question first. */
+/** Input is delivered in order, even though some events first need a query to the page. */
 let turn: Promise<unknown> = Promise.resolve();
 function inTurn<Result>(act: () => Promise<Result>): Promise<Result> {
   const done = turn.then(act);
@@ -31,11 +31,11 @@ function inTurn<Result>(act: () => Promise<Result>): Promise<Result> {
   return done;
 }
 
-/** What the page's own frames say about the place under the mouse; nothing while they change. */
+/** Asks the page's frames what is under the mouse; returns nothing while they are changing. */
 const lookUnder = <Answer>(page: WebContents, question: 'pressed' | 'cursorAt', { x, y }: Mouse) =>
   page.lookAt<Answer>(question, x / page.getZoomFactor(), y / page.getZoomFactor()).catch(() => undefined);
 
-/** A person's mouse over a page of a window. */
+/** Delivers the user's mouse event to a page of a window. */
 export const moveMouse = (window: BrowserWindow, page: WebContents, mouse: Mouse): Promise<Pressed> =>
   inTurn(async () => {
     let found: Pressed = {};
@@ -57,14 +57,14 @@ function inView(page: WebContents, { x, y, width, height }: Rectangle, { left, t
 }
 
 let lastLook = 0;
-/** The shape of the mouse over a page; asked now and then only. */
+/** The cursor shape over a page; the query is throttled. */
 export async function cursorOver(page: WebContents, mouse: Mouse): Promise<string | undefined> {
   if (Date.now() - lastLook < 80) return undefined;
   lastLook = Date.now();
   return (await lookUnder<string>(page, 'cursorAt', mouse))?.answer;
 }
 
-/** A key for the page that has the focus. A paste takes what lies on the common clipboard, or this picture. */
+/** Sends a key to the focused page. A paste uses the shared clipboard, or this picture. */
 export const typeKey = (key: Omit<KeyMessage, 'do'>, picture?: string): Promise<void> =>
   inTurn(async () => {
     const page = focusedPage();
@@ -76,7 +76,7 @@ export const typeKey = (key: Omit<KeyMessage, 'do'>, picture?: string): Promise<
     pressKey(page, key);
   });
 
-/** Chooses in the page's own list, which is open though no picture shows it. */
+/** Selects an option in the page's own drop-down list, which is open but doesn't appear in its picture. */
 export const chooseOption = (page: WebContents, steps?: number): Promise<void> =>
   inTurn(async () => {
     await pointerOver(page).idle;
@@ -87,7 +87,7 @@ export const chooseOption = (page: WebContents, steps?: number): Promise<void> =
     press(steps ? 'Enter' : 'Escape');
   });
 
-/** Text from an input method: while it is being composed, and when it is decided. */
+/** Sends text from an input method, both during composition and when it is committed. */
 export const writeText = (text: string, composing: boolean): Promise<void> =>
   inTurn(async () => {
     const page = focusedPage();
@@ -97,7 +97,7 @@ export const writeText = (text: string, composing: boolean): Promise<void> =>
     else page.tell('Input.insertText', { text });
   });
 
-/** Pastes what a person has copied outside the desktop. */
+/** Pastes what the user has copied outside the desktop. */
 export async function paste(text: string, picture?: string) {
   if (!picture && text !== clipboard.readText()) clipboard.writeText(text);
   const key = { key: 'v', code: 'KeyV', keyCode: 86, location: 0, repeat: false, modifiers: ['control' as const] };
@@ -105,7 +105,7 @@ export async function paste(text: string, picture?: string) {
   await typeKey({ ...key, type: 'keyUp' });
 }
 
-/** Drops files onto a place of a page. */
+/** Drops files at a point in a page. */
 export async function dropFiles(page: WebContents, at: Pick<Mouse, 'x' | 'y'>, files: string[]) {
   const x = at.x / page.getZoomFactor();
   const y = at.y / page.getZoomFactor();

@@ -9,16 +9,16 @@ const electronTypes = { press: 'mouseDown', release: 'mouseUp', move: 'mouseMove
 const types = { press: 'mousePressed', release: 'mouseReleased', move: 'mouseMoved', wheel: 'mouseWheel' } as const;
 
 /**
- * Passes a person's mouse to one page, in order. A page that is slow gets the newest move and the sum of the
- * wheel's turns, never a growing queue.
+ * Passes the user's mouse events to one page, in order. A slow page gets the latest move and the summed wheel deltas instead of a growing
+ * queue.
  */
 export class Pointer {
   #queue: Turn[] = [];
   #busy = false;
-  /** Settles when the page has got everything. */
+  /** Resolves when all events have been delivered. */
   idle: Promise<void> = Promise.resolve();
 
-  /** What the page lets itself be dragged; Chromium leaves the rest of such a drag to whoever moves the mouse. */
+  /** The data of a drag started by the page; Chromium leaves the rest of such a drag to the sender of the mouse events. */
   #dragged?: Protocol.Input.DragData;
 
   constructor(private readonly page: WebContents) {
@@ -41,7 +41,7 @@ export class Pointer {
   async #work() {
     this.#busy = true;
     for (let turn = this.#queue.shift(); turn; turn = this.#queue.shift()) {
-      // a page that shows a dialog of its own answers only when that is closed
+      // a page that shows its own dialog doesn't respond until the dialog is closed
       await Promise.race([this.#pass(turn).catch(() => {}), new Promise(done => setTimeout(done, 500).unref())]);
     }
     this.#busy = false;

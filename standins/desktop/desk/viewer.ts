@@ -10,9 +10,9 @@ import type { FromViewer, MouseMessage, ToViewer } from './deskMessages';
 import { listFolder } from './folders';
 import { chooseOption, cursorOver, dropFiles, moveMouse, paste, typeKey, writeText } from './hand';
 
-/** One browser in which a person sees and uses the desktop. */
+/** One browser in which a user views and operates the desktop. */
 export class Viewer implements Watcher {
-  /** Pages whose last picture is still on its way, with the newest that came meanwhile. */
+  /** Pages whose last picture is not yet drawn, with the newest picture received meanwhile. */
   readonly #drawing = new Map<number, Buffer | undefined>();
 
   constructor(private readonly socket: WebSocket) {
@@ -25,7 +25,7 @@ export class Viewer implements Watcher {
     this.socket.send(JSON.stringify(message));
   }
 
-  /** Only the newest picture of a page waits for a viewer that is still drawing. */
+  /** While the viewer is still drawing, only a page's newest picture is queued. */
   picture(page: number, jpeg: Buffer) {
     if (this.#drawing.has(page)) return void this.#drawing.set(page, jpeg);
     this.#drawing.set(page, undefined);

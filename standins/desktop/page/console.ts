@@ -6,7 +6,7 @@ const levels = ['debug', 'info', 'warning', 'error'] as const;
 type Level = (typeof levels)[number];
 const levelOf: Record<string, Level> = { error: 'error', assert: 'error', warning: 'warning', debug: 'debug', verbose: 'debug' };
 
-/** What a page writes to its console, with its uncaught errors and the browser's complaints, as `console-message`. */
+/** Reports a page's console output, uncaught errors and browser warnings as `console-message`. */
 export function reportConsole(page: WebContents, session: DevtoolsSession) {
   const say = (level: Level, message: string, lineNumber: number, sourceId: string) =>
     page.emit(
@@ -23,7 +23,7 @@ export function reportConsole(page: WebContents, session: DevtoolsSession) {
     );
     const { lineNumber = -1, url = '' } = stackTrace?.callFrames[0] ?? {};
     say(levelOf[type] ?? 'info', text.join(' '), lineNumber + 1, url);
-    // what was written would otherwise stay in memory for as long as the page
+    // logged objects would otherwise stay in memory for the lifetime of the page
     if (args.some(({ objectId }) => objectId)) session.tell('Runtime.releaseObjectGroup', { objectGroup: 'console' });
   });
   session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url = '', lineNumber } }) =>

@@ -5,7 +5,7 @@ import type { DevtoolsSession } from '../chromium/devtools';
 import type { Protocol } from '../chromium/protocol';
 import type { WebContents } from './webContents';
 
-/** `webContents.debugger`: a protocol session of its own, so that what it sets ends with it and the layer's stays. */
+/** `webContents.debugger`. It has its own protocol session, so that detaching resets its settings but not the stand-in's. */
 export class PageDebugger extends EventEmitter {
   #session?: Promise<DevtoolsSession>;
 

@@ -21,7 +21,7 @@ export function openDevTools(page: WebContents) {
     windows.delete(page);
     page.off('destroyed', close);
   });
-  // they cost as much as a page of their own, so they start when somebody looks
+  // the tools cost as much as another page, so they start only when their window is shown
   window.once('show', () => void connect(page, window.webContents));
   if (page.isLoading()) window.minimize();
   else window.show();
@@ -29,7 +29,7 @@ export function openDevTools(page: WebContents) {
 export const isDevToolsOpened = (page: WebContents) => windows.has(page);
 export const closeDevTools = (page: WebContents) => windows.get(page)?.destroy();
 
-/** The tools believe that they speak over a WebSocket; it ends here, in a protocol session of the page. */
+/** The tools expect a WebSocket; this connects their fake socket to a protocol session of the page. */
 async function connect(page: WebContents, tools: WebContents) {
   const [inspected, session] = await Promise.all([page.openSession(), tools.opened()]);
   const answer = (message: object) =>

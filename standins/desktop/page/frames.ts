@@ -9,7 +9,7 @@ interface Evaluation {
   reject(error: Error): void;
 }
 
-/** The document in which an evaluation ran, or was to run, has gone. */
+/** The document of an evaluation was unloaded before or during it. */
 export class LostEvaluation extends Error {}
 const lostByProtocol = /context was destroyed|navigated or closed|Cannot find context|has been closed|Target crashed/i;
 
@@ -24,7 +24,7 @@ export class WebFrame {
   url = '';
   origin = 'null';
   detached = false;
-  /** Tells the frame's documents apart. */
+  /** Distinguishes the frame's successive documents. */
   loaderId = '';
   /** The script contexts of the frame's present document, by world; empty between two documents. */
   readonly contexts = new Map<string, number>();
@@ -107,7 +107,7 @@ export class FrameTree {
     });
   }
 
-  /** Runs in the page's own world and gives a copy of the value; fails when the document goes meanwhile. */
+  /** Evaluates in the page's main world and returns a copy of the value; rejects if the document is unloaded meanwhile. */
   async evaluate(frame: WebFrame, code: string, userGesture: boolean, world = ''): Promise<unknown> {
     const contextId = frame.contexts.get(world);
     if (!this.#session || contextId === undefined) throw new LostEvaluation('Render frame was disposed before it could be accessed');
@@ -138,7 +138,7 @@ export class FrameTree {
     while (!this.main.contexts.has(world)) await new Promise<void>(done => this.#waitingForContext.push(done));
   }
 
-  /** Hands a message to the frame's preload script; dropped, as always, where none listens. */
+  /** Delivers a message to the frame's preload script; as in Electron, it is dropped if there is no listener. */
   deliver(frame: WebFrame, message: unknown[]) {
     const executionContextId = frame.contexts.get(preloadWorld.name);
     const value = encode(message);

@@ -7,7 +7,7 @@ interface Entry {
   title: string;
 }
 
-/** The pages behind and before the present one. Asked without waiting, so it is kept here and corrected by the page's own list. */
+/** The page's navigation history. Callers read it synchronously, so it is cached here and corrected from the browser's list. */
 export class NavigationHistory {
   #entries: Entry[] = [];
   #index = -1;
@@ -21,7 +21,7 @@ export class NavigationHistory {
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === this.page.frames.main.id) this.#arrived(url);
     });
-    // the browser may still have the old list when the page tells of its new document
+    // the browser may still have the old list when the page reports its new document
     session.on('Page.loadEventFired', () => void this.#read().catch(() => {}));
   }
 
@@ -32,21 +32,21 @@ export class NavigationHistory {
   goToOffset = (offset: number) => this.goToIndex(this.#index + offset);
   goToIndex(index: number) {
     if (!this.#entries[index]) return;
-    // an entry's number changes when its address is loaded again, so it is looked up now
+    // an entry's id changes when its address is reloaded, so look it up now
     const going = this.#read().then(() => this.page.command('Page.navigateToHistoryEntry', { entryId: this.#entries[index].id }));
-    going.catch(() => {}); // the page closes, or the entry has just gone
+    going.catch(() => {}); // the page is closing, or the entry was just removed
   }
   length = () => this.#entries.length;
   clear() {
-    // a question that was under way still brings the old list
+    // a read that was already in progress returns the old list, so read again
     const cleared = this.page.command('Page.resetNavigationHistory').then(() => this.#read());
-    cleared.catch(() => {}); // the page closes
+    cleared.catch(() => {}); // the page is closing
     this.#entries = this.#entries.slice(this.#index, this.#index + 1);
     this.#index = this.#entries.length - 1;
   }
 
   #arrived(url: string) {
-    // The likely new state at once, for listeners of the navigation; then what is true.
+    // Apply the likely new state immediately, for the navigation's listeners, then read the actual one.
     const known = [-1, 1, 0].find(offset => this.#entries[this.#index + offset]?.url === url);
     if (known !== undefined) this.#index += known;
     else {
@@ -58,7 +58,7 @@ export class NavigationHistory {
 
   async #read() {
     const { entries, currentIndex } = await this.page.command('Page.getNavigationHistory');
-    // the blank page that every target starts with is none of the application's
+    // ignore the initial blank page of every target
     const blank = entries[0]?.url === 'about:blank' && entries[0].transitionType === 'auto_toplevel' ? 1 : 0;
     this.#entries = entries.slice(blank).map(({ id, url, title }) => ({ id, url, title }));
     this.#index = currentIndex - blank;

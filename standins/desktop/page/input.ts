@@ -4,7 +4,7 @@ import type { WebContents } from './webContents';
 
 type Modifier = NonNullable<InputEvent['modifiers']>[number];
 
-/** A key as a browser tells of it. */
+/** A key as a browser reports it. */
 export interface Key {
   type: 'keyDown' | 'keyUp';
   key: string;
@@ -83,7 +83,7 @@ const namedKeys: Record<string, [key: string, code: string, keyCode: number]> = 
   meta: ['Meta', 'MetaLeft', 91],
 };
 
-/** What a browser would tell of a key that is named as in an accelerator: `Enter`, `F5`, `a`. */
+/** The browser's key fields for an accelerator key name: `Enter`, `F5`, `a`. */
 export function namedKey(name: string): Pick<Key, 'key' | 'code' | 'keyCode'> {
   const named = namedKeys[name.toLowerCase()];
   if (named) return { key: named[0], code: named[1], keyCode: named[2] };

@@ -6,7 +6,7 @@ import { decode } from './wire';
 
 type Handler = (event: IpcMainInvokeEvent, ...values: never[]) => unknown;
 
-/** Electron's `ipcMain`: listeners for messages, and one handler for each question. */
+/** Electron's `ipcMain`: listeners for messages, and one handler per `invoke` channel. */
 class IpcMain extends EventEmitter {
   readonly #handlers = new Map<string, Handler>();
 
@@ -18,7 +18,7 @@ class IpcMain extends EventEmitter {
     this.#handlers.delete(channel);
   }
 
-  /** Takes what a preload script told; calls the listeners at once, so that they hear messages in their order. */
+  /** Receives a message from a preload script. Listeners are called synchronously, to keep the messages in order. */
   receive(text: string, sender: WebContents, senderFrame: WebFrame) {
     const space = text.indexOf(' ');
     const message = decode(text.slice(space + 1)) as unknown[];
@@ -45,7 +45,7 @@ class IpcMain extends EventEmitter {
   }
 
   async #answer(event: IpcMainInvokeEvent, frame: WebFrame, id: number, channel: string, values: never[]) {
-    // The answer belongs to the document that asked; one that came later would not know the question.
+    // The response is only for the requesting document; a later document doesn't know the request.
     const { loaderId } = frame;
     const answer = (message: unknown[]) => {
       if (frame.loaderId === loaderId) frame.webContents.frames.deliver(frame, message);

@@ -1,7 +1,7 @@
 import type { Size } from 'electron';
 import type { DevtoolsSession } from '../chromium/devtools';
 
-/** How large a page is laid out. Zoom is a smaller layout in finer pixels, so the picture keeps the view's size. */
+/** A page's layout size. Zoom is emulated as a smaller layout with a higher pixel ratio, so the picture keeps the view's size. */
 export class PageLayout {
   size: Size = { width: 800, height: 600 };
   zoom = 1;

@@ -5,21 +5,21 @@ import type { Protocol } from '../chromium/protocol';
 import { netErrorCode } from './netErrors';
 import type { WebContents } from './webContents';
 
-/** What a page loads, and the events about it in Electron's order. */
+/** Loads pages and emits the navigation events in Electron's order. */
 export class Navigation {
-  /** The address of the present document, also while another one is on its way. */
+  /** The address of the current document, even while another one is loading. */
   url = '';
   title = '';
-  /** The main frame's document that is on its way. */
+  /** The main frame's pending document. */
   #next?: { loaderId: string; url: string };
   #status = { code: -1, text: '' };
   readonly #errors = new Map<string, string>();
   readonly #loading = new Set<string>();
   #asked = 0;
-  /** Of one failure several events tell. */
+  /** Several events report the same failure. */
   #failedLoader?: string;
 
-  /** False while the page has only the blank document that Chromium gives a new target; Electron reports nothing of that one. */
+  /** False while the page has only Chromium's initial blank document, for which Electron emits no events. */
   #hasBegun: boolean;
 
   constructor(
@@ -73,11 +73,11 @@ export class Navigation {
       if (this.#hasBegun) this.page.emit('dom-ready', createEvent());
     });
     session.on('Page.loadEventFired', () => {
-      if (this.#hasBegun) this.page.emit('did-finish-load', createEvent()); // also of an error page
+      if (this.#hasBegun) this.page.emit('did-finish-load', createEvent()); // also for an error page
     });
   }
 
-  /** Settles as Electron's `loadURL`: with the load's end, or with the reason why the page did not come. */
+  /** Like Electron's `loadURL`: resolves when the load finishes, or rejects with the reason for its failure. */
   load(url: string, { httpReferrer, extraHeaders, userAgent }: LoadURLOptions = {}): Promise<void> {
     const settled = this.#settled(url);
     if (!this.loading) this.page.emit('did-start-loading', createEvent());
@@ -95,7 +95,7 @@ export class Navigation {
       .then(
         ({ errorText, loaderId }) => {
           this.#asked--;
-          // Other failures are reported when their error page is there.
+          // Other failures are reported once their error page has loaded.
           if (errorText === 'net::ERR_ABORTED' || (errorText && !this.#loading.has(this.page.frames.main.id)))
             this.#fail(errorText, url, loaderId);
           else if (errorText && loaderId) this.#errors.set(loaderId, errorText);
@@ -153,7 +153,7 @@ export class Navigation {
     });
   }
 
-  /** What the page's watcher saw. */
+  /** Applies changes reported by the page's watcher script. */
   noticed({ title, icons }: { title?: string; icons?: string[] }) {
     if (icons) this.page.emit('page-favicon-updated', createEvent(), icons);
     if (title === undefined || title === this.title) return;

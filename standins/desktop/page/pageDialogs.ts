@@ -7,7 +7,7 @@ import type { WebContents } from './webContents';
 /** The dialogs that pages open themselves: `alert`, `confirm`, and the choice of files for a field. */
 export function handlePageDialogs(page: WebContents, session: DevtoolsSession) {
   session.on('Page.javascriptDialogOpening', async ({ type, message }) => {
-    // Electron lets a page be left without a question, and knows no `prompt`
+    // Electron lets the user leave a page without asking, and doesn't support `prompt`
     if (type === 'beforeunload') return session.tell('Page.handleJavaScriptDialog', { accept: true });
     if (type === 'prompt') return session.tell('Page.handleJavaScriptDialog', { accept: false });
     const buttons = type === 'confirm' ? ['确定', '取消'] : ['确定'];
@@ -46,6 +46,6 @@ const kinds: Record<string, string[]> = {
   'application/json': ['json'],
   'text/csv': ['csv'],
 };
-/** The file endings of one entry of a field's `accept`. */
+/** The file extensions for one entry of a field's `accept`. */
 const endings = (kind: string) =>
   kind.startsWith('.') ? [kind.slice(1)] : (kinds[kind] ?? (kind.includes('/') ? [kind.split('/')[1]] : []));

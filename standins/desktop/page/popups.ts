@@ -20,8 +20,8 @@ export function noteWindowOpen(page: WebContents, opening: Protocol.Page.windowO
 }
 
 /**
- * Chromium makes the new page before anybody can refuse it. A refused one wakes up without a network and is
- * closed, so no request leaves; closing it while it still waits would freeze its opener for good.
+ * Chromium creates the new page before it can be denied. A denied page is resumed offline, so that it sends no request, and then closed;
+ * closing it while still paused would freeze its opener permanently.
  */
 function refuse({ id, session }: PageTarget, close: (targetId: string) => void) {
   session.tell('Network.enable');
@@ -32,7 +32,7 @@ function refuse({ id, session }: PageTarget, close: (targetId: string) => void) 
     .catch(() => {});
 }
 
-/** Decides about every page that a page opens: refused, given to the application, or to a new window. */
+/** Decides for every popup whether to deny it, give it to the application, or open a new window. */
 export function decidePopups(adopt: Adopt) {
   onPopup((target, close) => {
     const opener = target.openerId ? WebContents.ofTarget(target.openerId) : undefined;

@@ -26,15 +26,15 @@ interface Open {
 
 let lastRequest = 0;
 
-/** The requests of one page: its session's rules are asked, its own `will-navigate` listeners may refuse. */
+/** Handles one page's requests: applies its session's rules and lets its `will-navigate` listeners cancel navigations. */
 export class Requests {
   #session?: DevtoolsSession;
   #enabled = false;
   readonly #open = new Map<string, Open>();
-  /** Where the page itself asked to go; other navigations are the application's. */
+  /** Navigations requested by the page itself; all others come from the application. */
   readonly #wanted = new Map<string, string>();
 
-  /** Answers to navigations, which may turn out to be downloads. */
+  /** Responses to navigations, which may turn out to be downloads. */
   readonly #documents = new Map<string, { mimeType: string; disposition?: string }>();
   /** The addresses of the page's WebSockets. */
   readonly #sockets = new Map<string, string>();
@@ -84,7 +84,7 @@ export class Requests {
   opensSocket = (url: string) => [...this.#sockets.values()].includes(url);
   documentResponse = (url: string) => this.#documents.get(url);
 
-  /** Intercepts what somebody wants to be asked about, and nothing else. */
+  /** Intercepts only the requests that have a listener. */
   update() {
     const patterns = [...this.page.session.webRequest.patterns(), ...this.page.session.protocol.patterns()];
     if (navigationEvents.some(name => this.page.listenerCount(name) > 0))

@@ -9,14 +9,14 @@ import { schemeDoor } from '../session/protocolHandlers';
 import { ipcMain } from './ipcMain';
 import type { WebContents } from './webContents';
 
-/** The isolated world in which preload scripts run, and what only that world sees. */
+/** The isolated world in which preload scripts run, and the names visible only in that world. */
 export const preloadWorld = { name: 'desktop-preload', binding: 'tellMainProcess', receive: 'hearMainProcess' } as const;
 
 const texts = new Map<string, string>();
-/** The world of the script that tells and answers what no protocol event or command does. */
+/** The world of the watcher script, which provides information that the protocol doesn't. */
 export const watcher = { worldName: 'desktop-watcher', binding: 'tellDesktop' } as const;
 
-/** A script of the stand-in's own that runs in pages; the build makes one text of it. */
+/** The bundled text of a stand-in script that runs in pages. */
 export function ownPageScript(name: string): string {
   let text = texts.get(name);
   if (text === undefined) {
@@ -26,7 +26,7 @@ export function ownPageScript(name: string): string {
   return text;
 }
 
-/** The same with the values that it finds as `settings`. */
+/** The same script with a `settings` variable in scope. */
 export const withSettings = (name: string, settings: unknown) => `(settings => {${ownPageScript(name)}\n})(${JSON.stringify(settings)});`;
 
 interface DocumentScript {
@@ -34,7 +34,7 @@ interface DocumentScript {
   worldName?: string;
 }
 
-/** What runs in each new document of a page with this preload script. The page's own world comes first: it waits for the other. */
+/** The scripts for each new document of a page with this preload script. The main world's script runs first and waits for the other. */
 function preloadScripts({ preload, additionalArguments = [], nodeIntegrationInSubFrames = false }: WebPreferences): DocumentScript[] {
   if (!preload) return [];
   const settings = {
@@ -62,7 +62,7 @@ function preloadScripts({ preload, additionalArguments = [], nodeIntegrationInSu
   ];
 }
 
-/** Puts into every new document what belongs there, and hears what it says. */
+/** Injects the scripts into every new document and receives their messages. */
 export function addScripts(page: WebContents, session: DevtoolsSession) {
   const { protocol, permissionHandler, permissionCheck } = page.session;
   const schemes = protocol.schemes();

@@ -32,7 +32,7 @@ const usableWhileAlive: (keyof WebContents)[] = [
   ...(['send', 'focus', 'isFocused', 'getZoomFactor', 'setZoomFactor', 'setZoomMode', 'capturePage', 'sendInputEvent'] as const),
 ];
 
-/** One page: a DevTools target of its session's Chromium. What is asked before the target exists waits for it. */
+/** One page: a DevTools target in its session's Chromium. Calls made before the target exists wait for it. */
 export class WebContents extends EventEmitter {
   static fromId = (id: number) => all.get(id);
   static getAllWebContents = () => [...all.values()];
@@ -80,7 +80,7 @@ export class WebContents extends EventEmitter {
     this.targetId = id;
     byTarget.set(id, this);
     this.frames.attach(session, id);
-    this.navigationHistory.attach(session); // before the events that make listeners ask it
+    this.navigationHistory.attach(session); // before the events whose listeners read the history
     this.navigation.attach(session);
     this.requests.attach(session);
     session.on('Page.windowOpen', opening => noteWindowOpen(this, opening));
@@ -95,7 +95,7 @@ export class WebContents extends EventEmitter {
 
     session.tell('Page.enable');
     session.tell('Runtime.enable');
-    session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // nobody asks for bodies later
+    session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // response bodies are never read later
     session.tell('Log.enable');
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
     this.layout.attach(session);
@@ -103,13 +103,13 @@ export class WebContents extends EventEmitter {
     this.#userAgent ||=
       this.session.getUserAgent() || app.userAgentFallback.replace(/Chrome\/\S+/, /Chrome\/\S+/.exec(userAgent)?.[0] ?? '$&');
     session.tell('Emulation.setUserAgentOverride', { userAgent: this.#userAgent, userAgentMetadata: browserOf(userAgent) });
-    // the blank page that every target starts with is none of the application's, so its scripts wait for the next
+    // let the initial blank page run first, so that the application's scripts only apply to the next document
     if (!popup) await session.send('Runtime.runIfWaitingForDebugger');
     addScripts(this, session);
     if (popup) {
       session.once('Page.domContentEventFired', () => this.look('watchDocument()'));
       session.tell('Runtime.runIfWaitingForDebugger');
-    } else await session.send('Runtime.enable'); // a new process starts without what the page's old one has not confirmed
+    } else await session.send('Runtime.enable'); // wait for confirmation: a new renderer process starts without the settings that the old one hasn't confirmed
     return session;
   }
 
@@ -120,12 +120,12 @@ export class WebContents extends EventEmitter {
   ): Promise<Protocol.CommandReturnValues[M]> {
     return (await this.#ready).send(method, params);
   }
-  /** As `command`, where a page that closes meanwhile is no failure. */
+  /** Like `command`, but ignores failure, because the page may close meanwhile. */
   tell<M extends keyof Protocol.CommandParameters>(method: M, params?: Protocol.CommandParameters[M]): void {
     this.command(method, params).catch(() => {});
   }
 
-  /** Nothing is heard of a page after its end. */
+  /** No events are emitted after the page has been destroyed. */
   override emit(name: string, ...values: unknown[]) {
     return (!this.#destroyed || name === 'destroyed') && super.emit(name, ...values);
   }
@@ -150,7 +150,7 @@ export class WebContents extends EventEmitter {
     return this.#evaluate(code, userGesture);
   }
 
-  /** As in Electron, a call on the page object never settles when its document goes. */
+  /** As in Electron, a call on the page object never settles if its document is unloaded. */
   async #evaluate(code: string, userGesture: boolean, world = ''): Promise<unknown> {
     if (!this.frames.main.contexts.has(world)) await this.frames.worldReady(world);
     return this.frames
@@ -159,7 +159,7 @@ export class WebContents extends EventEmitter {
   }
 
   reload = () => this.navigation.reload();
-  /** Always in a window of their own. */
+  /** Always opens a separate window. */
   openDevTools = (_options?: OpenDevToolsOptions) => openDevTools(this);
   closeDevTools = () => closeDevTools(this);
   toggleDevTools = () => (this.isDevToolsOpened() ? this.closeDevTools() : this.openDevTools());
@@ -217,10 +217,10 @@ export class WebContents extends EventEmitter {
   focus = () => focusPage(this);
   isFocused = () => focusedPage() === this;
 
-  /** Asks the stand-in's own script in the page; nothing where that has gone. */
+  /** Calls the watcher script in the page; returns nothing if that is gone. */
   look = <Answer>(question: string) =>
     this.frames.evaluate(this.frames.main, question, false, watcher.worldName).catch(() => undefined) as Promise<Answer | undefined>;
-  /** Asks it about a place, in the frame that lies there; gives that frame's corner too. */
+  /** Queries the watcher script about a point, in the frame at that point; also returns that frame's origin. */
   async lookAt<Answer>(question: 'pressed' | 'cursorAt', x: number, y: number): Promise<{ answer?: Answer; left: number; top: number }> {
     const here = await this.command('DOM.getNodeForLocation', { x: Math.round(x), y: Math.round(y) }).catch(() => undefined);
     const frame = (here && this.frames.get(here.frameId)) ?? this.frames.main;
@@ -235,17 +235,17 @@ export class WebContents extends EventEmitter {
   }
   opened = () => this.#ready;
 
-  /** A protocol session beside the layer's own. */
+  /** Opens a protocol session in addition to the stand-in's own. */
   async openSession(): Promise<DevtoolsSession> {
     await this.#ready;
     return (await this.session.home()).chromium.attach(this.targetId);
   }
   closeSession(sessionId: string) {
     void this.session.home().then(({ chromium }) => chromium.browser.tell('Target.detachFromTarget', { sessionId }));
-    this.layout.apply(); // a size that the session had set took the layer's along
+    this.layout.apply(); // detaching a session that set a size also resets the stand-in's own
   }
 
-  /** The page is still there when this returns. */
+  /** Asynchronous: the page still exists when this returns. */
   close() {
     setImmediate(() => this.destroy());
   }
@@ -268,7 +268,7 @@ export class WebContents extends EventEmitter {
   }
 }
 
-/** What pages can ask about the browser beside its name. */
+/** The browser metadata that pages can query in addition to the user agent string. */
 function browserOf(userAgent: string): Protocol.Emulation.UserAgentMetadata {
   const version = /Chrome\/(\d+)/.exec(userAgent)?.[1] ?? '';
   const brands = [

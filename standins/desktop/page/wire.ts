@@ -1,4 +1,4 @@
-// Values on their way between the main process and a page, as text that keeps what structured clones keep.
+// Serializes values between the main process and a page as text, preserving what structured cloning preserves.
 
 const bytesOf = (value: ArrayBuffer | ArrayBufferView) =>
   value instanceof ArrayBuffer ? new Uint8Array(value) : new Uint8Array(value.buffer, value.byteOffset, value.byteLength);

@@ -3,7 +3,7 @@ import type { WebContents } from './webContents';
 /** The zoom of each site, for each session. */
 const siteZooms = new WeakMap<object, Map<string, number>>();
 
-/** Unless a page's zoom is isolated it belongs to its site: all pages of the session that show the site share it. */
+/** Unless a page's zoom is isolated, it is shared by all of the session's pages on the same site. */
 export class PageZoom {
   mode: 'default' | 'isolated' = 'default';
 
@@ -13,7 +13,7 @@ export class PageZoom {
     });
   }
 
-  /** Empty where the page shares its zoom with no other. */
+  /** Empty if the page's zoom isn't shared. */
   get #site() {
     const { url } = this.page.navigation;
     return this.mode === 'default' && URL.canParse(url) ? new URL(url).hostname : '';

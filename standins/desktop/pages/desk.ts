@@ -1,4 +1,4 @@
-// Draws the desktop in a browser's tab and passes what a person does there to the application.
+// Draws the desktop in a browser tab and passes the user's input to the application.
 import type { Desk, ToViewer } from '../desk/deskMessages';
 import { showChoices } from './desk/choices';
 import { createDialogs } from './desk/dialogs';
@@ -17,7 +17,7 @@ document.body.append(desktop, ended);
 
 let size = { width: 1440, height: 900 };
 const scale = () => Math.min(1, innerWidth / size.width, innerHeight / size.height);
-/** Smaller tabs show the whole desktop smaller; in larger ones it stands in the middle. */
+/** Scales the desktop down to fit a small tab, and centres it in a large one. */
 function fitTab() {
   const left = Math.max(0, (innerWidth - size.width * scale()) / 2);
   const top = Math.max(0, (innerHeight - size.height * scale()) / 2);

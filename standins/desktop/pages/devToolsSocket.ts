@@ -1,4 +1,4 @@
-// Runs in Chromium's developer tools and takes the place of the WebSocket over which they reach a page.
+// Runs in Chromium's developer tools and replaces the WebSocket through which they reach a page.
 declare const settings: { binding: string };
 
 const world = window as unknown as Record<string, (text: string) => void>;

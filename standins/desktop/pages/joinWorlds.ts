@@ -1,7 +1,7 @@
-// A page's own scripts and its preload script live in separate worlds that share the document but no objects.
-// They talk through events on an element that nobody else can reach; an event's `detail` arrives as a copy.
+// A page's own scripts and its preload script run in separate worlds that share the document but no objects. They communicate through
+// events on a private element; an event's `detail` arrives as a copy.
 
-// What a page could replace later is taken now, before its scripts run.
+// Capture these built-ins before the page's scripts can replace them.
 const { apply } = Reflect;
 const { dispatchEvent } = EventTarget.prototype;
 const detailOf = Object.getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')!.get!;
@@ -12,7 +12,7 @@ const PromiseNow = Promise;
 const ErrorNow = Error;
 const FunctionNow = Function;
 
-/** What crosses: `[kind, value]`. Functions and promises cross as numbers that the other world asks for. */
+/** A value passed between worlds: `[kind, value]`. Functions and promises are passed as ids that the other world refers to. */
 type Parcel = [kind: 'plain' | 'list' | 'record' | 'function' | 'promise' | 'error', value: unknown];
 type Message =
   | { do: 'expose'; name: string; value: Parcel }
@@ -21,7 +21,7 @@ type Message =
   | { do: 'settle'; id: number; ok: boolean; value: Parcel };
 type Reply = { ok: boolean; value: Parcel };
 
-export interface World {
+interface World {
   expose(name: string, value: unknown): void;
   /** Runs the text of a function in the other world. */
   run(source: string, args: unknown[]): unknown;
@@ -94,7 +94,7 @@ export function joinWorlds(line: EventTarget, mine: string, theirs: string, onEx
 
   function act(message: Message): unknown {
     if (message.do === 'expose') return onExpose?.(message.name, unpack(message.value));
-    // before the page's own policy stands, which may forbid this
+    // runs before the page's content security policy, which may forbid this, takes effect
     if (message.do === 'run') return apply(new FunctionNow(`return (${message.source})`)(), undefined, message.args.map(unpack));
     if (message.do === 'call') return apply(functions[message.id], undefined, message.args.map(unpack));
     pending[message.id]?.(message.ok, unpack(message.value));
@@ -119,7 +119,7 @@ export function joinWorlds(line: EventTarget, mine: string, theirs: string, onEx
   };
 }
 
-/** Nothing that a page was given can be changed by it. */
+/** Prevents a page from modifying the values exposed to it. */
 export function deepFreeze(value: unknown): unknown {
   if ((typeof value !== 'object' && typeof value !== 'function') || value === null || ArrayBuffer.isView(value)) return value;
   for (const [, item] of entries(value)) deepFreeze(item);

@@ -3,7 +3,7 @@ import { deepFreeze, joinWorlds } from './joinWorlds';
 
 const { defineProperty } = Object;
 
-// The preload script's world introduces itself once, with the element over which both talk from then on.
+// The preload script's world announces itself once, passing the element that both then use to communicate.
 document.addEventListener(
   'desktop-worlds',
   event => {

@@ -1,5 +1,5 @@
-// Runs in the page's own world where the application has a rule for permissions: what a page asks the browser for,
-// it asks the application first. Without a rule everything is allowed, and this script is not there.
+// Runs in the page's main world if the application has a permission handler, and checks each permission request with the application first.
+// Without a handler everything is allowed and this script is not injected.
 declare const settings: { binding: string; answer: string };
 
 type Details = { mediaTypes?: string[] };
@@ -21,7 +21,7 @@ const ask = (permission: string, details: Details = {}, isCheck = false) =>
   });
 const refused = () => new DOMException('Permission denied', 'NotAllowedError');
 
-/** Puts the question before a method that answers with a promise. */
+/** Wraps a promise-returning method with a permission request. */
 function guard<Owner extends object>(
   owner: Owner | undefined,
   name: keyof Owner,
@@ -45,7 +45,7 @@ guard(window.MediaDevices?.prototype, 'getDisplayMedia', 'display-capture');
 guard(window.Clipboard?.prototype, 'readText', 'clipboard-read');
 guard(window.Clipboard?.prototype, 'read', 'clipboard-read');
 
-// asking how things stand asks the other rule, which no person sees
+// querying a permission's state uses the check handler, which shows no prompt
 const { query } = Permissions.prototype;
 Permissions.prototype.query = async function (this: Permissions, wanted) {
   const status = await Reflect.apply(query, this, [wanted]);

@@ -1,5 +1,5 @@
-// Runs in the page's own world where the application answers schemes of its own. Chromium lets no script ask for
-// an address whose scheme it does not know, so such a question goes to a web address that only the stand-in answers.
+// Runs in the page's main world if the application handles its own schemes. Chromium doesn't let scripts request an unknown scheme, so such
+// requests are redirected to a web address that only the stand-in serves.
 declare const settings: { schemes: string[]; door: string };
 
 const translate = (address: string) => {

@@ -1,4 +1,4 @@
-// Runs in a world of its own in every page's main frame and tells the main process what no protocol event does.
+// Runs in an isolated world of every page's main frame and reports to the main process what no protocol event does.
 declare const tellDesktop: (text: string) => void;
 
 function start() {
@@ -46,7 +46,7 @@ function removeStyle(key: string) {
   document.adoptedStyleSheets = document.adoptedStyleSheets.filter(sheet => sheet !== styles.get(key));
 }
 
-/** The innermost element at a place of this document. */
+/** The innermost element at a point in this document. */
 function elementAt(x: number, y: number): Element | null {
   let element = document.elementFromPoint(x, y);
   while (element?.shadowRoot?.elementFromPoint(x, y) && element.shadowRoot.elementFromPoint(x, y) !== element)
@@ -54,7 +54,7 @@ function elementAt(x: number, y: number): Element | null {
   return element;
 }
 
-/** What Electron or the system would handle at this place: a drag region, a list of choices. */
+/** What Electron or the system would handle at this point: a drag region or a drop-down list. */
 function pressed(x: number, y: number) {
   const target = elementAt(x, y);
   const select = target?.closest('select');

@@ -41,7 +41,7 @@ export class Cookies {
   }
   remove = (url: string, name: string) => this.set({ url, name, expirationDate: 1 });
 
-  /** What a request to this address carries. */
+  /** The cookie header for a request to this address. */
   async header(url: URL): Promise<string> {
     const cookies = await this.#all();
     return cookies

@@ -11,8 +11,8 @@ import { dialog } from '../system/dialogs';
 type State = 'progressing' | 'completed' | 'cancelled' | 'interrupted';
 
 /**
- * One download. Chromium writes it under a name of its own; it moves to where the application wants it at the
- * end. Chromium cannot be asked to pause, so a paused download keeps its end back instead.
+ * One download. Chromium writes it under a temporary name, and it is moved to the application's save path at the end. Chromium can't pause
+ * a download, so pausing only delays its completion.
  */
 export class DownloadItem extends EventEmitter {
   #state: State = 'progressing';
@@ -70,7 +70,7 @@ export class DownloadItem extends EventEmitter {
     this.#complete();
   }
 
-  /** Moves the whole file to its place, once both are known. */
+  /** Moves the file to its save path, once the download has finished and the path is known. */
   #complete() {
     if (this.#paused || !this.#savePath || this.#state !== 'progressing') return;
     try {
@@ -90,12 +90,12 @@ export class DownloadItem extends EventEmitter {
   #end(state: State) {
     this.#state = state;
     if (state !== 'completed') rmSync(this.file, { force: true });
-    // whoever cancels it at once may listen only afterwards
+    // a caller that cancels immediately may add its listener only afterwards
     setImmediate(() => this.emit('done', createEvent(), state));
   }
 }
 
-/** Follows the downloads of one session and asks its `will-download` listeners about each. */
+/** Tracks the downloads of one session and emits `will-download` for each. */
 export function followDownloads(
   session: EventEmitter,
   { browser, browserContextId, folder }: { browser: DevtoolsSession; browserContextId?: string; folder: string },
@@ -107,11 +107,11 @@ export function followDownloads(
 
   browser.on('Browser.downloadWillBegin', event => {
     const page = WebContents.ofFrame(event.frameId);
-    // another session of the same Chromium; what belongs to no page is the first one's
+    // skip other sessions of the same Chromium; a download without a page belongs to the default context
     if (page ? (page.session as unknown) !== session : browserContextId !== undefined) return;
     begun.set(event.guid, event);
   });
-  // the first progress brings the size, which listeners ask for
+  // wait for the first progress event, which has the size that listeners need
   browser.on('Browser.downloadProgress', progress => {
     const { guid } = progress;
     const start = begun.get(guid);
@@ -140,7 +140,7 @@ function move(from: string, to: string) {
   try {
     renameSync(from, to);
   } catch {
-    copyFileSync(from, to); // another disk
+    copyFileSync(from, to); // the target is on another disk
     rmSync(from);
   }
 }

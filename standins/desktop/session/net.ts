@@ -25,7 +25,7 @@ export const contentTypes: Record<string, string> = {
   '.mp3': 'audio/mpeg',
 };
 
-/** `fetch` with a session's cookies; files are answered too. Like Electron's, it never answers when a header is not ASCII. */
+/** `fetch` with a session's cookies; also supports files. Like Electron's, it never settles if a header is not ASCII. */
 export async function fetchIn(session: Session, input: string | Request, init: RequestInit = {}): Promise<Response> {
   const request = new Request(input, init);
   const url = new URL(request.url);

@@ -17,7 +17,7 @@ export type PermissionCheck = (
   details: { requestingUrl: string; isMainFrame: boolean; mediaType?: string },
 ) => boolean;
 
-/** Lets the session's rule decide what this page gets when it asks for a device, a place or the clipboard. */
+/** Lets the session's handler decide on this page's requests for devices, location or the clipboard. */
 export function guardPermissions(page: WebContents, session: DevtoolsSession) {
   const binding = `ask${randomBytes(8).toString('hex')}`;
   const answer = randomBytes(8).toString('hex');

@@ -1,12 +1,12 @@
 import type { CustomScheme } from 'electron';
 import type { Protocol } from '../chromium/protocol';
 
-/** Where scripts in pages ask for the application's schemes; see `pages/schemes.ts`. */
+/** The address through which page scripts request the application's schemes; see `pages/schemes.ts`. */
 export const schemeDoor = 'https://desktop-schemes.invalid/';
 
 type Handler = (request: Request) => Response | Promise<Response>;
 
-/** A session's own address schemes. Chromium knows none of them, so their requests are answered by interception. */
+/** A session's custom schemes. Chromium doesn't know them, so their requests are intercepted. */
 export class ProtocolHandlers {
   readonly #handlers = new Map<string, Handler>();
 
@@ -27,7 +27,7 @@ export class ProtocolHandlers {
   patterns = (): Protocol.Fetch.RequestPattern[] =>
     this.#handlers.size ? [...this.schemes().map(scheme => ({ urlPattern: `${scheme}:*` })), { urlPattern: `${schemeDoor}*` }] : [];
 
-  /** The answer to a request for one of the schemes, in the protocol's form. */
+  /** The response to a request for one of the schemes, in the protocol's format. */
   async answer(
     { url, method, headers, postData }: Pick<Protocol.Network.Request, 'url' | 'method' | 'headers' | 'postData'>,
     initiatorOrigin?: string,
@@ -48,7 +48,7 @@ export class ProtocolHandlers {
 }
 
 const privileged: CustomScheme[] = [];
-/** Said once, before the application is ready. */
+/** Called once, before the application is ready. */
 export function registerSchemesAsPrivileged(schemes: CustomScheme[]) {
   if (privileged.length > 0) throw new Error('protocol.registerSchemesAsPrivileged can be called once only');
   privileged.push(...schemes);

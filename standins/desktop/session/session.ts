@@ -14,7 +14,7 @@ import { ProtocolHandlers } from './protocolHandlers';
 import { WebRequest } from './webRequest';
 import { openWebSocketGate } from './webSocketGate';
 
-/** Where a session's pages live: a Chromium and, for a session that forgets, a context in it. */
+/** Where a session's pages run: a Chromium and, for an in-memory session, a browser context in it. */
 interface Home {
   chromium: ChromiumProcess;
   contextId?: string;
@@ -23,7 +23,7 @@ interface Home {
 /** The persistent partition whose DevTools port other programs find in the user-data folder. */
 const sharedPartition = 'persist:qiwu-browser';
 
-/** A page that asks gets it, as in Electron, where the application has no rule. */
+/** As in Electron, these are granted if the application has no permission handler. */
 const grantedByDefault: Protocol.Browser.PermissionType[] = [
   'audioCapture',
   'videoCapture',
@@ -39,7 +39,7 @@ const grantedByDefault: Protocol.Browser.PermissionType[] = [
 
 type PopupTaker = (target: PageTarget, close: (targetId: string) => void) => void;
 let takePopup: PopupTaker = (target, close) => close(target.id);
-/** Hears of every page that a page opened. */
+/** Sets the handler for pages opened by other pages. */
 export const onPopup = (take: PopupTaker) => void (takePopup = take);
 
 /** Cookies, storage, cache and network rules that pages share. */
@@ -51,7 +51,7 @@ export class Session extends EventEmitter {
   readonly cookies = new Cookies(() => this.#storage());
   #home?: Promise<Home>;
   #userAgent = '';
-  /** Decides about the pages that open after it was set. */
+  /** Applies to the pages opened after it was set. */
   permissionHandler?: PermissionHandler;
   permissionCheck?: PermissionCheck;
 
@@ -62,7 +62,7 @@ export class Session extends EventEmitter {
 
   /** The Chromium behind the session, started when it is first needed. */
   home(): Promise<Home> {
-    // a test keeps nothing, so one Chromium serves all its sessions
+    // tests persist nothing, so one Chromium serves all their sessions
     const keeps = this.partition === '' || (this.persistent && app.ownsProcess);
     this.#home ??= keeps ? this.#start() : this.#share();
     return this.#home;
@@ -96,7 +96,7 @@ export class Session extends EventEmitter {
     for (const page of this.pages) page.requests.update();
   }
 
-  /** On a busy machine a Chromium can crash before it has answered: another one takes its place, once. */
+  /** On a busy machine Chromium can crash before it responds; retry once. */
   async #start(isSecond = false): Promise<Home> {
     const profile = this.storagePath!;
     const shared = this.partition === sharedPartition || !app.ownsProcess;
@@ -127,7 +127,7 @@ export class Session extends EventEmitter {
     isReplaceable = false;
     versions.chrome = version.product.split('/')[1];
     if (shared && switches.has('remote-debugging-port')) {
-      // Chromium writes it a moment after it has begun to answer.
+      // Chromium writes the port file shortly after it starts responding.
       for (const since = Date.now(); !existsSync(portFile) && Date.now() - since < 10_000; )
         await new Promise(done => setTimeout(done, 20));
       copyFileSync(portFile, join(app.getPath('userData'), 'DevToolsActivePort'));
@@ -141,7 +141,7 @@ export class Session extends EventEmitter {
       this.webRequest.has('onBeforeRequest') && (await openWebSocketGate({ webRequest: this.webRequest, opener: this.#openerOf }));
     const { browserContextId } = await chromium.browser.send('Target.createBrowserContext', {
       disposeOnDetach: true,
-      // what has no entry of its own, which is WebSockets, takes the last
+      // schemes without their own entry, which means WebSockets, use the SOCKS proxy
       ...(gate && { proxyServer: `http=direct://;https=direct://;socks=socks5://${gate}`, proxyBypassList: '<-loopback>' }),
     });
     return this.#furnished({ chromium, contextId: browserContextId });
@@ -165,9 +165,9 @@ export function fromPartition(partition: string): Session {
 }
 export const defaultSession = () => fromPartition('');
 
-/** Starts what every run of the application needs while its own modules are still being set up. */
+/** Starts the Chromiums that every run needs while the application's modules are still loading. */
 export function startEarly() {
-  // Without it no window can ever open.
+  // No window can open without this session.
   defaultSession()
     .home()
     .catch(error => {
@@ -176,7 +176,7 @@ export function startEarly() {
       app.exit(1);
     });
   if (!app.commandLine.hasSwitch('remote-debugging-port')) return;
-  // Its port must be known before anybody browses, but the application's own window comes first.
+  // Its port must be known before any browsing, but the application's own window starts first.
   const start = () => {
     if (!app.isEnding) void fromPartition(sharedPartition).home();
   };

@@ -20,7 +20,7 @@ interface Verdict {
   statusLine?: string;
 }
 
-/** What may be asked or told about a request, in the order of its life. */
+/** The stages of a request at which a listener can be called, in order. */
 type Moment = 'onBeforeRequest' | 'onBeforeSendHeaders' | 'onHeadersReceived' | 'onCompleted' | 'onErrorOccurred';
 type Listener = (details: never, callback: (verdict: Verdict) => void) => void;
 interface Rule {
@@ -29,7 +29,7 @@ interface Rule {
   listener: Listener;
 }
 
-/** A session's rules for requests: one listener for each moment, as Electron has it. */
+/** A session's request rules: one listener per stage, as in Electron. */
 export class WebRequest {
   readonly #rules = new Map<Moment, Rule>();
 
@@ -43,7 +43,7 @@ export class WebRequest {
 
   has = (moment: Moment) => this.#rules.has(moment);
 
-  /** What has to be intercepted in pages for the rules to be asked. */
+  /** The patterns that pages must intercept for the listeners to be called. */
   patterns(): Protocol.Fetch.RequestPattern[] {
     const stages = [
       ['onBeforeRequest', 'Request'],
@@ -91,7 +91,7 @@ function toTest(pattern: string): RegExp {
   return new RegExp(`^${scheme === '*' ? '(?:https?|wss?|ftp)' : scheme}://${escaped}$`, 'i');
 }
 
-/** The same for Chromium's interception, where it may catch more than the pattern means. */
+/** Converts a pattern for Chromium's interception; the result may match more than the original. */
 function interceptable(pattern: string): string {
   if (pattern === '<all_urls>') return '*';
   return pattern

@@ -11,13 +11,13 @@ interface Rules {
 }
 
 /**
- * Chromium's request interception does not see WebSockets. A session whose rules concern them sends them, and nothing
- * else, through this proxy (SOCKS 5), which reads the address from the handshake and asks the rules. Gives its address.
+ * Chromium's request interception doesn't see WebSockets. A session with rules for them sends them, and nothing else, through this SOCKS 5
+ * proxy, which reads the address from the handshake and applies the rules. Returns the proxy's address.
  */
 export async function openWebSocketGate(rules: Rules): Promise<string> {
   const server = createServer(socket => {
     socket.on('error', () => socket.destroy());
-    // greeting, request, then what the page says: each is awaited before it is answered, so none shares a piece
+    // greeting, request, then the page's handshake: the client waits for each reply, so each arrives in its own chunk
     socket.once('data', () => {
       socket.write(Buffer.from([5, 0]));
       socket.once('data', request => {
@@ -48,12 +48,12 @@ function readTarget(request: Buffer): Target | undefined {
 }
 
 async function decide(socket: Socket, { host, port }: Target, handshake: Buffer, { webRequest, opener }: Rules) {
-  const secure = handshake[0] === 0x16; // an encrypted one keeps its path to itself
+  const secure = handshake[0] === 0x16; // the path of an encrypted connection can't be read
   const path = secure ? '/' : /^GET (\S+) HTTP/.exec(handshake.toString('latin1'))?.[1];
-  if (!path) return socket.destroy(); // no WebSocket: this is no way for anything else
+  if (!path) return socket.destroy(); // refuse anything that isn't a WebSocket
   const standard = port === (secure ? 443 : 80);
   const url = `${secure ? 'wss' : 'ws'}://${host}${standard ? '' : `:${port}`}${path}`;
-  // the page's own news of it comes another way and may be later; a worker's never comes
+  // the page's own event for this socket may arrive later; for a worker it never does
   let page = opener(url);
   for (let tries = 0; !page && tries < 20; tries++) {
     await wait(10);

@@ -4,11 +4,11 @@ import { app } from '../app/app';
 import { root } from '../root';
 import { realDisplay } from '../window/display';
 
-/** What lies on the clipboard, by format. */
+/** The clipboard's content, by format. */
 const store = new Map<string, Buffer>();
 const textFormat = 'text/plain';
 
-// On a real display the clipboard belongs to the display's programs too. A program has to stay to serve it.
+// On a real display the clipboard is shared with other programs, and a process must keep running to serve it.
 const xsel = join(root, 'node_modules/clipboardy/fallbacks/linux/xsel');
 let owner: ChildProcess | undefined;
 function offer(text: string) {
@@ -16,7 +16,7 @@ function offer(text: string) {
   owner = spawn(xsel, ['--clipboard', '--input', '--nodetach'], { stdio: ['pipe', 'ignore', 'ignore'] });
   owner.stdin!.end(text);
   owner.unref();
-  // Whoever pastes right after this must get the new text.
+  // Wait, so that an immediate paste gets the new text.
   for (const deadline = Date.now() + 2000; readSelection() !== text && Date.now() < deadline; );
 }
 const readSelection = () =>
@@ -25,7 +25,7 @@ app.ends.add(() => void owner?.kill());
 
 type Listener = (text: string) => void;
 const listeners = new Set<Listener>();
-/** Hears of every text that the application or a page of it copies. */
+/** Calls the listener for every text that the application or one of its pages copies. */
 export function onCopied(listener: Listener): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
@@ -46,7 +46,7 @@ export const clipboard = {
     store.clear();
     store.set(format, buffer);
   },
-  /** Another format of what lies there already. */
+  /** Adds another format to the current content. */
   addBuffer: (format: string, buffer: Buffer) => void store.set(format, buffer),
   readBuffer: (format: string) => store.get(format) ?? Buffer.alloc(0),
   availableFormats: () => [...store.keys()],

@@ -3,7 +3,7 @@ import { clipboard as store } from './clipboard';
 
 type Content = string | Blob | Promise<string | Blob>;
 
-/** One thing on the clipboard in its formats, as Electron's. */
+/** One clipboard item in its formats, like Electron's class. */
 export class ClipboardItem {
   readonly types: string[];
 
@@ -18,12 +18,12 @@ export class ClipboardItem {
   }
 }
 
-/** A program on the real display takes a moment to offer what was written. */
+/** On a real display, written text takes a moment to become available. */
 async function settled(text: string) {
   for (let tries = 0; store.readText() !== text && tries < 100; tries++) await wait(10);
 }
 
-/** The clipboard as the application gets it. */
+/** The clipboard API given to the application. */
 export const clipboard = {
   readText: async () => store.readText(),
   async writeText(text: string) {

@@ -15,7 +15,7 @@ interface Kinds {
   message: { options: MessageBoxOptions; answer: MessageBoxReturnValue };
 }
 
-/** A dialog that waits for a person, or for a test that stands in for one. */
+/** A dialog that is waiting for the user, or for a test. */
 export interface OpenDialog<Kind extends keyof Kinds = keyof Kinds> {
   id: number;
   kind: Kind;
@@ -55,12 +55,12 @@ export const dialog = {
 export interface DialogAnswer {
   /** Chosen files or folders; none cancels. */
   paths?: string[];
-  /** The pressed button, by its place or its text. */
+  /** The pressed button, by index or label. */
   button?: number | string;
   checked?: boolean;
 }
 
-/** Answers as a person would; what no person could choose is refused. */
+/** Answers a dialog as a user would; choices that a user couldn't make are rejected. */
 export function answerDialog(id: number, { paths = [], button, checked = false }: DialogAnswer) {
   const asked = open.get(id);
   if (!asked) throw new Error('This dialog is not open');

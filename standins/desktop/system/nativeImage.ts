@@ -2,10 +2,10 @@ import { readFileSync } from 'node:fs';
 import type { Canvas, Image } from '@napi-rs/canvas';
 import type { Rectangle, ResizeOptions, Size } from 'electron';
 
-// Loaded with the first picture: most runs need none while they start.
+// Loaded lazily: most runs need no picture during start-up.
 const canvases = () => require('@napi-rs/canvas') as typeof import('@napi-rs/canvas');
 
-/** A picture that is read, scaled and written without waiting. Like Electron's, it reads PNG and JPEG only. */
+/** A picture that is read, scaled and written synchronously. Like Electron's, it reads only PNG and JPEG. */
 export class NativeImage {
   #picture?: Image | Canvas;
 
@@ -80,7 +80,7 @@ export const nativeImage = {
     try {
       return new NativeImage(readFileSync(path));
     } catch {
-      return new NativeImage(); // as Electron: the caller asks `isEmpty`
+      return new NativeImage(); // as in Electron, the caller checks `isEmpty`
     }
   },
   /** macOS and Windows make these themselves; the drawn desktop can't. */

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { SafeStorage } from 'electron';
 import { app } from '../app/app';
 
-/** The key that an operating system would keep: a file that only its owner can read. */
+/** Stands in for the operating system's key: a file that only its owner can read. */
 function key(): Buffer {
   const path = join(app.getPath('userData'), 'safe-storage.key');
   try {
@@ -15,7 +15,7 @@ function key(): Buffer {
       writeFileSync(path, made, { mode: 0o600, flag: 'wx' });
       return made;
     } catch {
-      return readFileSync(path); // another instance was faster
+      return readFileSync(path); // another instance created the key first
     }
   }
 }

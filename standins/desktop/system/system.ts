@@ -1,4 +1,4 @@
-// What the application asks about the system, answered for a computer that allows everything.
+// The system queries, answered as on a computer that grants every permission.
 
 export const systemPreferences = {
   getMediaAccessStatus: (_mediaType: string) => 'granted' as const,

@@ -9,7 +9,7 @@ import { type NativeImage, nativeImage } from './nativeImage';
 const trays: Tray[] = [];
 export const allTrays = (): readonly Tray[] => trays;
 
-/** On Linux an application hears only of a left click and doesn't learn where its icon is; a right click opens its menu. */
+/** On Linux an application only gets left clicks and doesn't know its icon's position; a right click opens its menu. */
 const isLinux = process.platform === 'linux';
 
 /** An icon at the drawn desktop's lower edge. */
@@ -55,7 +55,7 @@ export class Tray extends EventEmitter {
     deskChanged();
   }
 
-  /** What a person's click does. */
+  /** Simulates a user's click. */
   press(kind: 'click' | 'right-click' | 'double-click') {
     const { x, y, width, height } = this.place;
     moveCursor({ x: x + width / 2, y: y + height / 2 });
@@ -65,7 +65,7 @@ export class Tray extends EventEmitter {
     const modifiers = createEvent({ altKey: false, shiftKey: false, ctrlKey: false, metaKey: false });
     this.emit(kind, modifiers, this.getBounds(), { x: 0, y: 0 });
   }
-  /** What a person's click in the open menu does; without a label it only closes. */
+  /** Simulates a click in the open menu; without a label the menu just closes. */
   choose(label?: string) {
     const item = this.openMenu?.find(entry => entry.label === label);
     this.openMenu = undefined;
@@ -100,7 +100,7 @@ export class Notification extends EventEmitter {
     this.emit('close', createEvent());
     deskChanged();
   }
-  /** What a person's click does. */
+  /** Simulates a user's click. */
   press() {
     this.emit('click', createEvent());
     this.close();

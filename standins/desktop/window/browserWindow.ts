@@ -11,7 +11,7 @@ import { View, type WebContentsView } from './views';
 /** Height of the title bar that the drawn desktop puts on framed windows. */
 export const titleBarHeight = 32;
 
-/** The type of windows that are the desktop's and not the application's. */
+/** The window type for the stand-in's own windows, as opposed to the application's. */
 export const toolWindow = 'devtools';
 
 type Placement = 'normal' | 'maximized' | 'fullscreen';
@@ -29,7 +29,7 @@ let focused: BrowserWindow | undefined;
 export const stackedWindows = (): readonly BrowserWindow[] =>
   stack.toSorted((one, other) => Number(one.isAlwaysOnTop()) - Number(other.isAlwaysOnTop()));
 
-/** A native window as the drawn desktop keeps it: its state is fact here, the page in it is real. */
+/** A native window on the drawn desktop: its state is simulated, and the page in it is real. */
 export class BrowserWindow extends EventEmitter {
   static getAllWindows = () => stack.filter(({ options }) => options.type !== toolWindow).toSorted((one, other) => one.id - other.id);
   static fromId = (id: number) => stack.find(window => window.id === id) ?? null;
@@ -42,7 +42,7 @@ export class BrowserWindow extends EventEmitter {
   readonly options: BrowserWindowConstructorOptions;
   #title: string;
   #normal: Rectangle;
-  /** Its place before the desktop became smaller. */
+  /** Its bounds before the desktop shrank. */
   #wanted?: { bounds: Rectangle; screen: Size };
   #placement: Placement = 'normal';
   #minimized = false;
@@ -89,10 +89,10 @@ export class BrowserWindow extends EventEmitter {
   loadURL = (url: string, options?: LoadURLOptions) => this.webContents.loadURL(url, options);
   reload = () => this.webContents.reload();
 
-  // ---- life
+  // ---- life cycle
 
   isDestroyed = () => this.#destroyed;
-  /** Listeners may refuse; `destroy` asks nobody. */
+  /** Listeners may prevent this, unlike `destroy`. */
   close() {
     if (this.#destroyed) return;
     const event = createEvent();
@@ -199,7 +199,7 @@ export class BrowserWindow extends EventEmitter {
     if (this.#normal.x !== before.x || this.#normal.y !== before.y) this.emit('move');
     deskChanged();
   }
-  /** Stays in sight on a desktop of another size, and gets back what it had when there is room again. */
+  /** Keeps the window visible when the desktop is resized, and restores its bounds when there is space again. */
   fitScreen(before: Size) {
     if (this.#placement !== 'normal') return this.#resized(true);
     this.#wanted ??= { bounds: this.#normal, screen: before };
@@ -228,7 +228,7 @@ export class BrowserWindow extends EventEmitter {
   setContentSize = (width: number, height: number) => this.setBounds({ width, height: height + this.#bar });
   getMinimumSize = () => [...this.#minimum];
 
-  // ---- looks
+  // ---- appearance
 
   getTitle = () => this.#title;
   setTitle(title: string) {
@@ -242,7 +242,7 @@ export class BrowserWindow extends EventEmitter {
   isMaximizable = () => this.options.maximizable !== false;
   isClosable = () => this.options.closable !== false;
   setSkipTaskbar = (flag: boolean) => this.#option('skipTaskbar', flag);
-  /** The drawn desktop has one workspace. macOS turns the application into a background one for this, unless told not to. */
+  /** The drawn desktop has one workspace. On macOS this call removes the application from the Dock, unless told not to. */
   setVisibleOnAllWorkspaces(_visible: boolean, { visibleOnFullScreen, skipTransformProcessType }: VisibleOnAllWorkspacesOptions = {}) {
     if (visibleOnFullScreen && !skipTransformProcessType) app.isInDock = false;
   }
@@ -298,7 +298,7 @@ function pagesIn(view: View): WebContents[] {
   return view.children.flatMap(child => [...('webContents' in child ? [(child as WebContentsView).webContents] : []), ...pagesIn(child)]);
 }
 
-/** Asks every window to close; false when one stays. */
+/** Asks every window to close; returns false if one stays open. */
 export function closeWindows(): boolean {
   for (const window of BrowserWindow.getAllWindows()) window.close();
   return BrowserWindow.getAllWindows().length === 0;

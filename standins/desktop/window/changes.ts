@@ -1,7 +1,7 @@
 const listeners = new Set<() => void>();
 let planned = false;
 
-/** Calls back, once for each burst of changes, after anything that the desktop shows has changed. */
+/** Calls the listener, once per burst of changes, after anything shown on the desktop has changed. */
 export function onDeskChange(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);

@@ -9,8 +9,8 @@ interface ScreenLibrary {
 }
 
 /**
- * The X display of this process, where there is one. It is looked for before the library is asked, which ends the
- * process when nobody listens there.
+ * This process's X display, if any. It is checked before the library is used, because the library kills the process if no X server is
+ * listening.
  */
 export const realDisplay: ScreenLibrary | undefined = (() => {
   const [, number] = /^(?:unix)?:(\d+)/.exec(process.env.DISPLAY ?? '') ?? [];
@@ -31,9 +31,9 @@ let drawn: Size = { width: 1440, height: 900 };
 export const screenSize = (): Size => realDisplay?.getScreenSize() ?? drawn;
 
 const listeners = new Set<(before: Size) => void>();
-/** Hears when the drawn desktop has got another size. */
+/** Calls the listener when the drawn desktop is resized. */
 export const onScreenChange = (listener: (before: Size) => void) => void listeners.add(listener);
-/** The drawn desktop is as large as the place where a person sees it, within reason. */
+/** Sizes the drawn desktop to the viewer's area, within limits. */
 export function setScreenSize({ width, height }: Size) {
   const size = { width: Math.max(least.width, Math.round(width)), height: Math.max(least.height, Math.round(height)) };
   if (realDisplay || (size.width === drawn.width && size.height === drawn.height)) return;
@@ -49,7 +49,7 @@ export function workArea(whole = false): Rectangle {
   return { x: 0, y: 0, width, height: height - (whole ? 0 : trayHeight) };
 }
 
-/** Icons stand at the right end of the strip, the first outermost, and are as high as it. */
+/** Icons are placed from the right end of the strip and have its height. */
 export function trayIconBounds(place: number): Rectangle {
   const { width, height } = screenSize();
   return { x: width - (place + 1) * iconWidth - 8, y: height - trayHeight, width: iconWidth, height: trayHeight };
@@ -74,7 +74,7 @@ function display(): Display {
 }
 
 let cursor: Point = { x: 0, y: 0 };
-/** The cursor is followed only where the application asks for it: at the tray. */
+/** The cursor is tracked only where the application needs it: at the tray. */
 export const moveCursor = (to: Point) => void (cursor = to);
 
 /** One display: the real one, or the drawn desktop. */

@@ -3,7 +3,7 @@ import type { WebContents } from '../page/webContents';
 
 let focused: WebContents | undefined;
 
-/** The page that gets the keys. */
+/** The page that has the keyboard focus. */
 export const focusedPage = () => (focused?.isDestroyed() ? undefined : focused);
 
 export function focusPage(page: WebContents | undefined) {

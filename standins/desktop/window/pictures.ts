@@ -8,7 +8,7 @@ import type { View, WebContentsView } from './views';
 
 const canvases = () => require('@napi-rs/canvas') as typeof import('@napi-rs/canvas');
 
-export interface Surface {
+interface Surface {
   page: WebContents;
   /** Relative to the window's content. */
   bounds: Rectangle;
@@ -48,7 +48,7 @@ async function paint(paper: SKRSContext2D, window: BrowserWindow, left: number, 
   }
 }
 
-/** A window's content as a person sees it. */
+/** A window's content as the user sees it. */
 export async function windowPicture(window: BrowserWindow): Promise<NativeImage> {
   const { width, height } = window.getContentBounds();
   const canvas = canvases().createCanvas(width, height);

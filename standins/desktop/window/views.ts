@@ -3,7 +3,7 @@ import type { Rectangle, WebContentsViewConstructorOptions } from 'electron';
 import { WebContents } from '../page/webContents';
 import { deskChanged } from './changes';
 
-/** A rectangle in a window that can hold others; later children lie above earlier ones. */
+/** A rectangle in a window that can contain others; later children are drawn above earlier ones. */
 export class View extends EventEmitter {
   readonly children: View[] = [];
   parent?: View;

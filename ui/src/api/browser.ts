@@ -8,7 +8,7 @@ import { ApiError, failureText } from './request';
 export * from '../../../common/api/browser';
 
 /** A failed request of the automation service. `status` is missing when the server was not reached. */
-export class BrowserAgentHttpError extends Error {
+class BrowserAgentHttpError extends Error {
   constructor(
     message: string,
     readonly status?: number,
@@ -17,7 +17,7 @@ export class BrowserAgentHttpError extends Error {
   }
 }
 
-/** The operation, failing with the server's sentence or, where it gives none, with this one. */
+/** Wraps an operation so that it fails with the server's message or, if there is none, with `fallback`. */
 function saying<Args extends unknown[], Answer>(fallback: string, request: (...args: Args) => Promise<Answer>) {
   return async (...args: Args): Promise<Answer> => {
     try {
@@ -32,7 +32,7 @@ function saying<Args extends unknown[], Answer>(fallback: string, request: (...a
 const client = createClient(browserAgentTable, standard);
 type ArgsOf<Name extends keyof typeof client> = Parameters<(typeof client)[Name]>;
 
-/** The full address of a site as the user typed it; throws the sentence for the user. */
+/** Completes a site address typed by the user; throws a user-facing error if it is invalid. */
 export function normalizeSiteUrl(typed: string): string {
   const text = typed.trim();
   if (!text) throw new Error('请输入要打开的网站地址');
@@ -64,7 +64,7 @@ export const automationApi = {
     return { versions, page, hasMore };
   }),
 
-  /** Only an answer that names the stored skill counts as success. */
+  /** Only a response that identifies the stored skill counts as success. */
   async saveBrowserRecording(content: Recording, requestKey?: string) {
     const answer = await saying('保存网页录制失败', client.saveBrowserRecording)({ content }, requestKey);
     if (answer.recordingKey && answer.skill?.id) return answer;

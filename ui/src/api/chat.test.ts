@@ -6,7 +6,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** The server's answers in order: a status, a list of events, or a record. Gives the requests with their times. */
+/** Queues the server's responses: a status, a list of events, or a record. Returns the requests with their times. */
 function answerWith(...answers: (number | object)[]) {
   const requests: { url: string; at: number }[] = [];
   vi.useFakeTimers({ now: 0, toFake: ['setTimeout', 'clearTimeout', 'Date'] });

@@ -24,7 +24,7 @@ import { uploadAssistantFile, uploadImageByCredential } from './uploads';
 
 export * from '../../../common/api/chat';
 
-/** A refusal of the assistant service. `requestRejected`: a streamed send was not accepted, so nothing was stored. */
+/** An error response from the assistant service. `requestRejected`: a streamed send was not accepted, so nothing was stored. */
 export class AssistantError extends Error {
   constructor(
     message: string,
@@ -39,7 +39,7 @@ function log(line: string) {
   try {
     (globalThis as { qiwu?: { log(line: string): void } }).qiwu?.log(line);
   } catch {
-    // the caller still gets the failure itself
+    // the caller still gets the original error
   }
 }
 
@@ -143,7 +143,10 @@ export function attachAssistantStream(
   return stop;
 }
 
-/** Follows a session's changes, silently; it gives up only when the user may not see the session. Returns the function that stops it. */
+/**
+ * Follows a session's changes without reporting errors; gives up only if the user may not see the session. Returns the function that stops
+ * it.
+ */
 export function subscribeAssistantSession(sessionId: string, onEvent: (event: AssistantSessionEvent) => void): () => void {
   const stop = followEvents({
     path: () => fillPath(assistantStreams.subscribeAssistantSession.route, { id: sessionId }),
@@ -158,7 +161,7 @@ export function subscribeAssistantSession(sessionId: string, onEvent: (event: As
 
 interface Follower<Event> {
   path(): string;
-  /** Names a refusal that has no sentence of its own. */
+  /** The error message for a response that has none. */
   failure: string;
   onEvent(event: Event): void;
   onError(error: unknown): void;

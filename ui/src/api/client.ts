@@ -1,13 +1,13 @@
 import { type AnyOperation, type ApiTable, fillPath, type Operation, type Sent } from '../../../common/api/contract';
 
-/** The functions that pages call, made from a table. */
+/** The functions that pages call, generated from a table. */
 export type Client<Table> = {
   readonly [Name in keyof Table]: Table[Name] extends Operation<infer Args, infer _Input, infer Answer, infer Kind>
     ? (...args: Args) => Promise<Kind extends 'file' ? Blob : Answer>
     : never;
 };
 
-/** How a client's requests travel. */
+/** How a client sends its requests. */
 export interface Transport {
   json(path: string, options: { method: string; body?: unknown; headers?: Record<string, string> }): Promise<unknown>;
   file(path: string): Promise<Blob>;

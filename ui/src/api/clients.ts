@@ -20,7 +20,7 @@ import {
   withToken,
 } from './request';
 
-/** The usual way of a request: with the member's token, and a 401 signs the user out. */
+/** The default transport: sends the member's token, and signs the user out on a 401. */
 export const standard: Transport = { json: apiRequest, file: fetchBlob, form: postFormData };
 
 /** One method for each operation of every product area. */
@@ -30,7 +30,7 @@ export const walletApi = createClient(walletTable, standard);
 export const { getMyQuota, listUserLedger } = createClient(usageTable, { ...standard, json: ledgerRequest });
 
 /** Failures of these never sign the user out. */
-export const light: Transport = {
+const light: Transport = {
   ...standard,
   json: (path, { body, ...options }) =>
     collaborationRequest(path, { ...options, ...(body !== undefined && { body: JSON.stringify(body) }) }),
@@ -57,7 +57,7 @@ export const authApi = {
     if (storeToken && ticket.session) setAuthToken(ticket.session.token);
     return ticket;
   },
-  /** Signs this computer out whatever the server says, unless another account has signed in meanwhile. */
+  /** Signs this computer out regardless of the server's response, unless another account has signed in meanwhile. */
   async logout(): Promise<object> {
     const token = getAuthToken();
     try {

@@ -4,11 +4,11 @@ import { type DiagnosticEvent, getDiagnosticsSnapshot, installUiDiagnostics, red
 const told = (path: string, answer: object) => `${path}?answer=${encodeURIComponent(JSON.stringify(answer))}`;
 
 let token = 'one';
-/** What the server got, by delivery, and how it answers. */
+/** The events that the server received, per delivery, and its response. */
 const deliveries: { authorization: string | null; events: DiagnosticEvent[] }[] = [];
 let accepts = true;
 
-// The delivery goes through the page's own request function, so the server's part is taken here before installing.
+// Deliveries use the page's own `fetch`, so fake the server here before installing the diagnostics.
 const realFetch = window.fetch;
 window.fetch = async (input, init) => {
   if (!String(input).endsWith('/api/diagnostics/events')) return realFetch(input, init);
@@ -29,7 +29,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   accepts = true;
-  token = `${token}+`; // a new account empties queue and trail
+  token = `${token}+`; // a new account clears the queue and the breadcrumbs
   await wait(120_000);
   deliveries.length = 0;
 });

@@ -2,7 +2,7 @@ import { redactDiagnosticText } from './redaction';
 
 export { redactDiagnosticText };
 
-export interface DiagnosticBreadcrumb {
+interface DiagnosticBreadcrumb {
   at: number;
   kind: 'navigation' | 'click' | 'request';
   [field: string]: unknown;
@@ -17,7 +17,7 @@ export interface DiagnosticEvent {
   diagnostics: Record<string, unknown>;
 }
 
-export interface DiagnosticsOptions {
+interface DiagnosticsOptions {
   getToken(): string;
   /** The build's id. */
   version?: string;
@@ -40,7 +40,7 @@ declare global {
   }
 }
 
-/** Watches the page's requests, errors and steps and reports problems to the server. Once for each page. */
+/** Watches the page's requests, errors and user actions, and reports problems to the server. Call once per page. */
 export function installUiDiagnostics(options: DiagnosticsOptions): void {
   if (window.__qiwuDiagnostics) return;
   const diagnostics = createDiagnostics(options);
@@ -51,12 +51,12 @@ export function installUiDiagnostics(options: DiagnosticsOptions): void {
   watchPage(diagnostics);
 }
 
-/** Before the installation it does nothing. */
+/** Does nothing before the diagnostics are installed. */
 export function reportUiError(error: unknown, extra: Extra = {}): void {
   window.__qiwuDiagnostics?.capture(error, extra);
 }
 
-/** What the feedback form attaches; before the installation without trail and version. */
+/** The data that the feedback form attaches; it has no breadcrumbs or version before the diagnostics are installed. */
 export function getDiagnosticsSnapshot(): Record<string, unknown> {
   return window.__qiwuDiagnostics?.snapshot() ?? describePage('unknown', 'unknown', []);
 }
@@ -66,8 +66,8 @@ export function createRequestId(): string {
   return crypto.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(36).slice(2)}`;
 }
 
-/** The failure that a successful answer reports in its body, if it does. */
-export function businessFailureMessage(answer: unknown): string | undefined {
+/** The failure message in the body of a successful response, if any. */
+function businessFailureMessage(answer: unknown): string | undefined {
   if (!answer || typeof answer !== 'object') return undefined;
   const { success, ok, error, message } = answer as Record<string, unknown>;
   if (success !== false && ok !== false) return undefined;
@@ -88,7 +88,7 @@ function describePage(clientVersion: string, buildId: string, breadcrumbs: Diagn
 }
 
 function createDiagnostics({ getToken, version, getVersion, platform, baseUrl }: DiagnosticsOptions) {
-  const send = window.fetch.bind(window); // as it was before it is watched
+  const send = window.fetch.bind(window); // the original, before it is wrapped
   let clientVersion = version || 'unknown';
   let queue: DiagnosticEvent[] = [];
   let trail: DiagnosticBreadcrumb[] = [];
@@ -101,10 +101,10 @@ function createDiagnostics({ getToken, version, getVersion, platform, baseUrl }:
     resolved => {
       clientVersion = resolved || clientVersion;
     },
-    () => {}, // the build's id stands in for it
+    () => {}, // fall back to the build's id
   );
 
-  /** Events go out only under the account that they belong to. */
+  /** Events are sent only under the account that they belong to. */
   function checkAccount() {
     const token = getToken();
     if (token === account) return;
@@ -131,7 +131,7 @@ function createDiagnostics({ getToken, version, getVersion, platform, baseUrl }:
       queue.push({ eventId: createRequestId(), platform, title, description: title, occurredAt: now, diagnostics });
       queue = queue.slice(-mostEvents);
     } catch {
-      // a report that cannot be made must not become a problem of the page
+      // a failure to report must not break the page
     }
   }
 
@@ -224,7 +224,7 @@ function watchFetch(baseUrl: string, { capture, leaveTrail }: Diagnostics) {
   };
 }
 
-/** Reads a copy of a small JSON answer in the background. */
+/** Reads a clone of a small JSON response in the background. */
 async function checkBusiness(response: Response, report: (failure: { message: string; code: unknown }) => void) {
   const length = response.headers.get('content-length');
   if (!response.headers.get('content-type')?.includes('application/json') || !length || Number(length) > bodyLimit) return;
@@ -245,7 +245,7 @@ async function checkBusiness(response: Response, report: (failure: { message: st
     const message = businessFailureMessage(answer);
     if (message) report({ message, code: answer.code });
   } catch {
-    // not readable as a record: then it reports no failure either
+    // not a JSON record, so it reports no failure
   } finally {
     clearTimeout(limit);
     release();
@@ -268,7 +268,7 @@ function watchXhr(baseUrl: string, { capture }: Diagnostics) {
     try {
       watched.set(this, { method: method.toUpperCase(), ...describeAddress(url, baseUrl), requestId: '' });
     } catch {
-      watched.delete(this); // an address that cannot be read: `open` itself says so
+      watched.delete(this); // an invalid address: `open` itself throws
     }
     return (open as (...args: unknown[]) => void).call(this, method, url, ...rest);
   };
@@ -329,7 +329,7 @@ function readXhrAnswer(request: XMLHttpRequest): unknown {
   try {
     return JSON.parse(request.responseText);
   } catch {
-    return undefined; // a text that is no record reports nothing
+    return undefined; // not a JSON record, so it reports no failure
   }
 }
 
@@ -361,7 +361,7 @@ function watchPage({ capture, leaveTrail }: Diagnostics) {
     },
     true,
   );
-  // Capturing also hears of pictures and scripts that could not be loaded.
+  // The capture phase also gets the load errors of pictures and scripts.
   window.addEventListener(
     'error',
     (event: Event & Partial<ErrorEvent>) => {

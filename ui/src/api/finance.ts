@@ -12,13 +12,13 @@ import { fetchBlob, getAuthToken, postFormData, serverOrigin, withOwn } from './
 /** Without the "?"; absent and empty values are left out. */
 export const toFinanceQuery = toQuery;
 
-/** Sends one request to the finance service and answers its envelope. `path` begins below the service's base. */
+/** Sends one request to the finance service and returns its envelope. `path` is relative to the service's base. */
 export async function financeRequest<Data = unknown>(path: string, options: RequestInit = {}): Promise<FinanceEnvelope<Data>> {
   const headers = withOwn(new Headers(options.body instanceof FormData ? {} : { 'Content-Type': 'application/json' }), options.headers);
   const token = getAuthToken();
   if (token) headers.set('Authorization', `Bearer ${token}`);
   const response = await fetch(serverOrigin + financeBase + path, { ...options, headers }).catch(error => {
-    // The browser's own word for a lost connection is English.
+    // The browser's message for a lost connection is in English.
     const reason = error instanceof TypeError ? '连接已断开' : error instanceof Error ? error.message : error;
     throw new Error(`网络错误，请确认后端服务已启动: ${reason}`);
   });
@@ -35,7 +35,7 @@ function readEnvelope<Data>(text: string): FinanceEnvelope<Data> | undefined {
   try {
     return JSON.parse(text || '{}');
   } catch {
-    return undefined; // an error page of something between us and the server
+    return undefined; // an error page from a proxy
   }
 }
 
@@ -51,7 +51,7 @@ export const financeClient = {
   delete: <Data = unknown>(path: string) => financeRequest<Data>(path, { method: 'DELETE' }),
 };
 
-/** Each method answers what the envelope holds. */
+/** Each method returns the envelope's content. */
 type Unwrapped<Api> = {
   readonly [Name in keyof Api]: Api[Name] extends (...args: infer Args) => Promise<FinanceEnvelope<infer Data>>
     ? (...args: Args) => Promise<Data>
@@ -64,14 +64,14 @@ function unwrapping<Table extends typeof financeAccessTable | typeof bookkeeping
   return createClient(table, { json, file: fetchBlob, form: postFormData }) as unknown as Unwrapped<Client<Table>>;
 }
 
-/** Archives, documents and settlements. Each method answers the envelope; `readFinanceList` reads those of lists. */
+/** Archives, documents and settlements. Each method returns the envelope; `readFinanceList` unpacks those of lists. */
 export const financeApi = createClient(financeTable, {
   json: (path, { method, body, headers }) => send(method)(path.slice(financeBase.length), body, headers),
   file: fetchBlob,
   form: postFormData,
 });
 
-/** Lists come in `data`, in `list`, or in a `list` inside `data`; without a total, their length stands for it. */
+/** Lists come in `data`, in `list`, or in a `list` inside `data`; a missing total defaults to the list's length. */
 export function readFinanceList<Row>(answer: FinanceEnvelope<Row[]>): { items: Row[]; total: number } {
   type Listing = { list?: Row[]; total?: number };
   const inner = (Array.isArray(answer.data) ? undefined : answer.data) as Listing | undefined;
@@ -85,7 +85,7 @@ const bookkeeping = unwrapping(bookkeepingTable);
 
 export const bookkeepingApi = {
   ...bookkeeping,
-  /** Takes a ready query text. */
+  /** Takes a ready-made query string. */
   listLedgerEntries: async (query: string) =>
     (await financeClient.get<{ list: LedgerEntryRow[]; total: number }>(`/bookkeeping/entries/all?${query}`)).data,
   recognize: async (voucherUrls: string[], hint?: string) => (await bookkeeping.recognize(voucherUrls, hint))?.drafts ?? [],

@@ -15,7 +15,7 @@ const directory = createClient(directoryTable, plainTransport());
 
 export const { listVelinDirectoryMembers } = directory;
 
-/** Never fails: a directory that can't be read, or that has no departments, counts as switched off. */
+/** Never rejects: a directory that can't be read, or has no departments, counts as disabled. */
 export async function fetchVelinDirectory(): Promise<{ enabled: boolean; departments: DirectoryDepartment[] }> {
   try {
     const answer = await directory.getVelinDirectory();
@@ -26,7 +26,7 @@ export async function fetchVelinDirectory(): Promise<{ enabled: boolean; departm
   }
 }
 
-/** The content of a generated video, for saving it elsewhere. Its address may be on any host, so no token goes with it. */
+/** The content of a generated video, for saving it elsewhere. Its address may be on any host, so no token is sent. */
 export async function fetchVideo(url: string): Promise<Blob> {
   const response = await fetch(url);
   if (!response.ok) throw new Error('视频获取失败');

@@ -10,8 +10,8 @@ interface Refused {
 }
 
 /**
- * A JSON request with the member's token whose refusals never sign the user out. `onRefused` may answer the error's message
- * for a refusal that has no sentence of its own.
+ * A JSON request with the member's token that never signs the user out. `onRefused` may return the message for an error response that has
+ * none.
  */
 export async function plainRequest(
   path: string,
@@ -29,7 +29,7 @@ export async function plainRequest(
 
 export const plainTransport = (json: Transport['json'] = plainRequest): Transport => ({ json, file: fetchBlob, form: postFormData });
 
-/** A client over `plainRequest` in which each operation has its own words in front of the status of a wordless refusal. */
+/** A client over `plainRequest`. If an error response has no message, the operation's own text is shown before the status. */
 export function createPlainClient<Table extends ApiTable>(table: Table, failures: Record<keyof Table, string>): Client<Table> {
   const methods = Object.entries(table).map(([name, operation]) => {
     const json: Transport['json'] = (path, options) => plainRequest(path, options, ({ status }) => failures[name] + status);

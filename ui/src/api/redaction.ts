@@ -10,7 +10,7 @@ const rules: [pattern: RegExp, replacement: string][] = [
   [/(?:\/Users\/|\/home\/|[a-z]:\\Users\\)[^/\\\s]+/gi, '/users/[redacted]'],
 ];
 
-/** Takes out what identifies a person or opens a door, then cuts to `maxLength`. */
+/** Removes personal data and credentials, then truncates to `maxLength`. */
 export function redactDiagnosticText(value: unknown, maxLength = 8_000): string {
   const text = value === undefined || value === null ? '' : String(value);
   return rules.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), text).slice(0, maxLength);

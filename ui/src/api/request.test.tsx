@@ -100,7 +100,7 @@ test('a list query leaves out what says nothing', () => {
 });
 
 describe('clients', () => {
-  /** The addresses that a client asks for. */
+  /** The addresses that a client requests. */
   async function asked(call: () => Promise<unknown>) {
     const seen: string[] = [];
     const watcher = new PerformanceObserver(list => seen.push(...list.getEntries().map(entry => entry.name)));

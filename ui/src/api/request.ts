@@ -3,7 +3,7 @@ const feedbackDraftKey = 'qiwu-feedback-draft';
 export const authExpiredEvent = 'qiwuhe-enterprise-auth-expired';
 export const codeProjectDeletedEvent = 'qiwuhe-code-project-deleted';
 
-/** Fixed when the UI is built; empty means the origin of the page itself. */
+/** Fixed when the UI is built; empty means the page's own origin. */
 export const serverOrigin: string = import.meta.env.VITE_SERVER_ORIGIN ?? '';
 
 export function getAuthToken(): string {
@@ -25,7 +25,7 @@ export function dispatchAuthExpired(): void {
   window.dispatchEvent(new Event(authExpiredEvent));
 }
 
-/** A refusal of the server, in its own words. */
+/** An error response from the server, with its message. */
 export class ApiError extends Error {
   override readonly name = 'ApiError';
   status: number;
@@ -44,7 +44,7 @@ export class ApiError extends Error {
 
 export type ApiRequestOptions = Omit<RequestInit, 'body'> & { body?: unknown };
 
-/** Sends JSON and answers the parsed record; an answer without one counts as empty. */
+/** Sends JSON and returns the parsed record; a response without one counts as an empty record. */
 export async function apiRequest<Answer = Record<string, unknown>>(path: string, options: ApiRequestOptions = {}): Promise<Answer> {
   const headers = withOwn(withToken({ 'Content-Type': 'application/json' }), options.headers);
   const response = await fetch(serverOrigin + path, { ...options, headers, body: toText(options.body) });
@@ -104,7 +104,7 @@ interface ListFilters {
   createdTo?: string;
 }
 
-/** The query text of a list request, with its "?", or the empty text. */
+/** The query string of a list request, with its "?", or the empty string. */
 export function buildListQuery(filters: ListFilters): string {
   const { keyword, status, scope, page, pageSize, userIds = [], createdFrom, createdTo } = filters;
   const query = new URLSearchParams();
@@ -133,13 +133,13 @@ export function withOwn(headers: Headers, own?: HeadersInit): Headers {
   return headers;
 }
 
-/** The answer's JSON record. A connection that breaks while it is read is a failure, not an empty answer. */
+/** The response's JSON record. A connection that breaks during reading is an error, not an empty response. */
 export async function readJson(response: Response): Promise<Record<string, unknown>> {
   const text = await response.text();
   try {
     return JSON.parse(text) ?? {};
   } catch {
-    return {}; // nothing, or an error page of something between us and the server
+    return {}; // an empty body, or an error page from a proxy
   }
 }
 

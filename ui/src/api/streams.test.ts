@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { readSseEvents } from '.';
 
-/** A body whose bytes arrive in pieces of the given size. */
+/** A body whose bytes arrive in chunks of the given size. */
 function bodyOf(text: string, pieceSize: number) {
   const bytes = new TextEncoder().encode(text);
   return new ReadableStream<Uint8Array>({

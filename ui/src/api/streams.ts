@@ -3,7 +3,7 @@ import { creationStreams, type VideoConversationEvent, type VideoConversationMes
 import { type ContractReviewRequest, type ContractReviewStreamEvent, legalStreams } from '../../../common/api/legal';
 import { failureText, readJson, serverOrigin, withToken } from './request';
 
-/** Hands over the JSON value of each event until the stream ends; what cannot be read is skipped. */
+/** Passes on the JSON value of each event until the stream ends; invalid events are skipped. */
 export async function readSseEvents<Event = unknown>(stream: ReadableStream<Uint8Array>, onEvent: (event: Event) => void): Promise<void> {
   await readBlocks(stream, block => {
     const data = dataLines(block).map(line => line.trim());
@@ -19,7 +19,7 @@ export async function streamContractReview(
   await readSseEvents(await openStream(fillPath(legalStreams.streamContractReview.route), body, signal), onEvent);
 }
 
-/** Answers the event that closed the reply. */
+/** Returns the event that ended the reply. */
 export async function streamVideoConversation(
   conversationId: string,
   message: VideoConversationMessage,
@@ -73,6 +73,6 @@ function tryEvent<Event>(text: string, onEvent: (event: Event) => void) {
   try {
     onEvent(JSON.parse(text));
   } catch {
-    // one unreadable event, or a page that fails on it, must not end the stream
+    // an invalid event, or an error in the listener, must not end the stream
   }
 }

@@ -20,7 +20,7 @@ const table = joinTables(supplyFrameTable, masterDataTable, stockTable, procurem
 type One<Resource extends MasterResource> = Promise<{ item: MasterRecords[Resource] }>;
 type Many<Resource extends MasterResource> = Promise<ItemPage<MasterRecords[Resource]>>;
 
-/** The operations whose answer depends on the resource that they are given. */
+/** The operations whose response type depends on the given resource. */
 interface ByResource {
   listSupplyChainRecords<Resource extends MasterResource>(resource: Resource, query?: MasterQuery): Many<Resource>;
   listDataSourceRecords<Resource extends MasterResource>(resource: Resource, query?: MasterQuery): Many<Resource>;

@@ -6,14 +6,14 @@ import { type PlainRequestOptions, plainRequest, plainTransport } from './plainR
 export * from '../../../common/api/tasks';
 
 /** A request to the scheduled-task service. Refusals are also written to the application's log. */
-export function scheduledTaskRequest(path: string, options: PlainRequestOptions): Promise<unknown> {
+function scheduledTaskRequest(path: string, options: PlainRequestOptions): Promise<unknown> {
   const headers = { 'Content-Type': 'application/json', ...options.headers };
   return plainRequest(path, { ...options, headers }, ({ status, answer }) => {
     try {
       const { qiwu } = window as Window & { qiwu?: Pick<Qiwu, 'log'> };
       qiwu?.log(`[scheduled-task-api ${status}] ${options.method} ${path} -> ${JSON.stringify(answer).slice(0, 500)}`);
     } catch {
-      // the caller is told of the refusal all the same
+      // the caller still gets the error
     }
     return undefined;
   });

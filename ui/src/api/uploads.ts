@@ -4,8 +4,8 @@ import type { UploadCredential } from '../../../common/api/uploads';
 import { enterpriseApi } from './clients';
 import { getAuthToken, readJson, serverOrigin } from './request';
 
-// Files never pass through the product API: a credential names where one file may be posted, and records keep the
-// address under which it is read afterwards.
+// Files never pass through the product API: a credential says where one file may be posted, and records store the address from which it is
+// read afterwards.
 
 export interface UploadedFile {
   fileUrl: string;
@@ -21,7 +21,7 @@ const isImage = (file: File) => file.type.startsWith('image/');
 const isDocument = (file: File) => /\.(pdf|docx?)$/i.test(file.name);
 const wholeMb = (bytes: number) => Math.floor(bytes / 1024 / 1024);
 
-export async function createKnowledgeUploadCredential(file: File): Promise<UploadCredential> {
+async function createKnowledgeUploadCredential(file: File): Promise<UploadCredential> {
   const { credential } = await enterpriseApi.createFileUploadCredential({
     fileName: file.name || 'file',
     contentType: file.type || undefined,
@@ -93,10 +93,10 @@ export async function uploadFileByCredential(file: File, category = 'files'): Pr
   return { fileUrl, originalName: file.name, fileSize: file.size, mimeType: file.type };
 }
 
-/** A voucher of the books, an image or any other file; answers its address. */
+/** Uploads an accounting voucher, as an image or any other file; returns its address. */
 export const uploadVoucherFile = (file: File): Promise<string> => uploadPaper(file, 'finance-vouchers', 'voucher', '凭证');
 
-/** A delivery note or another paper of a stock movement; answers its address. */
+/** Uploads a delivery note or another stock document; returns its address. */
 export const uploadSupplyDocument = (file: File): Promise<string> => uploadPaper(file, 'supply-chain-documents', 'movement', '单据');
 
 async function uploadPaper(file: File, category: string, defaultName: string, noun: string): Promise<string> {

@@ -66,7 +66,7 @@ export function useMarketplaceEnabled(): boolean {
   return enabled;
 }
 
-export interface DesktopMenu {
+interface DesktopMenu {
   /** The enabled entries of the team; absent while they are not known. */
   items?: DesktopNavItem[];
   order: string[];

@@ -1,4 +1,4 @@
-export type WindowMode = 'tray' | 'browser-workflow-editor' | 'main';
+type WindowMode = 'tray' | 'browser-workflow-editor' | 'main';
 
 /** Every window loads the same page; the address says what it shows. */
 export function windowModeOf(hash: string): WindowMode {

@@ -11,7 +11,7 @@ const glyphs: Record<Action, string> = {
   close: 'M2.35 2.35l6.3 6.3M8.65 2.35l-6.3 6.3',
 };
 
-export function WindowControlGlyph({ action }: { action: Action }) {
+function WindowControlGlyph({ action }: { action: Action }) {
   return (
     <svg aria-hidden width="11" height="11" viewBox="0 0 11 11" fill="none" stroke="currentColor" strokeWidth="1.15" strokeLinecap="square">
       <path d={glyphs[action]} />
@@ -19,14 +19,14 @@ export function WindowControlGlyph({ action }: { action: Action }) {
   );
 }
 
-const ignore = () => {}; // the window's own state is what counts
+const ignore = () => {}; // the window's reported state is authoritative
 const run = {
   minimize: () => void qiwu?.windowMinimize().catch(ignore),
   maximize: () => void qiwu?.windowMaximizeToggle().catch(ignore),
   close: () => void qiwu?.windowClose().catch(ignore),
 };
 
-/** The window's own buttons. On Windows they belong into the title bar, elsewhere into the rail or another row at the top. */
+/** The window's buttons. On Windows they go in the title bar, elsewhere in the rail or another row at the top. */
 export function WindowControls({ placement = 'sidebar' }: { placement?: 'sidebar' | 'titlebar' }) {
   const shown = isDesktop && (placement === 'titlebar') === hasTitleBar;
   const [maximized, setMaximized] = useState(false);

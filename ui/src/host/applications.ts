@@ -1,6 +1,6 @@
 import type { EnterpriseSession } from '../api';
 
-/** What the AI applications page gives a built-in application; each takes what it needs. */
+/** The props that the AI applications page passes to a built-in application. */
 export interface BuiltInAppProps {
   /** The name under which the team lists the application. */
   appName: string;
@@ -9,11 +9,11 @@ export interface BuiltInAppProps {
   isEnterpriseAdmin: boolean;
   /** Owner or administrator. */
   canManage: boolean;
-  /** The record that a notice or link asks for, when it is meant for this application. */
+  /** The record requested by a notice or link, if it is meant for this application. */
   requestedTaskId?: string;
-  /** Raised for every new link, also for one to the same record. */
+  /** Incremented for every new link, even one to the same record. */
   taskRequestVersion: number;
-  /** Tells the member that the requested record is not theirs to see. */
+  /** Informs the member that they may not see the requested record. */
   onTaskAccessDenied(): void;
   /** The application's last route, which the page keeps while the application is closed; empty at first. */
   route: string;

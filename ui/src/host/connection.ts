@@ -1,9 +1,9 @@
 import { useSyncExternalStore } from 'react';
 
-/** A request that got no answer at all; whatever the server says is no such failure. */
+/** A request that got no response at all; an error response doesn't count. */
 const isConnectionFailure = (error: unknown): boolean => error instanceof TypeError;
 
-/** Whether the server answers, as the page's regular requests find out. */
+/** Tracks whether the server is reachable, based on the page's regular requests. */
 export function createConnection({ patienceMs = 20_000 } = {}) {
   const callbacks = new Set<() => void>();
   let online = true;
@@ -21,7 +21,7 @@ export function createConnection({ patienceMs = 20_000 } = {}) {
       callbacks.add(callback);
       return () => void callbacks.delete(callback);
     },
-    /** Hands the answer through and remembers whether there was one. Waiting for ever counts as none. */
+    /** Passes the response through and records whether there was one. A request that takes too long counts as no response. */
     async watch<Answer>(request: Promise<Answer>): Promise<Answer> {
       let timer: ReturnType<typeof setTimeout> | undefined;
       const silence = new Promise<never>((_, reject) => {
@@ -43,5 +43,5 @@ export function createConnection({ patienceMs = 20_000 } = {}) {
 
 export const connection = createConnection();
 export const useOnline = (): boolean => useSyncExternalStore(connection.subscribe, connection.isOnline);
-/** Rises each time the server answers again: what was missed meanwhile is then read. */
+/** Incremented each time the server becomes reachable again, so that callers can reload what they missed. */
 export const useRecoveries = (): number => useSyncExternalStore(connection.subscribe, connection.countRecoveries);

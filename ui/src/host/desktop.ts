@@ -1,10 +1,10 @@
 import type { Qiwu } from '../../../common/bridge';
 import { desktopBridge } from '../kit';
 
-/** The main process as this page reaches it; absent when the page is open in an ordinary browser. */
+/** The bridge to the main process; undefined when the page is open in an ordinary browser. */
 export const qiwu = desktopBridge as Qiwu | undefined;
 
-/** The bridge keeps some listeners for good: they are registered once for the page and shared by all who ask. */
+/** Some bridge listeners can't be removed, so each is registered once per page and shared by all subscribers. */
 function share<Heard>(listen: ((callback: (heard: Heard) => void) => void) | undefined) {
   const callbacks = new Set<(heard: Heard) => void>();
   let listening = false;

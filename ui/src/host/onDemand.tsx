@@ -1,7 +1,7 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { RegionalLoading } from '../kit';
 
-/** A component whose code is loaded when it is first shown. A failed load is thrown where it stands. */
+/** A component whose code is loaded when it is first shown. A failed load is thrown during its render. */
 export function onDemand<Props extends object>(load: () => Promise<{ default: ComponentType<Props> }>, label = '加载中') {
   let Loaded: ComponentType<Props> | undefined;
   return function OnDemand(props: Props) {

@@ -2,12 +2,12 @@ import type { SeparateRunAiEdit, ServerPrompt } from '../../../common/bridge/bro
 
 type Nothing = Record<never, never>;
 
-/** What each section can be asked to show. A new kind of link is a field here, followed in the section by `usePlaceRequest`. */
-export interface Places {
+/** What each section can be asked to show. For a new kind of link, add a field here and handle it in the section with `usePlaceRequest`. */
+interface Places {
   wubao: { sessionId?: string };
   /** `marketplaceReview` asks the assistant to prepare the project's listing. */
   code: { projectId?: string; createProject?: boolean; marketplaceReview?: { projectName: string } };
-  /** `skillId` offers a run of that skill; `prompt` is the server's wish, `aiEdit` that of a run's own window. */
+  /** `skillId` offers a run of that skill; `prompt` is a request from the server, `aiEdit` one from a run's own window. */
   browser: { skillId?: string; skillName?: string; prompt?: ServerPrompt; aiEdit?: SeparateRunAiEdit };
   automation: { skillId?: string };
   /** Without `appKey`: the list of all applications. */

@@ -1,6 +1,6 @@
 /**
- * Does the work at once and again `everyMs` after each end, until the returned function is called. The work asks `ended`
- * before it writes anything. Its failures are its own: they never end the repetition.
+ * Runs the work immediately, and again `everyMs` after each run ends, until the returned function is called. The work should check `ended`
+ * before it writes anything. Its errors are ignored and never stop the repetition.
  */
 export function repeat(everyMs: number, work: (ended: () => boolean) => Promise<unknown>): () => void {
   let over = false;

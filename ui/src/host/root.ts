@@ -3,7 +3,7 @@ import type { CodeAccess, DesktopNavItem, EnterpriseSession } from '../api';
 import { useLatest } from '../kit';
 import type { Place, PlaceRequest, PlaceRequests, SectionId } from './places';
 
-/** What decides which sections and settings a member may enter. */
+/** The rights that determine which sections and settings a member may open. */
 export interface Rights {
   personal: boolean;
   /** Owner, administrator or platform administrator. */
@@ -14,19 +14,19 @@ export interface Rights {
   ambassadorActive: boolean;
 }
 
-/** What the window knows of the signed-in user and does for its sections. */
+/** The signed-in user's data and the window's services for its sections. */
 export interface AppRootValue extends Rights {
   session: EnterpriseSession;
   updateSession(session: EnterpriseSession): void;
   setCodeAccess(access: CodeAccess): void;
   hasCodeProjects: boolean;
   applicationMarketplaceEnabled: boolean;
-  /** The team's own menu entries; absent while they are not known. */
+  /** The team's own menu entries; undefined until they are loaded. */
   customNavItems?: DesktopNavItem[];
   /** Set while an entry of the team's menu shows one application by itself. */
   directApplicationKey?: string;
 
-  /** Shows a section and asks it for a place in it. It is the same function for the life of the window. */
+  /** Shows a section and requests a place in it. The function's identity is stable. */
   open(place: Place): void;
   requests: PlaceRequests;
   reportTaskAccessDenied(): void;
@@ -48,7 +48,7 @@ export function useAppRoot(): AppRootValue {
 
 const followed = new WeakSet<object>();
 
-/** Follows each link into a section once, also one that was opened before the page was mounted. `ready` holds it back. */
+/** Handles each link into a section once, including one opened before the page was mounted. Waits until `ready` is true. */
 export function usePlaceRequest<Id extends SectionId>(section: Id, follow: (request: PlaceRequest<Id>) => void, ready = true): void {
   const request = useAppRoot().requests[section] as PlaceRequest<Id> | undefined;
   const latest = useLatest(follow);

@@ -3,11 +3,11 @@ import { type NavIconType, navIconForKey } from './menu/navIcons';
 import type { SectionId } from './places';
 import type { Rights } from './root';
 
-/** What the page of a section, the default export of `sections/<folder>/<id>.section.tsx`, is given. */
+/** The props of a section's page, which is the default export of `sections/<folder>/<id>.section.tsx`. */
 export interface SectionProps {
-  /** The section that is meant: two of them can share a page. */
+  /** The section being shown; two sections can share a page. */
   section: SectionId;
-  /** Pages that stay alive are also there while another section is shown. */
+  /** False for a kept-alive page while another section is shown. */
   shown: boolean;
 }
 
@@ -17,15 +17,15 @@ export interface Section {
   icon: NavIconType;
   /** Not in the team's menu: at the foot of the sidebar, or reached only by links. */
   unlisted?: 'foot' | 'linked';
-  /** The page of this section serves it, and stays alive once opened. */
+  /** The section whose page renders this one; that page stays mounted once opened. */
   keptAs?: SectionId;
   /** Shown while its code loads. */
   loading?: string;
-  /** Who may enter; without it, everybody. */
+  /** Who may open it; everybody by default. */
   opens?(rights: Rights): boolean;
 }
 
-/** Everything that the window can show, in the first order of the sidebar. */
+/** Everything that the window can show, in the sidebar's default order. */
 export const sections: readonly Section[] = [
   { id: 'wubao', label: '梧宝', icon: ChatIcon, keptAs: 'wubao' },
   {
@@ -62,7 +62,7 @@ export const sections: readonly Section[] = [
   { id: 'wallet', label: '我的钱包', icon: WalletIcon, unlisted: 'linked', loading: '正在加载我的钱包' },
 ];
 
-/** The entries that every team has in its menu, in their first order. */
+/** The entries in every team's menu, in their default order. */
 export const builtinSections = sections.filter(section => !section.unlisted);
 export const findSection = (id: string): Section | undefined => sections.find(section => section.id === id);
 export const isSectionOpen = (section: Section, rights: Rights): boolean => section.opens?.(rights) ?? true;

@@ -1,4 +1,4 @@
-// The kit's one door: screens import everything from here. Names exported below the folders' own win over MUI's.
+// The kit's single entry point: screens import everything from here. Names exported explicitly below override MUI's.
 export * from './ai';
 export * from './controls';
 export * from './data';

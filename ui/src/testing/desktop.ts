@@ -3,15 +3,15 @@ import type { qiwuBridge } from '../../../common/bridge';
 import type { BridgeAnswers } from '../../../common/bridge/contract';
 import { fakeBridge } from '../../../common/bridge/fake';
 
-// Shows the tested page that it runs in the desktop application. The page looks for the bridge once, while it loads: import
-// this file for its effect, above all others.
+// Makes the tested page believe that it runs in the desktop application. The page looks for the bridge once, while it loads, so import this
+// file for its side effect before all others.
 
 type Answers = BridgeAnswers<typeof qiwuBridge>;
 type Lookup = Record<string, unknown>;
 
 let given: Lookup = {};
 
-/** Stands for an answer, or for a group of answers, that a test gives later. */
+/** A proxy for a handler, or a group of handlers, that a test provides later. */
 const late = (path: string[]): Lookup =>
   new Proxy((() => {}) as unknown as Lookup, {
     get: (_, name) => late([...path, String(name)]),
@@ -25,7 +25,7 @@ const late = (path: string[]): Lookup =>
 const fake = fakeBridge(late([]) as Answers);
 (window as Window & { qiwu?: unknown }).qiwu = fake.qiwu;
 
-/** The main process of this test file. `answer` says what it answers from now on, until the end of the test. */
+/** The fake main process of this test file. `answer` sets its handlers until the end of the test. */
 export const desktop = {
   ...fake,
   answer(answers: Answers) {

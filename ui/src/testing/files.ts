@@ -10,7 +10,7 @@ function transferOf(files: File[]) {
   return transfer;
 }
 
-/** What the next file chooser of the page answers. */
+/** Sets the files that the page's next file chooser returns. */
 export function choose(...files: File[]): void {
   const click = vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function (this: HTMLInputElement) {
     this.files = transferOf(files).files;
@@ -25,7 +25,7 @@ export function drop(target: Target, ...files: File[]): void {
     elementOf(target).dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }));
 }
 
-/** Pastes where the focus is. */
+/** Pastes files into the focused element. */
 export function paste(...files: File[]): void {
   const event = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData: transferOf(files) });
   (document.activeElement ?? document.body).dispatchEvent(event);

@@ -4,7 +4,7 @@ type Call = (...args: unknown[]) => Promise<unknown>;
 const operations = (client: object) => client as Record<string, Call>;
 const noConnection = () => new TypeError('Failed to fetch');
 
-/** The next call of an operation reaches the server and does its work, but its answer is lost. Answers the spy on it. */
+/** Makes the next call of an operation reach the server and take effect, but lose its response. Returns the spy. */
 export function loseAnswer<Client extends object>(client: Client, name: keyof Client & string) {
   const send = operations(client)[name];
   return vi.spyOn(operations(client), name).mockImplementationOnce(async (...args) => {

@@ -45,7 +45,7 @@ export function render(
 /** Waits until the check no longer throws, also on a busy machine. */
 export const eventually = <Value,>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check, { timeout: 30_000 });
 
-/** A promise that the test settles itself, for answers that come late or fail. */
+/** A promise that the test settles itself, for responses that are late or fail. */
 export function later<Value = void>(): { promise: Promise<Value>; resolve(value: Value): void; reject(error: unknown): void } {
   let settle: { resolve(value: Value): void; reject(error: unknown): void } | undefined;
   const promise = new Promise<Value>((resolve, reject) => {
@@ -77,5 +77,5 @@ export async function renderHook<Result>(
   };
 }
 
-/** Waits for a condition, for as long as a busy machine may need; answers what the condition found. */
+/** Waits for a condition, long enough for a busy machine; returns the condition's value. */
 export const until = <Found,>(condition: () => Found | Promise<Found>) => vi.waitUntil(condition, { timeout: 15_000 });

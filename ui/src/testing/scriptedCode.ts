@@ -3,8 +3,8 @@ import type { DeviceStatus } from '../../../common/bridge/topLevel';
 import type { CodeTaskRequest, CodeTaskResult, CodeTaskSnapshot } from '../../../common/codeTask';
 import { desktop } from './desktop';
 
-/** One run of the coding assistant, which goes on as the test says. */
-export interface ScriptedRun {
+/** One run of the coding assistant, controlled by the test. */
+interface ScriptedRun {
   request: CodeTaskRequest;
   snapshot: CodeTaskSnapshot;
   emit(event: { stream: string; [field: string]: unknown }): void;
@@ -14,7 +14,7 @@ export interface ScriptedRun {
 
 type Answers = Parameters<typeof desktop.answer>[0];
 
-/** Makes the fake bridge a bound computer with a code task runner, until the end of the test. `code` adds further answers. */
+/** Makes the fake bridge act as a bound computer with a code task runner, until the end of the test. `code` adds further handlers. */
 export function scriptCodeRuns(code: Answers['code'] = {}) {
   const runs: ScriptedRun[] = [];
   const unacknowledged = new Set<ScriptedRun>();

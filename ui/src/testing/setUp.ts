@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeEach, vi } from 'vitest';
 
-// Each test file has a development server of its own, started by its first request: the cookie tells them apart.
+// Each test file has its own development server, started by its first request; the cookie identifies it.
 // biome-ignore lint/suspicious/noDocumentCookie: it must be set before the file's first request
 document.cookie = `test-server=${crypto.randomUUID()}; path=/`;
 const send = window.fetch.bind(window);
@@ -8,7 +8,7 @@ afterAll(async () => {
   await send('/api/test-server', { method: 'DELETE' });
 });
 
-// The test files of one browser share its storage: a sign-in that one leaves behind would be another's.
+// Test files in one browser share its storage, so a sign-in left by one would affect another.
 beforeEach(() => {
   localStorage.clear();
   sessionStorage.clear();

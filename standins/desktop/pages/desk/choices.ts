@@ -2,7 +2,7 @@ import type { ToViewer } from '../../desk/deskMessages';
 import { make, px } from './dom';
 import type { Link } from './link';
 
-/** The list of a drop-down field, which no picture of its page contains. */
+/** Draws the list of a drop-down field, which doesn't appear in its page's picture. */
 export function showChoices({ page, at, options, selected }: Extract<ToViewer, { do: 'choose' }>, canvas: HTMLCanvasElement, link: Link) {
   document.querySelector('.choices')?.remove();
   const { left, top, width } = canvas.getBoundingClientRect();
@@ -15,7 +15,7 @@ export function showChoices({ page, at, options, selected }: Extract<ToViewer, {
   const outside = (event: Event) => {
     if (!list.contains(event.target as Node)) choose();
   };
-  /** The page's list moves over what can be chosen only. */
+  /** The page's own list skips disabled options. */
   const stepsTo = (option: number) => {
     const between = options.slice(Math.min(option, selected) + 1, Math.max(option, selected));
     return Math.sign(option - selected) * (between.filter(({ disabled }) => !disabled).length + 1);

@@ -9,7 +9,7 @@ export function createDialogs(link: Link) {
   let shown: { id: number; element: HTMLElement; list?: (listing: FolderListing) => void } | undefined;
 
   return {
-    /** True when the last one has just closed. */
+    /** Returns true if the last dialog has just closed. */
     show([dialog]: DrawnDialog[]): boolean {
       if (shown?.id === dialog?.id) return false;
       shown?.element.remove();

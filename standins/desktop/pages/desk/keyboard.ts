@@ -3,13 +3,13 @@ import { make, px } from './dom';
 import type { Link } from './link';
 
 const isMac = navigator.platform.startsWith('Mac');
-/** The pages run on Linux, where commands are given with another key than on a Mac. */
+/** The pages run on Linux, where shortcuts use Control instead of the Mac's Command key. */
 const modifiersOf = ({ shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
   (['shift', 'control', 'alt', 'meta'] as const).filter(
     (_, at) => [shiftKey, ctrlKey || (isMac && metaKey), altKey, metaKey && !isMac][at],
   );
 
-/** Keys go on as they are; what an input method writes, Chinese above all, goes through a field of its own. */
+/** Keys are forwarded unchanged; text from an input method, such as Chinese, goes through a separate field. */
 export function createKeyboard(link: Link, desktop: HTMLElement) {
   const field = make('textarea', { className: 'typing', autocapitalize: 'off', spellcheck: false });
   desktop.append(field);
@@ -18,7 +18,7 @@ export function createKeyboard(link: Link, desktop: HTMLElement) {
     const { key, code, keyCode, location, repeat, isComposing } = event;
     if (isComposing || keyCode === 229) return;
     const pastes = (event.ctrlKey || event.metaKey) && key.toLowerCase() === 'v';
-    if (pastes) return; // the browser tells what is pasted in an event of its own
+    if (pastes) return; // the browser reports the pasted content in a separate event
     event.preventDefault();
     link.tell({ do: 'key', type, key, code, keyCode, location, repeat, modifiers: modifiersOf(event) });
   };
@@ -30,7 +30,7 @@ export function createKeyboard(link: Link, desktop: HTMLElement) {
     field.value = '';
   });
   field.oninput = event => {
-    // text that came neither by a key nor by an input method: emoji windows, dictation
+    // text from neither a key nor an input method: emoji pickers, dictation
     const { isComposing, data, inputType } = event as InputEvent;
     if (!isComposing && data && inputType === 'insertText') link.tell({ do: 'write', text: data });
     if (!isComposing) field.value = '';
@@ -42,16 +42,16 @@ export function createKeyboard(link: Link, desktop: HTMLElement) {
     link.tell({ do: 'paste', text, picture: picture && (await toPng(picture)) });
   };
 
-  // a button of the desktop's own that was pressed has nothing more to do with keys
+  // a clicked desktop button must not keep the keyboard focus
   addEventListener('click', () => takeBack());
   const takeBack = () => {
     if (!document.querySelector('dialog')) field.focus({ preventScroll: true });
   };
 
   return {
-    /** The keys are the windows' again, unless a dialog wants them. */
+    /** Returns the keyboard focus to the windows, unless a dialog is open. */
     takeBack,
-    /** Takes the keys; the input method's window opens near this place. */
+    /** Takes the keyboard focus; the input method's window opens near this point. */
     focusAt(x: number, y: number) {
       Object.assign(field.style, { left: px(x), top: px(y) });
       field.focus({ preventScroll: true });
@@ -59,7 +59,7 @@ export function createKeyboard(link: Link, desktop: HTMLElement) {
   };
 }
 
-/** Pages get copied pictures as PNG only, whatever they were. */
+/** Pages only accept copied pictures as PNG. */
 async function toPng(picture: Blob): Promise<string> {
   const bitmap = await createImageBitmap(picture);
   const canvas = make('canvas', { width: bitmap.width, height: bitmap.height });

@@ -1,13 +1,13 @@
 import type { FromViewer, ToViewer } from '../../desk/deskMessages';
 
-/** The line to the main process. */
+/** The connection to the main process. */
 export interface Link {
   tell(message: FromViewer): void;
 }
-export interface Heard {
+interface Heard {
   message(message: ToViewer): void;
   picture(page: number, jpeg: Blob): void;
-  /** The application has ended, or started again. */
+  /** Called when the application has exited or restarted. */
   state(open: boolean): void;
 }
 

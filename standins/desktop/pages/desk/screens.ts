@@ -44,7 +44,7 @@ export function createScreens(link: Link, onPress: (x: number, y: number) => voi
       canvas.setPointerCapture(event.pointerId);
       onPress(event.clientX, event.clientY);
     };
-    // clicks are counted by the browser, in mouse events only
+    // only mouse events carry the click count
     canvas.onmousedown = event => {
       event.preventDefault();
       tell(event, { kind: 'press', button: buttonNames[event.button], clicks: Math.max(1, event.detail) });

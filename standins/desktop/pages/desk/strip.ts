@@ -2,7 +2,7 @@ import type { Desk } from '../../desk/deskMessages';
 import { make, px } from './dom';
 import type { Link } from './link';
 
-/** The strip at the lower edge: a button for each window, the tray's icons, and above it what wants to be read. */
+/** The strip at the bottom edge: a button for each window, the tray icons, and notifications above it. */
 export function createStrip(link: Link, desktop: HTMLElement) {
   const windows = make('nav');
   const icons = make('div', { className: 'icons' });

@@ -5,13 +5,13 @@ import type { Screens } from './screens';
 
 const edges = ['n', 's', 'w', 'e', 'nw', 'ne', 'sw', 'se'];
 
-/** The windows with their frames, in their order; they can be moved and resized by hand. */
+/** Draws the windows with their frames, in stacking order; the user can move and resize them. */
 export function createWindows(link: Link, screens: Screens, desktop: HTMLElement, scale: () => number) {
   const frames = new Map<number, HTMLElement>();
   const known = new Map<number, DrawnWindow>();
   let held: number | undefined;
 
-  /** Follows the mouse until its button is released; the window itself follows at once, the application in steps. */
+  /** Follows the mouse until its button is released; the drawn window moves immediately, and the application is updated in steps. */
   function follow(id: number, edge: string, startX: number, startY: number) {
     const window = known.get(id);
     const frame = frames.get(id);

@@ -8,7 +8,7 @@ import type {
 } from '../../../../common/api/approval';
 import { type ApprovalControlType, allLeaveTypes, createApprovalField } from '../../../../common/approval';
 
-export type Builtin = ApprovalBuiltinTemplate & { fields: ApprovalTemplateField[]; flow: ApprovalFlow };
+type Builtin = ApprovalBuiltinTemplate & { fields: ApprovalTemplateField[]; flow: ApprovalFlow };
 
 export function field(
   type: ApprovalControlType,

@@ -14,7 +14,7 @@ import { approvalTemplates, type StoredTemplate } from './templates';
 
 type Team = { id: string };
 
-export interface Submission extends Applicant {
+interface Submission extends Applicant {
   templateId: string;
   attachments?: StoredInstance['attachments'];
   at?: string;

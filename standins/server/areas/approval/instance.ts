@@ -10,7 +10,7 @@ import type {
 import type { Employee } from '../../company';
 import { Refusal } from '../../kit';
 
-export interface RouteStep {
+interface RouteStep {
   nodeId: string;
   title: string;
   /** `cc`: the members are only told. */
@@ -32,7 +32,7 @@ export interface StoredInstance extends ApprovalInstance {
 }
 
 /** One change of a request: when it happens, and who works for the team then. */
-export interface Moment {
+interface Moment {
   at: string;
   staff: Employee[];
 }

@@ -13,7 +13,7 @@ import type { BusinessValue } from './leave/requests';
 import { approvalTemplates } from './templates';
 
 /** What differs between sample requests; every other value is made up by the type of its control. */
-export interface Sample {
+interface Sample {
   templateId: string;
   employee: Employee;
   reason: string;

@@ -15,9 +15,9 @@ import { teamRecords } from '../../teamRecords';
 import { assetSeeds, categorySeeds, coverSeeds, type Drawing, drawingOf, returnSeeds } from './seed';
 
 export type StoredAsset = Asset & { deleted?: boolean };
-export type StoredUnit = AssetUnit & { assetId: string; holderId?: string; deleted?: boolean };
-export type StoredStep = AssetLifecycleRecord & { unitId: string };
-export type StoredRequest = AssetReturnRequest & { unitId: string };
+type StoredUnit = AssetUnit & { assetId: string; holderId?: string; deleted?: boolean };
+type StoredStep = AssetLifecycleRecord & { unitId: string };
+type StoredRequest = AssetReturnRequest & { unitId: string };
 export type Owner = { id: string };
 
 export const typeLabels: Record<AssetType, string> = { fixed: '固定资产', virtual: '虚拟资产' };

@@ -25,7 +25,7 @@ const withoutEmpty = <Fields extends object>(fields: Fields): Partial<Fields> =>
   ) as Partial<Fields>;
 
 /** The longest piece of a text that stays when its numbers change. */
-export function stableText(text: string): string {
+function stableText(text: string): string {
   const pieces = fold(text)
     .split(/\d+/)
     .map(piece => piece.replace(/^[\s\p{P}]+|[\s\p{P}]+$/gu, ''));

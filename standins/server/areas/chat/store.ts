@@ -6,7 +6,7 @@ import { Refusal, type ServerKit } from '../../kit';
 import { seedChat } from './seed';
 
 export const assistantName = '梧宝';
-export const defaultTitle = '新的对话';
+const defaultTitle = '新的对话';
 
 export interface StoredSession {
   id: string;

@@ -10,7 +10,7 @@ import { html, Refusal, type ServerKit } from '../../kit';
 import { invalid } from './paidJobs';
 import { drawCover, drawVideo, sample, withSampleUrls } from './samples';
 
-export const videoModels: VideoModelOption[] = [
+const videoModels: VideoModelOption[] = [
   {
     id: 'video-standard',
     name: '标准',

@@ -25,7 +25,7 @@ export interface BindingCode {
 }
 
 /** Anything that was asked of a device. The first answer counts; later ones change nothing. */
-export interface DeviceTask {
+interface DeviceTask {
   taskId: string;
   deviceId: string;
   type: string;
@@ -37,7 +37,7 @@ export interface DeviceTask {
   skill?: { skillId: string; skillName: string };
 }
 
-export interface DeviceEvent {
+interface DeviceEvent {
   number: number;
   at: number;
   deviceId: string;
@@ -71,7 +71,7 @@ export function deviceHub(kit: ServerKit): DeviceHub {
   hubs.set(kit, hub);
   return hub;
 }
-export type DeviceHub = ReturnType<typeof createDeviceHub>;
+type DeviceHub = ReturnType<typeof createDeviceHub>;
 
 function createDeviceHub({ records, onClose }: ServerKit) {
   const devices = records.list<Device>('devices');

@@ -4,7 +4,7 @@
 import { codeWish, planCodeTask, toolAnswers } from '../code/rules';
 import { nextPageStep } from './pageRules';
 
-export interface ToolCall {
+interface ToolCall {
   id: string;
   type: 'function';
   function: { name: string; arguments: string };

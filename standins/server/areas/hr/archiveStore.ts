@@ -17,7 +17,7 @@ import { seedArchives, tagSeeds } from './archiveSeed';
 type Team = { id: string };
 type StoredArchive = HrEmployeeArchivePayload & { id: string };
 export type StoredTag = Omit<HrEmployeeTag, 'employeeCount'>;
-export type SentArchive = Partial<HrEmployeeArchivePayload> & { departmentLeaderReplacementConfirmed?: boolean };
+type SentArchive = Partial<HrEmployeeArchivePayload> & { departmentLeaderReplacementConfirmed?: boolean };
 
 const stores = new WeakMap<ServerKit, ReturnType<typeof createStore>>();
 

@@ -30,7 +30,7 @@ const contractShape =
   '劳动合同：{agreementType(labor|internship|other),termType(fixed|open_ended|other),contractCompany,startDate,endDate}';
 
 /** A picture goes to the model. Without one, only what it holds as text can be read: the texts of a drawing and its file name. */
-export function paperOf(file: ReadFile): Paper {
+function paperOf(file: ReadFile): Paper {
   if (!file.type.startsWith('image/')) return { text: documentText(file) };
   const name = file.name.replace(/\.\w+$/, '').replaceAll('_', ' ');
   if (file.type === 'image/svg+xml') return { text: `${file.content.toString('utf8').replace(/<[^>]*>/g, '\n')}\n${name}` };

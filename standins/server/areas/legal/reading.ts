@@ -20,7 +20,7 @@ const after = (text: string, ...names: string[]) =>
 const dateAfter = (text: string, ...names: string[]) =>
   isoDate(new RegExp(`(?:${names.join('|')})\\D{0,8}(\\d{4}\\s*[-年/.]\\s*\\d{1,2}\\s*[-月/.]\\s*\\d{1,2}\\s*日?)`).exec(text)?.[1]);
 
-export function partiesOf(text: string): ContractParty[] {
+function partiesOf(text: string): ContractParty[] {
   const labels = ['甲方', '乙方', '丙方', '买方', '卖方', '出租方', '承租方', '委托方', '受托方'];
   return labels.flatMap(label => {
     const name = after(text, label);

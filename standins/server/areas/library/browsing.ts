@@ -11,7 +11,7 @@ const isOnLevel = (asked: string | undefined, parentId = '') =>
 const fits = (asked: string | undefined, value: string) => !asked || asked === value;
 const listed = (source: KnowledgeSource) => ({ ...source, content: source.content?.slice(0, listedCharacters) });
 
-export const sourceMatches = (typed: string | undefined, { title, originalFileName, summary, content, tags = [] }: KnowledgeSource) =>
+const sourceMatches = (typed: string | undefined, { title, originalFileName, summary, content, tags = [] }: KnowledgeSource) =>
   matches(typed, title, originalFileName, summary, content, ...tags);
 
 /** Listing and searching. */

@@ -5,7 +5,7 @@ import { teamRecords } from '../../teamRecords';
 import { seedFolders, seedSources, seedSpaces, sharedOwners } from './seed';
 
 /** A deleted row stays until it is restored; what lies in a deleted folder or space is hidden with it. */
-export type Kept<Row> = Row & { deletedAt?: string };
+type Kept<Row> = Row & { deletedAt?: string };
 type Owner = { id: string };
 
 export const baseIdOf = (spaceId: string) => `base-${spaceId}`;

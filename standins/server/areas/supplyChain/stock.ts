@@ -19,7 +19,7 @@ import {
   today,
 } from './books';
 
-export interface MovementHead {
+interface MovementHead {
   movementType: string;
   warehouseId: string;
   businessDate?: string;
@@ -39,7 +39,7 @@ export interface NewBatch {
   quality?: Quality;
 }
 
-export interface Portion {
+interface Portion {
   batchId: string;
   qty: Decimal;
 }

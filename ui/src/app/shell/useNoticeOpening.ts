@@ -4,7 +4,7 @@ import { type DesktopNotice, noticeStore, serverNoticeId } from '../../host/noti
 import { sentenceOf, toast } from '../../kit';
 
 /** A target of another team needs the window to move there first. */
-export const noticeTargetAction = (target: NoticeTarget, teamId: string): 'switch' | 'open' =>
+const noticeTargetAction = (target: NoticeTarget, teamId: string): 'switch' | 'open' =>
   target.enterpriseId && target.enterpriseId !== teamId ? 'switch' : 'open';
 
 const generatedMedia = ['image-generation', 'video-generation'];

@@ -2,7 +2,7 @@ import { createContext, useContext, useState } from 'react';
 import { confirm } from '../../kit';
 
 /** Lets everything that can close the designer ask first while it has unsaved edits. */
-export interface UnsavedEdits {
+interface UnsavedEdits {
   mark(unsaved: boolean): void;
   leave(go: () => void): Promise<void>;
 }

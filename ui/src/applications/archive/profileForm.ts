@@ -1,6 +1,6 @@
 import { type ArchiveProfileFields, archiveProfileLabels } from '../../../../common/api/archive';
 
-export type ProfileKey = keyof ArchiveProfileFields;
+type ProfileKey = keyof ArchiveProfileFields;
 const profileKeys = Object.keys(archiveProfileLabels) as ProfileKey[];
 
 export const profileSections: { title: string; keys: ProfileKey[] }[] = [

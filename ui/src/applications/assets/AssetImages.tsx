@@ -15,7 +15,7 @@ import {
 } from '../../kit';
 
 /** The picture at a position that may lie before the first or after the last one: the row of pictures is a ring. */
-export const ringIndex = (index: number, count: number) => ((index % count) + count) % count;
+const ringIndex = (index: number, count: number) => ((index % count) + count) % count;
 
 /** Shows pictures one at a time; it is open while there is an index. */
 export function AssetImageViewer({

@@ -143,7 +143,7 @@ const permissionTexts = {
 };
 
 /** Who may use the application, inside the settings or as a page of its own. */
-export function AssetPermissionsPanel({ embedded = false }: { embedded?: boolean }) {
+function AssetPermissionsPanel({ embedded = false }: { embedded?: boolean }) {
   const content = (
     <Box data-asset-permission-page="">
       <MemberMenuPanel

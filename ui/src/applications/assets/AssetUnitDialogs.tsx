@@ -95,7 +95,7 @@ export function AssetUnitHistoryDialog({ unit, onClose }: { unit: AssetUnit; onC
 }
 
 /** The steps of a unit's life, in the order given. */
-export function AssetLifecycleTimeline({ records }: { records: AssetLifecycleRecord[] }) {
+function AssetLifecycleTimeline({ records }: { records: AssetLifecycleRecord[] }) {
   if (records.length === 0) return <EmptyState compact title="暂未生成生命周期记录。" />;
   return (
     <Box component="ol" sx={{ m: 0, p: 0, listStyle: 'none' }}>

@@ -4,14 +4,14 @@ import { type WecomDepartment, wecomApi } from '../../api/wecom';
 import { Box, MemberAvatar, MemberDepartmentPicker, type MemberDepartmentPickerProps, oneLine, pickedSummary } from '../../kit';
 import { row } from './look';
 
-export interface CollaborationMember {
+interface CollaborationMember {
   userId: string;
   displayName: string;
   avatarUrl: string;
   departmentIds: string[];
 }
 
-export interface CollaborationDepartment {
+interface CollaborationDepartment {
   id: string;
   name: string;
   parentId?: string | null;
@@ -22,7 +22,7 @@ export interface CollaborationDepartment {
 /** The active members, by user id. */
 export type People = ReadonlyMap<string, CollaborationMember>;
 
-export interface Team {
+interface Team {
   currentUserId: string;
   people: People;
   departments: CollaborationDepartment[];

@@ -91,7 +91,6 @@ export function usePagedList<Item extends { id: string }>(options: Options<Item>
     },
   };
 }
-export type PagedList<Item extends { id: string }> = ReturnType<typeof usePagedList<Item>>;
 
 /** What `LoadMoreSentinel` needs to know of a paging. */
 export const sentinelOf = ({ hasMore, loading, failed }: CollaborationPaging) => ({ hasMore, loading, failed });

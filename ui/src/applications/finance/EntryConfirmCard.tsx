@@ -27,7 +27,7 @@ import { CreatableSelect } from './CreatableSelect';
 import { useArchiveQuickCreate } from './useArchiveQuickCreate';
 import { voucherTiles } from './vouchers';
 
-export interface EntryConfirmCardProps {
+interface EntryConfirmCardProps {
   draft: BookkeepingEntryDraft;
   options: BookkeepingOptions;
   submitting: boolean;

@@ -22,7 +22,7 @@ import { CreatableSelect, type CreatableSelectProps } from './CreatableSelect';
 type Values = Record<string, unknown>;
 
 /** The values of a form and what its fields need to show and check them. */
-export interface FormModalStore {
+interface FormModalStore {
   values: Values;
   setField(name: string, value: unknown): void;
   /** Takes over values for fields that are still empty. */
@@ -33,13 +33,13 @@ export interface FormModalStore {
 }
 const Context = createContext<FormModalStore | undefined>(undefined);
 
-export function useFormModalContext(): FormModalStore {
+function useFormModalContext(): FormModalStore {
   const store = useContext(Context);
   if (!store) throw new Error('FormInput must be used within FormModal');
   return store;
 }
 
-export interface FormModalProps {
+interface FormModalProps {
   title: string;
   open: boolean;
   onCancel(): void;
@@ -235,7 +235,7 @@ export function FormCreatableSelect({
   );
 }
 
-export interface Attachment {
+interface Attachment {
   url: string;
   name?: string;
 }

@@ -30,10 +30,10 @@ const pickFields = [
   'counterpartyName',
 ] as const;
 /** What the last booked entry was about; the next one most often is, too. */
-export type QuickEntryLastPick = Pick<BookkeepingEntryBody, (typeof pickFields)[number]>;
+type QuickEntryLastPick = Pick<BookkeepingEntryBody, (typeof pickFields)[number]>;
 const lastPickKey = 'finance.quickEntry.lastPick';
 
-export const loadLastPick = (): QuickEntryLastPick => jsonStorage.get<QuickEntryLastPick | null>(lastPickKey, null) ?? {};
+const loadLastPick = (): QuickEntryLastPick => jsonStorage.get<QuickEntryLastPick | null>(lastPickKey, null) ?? {};
 export const saveLastPick = (body: QuickEntryLastPick) =>
   jsonStorage.set(lastPickKey, Object.fromEntries(pickFields.map(field => [field, body[field]])));
 
@@ -48,7 +48,7 @@ export const newManualDraft = (entryType: BookkeepingEntryType, voucherUrls: str
 const subjectOf = ({ code, name }: AccountSubject) => ({ subjectCode: code, subjectName: name });
 
 /** Fills what is empty from the last pick. Names come from the records, which may have been renamed since. */
-export function applyLastPick(
+function applyLastPick(
   draft: BookkeepingEntryDraft,
   { companies, accounts, subjects, partners }: BookkeepingOptions,
 ): BookkeepingEntryDraft {
@@ -67,7 +67,7 @@ export function applyLastPick(
 }
 
 /** Where there is only one to choose, it is chosen. */
-export function applySingleOptionDefaults(
+function applySingleOptionDefaults(
   draft: BookkeepingEntryDraft,
   { companies, accounts, subjects }: BookkeepingOptions,
 ): BookkeepingEntryDraft {

@@ -2,7 +2,7 @@ import { type FinanceMenuKey, financeSettingsKeys } from '../../../../common/api
 import { EditIcon, ListIcon, PrepaidIcon, ReceiptIcon, ReportIcon, SettingsIcon, WalletIcon } from '../../kit';
 import { AdvancePaymentIcon, AdvanceReceiptIcon, PayableIcon, ReceivableIcon } from './icons';
 
-export interface FinanceMenuItem {
+interface FinanceMenuItem {
   key: FinanceMenuKey;
   label: string;
   hint: string;

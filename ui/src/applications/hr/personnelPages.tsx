@@ -14,7 +14,7 @@ import { RecruitmentEmailResumesPage } from './recruitment/resumes/RecruitmentEm
 import { RecruitmentResumesPage } from './recruitment/resumes/RecruitmentResumesPage';
 import { RecruitmentSettingsPage } from './recruitment/settings/RecruitmentSettingsPage';
 
-export interface TabChoice<Tab> {
+interface TabChoice<Tab> {
   activeTab: Tab;
   onTabChange(tab: Tab): void;
 }

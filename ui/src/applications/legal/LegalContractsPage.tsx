@@ -91,7 +91,7 @@ export function LegalContractsPage({ session, subjects }: LegalPageProps) {
   );
 }
 
-export function LegalContractForm({
+function LegalContractForm({
   session,
   subjects,
   contract,

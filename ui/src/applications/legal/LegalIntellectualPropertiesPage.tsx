@@ -112,7 +112,7 @@ export function LegalIntellectualPropertiesPage({ session, subjects }: LegalPage
   );
 }
 
-export function LegalIntellectualPropertyForm({
+function LegalIntellectualPropertyForm({
   session,
   subjects,
   type,

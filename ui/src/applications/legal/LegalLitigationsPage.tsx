@@ -80,7 +80,7 @@ export function LegalLitigationsPage({ session, subjects }: LegalPageProps) {
   );
 }
 
-export function LegalLitigationForm({
+function LegalLitigationForm({
   session,
   subjects,
   litigation,

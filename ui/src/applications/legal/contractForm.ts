@@ -47,7 +47,7 @@ export const wholeContract = (contract: Partial<LegalContract>) => ({
   counterparty: counterpartyOf(contract.counterparty),
 });
 
-export interface ContractForm {
+interface ContractForm {
   archiveSubjectId: string;
   contractName: string;
   contractNo: string;

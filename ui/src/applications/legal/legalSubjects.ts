@@ -16,7 +16,7 @@ const usualSubject = (subjects: ArchiveSubject[], enterpriseId: string) =>
   (subjects.find(subject => subject.isPrimary) ?? subjects[0])?.id ?? enterpriseId;
 
 /** The selection after a list of subjects has come: it stays while it can. */
-export function settledSubjectId(chosen: string, subjects: ArchiveSubject[], enterpriseId: string): string {
+function settledSubjectId(chosen: string, subjects: ArchiveSubject[], enterpriseId: string): string {
   return chosen === 'all' || subjects.some(subject => subject.id === chosen) ? chosen : usualSubject(subjects, enterpriseId);
 }
 

@@ -40,7 +40,7 @@ export function toLitigationForm(litigation: Partial<LegalLitigation>) {
     attorneyFeeStatus: textOf(details.attorneyFeeStatus),
   };
 }
-export type LitigationForm = ReturnType<typeof toLitigationForm>;
+type LitigationForm = ReturnType<typeof toLitigationForm>;
 
 export function toLitigationPayload(
   typed: LitigationForm,

@@ -57,7 +57,7 @@ export function toPropertyForm(property: Partial<LegalIntellectualProperty>) {
     attachments: whole.attachments,
   };
 }
-export type PropertyForm = ReturnType<typeof toPropertyForm>;
+type PropertyForm = ReturnType<typeof toPropertyForm>;
 
 export function toPropertyPayload(
   form: PropertyForm,

@@ -1,11 +1,11 @@
-export interface SupplyChainEntry {
+interface SupplyChainEntry {
   target: string;
   view: string;
   openCreate?: boolean;
 }
 
 /** Named ways into a view of a module. */
-export const supplyChainEntryLinks: Record<string, SupplyChainEntry> = {
+const supplyChainEntryLinks: Record<string, SupplyChainEntry> = {
   'inventory-balances': { target: 'inventory', view: 'balances' },
   'inventory-expiry-urgent': { target: 'inventory-expiry', view: 'URGENT' },
   'pending-purchase-orders': { target: 'procurement', view: 'orders' },

@@ -3,7 +3,7 @@ import { enterpriseApi } from '../../api';
 import type { RecordsScope, VideoGenerationTask, VideoGenerationTemplate, VideoModelOption, VideoScenario } from '../../api/creation';
 import { sentenceOf, toast, useOncePerRequest } from '../../kit';
 
-export type VideoRecordsMode = 'tasks' | 'gallery';
+type VideoRecordsMode = 'tasks' | 'gallery';
 
 export interface VideoCatalogue {
   templates: VideoGenerationTemplate[];

@@ -6,21 +6,21 @@ import type { NavIconType } from './navIcons';
 export interface SidebarItem {
   id: string;
   label: string;
-  /** Of a built-in section; the other two belong to entries that the team has added. */
+  /** The icon of a built-in section; the next two fields are for entries that the team has added. */
   icon?: NavIconType;
   iconKey?: string;
   iconUrl?: string;
 }
 
 export interface NavEntry {
-  /** As stored menus name it: `builtin:` and the section, or `custom:` and the item. */
+  /** The key in stored menus: `builtin:` plus the section, or `custom:` plus the item. */
   key: string;
   item: SidebarItem;
 }
 
 const navUpdatedEvent = 'qiwu:desktop-nav-updated';
 
-/** Tells the page that the team's menu has been changed. */
+/** Notifies the page that the team's menu has changed. */
 export const notifyDesktopNavUpdated = (): void => void window.dispatchEvent(new Event(navUpdatedEvent));
 
 export function onDesktopNavUpdated(callback: () => void): () => void {
@@ -28,7 +28,7 @@ export function onDesktopNavUpdated(callback: () => void): () => void {
   return () => window.removeEventListener(navUpdatedEvent, callback);
 }
 
-/** Menus that were stored before these two sections existed get them at their places. */
+/** Inserts these two sections at their default positions into menus stored before they existed. */
 export function normalizeNavOrder(order: readonly string[]): string[] {
   const repaired = [...order];
   const insert = (key: string, neighbour: string, offset: number) => {

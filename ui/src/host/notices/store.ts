@@ -17,11 +17,11 @@ export interface DesktopNotice {
 
 export interface NewNotice extends Partial<Omit<DesktopNotice, 'title'>> {
   title: string;
-  /** `false`: no notification of the system. */
+  /** `false` suppresses the system notification. */
   system?: boolean;
 }
 
-export interface NoticeOwner {
+interface NoticeOwner {
   userId: string;
   enterpriseId: string;
   enterpriseName: string;
@@ -37,7 +37,7 @@ interface Options {
 }
 
 const mostNotices = 100;
-/** Ids of cleared entries that the server goes on naming. */
+/** How many ids of cleared entries are remembered, since the server keeps sending those entries. */
 const mostCleared = 500;
 const serverPrefixes = ['enterprise-notification-', 'enterprise-task-'];
 const comesBack = (id: string) => id.startsWith('scheduled-run-') || serverNoticeId(id) !== undefined;
@@ -67,14 +67,14 @@ export function createNoticeStore({ bridge, onUpdate }: Options) {
     if (owner) jsonStorage.set(keyOf(noticeStorageKey, owner.userId), list);
     tell();
   }
-  /** Replaces the entries that `change` changes; without any, nothing is stored. */
+  /** Applies `change` to every entry; stores nothing if none changed. */
   function change(change: (notice: DesktopNotice) => DesktopNotice) {
     const next = list.map(change);
     if (next.some((notice, index) => notice !== list[index])) put(next);
   }
   const randomId = (at: number) => `n-${at}-${Math.random().toString(36).slice(2, 7).padEnd(5, '0')}`;
 
-  /** A target without a team belongs to the team in which it was made. */
+  /** A target without a team gets the team in which it was created. */
   function fillNoticeTarget(target: NoticeTarget | undefined, type: DesktopNotice['type']): NoticeTarget | undefined {
     if (!target || target.enterpriseId || type === 'update' || target.section === 'settings' || !owner) return target;
     return { ...target, enterpriseId: owner.enterpriseId, enterpriseName: owner.enterpriseName };
@@ -130,7 +130,7 @@ export function createNoticeStore({ bridge, onUpdate }: Options) {
     },
     retargetNotice: (id: string, target: NoticeTarget) =>
       change(notice => (notice.id === id && !isSame(notice.target, target) ? { ...notice, target } : notice)),
-    /** Empties the list. What came from the server stays away although the server goes on sending it. */
+    /** Empties the list. Entries from the server stay hidden, although the server keeps sending them. */
     clearDesktopNotices() {
       cleared = new Set([...cleared, ...list.map(({ id }) => id).filter(comesBack)].slice(-mostCleared));
       if (owner) jsonStorage.set(keyOf(clearedStorageKey, owner.userId), [...cleared]);
@@ -149,7 +149,7 @@ export function createNoticeStore({ bridge, onUpdate }: Options) {
       });
       if (kept.length < list.length) put(kept);
     },
-    /** Hears the main process's own notices and new versions; once for the page. */
+    /** Subscribes to the main process's notices and new versions; call once per page. */
     installNoticeBridge() {
       if (installed || !bridge) return;
       installed = true;

@@ -4,7 +4,7 @@ import { qiwu } from '../desktop';
 
 const devices: Record<string, string> = { camera: '摄像头', microphone: '麦克风' };
 
-/** Opens when the native page wants a device that the system has not granted. */
+/** Opens when the native page requests a device that the system has not granted. */
 export function MediaPermissionDialog({ viewId, name }: { viewId: string; name: string }) {
   const [mediaType, setMediaType] = useState<string>();
   const [busy, setBusy] = useState(false);

@@ -11,8 +11,8 @@ interface StillImage {
 const settledAfterMs = [80, 250];
 
 /**
- * The place of a native page. The main process lays the page of this owner exactly over it, and while something of ours must
- * be seen above, a still picture of the page stands here.
+ * The placeholder for a native page. The main process positions this owner's page exactly over it; while an overlay must appear above the
+ * page, a screenshot is shown here instead.
  */
 export function NativeArea({ owner, shown = true, children }: { owner: string; shown?: boolean; children?: ReactNode }) {
   const area = useRef<HTMLDivElement>(null);
@@ -57,7 +57,7 @@ export function NativeArea({ owner, shown = true, children }: { owner: string; s
     [owner],
   );
 
-  /** Two frames after it has loaded the picture is really on the screen. */
+  /** The picture is only really on the screen two frames after it has loaded. */
   const painted = (requestId: number) =>
     requestAnimationFrame(() => requestAnimationFrame(() => void qiwu?.browser.overlaySnapshotPainted(requestId).catch(() => {})));
 

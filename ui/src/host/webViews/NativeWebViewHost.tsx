@@ -10,15 +10,15 @@ interface NativeWebViewHostProps {
   viewId: string;
   /** Shown in texts. */
   name: string;
-  /** The configured address; a view of the same one is taken up again. */
+  /** The configured address; an existing view with the same address is reused. */
   sourceUrl: string;
   borderRadius?: number;
   deferAttachUntilLoaded?: boolean;
-  /** Gives the address to load, often with a ticket that works once. Keep it the same function across redraws. */
+  /** Returns the address to load, often with a single-use ticket. Keep the function's identity stable across renders. */
   resolveTarget(): Promise<NavTarget>;
 }
 
-/** The place of an outside page that the main process keeps alive. Leaving only takes the page off the screen. */
+/** The placeholder for an external page that the main process keeps alive. Unmounting only hides the page. */
 export function NativeWebViewHost(props: NativeWebViewHostProps) {
   const { viewId, name, sourceUrl, borderRadius = 0, deferAttachUntilLoaded = false, resolveTarget } = props;
   const owner = `nav:${viewId}`;
@@ -29,7 +29,7 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
     if (!qiwu) return;
     const { browser } = qiwu;
     let gone = false;
-    const release = () => void browser.setViewOwner(null, owner).catch(() => {}); // it lets go only of this owner's view
+    const release = () => void browser.setViewOwner(null, owner).catch(() => {}); // releases only this owner's view
 
     async function open() {
       const restored = await browser.restoreNavView(viewId, sourceUrl);

@@ -9,7 +9,7 @@ export function NavEntryView({ item }: { item: DesktopNavItem }) {
   return isDesktop ? <NavEntryWebView item={item} /> : <WebFallbackCard item={item} />;
 }
 
-export function NavEntryWebView({ item: { id, name, url } }: { item: DesktopNavItem }) {
+function NavEntryWebView({ item: { id, name, url } }: { item: DesktopNavItem }) {
   const resolveTarget = useCallback(() => enterpriseApi.resolveDesktopNavTarget(id), [id]);
   return <NativeWebViewHost viewId={id} name={name} sourceUrl={url} resolveTarget={resolveTarget} />;
 }
@@ -48,8 +48,8 @@ export function ApplicationWebView({ application: { appKey, name, entryPage }, r
   );
 }
 
-/** In an ordinary browser such a page opens in a tab of its own. */
-export function WebFallbackCard({ item: { id, name } }: { item: DesktopNavItem }) {
+/** In an ordinary browser, such a page opens in a separate tab. */
+function WebFallbackCard({ item: { id, name } }: { item: DesktopNavItem }) {
   const [opening, setOpening] = useState(false);
   const open = () => {
     setOpening(true);
@@ -91,7 +91,10 @@ export function WebFallbackCard({ item: { id, name } }: { item: DesktopNavItem }
   );
 }
 
-/** Opens the tab inside the click, before the address is known: later the browser would refuse it. False when it does so all the same. */
+/**
+ * Opens the tab during the click, before the address is known, because the browser would block it later. Returns false if it is blocked
+ * anyway.
+ */
 export async function openInBrowserTab(name: string, resolveTarget: () => Promise<NavTarget>, done?: () => void): Promise<boolean> {
   const tab = window.open('about:blank');
   if (!tab) {

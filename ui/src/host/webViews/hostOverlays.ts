@@ -1,7 +1,7 @@
 import { qiwu } from '../desktop';
 
-// Native pages lie above everything that this page draws. Whatever opens over one waits, unseen, until the main process has
-// put a still picture in its place.
+// Native pages cover everything that this page draws. An overlay that opens over one stays hidden until the main process has replaced the
+// page with a screenshot.
 
 const freezeReason = 'host-dom-overlay';
 const marked = '[data-native-web-overlay="true"]';
@@ -10,7 +10,7 @@ const roles = ['dialog', 'alertdialog', 'tooltip', 'menu', 'listbox'].map(role =
 const pending = 'data-native-web-overlay-pending';
 
 /** Sections that show a native page of their own. */
-export const isWebSection = (section: string): boolean => section === 'browser' || section.startsWith('custom:');
+const isWebSection = (section: string): boolean => section === 'browser' || section.startsWith('custom:');
 
 function isOnScreen(element: Element): boolean {
   if (element.getAttribute('aria-hidden') === 'true' || element.hasAttribute('hidden')) return false;
@@ -26,17 +26,17 @@ export function findHtmlOverlays(): HTMLElement[] {
   return [...new Set(found)].filter(isOnScreen);
 }
 
-export function hasVisibleNativeWebView(): boolean {
+function hasVisibleNativeWebView(): boolean {
   return [...document.querySelectorAll('[data-native-web-view-host="true"]')].some(host => {
     const { width, height } = host.getBoundingClientRect();
     return width > 0 && height > 0 && isOnScreen(host);
   });
 }
 
-/** Keeps overlays and native pages apart while this section is active; the returned function ends it. */
+/** Coordinates overlays and native pages while this section is active; the returned function stops that. */
 export function watchHostOverlays(active: string, browser = qiwu?.browser): () => void {
   if (!browser) return () => {};
-  const setFrozen = (on: boolean) => browser.setOverlayFrozen(on, freezeReason).catch(() => {}); // overlays are shown all the same
+  const setFrozen = (on: boolean) => browser.setOverlayFrozen(on, freezeReason).catch(() => {}); // overlays are shown even if freezing fails
   const hidden = new Map<HTMLElement, () => void>();
   let scheduled = false;
   let stopped = false;

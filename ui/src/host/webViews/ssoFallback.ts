@@ -1,7 +1,7 @@
 import type { SsoFallback } from '../../../../common/api/apps';
 import { toast } from '../../kit';
 
-/** Tells the user that a page opens without the sign-on, when the server has said so. */
+/** Warns the user that a page opens without single sign-on, if the server reports that. */
 export function warnOfSsoFallback(fallback: SsoFallback | undefined): void {
   if (fallback) toast.warning(`${fallback.message}（${fallback.requestId}）`);
 }

@@ -6,7 +6,7 @@ import { SparkIcon } from '../icons';
 import { cleanTokens, radii, Spinner } from '../layout';
 import { IconTile } from '../overlay/OverlayHeader';
 
-/** Where a page offers to have files read by the AI. */
+/** A card that offers to have files read by the AI. */
 export function AiEntryCard({
   area,
   title,
@@ -17,14 +17,14 @@ export function AiEntryCard({
   children,
   ...markers
 }: {
-  /** The application, for those that find the card by it. */
+  /** The application's name, as a marker by which the card can be found. */
   area?: string;
   title: string;
   text: string;
   button: string;
   busy?: boolean;
   onOpen(): void;
-  /** What the last reading has to say. */
+  /** Messages from the last reading. */
   children?: ReactNode;
   [marker: `data-${string}`]: string;
 }) {

@@ -18,21 +18,21 @@ type Props<Draft extends object> = OverlayProps & {
   reading: AiReading<Draft>;
   dropTitle: string;
   dropHint?: string;
-  /** With it there is a note for the AI, which may also stand alone. */
+  /** Enables a note for the AI, which may also be sent without files. */
   notePlaceholder?: string;
   noteLabel?: string;
-  /** Stands behind the number of characters. */
+  /** Shown after the character count. */
   noteHint?: string;
-  /** What the area for files says while files are stored, and while the AI reads them. */
+  /** Texts for the drop area while files are uploaded and while the AI reads them. */
   waitingTexts?: { uploading: string; reading: string; hint?: string };
   startText?: string;
   fields?: FieldDefinition<Draft>[];
   nameOf?(draft: Draft, index: number): string;
   /** A second line for each draft in the list. */
   captionOf?(draft: Draft, index: number): string;
-  /** With it drafts can be added by hand, and the list of drafts is always there. */
+  /** Enables adding drafts by hand; the list of drafts is then always shown. */
   newDraft?(): Draft;
-  /** A button inside the area for files. */
+  /** Text of a button inside the drop area. */
   chooseText?: string;
   children?(form: FormStore<Draft>, index: number): ReactNode;
 };

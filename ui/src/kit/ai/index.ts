@@ -1,3 +1,3 @@
 export { AiEntryCard } from './AiEntryCard';
 export { AiIntakeDialog } from './AiIntakeDialog';
-export { type AiReading, type AiReadingOptions, useAiReading } from './useAiReading';
+export { useAiReading } from './useAiReading';

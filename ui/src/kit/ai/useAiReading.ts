@@ -14,14 +14,14 @@ export interface AiReading<Draft> {
   setNote(note: string): void;
   files: FileIntake<unknown>;
   start(): Promise<void>;
-  /** Back to the files, which are still there. */
+  /** Returns to the file step; the files are kept. */
   back(): void;
   drafts: { value: Draft; stored: boolean }[];
   current: number;
   select(index: number): void;
   /** The current draft. */
   form: FormStore<Draft>;
-  /** The fields that are shown for a draft: what they require is checked before anything is stored. */
+  /** Sets the fields shown for a draft; their rules are checked before anything is stored. */
   setFields(fields: FieldDefinition<Draft>[] | undefined): void;
   add(draft: Draft): void;
   drop(index: number): void;
@@ -32,11 +32,11 @@ export interface AiReading<Draft> {
 export interface AiReadingOptions<Stored, Draft> {
   nothingFound: string;
   failure: string;
-  /** What a draft that could not be stored says when the server gives no sentence. */
+  /** The error for a draft that could not be stored, if the server gives no message. */
   storeFailure?: string;
   read(input: { files: Stored[]; note: string; signal: AbortSignal }): Promise<{ drafts: Draft[]; warnings?: string[] }>;
   store?(draft: Draft, call: SaveCall): Promise<unknown>;
-  /** In place of `store`: the page takes the drafts over, and the reading begins anew. */
+  /** Alternative to `store`: the page takes over the drafts, and the reading is reset. */
   onRead?(drafts: Draft[]): void;
   /** Drafts to fill in by hand when the reading fails. */
   byHand?(files: Stored[]): Draft[];
@@ -75,7 +75,7 @@ export function useAiReading<Stored, Draft extends object>(
   };
   const isBusy = ({ step } = latest.current) => step !== 'files' && step !== 'review';
 
-  // An answer that comes after the dialog has gone belongs to nobody.
+  // Ignore a response that arrives after the dialog has closed.
   useEffect(() => {
     opening.current = new AbortController();
     return () => opening.current.abort();
@@ -143,7 +143,7 @@ export function useAiReading<Stored, Draft extends object>(
     update({ current: index, error: undefined });
   };
 
-  /** Stores one draft; what is wrong with it is shown with the draft selected. */
+  /** Stores one draft; if it has a problem, selects it and shows the problem. */
   async function storeOne(index: number): Promise<Outcome> {
     const entry = latest.current.entries[index];
     if (!entry || entry.stored) return { ok: true, value: undefined };

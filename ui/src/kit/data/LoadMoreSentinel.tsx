@@ -5,21 +5,21 @@ import { Spinner } from '../layout/Spinner';
 import { fontSizes, uiColors } from '../layout/tokens';
 import { useLatest } from './useLatest';
 
-export interface LoadMoreSentinelProps {
+interface LoadMoreSentinelProps {
   hasMore: boolean;
   loading: boolean;
   failed?: boolean;
   onLoad(): void;
   label?: string;
-  /** The box that scrolls; without it the window. */
+  /** The scrolling container; the window by default. */
   root?: RefObject<HTMLElement | null>;
-  /** How far below the visible part the next page is asked for. */
+  /** How far below the visible area the next page starts loading. */
   margin?: number;
-  /** Only the button loads. */
+  /** Loads only when the button is pressed. */
   manual?: boolean;
 }
 
-/** Stands after the last item of a list and loads the next page when it comes into reach. */
+/** Placed after a list's last item; loads the next page when it comes near the visible area. */
 export function LoadMoreSentinel({
   hasMore,
   loading,
@@ -48,7 +48,7 @@ export function LoadMoreSentinel({
       watch();
       return () => observer.disconnect();
     }
-    // After a failure only the user's next move asks again.
+    // After a failure, retry only when the user scrolls again.
     const mover: HTMLElement | Window = scrollBox ?? window;
     mover.addEventListener('scroll', watch, { once: true, passive: true, capture: true });
     return () => {

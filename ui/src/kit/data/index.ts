@@ -1,5 +1,5 @@
 export * from '../../../../common/onceWithRetry';
-export { createRequestId, getDiagnosticsSnapshot, installUiDiagnostics, readSseEvents, reportUiError } from '../../api';
+export { reportUiError } from '../../api';
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';
 export { type Loaded, ownId } from './names';

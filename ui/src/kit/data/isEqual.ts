@@ -1,4 +1,4 @@
-/** Equal plain values; anything with an identity of its own (files, functions, elements) equals only itself. */
+/** Deep equality for plain values; files, functions and elements are compared by identity. */
 export function isEqual(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;
   if (one instanceof Date && other instanceof Date) return one.getTime() === other.getTime();

@@ -1,4 +1,4 @@
-/** One page of a list, as every loader answers it. */
+/** One page of a list, as every loader returns it. */
 export interface Page<Item, Extra = unknown> {
   items: Item[];
   total?: number;
@@ -14,7 +14,7 @@ interface Totals {
 }
 const isTotals = (value: unknown): value is Totals => typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Reads a page from a server's answer: rows in the named field, the total beside them, in `pagination` or in `data`. */
+/** Reads a page from a server response: the rows from the named field, and the total from the top level, `pagination` or `data`. */
 export function readPage<Answer, Field extends keyof Answer>(
   answer: Answer,
   field: Field,
@@ -30,13 +30,13 @@ export function readPage<Answer, Field extends keyof Answer>(
   };
 }
 
-/** Every page one after another. A list that names neither a total nor further pages is complete with the first. */
+/** Loads all pages in turn. A list with neither a total nor `hasMore` is complete after the first page. */
 export async function readAllPages<Item>(load: (page: number) => Promise<Page<Item>>): Promise<Item[]> {
   const all: Item[] = [];
   for (let page = 1; ; page++) {
     const { items, total, hasMore } = await load(page);
     all.push(...items);
-    // A total that is reached ends the list, also when the answer promises more.
+    // Reaching the total ends the list, even if the response says there is more.
     const more = total === undefined ? hasMore === true : all.length < total && hasMore !== false;
     if (!more || items.length === 0) return all;
   }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { desktopBridge } from '../layout/desktopBridge';
 
-/** From each address to the one to display, which is in this computer's cache where there is one. Empty until that is known. */
+/** Maps each address to the one to display, which is the locally cached copy if there is one. Empty until resolved. */
 export function useCachedUrls(urls: readonly (string | null | undefined)[]): Readonly<Record<string, string>> {
   const wanted = [...new Set(urls.filter(url => typeof url === 'string' && url !== ''))].sort() as string[];
   const key = wanted.join('\n');

@@ -6,15 +6,15 @@ import { sentenceOf } from './outcome';
 import type { Page } from './page';
 import { useLatest } from './useLatest';
 
-export interface InfiniteListOptions<Item, Extra> {
+interface InfiniteListOptions<Item, Extra> {
   name: string;
-  /** Everything that the answer depends on; another one starts with an empty list. */
+  /** Everything that the result depends on; a new key starts with an empty list. */
   resetKey: string;
   errorMessage: string;
   enabled?: boolean;
-  /** Stands after `fetchPage`, from which TypeScript learns what an item is. */
+  /** Put this after `fetchPage`, from which TypeScript infers the item type. */
   idOf?(item: Item): string;
-  /** Milliseconds after which the first page is read again, silently, and its news put in front. */
+  /** Interval in milliseconds for silently reloading the first page and prepending its new items. */
   refreshEvery?: number;
   fetchPage(page: number, next: string | undefined, signal: AbortSignal): Promise<Page<Item, Extra>>;
 }
@@ -22,12 +22,12 @@ export interface InfiniteListOptions<Item, Extra> {
 export type InfiniteList<Item, Extra> = Loaded & {
   items: Item[];
   extra?: Extra;
-  /** Also after a first page that did not come: a list without items has ended only when this is false. */
+  /** Also true after the first page failed: an empty list has ended only when this is false. */
   hasMore: boolean;
-  /** The last page did not come; what was there before stays. */
+  /** The last page failed to load; earlier items are kept. */
   failed: boolean;
   loadMore(): void;
-  /** Changes the items that are in the list already and puts new ones in front. */
+  /** Updates items that are already in the list and prepends new ones. */
   put(items: Item[]): void;
 };
 
@@ -89,7 +89,7 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
     if (!enabled || !refreshEvery) return;
     const control = new AbortController();
     const timer = setInterval(async () => {
-      // Whatever is being read anyway is newer than this would be.
+      // Skip the refresh if a load is already in progress.
       if (client.isFetching({ queryKey }) > 0) return;
       try {
         const page = await latest.current.fetchPage(1, undefined, control.signal);
@@ -108,7 +108,7 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
   }, [enabled, refreshEvery, client, queryKey, latest, put, resetKey]);
 
   const { data, isFetching, isFetchingNextPage, isError, hasNextPage, fetchNextPage, refetch } = query;
-  // Asked for while the list is read again: the next page waits for that.
+  // Set when the next page is requested during a reload, which it must wait for.
   const [waiting, setWaiting] = useState(false);
   useEffect(() => {
     if (!waiting || isFetching) return;
@@ -138,11 +138,11 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
   };
 }
 
-/** Where the next page begins; nothing when the list has ended. */
+/** Where the next page begins; undefined when the list has ended. */
 function nextPosition(last: Page<unknown>, pages: Page<unknown>[], position: Position): Position | undefined {
   const read = pages.reduce((count, page) => count + page.items.length, 0);
   const more = last.hasMore ?? (last.next !== undefined || (last.total !== undefined && read < last.total));
-  // A server that promises more but moves on neither by rows nor by position would be asked for ever.
+  // A server that reports more but returns no rows and no new position would be polled forever.
   const moved = last.items.length > 0 || (last.next !== undefined && last.next !== position.next);
   return more && moved ? { page: position.page + 1, next: last.next } : undefined;
 }

@@ -6,13 +6,13 @@ import { useLatest } from './useLatest';
 interface Turned {
   on: boolean;
   busy: boolean;
-  /** The stored state when the user pressed; another one since then comes from a newer reading. */
+  /** The stored state when the user pressed; a different stored state since then comes from a newer load. */
   before: boolean;
 }
 
 /**
- * Switches that show their new state before the server has answered. `shown` gives the state to draw for the stored one;
- * a failure puts the switch back, and the state in the answer holds over the one that was asked for.
+ * Optimistic switches, which show their new state before the server responds. `shown` maps the stored state to the one to draw. A failure
+ * reverts the switch, and the state in the response overrides the requested one.
  */
 export function useInstantSwitch(
   save: (id: string, on: boolean) => Promise<unknown>,

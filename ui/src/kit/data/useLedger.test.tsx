@@ -16,7 +16,7 @@ interface Query {
 const rowsOf = (...ids: string[]): Row[] => ids.map(id => ({ id, name: `车 ${id}` }));
 const toasts = () => [...document.querySelectorAll('[data-global-toast] .MuiAlert-message')].map(item => item.textContent);
 
-/** A server that answers when the test says so; each question waits in `asked`. */
+/** A server that responds when the test says so; each request waits in `asked`. */
 function askedServer() {
   const asked: { query: Query; answer(page: Page<Row>): void; fail(error: unknown): void }[] = [];
   const load = (query: Query) => {

@@ -8,41 +8,41 @@ import type { Page } from './page';
 import { useLatest } from './useLatest';
 
 export interface Ledger<Row, Filters = object, Extra = unknown> extends Loaded {
-  /** The rows of the page; after a failure those that were read last. */
+  /** The rows of the page; after a failure, the last ones loaded. */
   rows: Row[];
-  /** All rows there are, -1 while nobody knows. */
+  /** The total number of rows, or -1 if unknown. */
   total: number;
   page: number;
   pageSize: number;
   extra?: Extra;
   filters: Filters;
-  /** A filter differs from its start. */
+  /** Whether any filter differs from its initial value. */
   narrowed: boolean;
-  /** Where a failed load is told: once in the corner, or above the rows. */
+  /** Where a failed load is shown: as a single toast, or as a notice above the rows. */
   failure: 'notice' | 'toast';
   retryText?: string;
-  /** Something has been read under the present account. */
+  /** Whether anything has been loaded under the current account. */
   read: boolean;
   filter(change: Partial<Filters>): void;
   clearFilters(): void;
   goTo(page: number, pageSize?: number): void;
-  /** Puts one changed row in the place of the old one. */
+  /** Replaces one row with its changed version. */
   replace(row: Row): void;
 }
 
-export interface LedgerOptions<Row, Filters> {
+interface LedgerOptions<Row, Filters> {
   pageSize?: number;
   idOf?(row: Row): string;
-  /** Filters and pages here instead of on the server; `load` is then asked once for everything. */
+  /** Filters and pages on the client; `load` is then called once for all rows. */
   local?(row: Row, filters: Filters): boolean;
   failure?: 'notice' | 'toast';
-  /** What a failed load says when the server gives no sentence. */
+  /** The error for a failed load, if the server gives no message. */
   failureText?: string;
-  /** The button beside a failed load, where it is not 重新加载. */
+  /** Text of the retry button; 重新加载 by default. */
   retryText?: string;
-  /** While false nothing is read and the page is kept, as for the list of a tab that is not shown. */
+  /** While false, nothing is loaded and the page number is kept, as for the list in a hidden tab. */
   enabled?: boolean;
-  /** Milliseconds until the rows are read again, silently; `false` leaves them. */
+  /** Milliseconds until the rows are silently reloaded; `false` disables that. */
   reloadEvery?(rows: Row[]): number | false;
 }
 
@@ -55,8 +55,8 @@ interface Place<Filters> {
 }
 
 /**
- * A paged, filtered list. `filters` holds everything that the answer depends on, also what comes from outside, such as a
- * month or a company: whatever changes leads to page 1. The list is read again after every `useSave` on its name.
+ * A paged, filtered list. `filters` holds everything that the result depends on, including outside values such as a month or a company; any
+ * change returns to page 1. The list is reloaded after every `useSave` on its name.
  */
 export function useLedger<Row, Filters extends object, Extra = unknown>(
   name: string,
@@ -94,7 +94,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
         told.current = undefined;
         return local ? answer : asOnePage(answer, page, pageSize);
       } catch (error) {
-        // A list that reads itself again says so once, not every few seconds.
+        // An auto-reloading list reports a failure once, not every few seconds.
         const news = asking.current || !isEqual(told.current, question);
         if (!signal.aborted && failure === 'toast' && news) toast.error(sentenceOf(error, failureText));
         if (!signal.aborted) told.current = question;
@@ -111,7 +111,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
     if (pastEnd) setPlace(now => ({ ...now, page: lastPage }));
   }, [pastEnd, lastPage]);
 
-  // The query of a new question starts empty, and a failed one stays so: the rows on screen are kept here.
+  // A new query starts empty, and a failed one stays empty, so the rows on screen are kept here.
   const held = useRef<{ owner: string; answer: Page<Row, Extra> }>(undefined);
   if (data && !pastEnd) held.current = { owner, answer: data };
   const answer = held.current?.owner === owner ? held.current.answer : undefined;
@@ -166,7 +166,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
     replace(row) {
       const id = idOf(row);
       const reading = client.isFetching({ queryKey }) > 0;
-      // An answer that is on its way may still hold the old row.
+      // A response in flight may still contain the old row.
       void client.cancelQueries({ queryKey }).then(() => {
         client.setQueryData<Page<Row, Extra>>(
           queryKey,
@@ -178,14 +178,14 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
   };
 }
 
-/** A server that answers everything at once is paged here. */
+/** Pages on the client if the server returns all rows at once. */
 function asOnePage<Answer extends Page<unknown>>(answer: Answer, page: number, pageSize: number): Answer {
   const { items, total = items.length, hasMore = false } = answer;
   if (items.length <= pageSize || total !== items.length || hasMore) return answer;
   return { ...answer, items: items.slice((page - 1) * pageSize, page * pageSize), total };
 }
 
-/** What the user chose stays, unless the same value has just been set from outside. */
+/** Keeps the user's filter choices, except for filters that have just been changed from outside. */
 function changesThatStay<Filters extends object>({ start, changes }: Place<Filters>, next: Filters): Partial<Filters> {
   const entries = Object.entries(changes) as [keyof Filters, unknown][];
   return Object.fromEntries(entries.filter(([key]) => isEqual(start[key], next[key]))) as Partial<Filters>;

@@ -1,13 +1,13 @@
 import { createContext, useContext, useMemo, useSyncExternalStore } from 'react';
 
-export interface Locks {
+interface Locks {
   take(name: string): boolean;
   release(name: string): void;
   isTaken(name: string): boolean;
   subscribe(onChange: () => void): () => void;
 }
 
-/** Names that one action at a time may hold. */
+/** Named locks, each held by at most one action. */
 export function createLocks(): Locks {
   const taken = new Set<string>();
   const listeners = new Set<() => void>();
@@ -35,7 +35,7 @@ export function createLocks(): Locks {
 
 export const LocksContext = createContext<Locks>(createLocks());
 
-/** A lock shared by everything that names it; without a name it never refuses. */
+/** A lock shared by all users of the same name; without a name it is always available. */
 export function useLock(name: string | undefined): { take(): boolean; release(): void; taken: boolean } {
   const locks = useContext(LocksContext);
   const taken = useSyncExternalStore(locks.subscribe, () => name !== undefined && locks.isTaken(name));

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { useLatest } from './useLatest';
 
-/** Follows a link into the application once; the same request is not followed again while the screen stays. */
+/** Handles a link into the application once; the same request is not handled again while the screen is mounted. */
 export function useOncePerRequest(requestId: string | undefined, follow: () => void): void {
   const latest = useLatest(follow);
   const followed = useRef<string>(undefined);

@@ -6,15 +6,15 @@ import { sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
 
 interface RecordOptions {
-  /** So long an answer also serves whoever asks for the same record next. */
+  /** How long a loaded record is reused for later requests. */
   freshMs?: number;
-  /** With it every failed load is a toast: the server's sentence, or else this text. */
+  /** If set, every failed load shows a toast with the server's message, or else this text. */
   failureText?: string;
 }
 
 /**
- * One record. Another `id` starts empty, so nothing is ever drawn under the wrong one; it is read again after every
- * `useSave` on its name. A failure without a value is in `error`; one that leaves the old value on screen is a toast.
+ * One record. A new `id` starts empty, so a record is never shown under the wrong id; it is reloaded after every `useSave` on its name. A
+ * failure without a value is returned in `error`; one that leaves the old value on screen is shown as a toast.
  */
 export function useRecord<Value>(
   name: string,
@@ -49,7 +49,7 @@ export function useRecord<Value>(
     error: query.error ? sentenceOf(query.error, failureText ?? loadFailure) : undefined,
     reload: useCallback(async () => void (await refetch()), [refetch]),
     set(value) {
-      // An answer that is on its way holds the older state.
+      // A response in flight has the older state.
       void client.cancelQueries({ queryKey });
       client.setQueryData(queryKey, { value });
     },

@@ -110,7 +110,7 @@ test('a record is made once, also when its answer was lost and the user has chan
       ),
     ),
   );
-  // Lost on the way back; then found again, but the change is refused; then changed.
+  // First the response is lost; then the record is found but the update is refused; then the update succeeds.
   for (const [name, ok] of [
     ['甲', false],
     ['乙', false],

@@ -8,32 +8,30 @@ import { useLatest } from './useLatest';
 import { useLock } from './useLock';
 
 /**
- * What a save may use to be safe when it is tried again. An unfinished save is remembered as long as its `useSave` lives, so that
- * one which makes records belongs into the dialog for one record.
+ * Helpers that make a save safe to retry. An unfinished save is remembered for the lifetime of its `useSave`, so one that creates records
+ * belongs in the dialog for a single record.
  */
 export interface SaveCall {
-  /** Names this request to the server; the same again when the user repeats a save whose end nobody knows. */
+  /** The idempotency key; it stays the same when the user repeats a save whose outcome is unknown. */
   requestKey: string;
   /**
-   * Runs a step once in several attempts: when a later step fails, the next attempt takes what this one made, or brings it
-   * up to date with `again`.
+   * Runs a step only once across attempts: if a later step fails, the next attempt reuses this step's result, or updates it with `again`.
    */
   once<Made>(step: string, make: () => Promise<Made>, again?: (made: Made) => Promise<Made>): Promise<Made>;
   /**
-   * Saves the whole of a record: a stored one is changed, else one is made, and only one. After a lost answer it asks with the
-   * same key again, so that the server answers what it may have made then; `change` brings that up to date when the user has
-   * changed something meanwhile.
+   * Saves a whole record: updates a stored one, or else creates exactly one. After a lost response it repeats the request with the same
+   * key, so that the server returns the record it may have created; `change` then applies any edits that the user made meanwhile.
    */
   store<Row>(stored: Row | undefined, make: (key: string) => Promise<Row>, change: (stored: Row) => Promise<Row>): Promise<Row>;
 }
 
-export interface SaveOptions<Input, Value> {
+interface SaveOptions<Input, Value> {
   success?: string | ((value: Value, input: Input) => string);
-  /** What a failure says when the server gives no sentence. */
+  /** The error shown if the server gives no message. */
   failure?: string;
-  /** `caller`: the failure is shown in place by whoever called, not as a toast. */
+  /** `caller`: the caller shows the error in place, instead of a toast. */
   report?: 'toast' | 'caller';
-  /** Rows that may be saved side by side. */
+  /** Identifies rows that may be saved concurrently. */
   idOf?(input: Input): string;
   /** Actions with the same lock exclude each other. */
   lock?: string;
@@ -53,13 +51,13 @@ interface Running<Input, Value> {
 interface Attempt<Input> {
   input: Input;
   requestKey: string;
-  /** The first of the attempts whose end nobody knows. */
+  /** The first of the attempts whose outcome is unknown. */
   first?: Attempt<Input>;
 }
 
 /**
- * A change on the server. It never rejects and reports by itself; afterwards everything under the names in `refreshes`
- * is read again. A second press joins the running save; another input waits for its turn.
+ * A change on the server. It never rejects and reports its own outcome; afterwards everything under the names in `refreshes` is reloaded. A
+ * second press joins the running save; a different input is queued.
  */
 export function useSave<Input, Value>(
   refreshes: string | string[],
@@ -140,7 +138,7 @@ export function useSave<Input, Value>(
   return { run, busy: busyIds.size > 0 || lock.taken, busyIds, error };
 }
 
-/** What is stored stays a success, even if its text can't be made from an unexpected answer. */
+/** A stored change is still a success if its message can't be built from an unexpected response. */
 function tellSuccess<Input, Value>(success: SaveOptions<Input, Value>['success'], value: Value, input: Input): void {
   try {
     toast.success((typeof success === 'function' ? success(value, input) : success) ?? '');

@@ -4,8 +4,8 @@ import { type Outcome, sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
 
 /**
- * An answer that arrives piece by piece. One runs at a time, it ends with the screen, and a stop is no failure: `run` then
- * ends without a value and without an `error`. A failure is shown in place.
+ * A streamed response. One runs at a time, and it is aborted on unmount. A stop is not a failure: `run` then ends without a value or an
+ * `error`. A failure is shown in place.
  */
 export function useStream<Input, Message, Value>(
   work: (input: Input, onMessage: (message: Message) => void, signal: AbortSignal) => Promise<Value>,
@@ -38,7 +38,7 @@ export function useStream<Input, Message, Value>(
           setError(sentence);
           return { ok: false, error: sentence, reported: false, cause };
         } finally {
-          // After a stop the next one may have begun already.
+          // After a stop, the next stream may have started already.
           if (current.current?.control === control) {
             current.current = undefined;
             setRunning(false);

@@ -5,17 +5,17 @@ import { keyOf, type Loaded, loadFailure, useOwner } from './names';
 import { sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
 
-/** Follows tasks on the server while one of them is active, and tells each end that it has seen happen. */
+/** Polls tasks on the server while any of them is active, and reports each one that it sees finish. */
 export function useTaskPolling<Task extends { id: string }>(
   load: (signal: AbortSignal) => Promise<Task[]>,
   options: {
-    /** Another one starts anew: another record, another list. */
+    /** A new key, such as another record or list, restarts the polling. */
     resetKey: string;
     everyMs: number;
     isActive(task: Task): boolean;
     onFinished?(task: Task): void;
     paused?: boolean;
-    /** The toast of a failed reading when the server gives no sentence; `false`: no toast at all. */
+    /** The toast for a failed poll if the server gives no message; `false` disables the toast. */
     failureText?: string | false;
   },
 ): Loaded & { tasks: Task[] } {
@@ -35,7 +35,7 @@ export function useTaskPolling<Task extends { id: string }>(
         const finished = tasks.filter(task => state.active.has(task.id) && !isActive(task));
         state.active = new Set(tasks.filter(task => isActive(task)).map(task => task.id));
         state.told = false;
-        // A fault in the screen must not count as a failed reading.
+        // An error in the callback must not count as a failed poll.
         for (const task of finished) queueMicrotask(() => onFinished?.(task));
         return tasks;
       } catch (error) {
@@ -47,13 +47,13 @@ export function useTaskPolling<Task extends { id: string }>(
     },
     refetchIntervalInBackground: true,
     refetchInterval({ state }) {
-      // After a failed reading nobody knows whether there is something to follow.
+      // Keep polling after a failure, since active tasks may exist.
       const follows = state.status === 'error' || state.data?.some(task => options.isActive(task));
       return follows && !options.paused ? options.everyMs : false;
     },
   });
   const { data, refetch } = query;
-  // While the first answer is asked for again and again, the failure stays where it is shown.
+  // Keeps the error on screen while the first load is being retried.
   const failed = useRef<unknown>(undefined);
   if (query.error) failed.current = query.error;
   const error = query.error ?? (!data && query.errorUpdateCount > 0 ? failed.current : undefined);

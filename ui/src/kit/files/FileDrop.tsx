@@ -29,9 +29,9 @@ export function FileDrop<Stored>({
   over?: 'box' | 'page';
   paste?: 'box' | 'page';
   disabled?: boolean;
-  /** Says what is going on while nothing can be added. */
+  /** Shown while no files can be added. */
   busyText?: string;
-  /** Looks like a button inside the area, which is one as a whole. */
+  /** Text that looks like a button; the whole area is the actual button. */
   chooseText?: string;
   children?: ReactNode;
 }) {
@@ -119,11 +119,11 @@ export function useFileDrag(
     if (event.type === 'dragleave') depth.current = Math.max(0, depth.current - 1);
     if (event.type === 'drop') depth.current = 0;
     if (event.type === 'dragleave') return depth.current || setDragged(false);
-    // A hidden tab and the page below a dialog leave the drag alone, and so does this area when another one took it.
+    // Ignore the drag in a hidden tab, behind a dialog, or if another drop area has handled it.
     const own = isOnScreen(box.current) && !event.defaultPrevented;
     setDragged(own && open && depth.current > 0);
     if (!own) return;
-    // Also while nothing is taken: a dropped file would otherwise replace the page.
+    // Even when no files are accepted: a dropped file would otherwise replace the page.
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = open ? 'copy' : 'none';
     if (open && event.type === 'drop') onFiles(filesFromTransfer(event.dataTransfer));

@@ -8,7 +8,7 @@ import { FileTypeIcon } from './FileTypeIcon';
 import { useImagePreview } from './ImagePreviewProvider';
 import { RemoveButton } from './RemoveButton';
 
-export interface ShownFile {
+interface ShownFile {
   name: string;
   url?: string;
   isImage?: boolean;
@@ -28,7 +28,7 @@ export function FileTiles({
   look?: 'tiles' | 'rows' | 'chips';
   most?: number;
   onRemove?(index: number): void;
-  /** Stands in front of the file's name on the buttons that remove it. */
+  /** Precedes the file's name in the label of its remove button. */
   removeText?: string;
 }) {
   const { openImagePreview } = useImagePreview();

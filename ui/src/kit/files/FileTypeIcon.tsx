@@ -8,7 +8,7 @@ const types: [endings: RegExp, Icon: typeof FileIcon, color: string][] = [
   [/^(xlsx?|csv)$/, TableIcon, '#1F9254'],
 ];
 
-/** Tells a file by the ending of its name, or an image as such. */
+/** An icon for a file's extension, or for an image. */
 export function FileTypeIcon({ name, isImage, sx, ...icon }: { name: string; isImage?: boolean } & Omit<SvgIconProps, 'name'>) {
   const ending = name.split(/[?#]/)[0].split('.').at(-1)?.toLowerCase() ?? '';
   const [, Icon, color] = types.find(([endings]) => endings.test(ending)) ?? [undefined, isImage ? ImageIcon : FileIcon, uiColors.subtle];

@@ -118,7 +118,7 @@ export function ImagePreviewDialog({
       onPage={page}
       onZoom={zoom}
       onReset={() => setTransform(startTransform)}
-      // Beyond a full turn as well: cut back to nothing, the image would visibly spin all the way back.
+      // Not reduced modulo 360: the image would visibly spin all the way back.
       onRotate={degrees => setTransform(old => ({ ...old, rotation: old.rotation + degrees }))}
       onDownload={download}
       onRetry={() => setAttempt(old => old + 1)}

@@ -5,7 +5,7 @@ import { type PreviewImage, PreviewResourceSession } from './previewSession';
 export interface ImagePreviewRequest {
   images: PreviewImage[];
   initialIndex?: number;
-  /** `screenshot`: a light framed dialog for product pictures, with paging only. */
+  /** `screenshot`: a light, framed dialog for product pictures, with paging only. */
   presentation?: 'screenshot' | 'fullscreen';
   swipeNavigation?: boolean;
 }
@@ -39,7 +39,7 @@ export function ImagePreviewProvider({ children }: { children: ReactNode }) {
     return {
       openImagePreview(request) {
         if (!request?.images?.length) return;
-        // A request that replaces another one still returns to where the first was opened.
+        // A request that replaces another still returns the focus to the first one's opener.
         if (!current.current) opener.current = document.activeElement instanceof HTMLElement ? document.activeElement : undefined;
         show({ id: ++lastId.current, request, session: new PreviewResourceSession() });
       },

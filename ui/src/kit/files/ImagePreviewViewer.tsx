@@ -180,7 +180,7 @@ function Stage({
 }: Props & { children: ReactNode }) {
   const stage = useRef<HTMLDivElement>(null);
   const wheel = useEffectEvent(onWheel);
-  // React listens to the wheel passively, and then the page would scroll below the preview.
+  // React's wheel listener is passive, so it can't stop the page behind the preview from scrolling.
   useEffect(() => {
     const listener = (event: WheelEvent) => {
       event.preventDefault();

@@ -2,7 +2,7 @@ import IconButton from '@mui/material/IconButton';
 import { CloseIcon } from '../icons';
 import { cleanTokens, uiColors } from '../layout';
 
-/** Takes a file out of a list. On a tile it sits over the upper right corner. */
+/** Removes a file from a list. On a tile it sits over the upper right corner. */
 export function RemoveButton({
   label,
   corner = false,

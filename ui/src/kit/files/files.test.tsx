@@ -13,7 +13,7 @@ const transferOf = (...files: File[]) => {
   return transfer;
 };
 
-/** An intake whose uploads the test answers by file name. */
+/** An intake whose uploads the test settles by file name. */
 async function intakeOf(options: Partial<FileIntakeOptions<string>> = {}) {
   const shown: { intake: FileIntake<string> } = { intake: undefined as never };
   const uploads: Record<string, ReturnType<typeof later<string>> & { signal: AbortSignal }> = {};

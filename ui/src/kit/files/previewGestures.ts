@@ -26,7 +26,7 @@ export function zoomed(transform: PreviewTransform, step: 1 | -1): PreviewTransf
   return scale > 1 ? { ...transform, scale } : { ...transform, scale, x: 0, y: 0 };
 }
 
-/** A dragged image keeps part of itself on the stage. */
+/** Limits a drag so that part of the image stays visible. */
 export function movedTo(transform: PreviewTransform, x: number, y: number, stage: Size): PreviewTransform {
   const reach = (length: number) => (length * Math.max(1, transform.scale)) / 2;
   return { ...transform, x: between(x, -reach(stage.width), reach(stage.width)), y: between(y, -reach(stage.height), reach(stage.height)) };
@@ -38,7 +38,7 @@ export function swipeStep(dx: number, dy: number): 1 | -1 | 0 {
   return dx < 0 ? 1 : -1;
 }
 
-/** Collects the small steps of a trackpad: one gesture pages once, however long it glides on. */
+/** Accumulates a trackpad's small steps, so that one gesture pages only once, however long its inertia lasts. */
 export function createWheelTracker() {
   let travelled = 0;
   let last = Number.NEGATIVE_INFINITY;

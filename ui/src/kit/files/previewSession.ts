@@ -15,13 +15,13 @@ export interface ResolvedPreviewSource {
   ownedObjectUrl?: string;
 }
 
-/** Under which name a loaded image is kept. */
+/** The cache key of a loaded image. */
 export const previewImageKey = (image: PreviewImage, index: number): string =>
   image.id?.trim() || `${index}:${image.src ?? image.name ?? 'image'}`;
 
 const unavailable = () => new Error('图片资源不可用');
 
-/** The images loaded while one preview is open; ending it frees every object address. */
+/** The images loaded while one preview is open; ending the session revokes their object URLs. */
 export class PreviewResourceSession {
   readonly cache = new Map<string, Promise<ResolvedPreviewSource>>();
   readonly ownedObjectUrls = new Set<string>();
@@ -40,7 +40,7 @@ export class PreviewResourceSession {
     if (!image.load) throw unavailable();
     const loading = this.load(image.load);
     this.cache.set(key, loading);
-    // A failed image is loaded anew by the next attempt.
+    // A failed image is loaded again on the next attempt.
     loading.catch(() => this.cache.get(key) === loading && this.cache.delete(key));
     return loading;
   }

@@ -3,7 +3,7 @@ import { sentenceOf } from '../data/outcome';
 import { useLatest } from '../data/useLatest';
 import { chooseFiles, toast } from '../layout';
 
-export interface IntakeFile<Stored> {
+interface IntakeFile<Stored> {
   key: string;
   name: string;
   state: 'waiting' | 'uploading' | 'stored' | 'failed';
@@ -25,7 +25,7 @@ export interface FileIntake<Stored> {
   remove(key: string): void;
   retry(key: string): void;
   uploadAll(): Promise<Stored[]>;
-  /** The files at this very moment, for code that has waited for something. */
+  /** The current files, for use after an `await`. */
   now(): IntakeFile<Stored>[];
   clear(): void;
 }
@@ -34,9 +34,9 @@ export interface FileIntakeOptions<Stored> {
   upload(file: File, call: { signal: AbortSignal; onProgress(percent: number): void }): Promise<Stored>;
   /** Files that are stored already. */
   start?: Stored[];
-  /** The newly stored files, once a choice has been uploaded. */
+  /** Called with the newly stored files once a selection has been uploaded. */
   onStored?(stored: Stored[]): void;
-  /** Stored files are given to `onStored` and leave the list. */
+  /** Passes stored files to `onStored` and removes them from the list. */
   handOver?: boolean;
   when?: 'chosen' | 'asked';
   accept?: string;
@@ -44,12 +44,12 @@ export interface FileIntakeOptions<Stored> {
   checkType?: boolean;
   max?: number;
   maxBytes?: number;
-  /** Files beyond the limit are left out, also with a warning once there is no room, or refuse the whole choice. */
+  /** For files over the limit: `cut` drops them, `warn` also warns when the list is full, and `refuse` rejects the whole selection. */
   tooMany?: 'cut' | 'warn' | 'refuse';
-  /** One bad file drops the whole choice, or only itself. The first is usual for uploads on choosing. */
+  /** Whether one bad file drops the whole selection or only itself. The former is the default for files uploaded on selection. */
   onFailure?: 'dropBatch' | 'keepRest';
   together?: boolean;
-  /** Where it is told what went wrong: in `error`, for whoever shows it, or in a toast. */
+  /** Where errors are reported: in `error`, for the caller to show, or in a toast. */
   report?: 'error' | 'toast';
   texts?: { type?: string; size?: string; tooMany?: string; failed?: string };
 }
@@ -60,7 +60,7 @@ interface State<Stored> {
   error?: string;
 }
 
-/** Files on their way to the server: chosen, dropped and pasted ones are checked, listed and uploaded alike. */
+/** Files to upload: chosen, dropped and pasted files are all checked, listed and uploaded the same way. */
 export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileIntake<Stored> {
   const {
     when = 'chosen',
@@ -78,7 +78,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
   const calls = useRef(new Map<string, AbortController>());
   const running = useRef<Promise<void>>(undefined);
   const left = useRef(false);
-  // The list that the files join may have changed while they were on their way.
+  // Use the latest callback: the list that the files join may change during the upload.
   const onStored = useLatest(options.onStored);
 
   const update = (change: Partial<State<Stored>>) => {
@@ -106,7 +106,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
 
   const countText = texts.tooMany ?? `最多上传 ${max} 个文件`;
 
-  /** The files of a choice that may stay; what is wrong with the others is told. */
+  /** Returns the acceptable files of a selection, and reports the problems with the others. */
   function sift(chosen: File[]): File[] {
     const free = max - latest.current.files.length;
     if (free <= 0 && tooMany === 'warn') toast.warning(countText);
@@ -155,7 +155,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
       }
     if (left.current) return;
     const fault = dropBatch ? failed() : undefined;
-    // Files that wait for a later upload stay for another try; a choice that uploads at once is dropped whole.
+    // Files waiting for a later upload are kept for a retry; a selection that is uploaded immediately is dropped entirely.
     if (fault && when === 'chosen') drop(keys);
     const stored = now()
       .filter(entry => entry.state === 'stored')
@@ -174,7 +174,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
   /** One upload at a time; a second call waits for the first. */
   function upload(choose: (entry: IntakeFile<Stored>) => boolean): Promise<void> {
     const work = async () => {
-      await running.current?.catch(() => {}); // a page that failed on what it was given has had its error
+      await running.current?.catch(() => {}); // the previous upload's caller has already received its error
       const keys = latest.current.files.filter(choose).map(({ key }) => key);
       if (keys.length) await uploadEntries(keys);
     };
@@ -221,7 +221,7 @@ function newEntry<Stored>(file: File): IntakeFile<Stored> {
   return { key: crypto.randomUUID(), name: file.name || '附件', state: 'waiting', percent: 0, file, previewUrl };
 }
 
-/** Stored files are addresses, or records that name the file in one of the usual ways. */
+/** Stored files are addresses, or records with one of the common file fields. */
 function storedEntry<Stored>(stored: Stored): IntakeFile<Stored> {
   const record = (typeof stored === 'object' ? stored : {}) as Record<string, unknown>;
   const name =

@@ -40,7 +40,7 @@ interface Shared {
   alwaysShrinkLabel?: boolean;
   style?: SxProps<Theme>;
 }
-export type BeijingDateTimePickerProps = Shared &
+type BeijingDateTimePickerProps = Shared &
   (
     | { mode: BeijingMode; value: string; onChange(value: string): void }
     | { mode: `${BeijingMode}-range`; value: BeijingRange; onChange(value: BeijingRange): void }

@@ -65,7 +65,7 @@ export function DefinedFields<Form>({
   );
 }
 
-/** The form may have been made without these definitions; what they say of a field holds all the same. */
+/** The form may have been created without these definitions, so apply their properties here. */
 function fieldOf<Form>(form: FormStore<Form>, { key, label, placeholder, required, hint, disabled }: FieldDefinition<Form>) {
   const field = form.field(key);
   return { ...field, label, placeholder, disabled, required: !!required, helperText: field.helperText ?? hint };
@@ -74,7 +74,7 @@ function fieldOf<Form>(form: FormStore<Form>, { key, label, placeholder, require
 function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormStore<Form>['field']>, ariaLabel?: string): ReactNode {
   if (field.control) return (field.control as (field: unknown) => ReactNode)(props);
   const { value, ...rest } = { ...props, ...(ariaLabel && { 'aria-label': ariaLabel }) };
-  // The type of a definition names the control, and with it the kind of value that the form holds there.
+  // A definition's type determines the control, and with it the type of the field's value.
   const as = <Value,>() => ({ ...rest, value }) as unknown as FieldProps<Value>;
   const text = String(value ?? '');
   switch (field.type) {

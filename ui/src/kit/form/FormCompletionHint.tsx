@@ -1,6 +1,6 @@
 import Typography from '@mui/material/Typography';
 
-/** Which fields a form still lacks; nothing when it is complete. */
+/** Lists the fields that a form still lacks; renders nothing when it is complete. */
 export function FormCompletionHint({ issues }: { issues: string[] }) {
   if (!issues.length) return null;
   return (

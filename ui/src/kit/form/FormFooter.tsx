@@ -5,8 +5,8 @@ import { FormCompletionHint } from './FormCompletionHint';
 import { guardMainButton } from './unsettled';
 
 /**
- * The last row of a panel that holds a form: what is still missing, and the buttons. It stays in sight while the form is
- * longer than the window, and toasts keep off it.
+ * The last row of a form panel: what is still missing, and the buttons. It stays visible when the form is longer than the window, and
+ * toasts avoid it.
  */
 export function FormFooter({ issues, children }: { issues: string[]; children: ReactNode }) {
   return (
@@ -15,7 +15,7 @@ export function FormFooter({ issues, children }: { issues: string[]; children: R
       onClickCapture={guardMainButton}
       sx={{
         position: 'sticky',
-        // The panel and the page around it leave this much free.
+        // Offsets the padding of the panel and the page around it.
         bottom: { xs: -12, sm: -16 },
         zIndex: 1,
         display: 'grid',

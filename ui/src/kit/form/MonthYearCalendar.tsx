@@ -8,7 +8,7 @@ import { ChevronLeftIcon, ChevronRightIcon } from '../icons';
 import { brandColor, cleanTokens, fontSizes, radii, uiColors } from '../layout';
 
 export type CalendarView = 'day' | 'month' | 'year';
-export interface CalendarCursor {
+interface CalendarCursor {
   year: number;
   month: number;
 }

@@ -13,7 +13,7 @@ interface Limits {
 const wholeNumberText = /^[+-]?(\d{1,3}(,\d{3})+|\d*)(\.\d*)?$/;
 const notANumber = '请输入有效的数字';
 
-/** The whole text as a number, as people type and paste it: with blanks, a leading ¥, thousands commas, full-width digits and "。". */
+/** Parses a number as people type and paste it: with spaces, a leading ¥, thousands separators, full-width digits and "。". */
 export function readNumber(typed: string): number | undefined {
   const text = typed
     .normalize('NFKC')
@@ -31,9 +31,9 @@ function within(value: number, { min = -Infinity, max = Infinity, decimals }: Li
 }
 
 /**
- * A number. What is typed stays as it is typed; on leaving and on Enter it is converted and brought within the limits.
- * A text that is no number stays in the field, is marked and blocks saving; the value is empty meanwhile.
- * `keepText` lets other texts through, such as a placeholder in place of the number.
+ * A number field. Text is left as typed until blur or Enter, when it is parsed and clamped to the limits. Text that is not a number stays
+ * in the field, is marked invalid and blocks saving; the value is empty meanwhile. `keepText` allows other texts, such as a placeholder in
+ * place of the number.
  */
 export function NumberField(props: FieldProps<number | null> & Limits): ReactNode;
 export function NumberField<Text extends string>(
@@ -56,7 +56,7 @@ export function NumberField({
   ...rest
 }: Omit<FieldProps<never>, 'value'> & Limits & { value: number | string | null; keepText?(typed: string): string | undefined }) {
   const [typed, setTyped] = useState<string>();
-  /** The value at the moment when an unreadable text was left in the field. */
+  /** The value at the time when the user left invalid text in the field. */
   const [left, setLeft] = useState<{ value: typeof value }>();
   if (left && left.value !== value) {
     setLeft(undefined);
@@ -73,7 +73,7 @@ export function NumberField({
     setTyped(text);
     setLeft(undefined);
     const number = readNumber(text);
-    // Sums beside the field follow while typing, but only with numbers that will stand.
+    // Totals next to the field update while typing, but only with numbers that are within the limits.
     if (number === undefined) report(keepText?.(text.trim()) ?? null);
     else if (within(number, limits) === number) report(number);
   }

@@ -16,7 +16,7 @@ export function PickCard({
   onPick(): void;
   role?: 'button' | 'checkbox' | 'radio';
   disabled?: boolean;
-  /** The card's own layout, laid over its look. */
+  /** Extra styles, applied after the card's own. */
   sx?: object;
   children: ReactNode;
 }) {

@@ -65,7 +65,7 @@ export function SearchSelect({
       }}
       onOpen={fetched.open}
       onInputChange={(event, typed, reason) => {
-        // A focused Autocomplete that becomes disabled reports its blur while it renders, when no state may be set.
+        // A focused Autocomplete that becomes disabled reports its blur during render, when state may not be set.
         if (reason === 'blur' && !event) queueMicrotask(() => search.type(undefined));
         else search.type(reason === 'input' ? typed : undefined);
       }}
@@ -155,7 +155,7 @@ function SearchInput({ params, field, attributes, busy }: SearchInputProps) {
   );
 }
 
-/** For the pointer only: typing finds what lies in a closed branch as well. */
+/** For the pointer only: typing also finds options in collapsed branches. */
 function BranchToggle({
   option,
   collapsed,

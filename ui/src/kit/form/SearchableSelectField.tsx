@@ -4,8 +4,8 @@ import type { ChangeRecord, Choice } from './fields';
 import { SearchSelect } from './SearchSelect';
 
 /** Any scalar; a stored number and the same text are the same choice. */
-export type SelectValue = string | number | boolean | null | undefined;
-export interface SelectOption {
+type SelectValue = string | number | boolean | null | undefined;
+interface SelectOption {
   value: SelectValue;
   label: ReactNode;
   searchText: string;
@@ -20,9 +20,9 @@ export const changeRecord = <Value,>(name: string | undefined, value: Value): Fi
 
 export type SearchableSelectFieldProps = Omit<TextFieldProps, 'onChange' | 'value' | 'variant'> & {
   value?: SelectValue;
-  // A method, so that a page may type the values that its options hold.
+  // Declared as a method, so that a page may narrow the type of its options' values.
   onChange?(change: FieldChange): void;
-  /** Creates a missing entry by its name and answers its value; it reports its own failures. */
+  /** Creates a missing entry from its name and returns its value; it reports its own failures. */
   onCreateOption?(name: string): Promise<string | number | null | undefined>;
   createOptionLabel?(name: string): ReactNode;
 };
@@ -48,7 +48,7 @@ export function SearchableSelectField({
   ...rest
 }: SearchableSelectFieldProps) {
   const options = collectSelectOptions(children);
-  // A new entry is chosen before the page lists it; its value keeps the type that it was given.
+  // A new entry is selected before the page lists it; this keeps its value's original type.
   const created = useRef<SelectValue>(undefined);
   const givenValue = (text: string) =>
     [...options.map(option => option.value), created.current].find(known => textOf(known) === text) ?? text;

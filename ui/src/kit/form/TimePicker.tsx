@@ -9,7 +9,7 @@ import { PickerTextField } from './PickerTextField';
 
 const two = (number: number) => String(number).padStart(2, '0');
 
-/** A time of day without a date: every choice counts at once, and the popover stays open. */
+/** A time of day without a date: every selection applies immediately, and the popover stays open. */
 export function TimePicker({
   value,
   onChange,
@@ -82,7 +82,7 @@ export function TimePicker({
 }
 
 /** A scrolling column of numbers; the selected one stays in its middle. */
-export function WheelColumn({
+function WheelColumn({
   label,
   options,
   selected,

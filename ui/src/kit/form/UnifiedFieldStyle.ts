@@ -1,6 +1,6 @@
 import { cleanTokens, fontSizes, uiColors } from '../layout';
 
-/** Style set of text fields: one font size, a quiet label, and an outline that stays thin when focused. */
+/** The style of text fields: one font size, a muted label, and an outline that stays thin when focused. */
 export const UnifiedFieldStyle = {
   '&, & .MuiInputBase-root, & .MuiInputLabel-root': { fontSize: fontSizes.body },
   '& .MuiOutlinedInput-root': { borderRadius: `${cleanTokens.radius.control}px`, minHeight: 40 },

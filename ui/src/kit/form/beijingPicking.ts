@@ -14,8 +14,8 @@ export interface Picking {
   min?: string;
   max?: string;
 }
-/** The choice while the popover is open. A single value lives in `start`. */
-export interface Pending extends BeijingRange {
+/** The selection while the popover is open. A single value is stored in `start`. */
+interface Pending extends BeijingRange {
   active: End;
 }
 
@@ -52,7 +52,7 @@ export function pickTime(pending: Pending, end: End, time: string, picking: Pick
   return { ...pending, [end]: compose(mode, date, normalizeBeijingValue(time, 'time', precision)) };
 }
 
-/** The value to report, or why it can't stand. */
+/** The value to report, or why it is invalid. */
 export function settlePending(pending: Pending, picking: Picking): { value: BeijingRange } | { problem: string } {
   const { mode, precision, range } = picking;
   const [start, end, min, max] = [pending.start, pending.end, picking.min, picking.max].map(value =>

@@ -14,7 +14,7 @@ export function cleanHtml(html: string): string {
   return clean;
 }
 
-/** The address of a link as the user means it: without a scheme it is a web page. Nothing for other schemes. */
+/** Completes a typed link, defaulting to a web address if it has no scheme. Returns undefined for disallowed schemes. */
 export function toLinkAddress(typed: string): string | undefined {
   const text = typed.trim();
   const address = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text) ? text : /^[^\s/@]+@[^\s/@]+$/.test(text) ? `mailto:${text}` : `https://${text}`;

@@ -11,7 +11,7 @@ export interface Choice {
   disabled?: boolean;
 }
 
-/** What some fields hand over in place of the bare value, like an input event. */
+/** What some fields pass instead of the bare value, shaped like an input event. */
 export interface ChangeRecord<Value> {
   target: { name: string; value: Value };
 }
@@ -36,7 +36,7 @@ export type FieldDefinition<Form> = {
   [Key in keyof Form & string]: {
     key: Key;
     label: string;
-    /** A text is told when the field is empty; `true` only draws the mark. */
+    /** A string is the error shown when the field is empty; `true` only draws the required mark. */
     required?: boolean | string;
     hint?: string;
     placeholder?: string;
@@ -48,7 +48,7 @@ export type FieldDefinition<Form> = {
     sectionHint?: string;
     /** Takes the whole row of a form in two columns. */
     wide?: boolean;
-    /** Shown, but not to be changed. */
+    /** Shown, but read-only. */
     disabled?: boolean;
     type?: FieldType;
     options?: Choice[];
@@ -64,18 +64,18 @@ export type FieldDefinition<Form> = {
   };
 }[keyof Form & string];
 
-/** What is wrong with a form, in the order in which it is told; an empty field name stands for the whole form. */
+/** A form's problems, in the order in which they are reported; an empty field name means the whole form. */
 export type Problems<Form> = (false | readonly [field: (keyof Form & string) | '', text: string])[];
 
 export interface FormStore<Form> {
   values: Form;
   changed: boolean;
-  /** A function is given the values as they are at this moment, for code that has waited for something. */
+  /** A function receives the current values, for use after an `await`. */
   set(change: Partial<Form> | ((now: Form) => Partial<Form>)): void;
-  /** Takes over values for fields that are still empty. */
+  /** Sets values only for fields that are still empty. */
   fillEmpty(values: Partial<Form>): void;
   reset(start?: Form): void;
-  /** True when nothing is wrong; otherwise the fields say what, or with `first` only the first one is marked. */
+  /** Returns true if the form is valid; otherwise marks the invalid fields, or with `first` only the first one. */
   check(only?: 'first'): boolean;
   field<Key extends keyof Form & string>(
     key: Key,

@@ -1,10 +1,10 @@
 import type { SyntheticEvent } from 'react';
 import { toast } from '../layout/toast';
 
-/** For the input of a field that shows something else than its value: `problem` says what the user has to do. */
+/** Marks the input of a field whose text differs from its value; `problem` says what the user has to do. */
 export const unsettledMark = (problem: string | false) => (problem ? { 'data-unsettled': problem } : undefined);
 
-/** True when a field in `scope` shows text that would not be saved. It gets the focus, and the user is told. */
+/** Returns true if a field in `scope` shows text that would not be saved, after focusing it and showing its problem. */
 export function stopAtUnsettled(scope: Element | null): boolean {
   const field = scope?.querySelector<HTMLElement>('[data-unsettled]');
   if (!field) return false;

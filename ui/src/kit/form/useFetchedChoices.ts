@@ -3,7 +3,7 @@ import type { Choice } from './fields';
 
 const typingPauseMs = 250;
 
-/** Options that a server finds by typed text; only the answer to the newest text counts. */
+/** Options that a server finds for the typed text; only the response for the latest text is used. */
 export function useFetchedChoices(load?: (typed: string, signal: AbortSignal) => Promise<Choice[]>) {
   const [state, setState] = useState<{ options: Choice[]; loading: boolean; error?: string }>({ options: [], loading: false });
   const asked = useRef<{ typed?: string; timer: ReturnType<typeof setTimeout>; call: AbortController }>(undefined);
@@ -24,7 +24,7 @@ export function useFetchedChoices(load?: (typed: string, signal: AbortSignal) =>
         if (!call.signal.aborted) setState({ options, loading: false });
       } catch (failure) {
         if (call.signal.aborted) return;
-        // The same text is worth another try.
+        // Allow a retry with the same text.
         asked.current!.typed = undefined;
         setState({ options: [], loading: false, error: (failure instanceof Error && failure.message) || '选项加载失败，请重试' });
       }

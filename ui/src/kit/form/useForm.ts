@@ -2,12 +2,12 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { isEqual } from '../data/isEqual';
 import { type ChangeRecord, type FieldDefinition, type FormStore, isEmptyValue, type Problems } from './fields';
 
-export interface FormRules<Form> {
+interface FormRules<Form> {
   fields?: FieldDefinition<Form>[];
   problemsOf?(form: Form): Problems<Form>;
 }
 
-/** Everything that is wrong, in the order in which it is told: the fields' own rules first, then the form's. */
+/** All problems in reporting order: the fields' own rules first, then the form's. */
 export function problemsIn<Form>({ fields = [], problemsOf }: FormRules<Form>, form: Form): (readonly [field: string, text: string])[] {
   const own = fields
     .filter(field => field.shown?.(form) ?? true)
@@ -23,7 +23,7 @@ export function problemsIn<Form>({ fields = [], problemsOf }: FormRules<Form>, f
 /** The values of a form with what its fields need: for dialogs and for forms on a page. */
 export function useForm<Form extends object>(start: Form, rules: FormRules<Form> = {}): FormStore<Form> {
   const [state, setState] = useState({ start, values: start });
-  // A key press can change a field and save at once, before the page is drawn again.
+  // A key press can change a field and save before the next render.
   const latest = useRef(state);
   const write = (next: FormState<Form>) => {
     latest.current = next;
@@ -51,19 +51,19 @@ export function useFormOver<Form extends object>(
   return useFormStore({ start, values }, () => ({ start, values: latest.current }), write, rules);
 }
 
-export interface FormState<Form> {
+interface FormState<Form> {
   start: Form;
   values: Form;
 }
 
-/** A form store over values that are kept elsewhere. `read` gives them as they are at this moment. */
+/** A form store over values that are kept elsewhere. `read` returns their current state. */
 export function useFormStore<Form extends object>(
   state: FormState<Form>,
   read: () => FormState<Form>,
   write: (next: FormState<Form>) => void,
   rules: FormRules<Form>,
 ): FormStore<Form> {
-  // Fields that were found wrong keep telling it until they are right.
+  // Fields found invalid keep showing their error until they are valid.
   const [marked, setMarked] = useState<string[]>([]);
   const problems = marked.length ? problemsIn(rules, state.values) : [];
   const set: FormStore<Form>['set'] = change => {

@@ -34,7 +34,7 @@ export function useRichEditor(value: string, onChange: (html: string) => void, d
       selection.current = current.getRangeAt(0).cloneRange();
   }, []);
 
-  /** Puts the focus and the remembered selection back; without one, the end of the text. */
+  /** Restores the focus and the saved selection, or puts the caret at the end if there is none. */
   function restore(): Range {
     const range = selection.current ?? document.createRange();
     if (!selection.current) {
@@ -63,7 +63,7 @@ export function useRichEditor(value: string, onChange: (html: string) => void, d
       if (!address) throw new Error('请输入网页或邮箱地址');
     });
     if (!typed || !address) return;
-    // The question gives the focus back when it has gone.
+    // Wait until the dialog has closed and returned the focus.
     const target = address;
     setTimeout(() => {
       if (restore().collapsed) run('insertHTML', `<a href="${target.replaceAll('"', '%22')}">${escapeHtml(typed)}</a>`);

@@ -7,11 +7,11 @@ export interface SearchChoiceOptions {
   value: string;
   onChange(next: string): void;
   options: Choice[] | ((typed: string, signal: AbortSignal) => Promise<Choice[]>);
-  /** Also told which option it was; nothing when the field was cleared. */
+  /** Also receives the chosen option, or undefined when the field is cleared. */
   onPick?(option: Choice | undefined): void;
-  /** Makes a new entry of a typed name; nothing when none was made. */
+  /** Creates an entry from a typed name; resolves to undefined if none was created. */
   onCreate?(name: string): Promise<Choice | undefined>;
-  /** Any text may stand; the value then is the text, also of a picked option. */
+  /** Allows any text; the value is then the text, even for a picked option. */
   freeText?: boolean;
   /** What is shown for a stored value that is not among the options. */
   chosenLabel?: string;
@@ -31,7 +31,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const [creating, setCreating] = useState(false);
   const [typed, setTyped] = useState('');
-  /** The text of a search that has not ended in a choice yet. */
+  /** The search text, until an option is chosen. */
   const [searched, setSearched] = useState<string>();
   const running = useRef(false);
 
@@ -40,7 +40,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   const known = listed.find(option => option.value === value) ?? (picked?.value === value ? picked : undefined);
   const chosen: Entry | null = known ?? (value ? { value, label: chosenLabel ?? '' } : null);
   const isTree = listed.some(option => option.depth);
-  // Whoever keeps the text may trim it; the blank between two words still has to stay while the second one is typed.
+  // The owner of the value may trim it, but the space between two words must stay while the second is typed.
   const freeInput = typed.trim() === value ? typed : value;
 
   const unsettled = !freeText && searched !== undefined && searched.trim() !== (chosen ? textOf(chosen).trim() : '');
@@ -82,13 +82,13 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     return isNew ? [...fits, { value: '\0create', label: fresh, creates: fresh }] : fits;
   }
 
-  /** What is saved is what the field shows: a name that was typed whole counts as chosen. */
+  /** What is saved must match what the field shows, so a fully typed name counts as chosen. */
   function takeTypedName() {
     const option = unsettled && named(searched.trim());
     if (option && !option.disabled) pick(option);
   }
 
-  /** `undefined` ends the search: the field has put back the text of its value. */
+  /** `undefined` ends the search: the field has restored its value's text. */
   function type(text: string | undefined) {
     fetched.type(text ?? '');
     setSearched(text);

@@ -10,7 +10,7 @@ import { DownloadIcon } from '../icons';
 import { cleanTokens, radii } from '../layout';
 import { saveContentAsFile } from './saveContentAsFile';
 
-export interface RowError {
+interface RowError {
   row: number;
   field?: string;
   message: string;
@@ -22,7 +22,7 @@ const quoted = (text: string) => `"${text.replaceAll('"', '""')}"`;
 export const rowErrorsAsCsv = (errors: RowError[]): string =>
   `\uFEFF${['行号,字段,错误原因', ...errors.map(({ row, field, message }) => [row, quoted(field || '整行'), quoted(message)].join(','))].join('\n')}`;
 
-/** What a server refused of an uploaded sheet, row by row; with a file name it can be saved. */
+/** The rows of an uploaded sheet that the server rejected; with a file name the list can be saved. */
 export function RowErrorTable({
   errors,
   fileName,

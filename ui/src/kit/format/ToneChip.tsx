@@ -4,15 +4,15 @@ import { Spinner } from '../layout/Spinner';
 import { chipTokens, radii, statusTones } from '../layout/tokens';
 import type { CodeTable, Tone } from './codeTable';
 
-export interface ToneChipProps extends Omit<BoxProps, 'children' | 'color'> {
+interface ToneChipProps extends Omit<BoxProps, 'children' | 'color'> {
   table?: CodeTable;
   code?: string | null;
-  /** Takes the place of the table's text. */
+  /** Replaces the label from the code table. */
   label?: ReactNode;
   tone?: Tone;
-  /** A point in front of the text. */
+  /** A dot in front of the text. */
   dot?: boolean;
-  /** Something is still going on. */
+  /** Shows that something is in progress. */
   busy?: boolean;
 }
 

@@ -15,7 +15,7 @@ const isRealDate = (date: string) => {
   return !Number.isNaN(instant.getTime()) && instant.toISOString().startsWith(date);
 };
 
-/** The fixed-width text of a value typed or stored by hand, or the empty text when it is no value of that mode. */
+/** Normalizes a typed or stored value to fixed-width text; returns the empty string if it is invalid for this mode. */
 export function normalizeBeijingValue(value: unknown, mode: BeijingMode, precision: TimePrecision = 'second'): string {
   let text = String(value ?? '').trim();
   if (mode === 'datetime') text = text.replace('T', ' ');
@@ -45,7 +45,7 @@ export function fromBeijingValue(value: string): Date | undefined {
   return date ? new Date(`${date.slice(0, 10)}T${date.slice(11) || '00:00:00'}+08:00`) : undefined;
 }
 
-/** Now, by the computer's clock but not by its time zone. */
+/** The current Beijing time, regardless of the computer's time zone. */
 export const currentBeijingValue = (mode: BeijingMode): string => toBeijingValue(Date.now(), mode);
 
 const partsFormat = new Intl.DateTimeFormat('en-US', {

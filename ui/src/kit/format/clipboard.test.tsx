@@ -11,7 +11,7 @@ const told = () => {
   return messages;
 };
 
-/** What the page would save, in place of the browser's download. */
+/** Captures what the page would download. */
 async function saved(work: () => Promise<unknown>): Promise<{ name: string; content: Blob } | undefined> {
   let file: { name: string; content: Promise<Blob> } | undefined;
   const catchDownload = (event: MouseEvent) => {

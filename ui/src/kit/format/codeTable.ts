@@ -4,7 +4,7 @@ import type { statusTones } from '../layout/tokens';
 export type Tone = keyof typeof statusTones | { color: string; background: string; dot?: string };
 
 export interface CodeTable {
-  /** An unknown code shows itself. */
+  /** An unknown code is shown as it is. */
   label(code: string | null | undefined): string;
   tone(code: string | null | undefined): Tone;
   /** For filters and selects. */

@@ -4,7 +4,7 @@ import { toast } from '../layout/toast';
 // The copied text never reaches the console.
 const note = (...words: string[]) => console.info('[clipboard]', ...words);
 
-/** Puts a text on the clipboard and tells the outcome; true when it is there. */
+/** Copies a text to the clipboard and reports the outcome; returns true on success. */
 export async function copyText(text: unknown, message = '已复制'): Promise<boolean> {
   const value = String(text ?? '');
   note('copy', value ? 'started' : 'nothing to copy');
@@ -29,8 +29,8 @@ export async function copyText(text: unknown, message = '已复制'): Promise<bo
   return false;
 }
 
-/** Copies through a text area that nobody sees; the focus returns to where it was. */
-export function copyViaTextarea(text: string): boolean {
+/** Copies through a hidden text area, then restores the focus. */
+function copyViaTextarea(text: string): boolean {
   const focused = document.activeElement instanceof HTMLElement ? document.activeElement : undefined;
   const area = document.createElement('textarea');
   area.value = text;
@@ -48,7 +48,7 @@ export function copyViaTextarea(text: string): boolean {
     color: 'transparent',
     zIndex: '-1',
   });
-  // Beside the focused element: a dialog takes the focus back from anything outside it.
+  // Insert it next to the focused element: a dialog takes the focus back from anything outside it.
   const parent = focused && focused !== document.body ? focused.parentElement : undefined;
   (parent ?? document.body).append(area);
   try {

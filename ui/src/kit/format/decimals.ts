@@ -1,6 +1,6 @@
 type Decimal = string | number | null | undefined;
 
-/** The decimal text of a quantity or amount, never rounded; nothing for what is no number. */
+/** The decimal text of a quantity or amount, never rounded; undefined if it is not a number. */
 export function normalizeDecimal(value: Decimal): string | undefined {
   if (value === null || value === undefined || value === '') return undefined;
   const text = String(value).trim().replaceAll(',', '');

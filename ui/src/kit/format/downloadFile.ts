@@ -22,7 +22,7 @@ export function downloadFileName(url: string, contentType: string, name?: string
   return extension ? `${base}.${extension}` : base;
 }
 
-/** Saves a remote file to disk and tells the outcome; never rejects. */
+/** Saves a remote file to disk and reports the outcome; never rejects. */
 export async function downloadFile(url: string, name?: string): Promise<void> {
   try {
     const address = desktopBridge?.resolveServerUrl ? await desktopBridge.resolveServerUrl(url) : url;

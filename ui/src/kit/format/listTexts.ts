@@ -1,9 +1,9 @@
-/** The short texts that a user typed, one a line or between commas. */
+/** Splits the user's text into entries at line breaks and commas. */
 export const splitListInput = (text: string): string[] =>
   text
     .split(/[\n,，、]/)
     .map(piece => piece.trim())
     .filter(Boolean);
 
-/** A list of short texts as the user edits it, one a line. */
+/** Joins entries for editing, one per line. */
 export const joinLines = (list: string[] | null | undefined): string => (list ?? []).join('\n');

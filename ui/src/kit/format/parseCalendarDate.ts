@@ -1,4 +1,4 @@
-/** The calendar day that a date, or a text beginning with one, names; nothing when there is no such day. */
+/** Parses a date, or a text that starts with one; returns undefined if there is no such day. */
 export function parseCalendarDate(input: unknown): { year: number; month: number; day: number } | undefined {
   const text = input instanceof Date ? (Number.isNaN(input.getTime()) ? '' : input.toISOString()) : String(input ?? '').trim();
   const [, year, month, day] = (/^(\d{4})-(\d{2})-(\d{2})/.exec(text) ?? []).map(Number);

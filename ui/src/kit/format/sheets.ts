@@ -30,8 +30,8 @@ export async function exportSheet(
 }
 
 /**
- * The cells of a workbook's first sheet, or of text pasted out of a spreadsheet, as the texts that are shown there. With `asShown`
- * nothing in a text file is taken for a number or a date, plain dates read 2025/3/5, and long numbers keep their digits.
+ * The cells of a workbook's first sheet, or of text pasted from a spreadsheet, as displayed text. With `asShown`, nothing in a text file is
+ * parsed as a number or date, plain dates read 2025/3/5, and long numbers keep their digits.
  */
 export async function readSheet(source: File | string, { asShown = false } = {}): Promise<string[][]> {
   const { read, utils } = await import('@e965/xlsx');
@@ -46,7 +46,7 @@ export async function readSheet(source: File | string, { asShown = false } = {})
   return rows.map(row => row.map(cell => String(cell ?? ''))).filter(row => row.some(cell => cell.trim()));
 }
 
-/** Text files are decoded here: spreadsheets on Chinese computers save them as GB18030, without saying so. */
+/** Text files are decoded here, because spreadsheet programs on Chinese systems save them as GB18030 without marking that. */
 async function contentOf(file: File): Promise<ArrayBuffer | Uint8Array> {
   const content = await file.arrayBuffer();
   if (!/\.(csv|tsv|txt)$/i.test(file.name)) return content;

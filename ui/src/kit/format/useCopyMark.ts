@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { copyText } from './copyText';
 
-/** Copies texts from several buttons; `copied` names the one that has just succeeded, for a moment. */
+/** Copies texts from several buttons; `copied` briefly identifies the one that has just succeeded. */
 export function useCopyMark(shownMs = 1_600) {
   const [copied, setCopied] = useState<string>();
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

@@ -36,35 +36,35 @@ export interface AppModule {
 
 export interface AppFrameProps {
   name: string;
-  /** With it the application's name stands above the page, with these words below. */
+  /** If set, the application's name is shown above the page, with this text below it. */
   subtitle?: string;
   /** Accessible name of the navigation. */
   navigationLabel?: string;
-  /** Below this width the navigation gives way to the page; without it the modules then stand in a row above. */
+  /** Below this width the navigation is hidden; by default the modules are shown in a row above the page instead. */
   hideNavigationBelow?: number;
   modules: readonly AppModule[];
   access(): Promise<AppAccess>;
-  /** So long the rights hold without being asked for again when the application is opened anew. */
+  /** How long the loaded rights are reused when the application is reopened. */
   accessFreshMs?: number;
-  /** In force until the answer comes, for members whose rights are known. */
+  /** Applies until the rights are loaded, for members whose rights are already known. */
   startAccess?: AppAccess;
-  /** Without it: the granted keys, and `settings` for managers. */
+  /** By default: the granted keys, plus `settings` for managers. */
   opens?(module: AppModule, access: AppAccess): boolean;
   /** With `onSelect` the host keeps the chosen module. */
   selected?: string;
   onSelect?(key: string): void;
-  /** Page storage key under which the choice outlives the visit. */
+  /** Storage key under which the selection is remembered between visits. */
   rememberAs?: string;
-  /** Names what is waited for until the access is known. */
+  /** Shown while the rights are loading. */
   loadingText?: string;
-  /** When the access could not be read; without it the application's name is used. */
+  /** Shown if the rights could not be loaded; defaults to a text with the application's name. */
   failureTitle?: string;
   /** What a member without any module sees. */
   refusal?: ReactNode;
   /** A function gives the actions of the module that is shown. */
   headerActions?: ReactNode | ((shown: AppModule, access: AppAccess) => ReactNode);
   underNavigation?: ReactNode;
-  /** A view that is no module; it takes the place of the page. */
+  /** A view that is not a module; it replaces the page. */
   children?: ReactNode;
   [marker: `data-${string}`]: string;
 }
@@ -78,7 +78,7 @@ export const useAppAccess = (): AppAccess => useContext(Access);
 const opensByKey = (module: AppModule, { allowed, manageable, menuKeys }: AppAccess) =>
   module.key === 'settings' ? manageable : allowed && menuKeys.includes(module.key);
 
-/** A business application: it reads the member's rights and shows the modules that these open, one page at a time. */
+/** The frame of a business application: loads the member's rights and shows the permitted modules, one page at a time. */
 export function AppFrame(props: AppFrameProps) {
   const { name, modules, startAccess, opens = opensByKey, rememberAs, refusal } = props;
   const read = useRecord('app-access', name, props.access, props.accessFreshMs);
@@ -175,7 +175,7 @@ function WorkspaceShell({
             width: { md: workspaceTokens.navWidth },
             overflow: 'auto',
             p: { xs: 0.5, md: 1 },
-            // On narrow windows the modules stand in one row above the page.
+            // On narrow windows the modules are shown in one row above the page.
             ...narrowRow,
             border: `1px solid ${workspaceTokens.shellBorder}`,
             borderRadius: workspaceTokens.shellRadius,
@@ -196,7 +196,7 @@ function WorkspaceShell({
               data-under=""
               sx={{
                 flexShrink: 0,
-                // In sight also below a list that is longer than the window.
+                // Stays visible next to a list that is longer than the window.
                 position: { md: 'sticky' },
                 bottom: -8,
                 zIndex: 10,

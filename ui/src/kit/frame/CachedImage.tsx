@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useCachedUrls } from '../data';
 import { radii, uiColors } from '../layout';
 
-/** A square picture that comes from this computer's cache where there is one; a quiet surface while there is none to show. */
+/** A square picture, from the local cache if possible; a plain placeholder while there is none to show. */
 export function CachedImage({ src, alt, size }: { src?: string | null; alt: string; size: number }) {
   const urls = useCachedUrls([src]);
   const [broken, setBroken] = useState<string>();

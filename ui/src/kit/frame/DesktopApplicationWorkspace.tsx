@@ -2,14 +2,14 @@ import Box from '@mui/material/Box';
 import type { ComponentType, ReactNode } from 'react';
 import { brandColor, fontSizes, oneLine, panelRadius, uiColors, workspaceTokens } from '../layout';
 
-export interface WorkspaceItem {
+interface WorkspaceItem {
   id: string;
   label: string;
   description?: string;
   Icon: ComponentType<{ sx?: object }>;
 }
 
-export interface DesktopApplicationWorkspaceProps {
+interface DesktopApplicationWorkspaceProps {
   title: string;
   navigationLabel: string;
   items: readonly WorkspaceItem[];

@@ -8,7 +8,7 @@ import { KitOverlays } from '../overlay/KitOverlays';
 import { isPersonalSession } from './session';
 import { WorkspaceWordingProvider } from './WorkspaceWording';
 
-/** Everything the kit's pieces need above them: once for each window, and around tests and samples. */
+/** The providers that the kit's components need: once per window, and around tests and samples. */
 export function KitProviders({ session, children }: { session?: EnterpriseSession; children: ReactNode }) {
   const [client] = useState(newQueryClient);
   const [locks] = useState(createLocks);

@@ -49,10 +49,10 @@ const usualTexts = {
   removed: '已移除',
   removeFailed: '移除失败',
 };
-/** What an application says in its own words; the others are the usual ones. */
+/** Texts that an application overrides; the others use the defaults. */
 export type MemberMenuTexts = Partial<Record<keyof typeof usualTexts, string>>;
 
-export interface MemberMenuPanelProps {
+interface MemberMenuPanelProps {
   name: string;
   load(): Promise<{ members: MenuMember[]; menus: MenuOption[] }>;
   save(member: Omit<MenuMember, 'id'>): Promise<unknown>;
@@ -61,7 +61,7 @@ export interface MemberMenuPanelProps {
   /** A new member begins with every menu. */
   startTicked?: boolean;
   mayBeEmpty?: boolean;
-  /** How it is told that a picked member is listed already. */
+  /** The severity of the message that a picked member is already listed. */
   refusal?: 'warning' | 'error';
   /** Inside a page that has its own panel around it. */
   embedded?: boolean;

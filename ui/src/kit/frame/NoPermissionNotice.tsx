@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { uiColors } from '../layout';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 
-/** Tells a member that an application is closed to them: once in a dialog, and for good on the page. */
+/** Informs a member that they have no access to an application: once in a dialog, and permanently on the page. */
 export function NoPermissionNotice({ text }: { text: string }) {
   const [told, setTold] = useState(false);
   return (

@@ -7,13 +7,13 @@ import { EmptyState, isCleanTheme, panelRadius, uiColors } from '../layout';
 import { desktopBridge } from '../layout/desktopBridge';
 
 interface PageErrorBoundaryProps {
-  /** Another one clears a shown error. */
+  /** A new key clears the shown error. */
   resetKey?: string;
   onRequestUpdate?(): void;
   children?: ReactNode;
 }
 
-/** Keeps a failing screen from taking the window down with it. */
+/** Keeps an error in one screen from crashing the whole window. */
 export class PageErrorBoundary extends Component<PageErrorBoundaryProps, { error?: unknown; failed: boolean }> {
   override state: { error?: unknown; failed: boolean } = { failed: false };
 
@@ -25,7 +25,7 @@ export class PageErrorBoundary extends Component<PageErrorBoundaryProps, { error
     try {
       reportUiError(error, { kind: 'react', componentStack });
     } catch {
-      // the error view is shown all the same
+      // the error view is still shown
     }
     const log = Promise.resolve().then(() => desktopBridge?.log?.(`[ErrorBoundary] ${traceOf(error)}\ncomponentStack:${componentStack}`));
     log.catch(() => {});
@@ -99,7 +99,7 @@ export class PageErrorBoundary extends Component<PageErrorBoundaryProps, { error
   }
 }
 
-export function ClientUpdatePrompt({ onRequestUpdate }: { onRequestUpdate?(): void }) {
+function ClientUpdatePrompt({ onRequestUpdate }: { onRequestUpdate?(): void }) {
   return (
     <EmptyState
       role="alert"
@@ -116,10 +116,10 @@ export function ClientUpdatePrompt({ onRequestUpdate }: { onRequestUpdate?(): vo
   );
 }
 
-/** The browser never asks again for code that it could not fetch: only a page that is loaded anew gets it. */
+/** The browser never retries a module that it failed to fetch, so the page must be reloaded. */
 function MissingCode() {
   const [unreachable, setUnreachable] = useState(false);
-  // Without the server the window would stay empty.
+  // Check the server first: reloading without it would leave the window empty.
   const reload = () =>
     fetch(location.href, { cache: 'no-store' }).then(
       () => location.reload(),
@@ -146,7 +146,7 @@ const isMissingCode = (error: unknown): boolean =>
 
 const traceOf = (error: unknown): string => (error instanceof Error ? error.stack || error.message : String(error));
 
-/** The server answers "upgrade required"; a missing bridge method means that the main process is older than the page. */
+/** The server responds with "upgrade required", or a bridge method is missing because the main process is older than the page. */
 function needsNewerClient(error: unknown): boolean {
   const { status, message } = (error ?? {}) as { status?: unknown; message?: unknown };
   return status === 426 || (typeof message === 'string' && /\bqiwu(\.\w+)+ is not a function/.test(message));
@@ -156,7 +156,7 @@ function reloadWithClassicTheme(): void {
   try {
     localStorage.setItem('qiwu-desktop-theme-mode-v1', 'classic');
   } catch {
-    // the reload may help without it
+    // the reload may still help
   }
   location.reload();
 }

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext } from 'react';
 
 /** Words that name things differently for a personal account and a team. */
-export interface WorkspaceWording {
+interface WorkspaceWording {
   personal: boolean;
   accountContext: string;
   balanceTitle: string;

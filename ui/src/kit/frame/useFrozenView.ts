@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
 import { desktopBridge } from '../layout/desktopBridge';
 
-/** The still image needs a moment on screen before something may cover it. */
+/** The screenshot needs a moment on screen before anything may cover it. */
 const paintMs = 130;
 
 /**
- * Native pages lie above everything that this page draws. While `open`, they are replaced by a still image; true once that has
- * happened and a dialog can be seen.
+ * Native pages cover everything that this page draws. While `open`, they are replaced by a screenshot; returns true once that has happened
+ * and a dialog can be shown.
  */
 export function useFrozenView(reason: string, open: boolean): boolean {
   const [frozen, setFrozen] = useState(false);
@@ -20,7 +20,7 @@ export function useFrozenView(reason: string, open: boolean): boolean {
     };
     if (!freeze) show();
     else {
-      // A freeze that fails must not keep the dialog away.
+      // A failed freeze must not block the dialog.
       const waited = () => {
         if (!closed) timer = setTimeout(show, paintMs);
       };

@@ -4,8 +4,8 @@ const entries = (list: HTMLElement) =>
   [...list.querySelectorAll<HTMLElement>('[data-list-entry]')].filter(entry => entry.getAttribute('aria-disabled') !== 'true');
 
 /**
- * For the box around a long list: the list is one stop of the Tab key, and the arrow keys, Home and End move within it.
- * The entries carry `listEntry`.
+ * For the container of a long list: the list is a single tab stop, and the arrow keys, Home and End move within it. The entries use
+ * `listEntry`.
  */
 export const listFocus = {
   onKeyDown(event: KeyboardEvent<HTMLElement>) {

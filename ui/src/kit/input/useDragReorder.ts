@@ -40,7 +40,7 @@ export function useDragReorder({
     setMark(undefined);
   };
 
-  // A dragged item that is gone from the page sends no end of its own; the pointer moves again only after the drag.
+  // A dragged item removed from the page fires no `dragend`; the next pointer move shows that the drag is over.
   useEffect(() => {
     if (dragged === undefined) return;
     window.addEventListener('dragend', end);
@@ -51,7 +51,7 @@ export function useDragReorder({
     };
   }, [dragged]);
 
-  // Moving an element in the page takes the focus from it.
+  // Moving an element in the DOM removes its focus.
   useEffect(() => {
     if (refocus.current === undefined) return;
     document.querySelector<HTMLElement>(`[data-drag-handle="${CSS.escape(`${type}:${refocus.current}`)}"]`)?.focus();
@@ -125,7 +125,7 @@ export function useDragReorder({
         const { left, top } = item.getBoundingClientRect();
         event.dataTransfer.setDragImage(imageOf?.(item) ?? item, Math.max(0, event.clientX - left), Math.max(0, event.clientY - top));
         draggedItem.current = item;
-        // Redrawing the item while the browser takes its picture would end the drag.
+        // Re-rendering the item while the browser captures its drag image would end the drag.
         setTimeout(() => setDragged(key));
       },
       onDragEnd: end,

@@ -8,12 +8,12 @@ import { type ReactNode, useId, useState } from 'react';
 import { Spinner } from './Spinner';
 import { fontSizes, semanticTones, toolbarButtonStyle, uiColors } from './tokens';
 
-export interface ConfirmDialogProps {
+interface ConfirmDialogProps {
   open: boolean;
   title?: ReactNode;
   message?: ReactNode;
   description?: ReactNode;
-  /** Takes the place of both buttons. */
+  /** Replaces both buttons. */
   actions?: ReactNode;
   confirmText?: string;
   loadingText?: string;
@@ -111,7 +111,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
               color={danger ? 'error' : 'primary'}
               onClick={onConfirm}
               disabled={loading || confirmDisabled}
-              // A held Enter must not do what is dangerous.
+              // A held Enter key must not trigger a dangerous action.
               autoFocus={(!danger || hideCancel) && !props.hasField}
             >
               {loading && !loadingText && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
@@ -124,7 +124,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
   );
 }
 
-export interface ConfirmButtonProps {
+interface ConfirmButtonProps {
   title: ReactNode;
   onConfirm(): Promise<unknown>;
   children: ReactNode;

@@ -3,7 +3,7 @@ import { ThemeProvider } from '@mui/material/styles';
 import { createContext, type ReactNode, useContext, useEffect } from 'react';
 import { cleanPreviewTheme, hasTitleBar, withOverlayInset } from './theme';
 
-export interface ThemeModeState {
+interface ThemeModeState {
   mode: 'clean-preview';
   isClean: true;
 }
@@ -21,7 +21,7 @@ export function overlayInset(hash: string, titleBar = hasTitleBar): number {
   return titleBar && route !== 'tray' && route !== 'browser-workflow-editor' ? titleBarHeight : 0;
 }
 
-/** The one look of every window of the product UI. */
+/** The shared theme of every product UI window. */
 export function DesktopThemeProvider({ children }: { children: ReactNode }) {
   const hash = typeof window === 'undefined' ? '' : window.location.hash;
   if (typeof document !== 'undefined') document.documentElement.dataset.uiTheme = mode;
@@ -29,7 +29,7 @@ export function DesktopThemeProvider({ children }: { children: ReactNode }) {
     try {
       localStorage.setItem('qiwu-desktop-theme-mode-v1', mode);
     } catch {
-      // only other pages read it; the look here does not depend on it
+      // only other pages read the stored value; this one doesn't depend on it
     }
   }, []);
   return (

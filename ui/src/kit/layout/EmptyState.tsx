@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { ErrorIcon, InboxIcon } from '../icons';
 import { fontSizes, uiColors } from './tokens';
 
-export type EmptyStateProps = Omit<BoxProps, 'title'> & {
+type EmptyStateProps = Omit<BoxProps, 'title'> & {
   /** `null` draws no icon at all. */
   icon?: ReactNode;
   title: ReactNode;
@@ -15,7 +15,7 @@ export type EmptyStateProps = Omit<BoxProps, 'title'> & {
   iconSx?: SxProps<Theme>;
 };
 
-/** What stands where nothing is there yet. */
+/** The placeholder for an area with no content yet. */
 export function EmptyState({
   icon = <InboxIcon />,
   title,
@@ -87,7 +87,7 @@ export function EmptyState({
   );
 }
 
-/** What stands where something could not be loaded, with the way to try again. */
+/** The placeholder for content that failed to load, with a retry button. */
 export function LoadFailure({
   title = '加载失败',
   onReload,

@@ -9,14 +9,14 @@ interface ToastItem {
   level: ToastLevel;
 }
 
-export const toastDurations: Record<ToastLevel, number> = { success: 2800, info: 2800, warning: 2800, error: 4500 };
+const toastDurations: Record<ToastLevel, number> = { success: 2800, info: 2800, warning: 2800, error: 4500 };
 /** Above dialogs, drawers and menus. */
-export const toastLayer = 2000;
+const toastLayer = 2000;
 
 /** Shows toasts one after another in the corner of the window; one for each window. */
 export function GlobalToastHost() {
   const [queue, setQueue] = useState<ToastItem[]>([]);
-  // Before anything on the page can have something to tell.
+  // A layout effect, so that the host is registered before anything on the page can show a toast.
   useLayoutEffect(() => {
     let last = 0;
     setToastSink((text, level) => {
@@ -28,16 +28,16 @@ export function GlobalToastHost() {
   }, []);
 
   const [shown] = queue;
-  // Only the shown toast is taken off, whoever asks: a click and the time-out may come together.
+  // Removes only the shown toast: a click and the timeout may both fire.
   const close = () => setQueue(items => items.filter(item => item.id !== shown.id));
   return shown && <Toast key={shown.id} toast={shown} onClose={close} />;
 }
 
 const margin = 24;
-/** Room for a text of two lines. */
+/** Space for two lines of text. */
 const usualHeight = 72;
 
-/** The lowest place in the corner where the buttons of a form on the page stay free. */
+/** The lowest position in the corner that doesn't cover the buttons of a form on the page. */
 function freeBottom(): number {
   const tops = [...document.querySelectorAll('[data-form-footer]')].flatMap(footer => {
     const { top, bottom, height } = footer.getBoundingClientRect();
@@ -62,7 +62,7 @@ function Toast({ toast: { message, level }, onClose: close }: { toast: ToastItem
         right: { xs: 16, sm: 24 },
         bottom: { xs: bottom === margin ? 16 : bottom, sm: bottom },
         maxWidth: 'calc(100vw - 32px)',
-        // Dialogs and drawers have their buttons in that corner: the way to try again stays free.
+        // Dialogs and drawers have their buttons in that corner, and a toast must not cover them.
         'body:has([data-overlay-footer], [data-side-drawer-footer]) &': { bottom: 84 },
       }}
     >

@@ -3,7 +3,7 @@ import ListItemButton from '@mui/material/ListItemButton';
 import type { ComponentType, ReactNode } from 'react';
 import { brandColor, fontSizes, navIconColors, radii, workspaceTokens } from './tokens';
 
-export interface NavItemProps {
+interface NavItemProps {
   icon?: ComponentType<{ sx?: object }>;
   label: ReactNode;
   hint?: string;
@@ -51,7 +51,7 @@ export function NavItem({ icon: Icon, label, hint, selected = false, onClick }: 
   );
 }
 
-export const navGroupLabelStyle = {
+const navGroupLabelStyle = {
   display: 'flex',
   alignItems: 'center',
   gap: 1,

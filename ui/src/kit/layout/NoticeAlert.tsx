@@ -1,9 +1,9 @@
 import Alert, { type AlertProps } from '@mui/material/Alert';
 import { fontSizes, radii, semanticTones, uiColors } from './tokens';
 
-export type NoticeAlertProps = AlertProps & { colorMode?: 'neutral' | 'semantic' };
+type NoticeAlertProps = AlertProps & { colorMode?: 'neutral' | 'semantic' };
 
-/** A line of information on the page: quiet by default, in the tone's colours with `semantic`. */
+/** An inline notice: neutral by default, in the severity's colours with `semantic`. */
 export function NoticeAlert({ colorMode = 'neutral', severity = 'success', sx, ...rest }: NoticeAlertProps) {
   const tone = semanticTones[severity];
   const semantic = colorMode === 'semantic';

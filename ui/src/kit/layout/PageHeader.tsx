@@ -70,7 +70,7 @@ export function PageHeader({ title, description, actions, eyebrow, tabs, level =
   );
 }
 
-export interface PageTitleProps {
+interface PageTitleProps {
   title?: ReactNode;
   subtitle?: ReactNode;
   description?: ReactNode;
@@ -84,10 +84,10 @@ export function PageTitle({ title, subtitle, description, actions }: PageTitlePr
   return actions ? <Box sx={{ ...actionRow, mb: 2 }}>{actions}</Box> : null;
 }
 
-export interface AppContextActionsProps {
+interface AppContextActionsProps {
   tabLabel?: string;
   actions?: ReactNode;
-  /** Accepted and not shown: the application's own head names the page. */
+  /** Accepted but not shown: the application's own header names the page. */
   title?: ReactNode;
   subtitle?: ReactNode;
 }

@@ -41,10 +41,10 @@ export interface PagerLook {
   [marker: `data-${string}`]: string | undefined;
 }
 
-export type TablePaginationProps = PagerLook & {
-  /** All rows; -1 when nobody knows. */
+type TablePaginationProps = PagerLook & {
+  /** The total number of rows, or -1 if unknown. */
   count: number;
-  /** Counted from 0. */
+  /** Zero-based. */
   page: number;
   rowsPerPage: number;
   onPageChange(event: unknown, page: number): void;
@@ -53,16 +53,7 @@ export type TablePaginationProps = PagerLook & {
 };
 
 /** The footer of a table: page buttons only, or previous and next while the total is unknown. */
-export function TablePagination({
-  count,
-  page,
-  rowsPerPage,
-  onPageChange,
-  label = '分页',
-  ends,
-  children,
-  ...markers
-}: TablePaginationProps) {
+function TablePagination({ count, page, rowsPerPage, onPageChange, label = '分页', ends, children, ...markers }: TablePaginationProps) {
   const pages = rowsPerPage < 0 ? 1 : Math.max(1, Math.ceil(count / rowsPerPage));
   return (
     <Box
@@ -104,15 +95,15 @@ export function TablePagination({
   );
 }
 
-export type PagerBarProps = PagerLook & {
-  /** Counted from 1. */
+type PagerBarProps = PagerLook & {
+  /** One-based. */
   page: number;
   pageSize: number;
   total: number;
   onChange(page: number): void;
   /** A line at the left, such as the number of records. */
   caption?: string;
-  /** Both together offer a choice of the page size. */
+  /** Set both this and its handler to offer a choice of page size. */
   pageSizeOptions?: readonly number[];
   onPageSizeChange?(size: number): void;
 };

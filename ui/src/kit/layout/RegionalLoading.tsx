@@ -1,7 +1,7 @@
 import Box, { type BoxProps } from '@mui/material/Box';
 import { Spinner } from './Spinner';
 
-export type RegionalLoadingProps = Omit<BoxProps, 'minHeight'> & { minHeight?: number | string; label?: string; showLabel?: boolean };
+type RegionalLoadingProps = Omit<BoxProps, 'minHeight'> & { minHeight?: number | string; label?: string; showLabel?: boolean };
 
 /** An area that is being loaded. */
 export function RegionalLoading({ minHeight = 220, label = '加载中', showLabel: _drawsNothing, sx, ...rest }: RegionalLoadingProps) {
@@ -33,7 +33,7 @@ export function LoadingBlock({ height = 220, label }: { height?: number | string
   return <RegionalLoading minHeight={height} label={label || '加载中'} />;
 }
 
-/** The same, for places that name what they load. */
+/** The same indicator, with a label for what is loading. */
 export function CenteredLoading({ label, minHeight }: { label?: string; minHeight?: number | string }) {
   return <RegionalLoading minHeight={minHeight} label={label} />;
 }

@@ -5,7 +5,7 @@ import { uiColors } from './tokens';
 const separatorWidth = 9;
 const keyStep = 16;
 
-export interface ResizableSplitProps {
+interface ResizableSplitProps {
   left: ReactNode;
   right: ReactNode;
   label?: string;

@@ -1,7 +1,7 @@
 import CircularProgress, { type CircularProgressProps } from '@mui/material/CircularProgress';
 import { brandColor } from './tokens';
 
-export type SpinnerProps = CircularProgressProps & { placement?: 'inline' | 'region' };
+type SpinnerProps = CircularProgressProps & { placement?: 'inline' | 'region' };
 
 /** The progress circle, in one of two sizes: beside text, or in the middle of an area. */
 export function Spinner({ placement, size, variant, color, sx, ...rest }: SpinnerProps) {

@@ -2,7 +2,7 @@ import Chip, { type ChipProps } from '@mui/material/Chip';
 import type { ReactNode } from 'react';
 import { chipTokens, radii, semanticTones, uiColors } from './tokens';
 
-/** A quiet chip: only the icon of an error or a warning is coloured. */
+/** A neutral chip: only an error or warning icon is coloured. */
 export function StatusChip({ color, sx, ...rest }: ChipProps) {
   const iconColor = color === 'error' || color === 'warning' ? semanticTones[color].main : uiColors.muted;
   return (

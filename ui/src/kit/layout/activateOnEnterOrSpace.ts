@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react';
 
-/** Key handler of clickable elements that are no buttons: Enter and space click them, but not from inside. */
+/** Key handler for clickable elements that aren't buttons: Enter and Space click them, unless the key comes from a child. */
 export function activateOnEnterOrSpace(event: KeyboardEvent<HTMLElement>): void {
   if (event.defaultPrevented || event.nativeEvent.isComposing || event.target !== event.currentTarget) return;
   if (event.key !== 'Enter' && event.key !== ' ') return;

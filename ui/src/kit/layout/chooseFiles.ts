@@ -1,4 +1,4 @@
-/** Opens the system's file chooser; a dismissed one gives an empty list. */
+/** Opens the system's file chooser; returns an empty list if it is dismissed. */
 export function chooseFiles({ accept, multiple = false }: { accept?: string; multiple?: boolean } = {}): Promise<File[]> {
   const input = document.createElement('input');
   input.type = 'file';

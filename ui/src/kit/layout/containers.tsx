@@ -6,13 +6,13 @@ import { activateOnEnterOrSpace } from './activateOnEnterOrSpace';
 import { cardTokens, fontSizes, panelRadius, uiColors, workspaceTokens } from './tokens';
 import { useScrolling } from './useScrolling';
 
-/** Whatever else a container is given, such as `data-` markers, reaches its outer element. */
+/** Other props, such as `data-` attributes, go to the container's outer element. */
 type Container = Omit<BoxProps, 'title' | 'color'>;
 const all = (sx: SxProps<Theme> | undefined) => (Array.isArray(sx) ? sx : [sx]);
-/** A style that is applied after the piece's own. */
+/** Applies `sx` after the component's own style. */
 export const merged = (own: object, sx: SxProps<Theme> | undefined): SxProps<Theme> => [own, ...all(sx)];
 
-/** A page of its own; it scrolls when its content is longer than the place it has. */
+/** A standalone page; it scrolls when its content is taller than the available space. */
 export function PageContainer({ children, sx, ...rest }: Container) {
   const box = useRef<HTMLDivElement>(null);
   const { needsFocus } = useScrolling(box);
@@ -50,7 +50,7 @@ export function FilterBar({ children, embedded = false, sx, ...rest }: Container
           '& > .MuiButton-root': { flexShrink: 0 },
           '& .MuiFormControl-root, & .MuiAutocomplete-root': { width: 168, maxWidth: '100%' },
           '& .MuiOutlinedInput-root': { height: 32 },
-          // A label that stands in its empty field is placed for a higher one.
+          // The default position of an empty field's label assumes a taller field.
           '& .MuiInputLabel-root:not(.MuiInputLabel-shrink)': { transform: 'translate(14px, 6px)' },
         },
         sx,

@@ -1,5 +1,5 @@
-/** What the kit itself asks of the window bridge; every method may be missing. */
-export interface KitBridge {
+/** The part of the window bridge that the kit uses; any method may be missing. */
+interface KitBridge {
   log?(...texts: string[]): unknown;
   cacheResolveMany?(urls: string[]): Promise<Record<string, string>>;
   resolveServerUrl?(url: string): Promise<string> | string;

@@ -1,4 +1,4 @@
-/** JSON values in page storage. It never throws: an unreadable value is the fallback, a refused write is dropped. */
+/** JSON values in page storage. Never throws: an unreadable value yields the fallback, and a failed write is ignored. */
 export const jsonStorage = {
   get<Value>(key: string, fallback: Value): Value {
     try {
@@ -19,7 +19,7 @@ export const jsonStorage = {
     try {
       localStorage.removeItem(key);
     } catch {
-      // as above
+      // the page also works without storage
     }
   },
 };

@@ -9,7 +9,7 @@ import { brandColor, fontSizes, panelRadius, radii, uiColors, workspaceTokens } 
 import { useScrolling } from './useScrolling';
 
 type Style = SxProps<Theme>;
-/** `style` holds overrides that come after the piece's own; other attributes reach the outer element. */
+/** `style` overrides the component's own styles; other attributes go to the outer element. */
 type Block = Omit<BoxProps, 'style' | 'title' | 'sx'> & { style?: Style };
 
 const colors = {

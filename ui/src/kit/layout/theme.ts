@@ -4,7 +4,7 @@ import { chipTokens, cleanTokens, fontSizes, semanticTones, successTone, uiColor
 
 const { color, radius, shadow } = cleanTokens;
 
-export const isWindows = typeof navigator !== 'undefined' && /windows/i.test(navigator.userAgent);
+const isWindows = typeof navigator !== 'undefined' && /windows/i.test(navigator.userAgent);
 /** The page draws its own title bar, and overlays start below it. */
 export const hasTitleBar = desktopBridge !== undefined && isWindows;
 
@@ -144,7 +144,7 @@ export const cleanPreviewTheme = createTheme({
         },
       },
     },
-    // Otherwise the second row of a wrapping stack begins further in than the first.
+    // Otherwise the second row of a wrapping stack is indented.
     MuiStack: { defaultProps: { useFlexGap: true } },
     MuiIconButton: { styleOverrides: { root: { borderRadius: radius.control, '&:hover': { backgroundColor: color.surfaceSubtle } } } },
     MuiTextField: { defaultProps: { size: 'small' } },

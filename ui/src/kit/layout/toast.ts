@@ -1,7 +1,7 @@
 export type ToastLevel = 'info' | 'success' | 'warning' | 'error';
-export type ToastSink = (message: string, level: ToastLevel) => void;
+type ToastSink = (message: string, level: ToastLevel) => void;
 
-/** Where toasts go while no host is on screen. */
+/** Receives toasts while no host is mounted. */
 let sink: ToastSink = (message, level) => (level === 'error' ? console.error : console.log)('[toast]', message);
 
 /** Short reports in the corner of the window, shown by `GlobalToastHost`. */

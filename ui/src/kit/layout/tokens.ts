@@ -71,7 +71,7 @@ export const statusTones = {
   muted: { color: '#64748B', background: '#F1F5F9' },
 } satisfies Record<string, { color: string; background: string; border?: string }>;
 
-/** The same values by the role they play in the look. */
+/** The same values, named by their role. */
 export const cleanTokens = {
   color: {
     canvas: uiColors.canvas,

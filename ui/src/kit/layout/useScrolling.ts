@@ -2,14 +2,14 @@ import { type RefObject, useEffect, useState } from 'react';
 
 const focusable = 'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
 
-export interface Scrolling {
-  /** A part of the content is hidden at the side. */
+interface Scrolling {
+  /** Part of the content is hidden horizontally. */
   sideways: boolean;
-  /** The keyboard must be able to stop at the box, because nothing inside takes it there. */
+  /** The box must be focusable for keyboard scrolling, because nothing inside it is. */
   needsFocus: boolean;
 }
 
-/** How a box scrolls that may be smaller than its content. */
+/** The scroll state of a box that may be smaller than its content. */
 export function useScrolling(box: RefObject<HTMLElement | null>): Scrolling {
   const [state, setState] = useState<Scrolling>({ sideways: false, needsFocus: false });
   useEffect(() => {

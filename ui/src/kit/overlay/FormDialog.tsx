@@ -13,7 +13,7 @@ import { OverlayFrame, type OverlayProps } from './OverlayFrame';
 import { outcomeOf } from './outcome';
 import type { Question } from './questions';
 
-/** The answer of an `onSubmit` that leads to another step: the dialog stays, and there is nothing to tell. */
+/** The result for an `onSubmit` that leads to another step: the dialog stays open and nothing is reported. */
 export const stayOpen: Outcome = { ok: false, error: '', reported: true, cause: undefined };
 
 export type FormDialogProps<Form extends object> = OverlayProps & {
@@ -23,13 +23,13 @@ export type FormDialogProps<Form extends object> = OverlayProps & {
   columns?: 1 | 2;
   children?(form: FormStore<Form>): ReactNode;
   problemsOf?(form: Form): Problems<Form>;
-  /** Where the first problem is told: in an error toast, in a warning toast, in a line above the buttons, or every problem at its field. */
+  /** Where problems are shown: the first one in an error toast, a warning toast or a line above the buttons, or each at its field. */
   problemsAs?: 'toast' | 'warning' | 'line' | 'field';
-  /** Saving can be pressed only while this holds. */
+  /** The save button is enabled only while this returns true. */
   ready?(form: Form): boolean;
-  /** Saving has to wait, for example for a choice. */
+  /** Disables saving, for example until a choice is made. */
   blocked?: boolean;
-  /** Something is on its way, such as an upload: until it ends there is no saving and no way out. */
+  /** Something such as an upload is in progress: the dialog can't be saved or closed until it ends. */
   waiting?: boolean;
   submitText?: string | ((form: Form) => string);
   submitColor?: 'error' | 'warning';
@@ -39,7 +39,7 @@ export type FormDialogProps<Form extends object> = OverlayProps & {
   ctrlEnter?: boolean;
 };
 
-/** Where typing starts, when the first thing in a form is a text field. */
+/** Focuses the form's first control if it is a text field. */
 function focusFirstText(form: HTMLFormElement): void {
   const first = form.querySelector<HTMLElement>('input, textarea, button, [tabindex]');
   if (first?.matches('textarea, input:not([readonly], [role="combobox"], [type="file"], [type="checkbox"])')) first.focus();
@@ -75,7 +75,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const element = useRef<HTMLFormElement>(null);
   const formId = useId();
   const focused = useRef<Element>(null);
-  // The fields can't be used while saving, which takes the focus from them.
+  // The fields are disabled while saving, which removes their focus.
   useEffect(() => {
     if (!busy && focused.current instanceof HTMLElement) focused.current.focus();
   }, [busy]);
@@ -83,7 +83,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     element.current = form;
     if (form) focusFirstText(form);
   }, []);
-  // Gone as soon as the user has mended it.
+  // The message disappears as soon as the user has fixed the problem.
   const line = error || (toldProblem && problemsIn(rules, form.values).some(([, text]) => text === toldProblem) ? toldProblem : '');
   const cannotSave = blocked || waiting || !(ready?.(form.values) ?? true);
 
@@ -101,11 +101,11 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   async function submit(event: FormEvent) {
     event.preventDefault();
     event.stopPropagation();
-    // Forms in dialogs above this one send their event here as well.
+    // Submit events from forms in nested dialogs bubble here too.
     if (event.target !== element.current || sending.current || cannotSave) return;
     setError('');
     setToldProblem('');
-    // A file that is still on its way would be missing from what is saved.
+    // A file that is still uploading would be missing from the saved record.
     if (element.current.querySelector('[aria-busy="true"]')) return toast.warning('文件正在上传，请稍候');
     if (stopAtUnsettled(element.current) || findProblem()) return;
     focused.current = document.activeElement;
@@ -153,7 +153,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
         onKeyDown={event => {
           if (!ctrlEnter || !sendsForm(event) || isComposing(event)) return;
           event.preventDefault();
-          // The field may still take over what was typed with this very key.
+          // Deferred, because the field may commit its typed text on this same key press.
           setTimeout(() => element.current?.requestSubmit());
         }}
       >

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { ImagePreviewProvider } from '../files/ImagePreviewProvider';
 import { QuestionHost } from './questions';
 
-/** Hosts of questions and previews that are opened by a call: `KitProviders` puts them around the page. */
+/** Hosts for dialogs and previews that are opened by a function call; `KitProviders` puts them around the page. */
 export function KitOverlays({ children }: { children: ReactNode }) {
   return (
     <ImagePreviewProvider>

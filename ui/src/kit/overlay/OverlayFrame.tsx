@@ -18,10 +18,10 @@ export interface OverlayProps {
   /** A chip beside the title. */
   status?: ReactNode;
   headerActions?: ReactNode;
-  /** Takes the place of the whole head. */
+  /** Replaces the whole header. */
   header?: ReactNode;
   closeLabel?: string;
-  /** Out of sight but alive, under a picker or another dialog. */
+  /** Hidden but still mounted, under a picker or another dialog. */
   hidden?: boolean;
   className?: string;
   [marker: `data-${string}`]: string | boolean | undefined;
@@ -33,8 +33,8 @@ const widths = {
 };
 
 /**
- * Dialog or drawer with head, scrolling body and footer. It is mounted only while open. While `busy` there is no way
- * out; with `unsaved` closing asks first.
+ * A dialog or drawer with header, scrolling body and footer, mounted only while open. It can't be closed while `busy`; with `unsaved`,
+ * closing asks for confirmation.
  */
 export function OverlayFrame({
   title,
@@ -64,7 +64,7 @@ export function OverlayFrame({
   /** A dialog of fixed height, never taller than the window. */
   height?: number;
   fullScreenBelow?: 'sm' | 'md';
-  /** On narrow windows a sheet from below in place of the whole window. */
+  /** On narrow windows, shows a bottom sheet instead of filling the window. */
   sheet?: boolean;
   /** The content lays itself out and scrolls by itself. */
   flush?: boolean;

@@ -17,7 +17,7 @@ export interface OverlayHeaderProps {
   onClose(): void;
 }
 
-/** Title row of dialogs and drawers: what it is about on the left, actions and the way out on the right. */
+/** The title row of dialogs and drawers: the title on the left, actions and the close button on the right. */
 export function OverlayHeader({
   title,
   titleId,

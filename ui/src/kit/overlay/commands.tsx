@@ -6,7 +6,10 @@ import { toast } from '../layout';
 import { outcomeOf } from './outcome';
 import { confirm, type Question } from './questions';
 
-/** An action as button, menu entry and key in one. With `ask` it asks first, and the question waits for the action. */
+/**
+ * One action for a button, a menu entry and a key. With `ask` it asks for confirmation first, and the dialog stays open until the action
+ * ends.
+ */
 export interface Command {
   label: string;
   onClick(): void | Promise<Outcome | void>;
@@ -22,7 +25,7 @@ export interface Command {
   checked?: boolean;
 }
 
-/** Runs a command as its button does; a failure that nobody has told yet is told here. */
+/** Runs a command as its button does, and shows any failure that hasn't been reported yet. */
 export async function runCommand({ ask, danger, onClick }: Command): Promise<void> {
   const run = async () => onClick();
   if (ask) {
@@ -59,7 +62,7 @@ export function CommandButton({
   command: Command;
   disabled?: boolean;
   variant?: 'text' | 'outlined';
-  /** What it is done with, for those who hear the button without its surroundings. */
+  /** The command's subject, added to the accessible name for screen readers. */
   of?: string;
 }) {
   const { busy, press } = usePress(command);
@@ -82,7 +85,7 @@ export function CommandButton({
   );
 }
 
-/** A hint also over a button that can't be pressed. */
+/** Shows a tooltip even over a disabled button. */
 export function Hinted({ hint, children }: { hint?: string; children: ReactNode }) {
   if (!hint) return children;
   return (

@@ -2,5 +2,5 @@ export { ApprovalOverlayHeader, ApprovalOverlaySection } from './ApprovalOverlay
 export { type Command, CommandButton, runCommand } from './commands';
 export { FormDialog, type FormDialogProps, stayOpen } from './FormDialog';
 export { OverlayFrame, type OverlayProps } from './OverlayFrame';
-export { askText, confirm, type Question, type TextQuestion } from './questions';
+export { askText, confirm, type Question } from './questions';
 export { SideDrawer } from './SideDrawer';

@@ -8,7 +8,7 @@ import { outcomeOf } from './outcome';
 
 export interface Question {
   message: string;
-  /** What else there is to know, below the question. */
+  /** Additional information below the question. */
   note?: string;
   title?: string;
   danger?: boolean;
@@ -17,11 +17,11 @@ export interface Question {
   busyText?: string;
   /** The calmer, wider look of notices. */
   notice?: boolean;
-  /** The window's own dialog. */
+  /** Uses the window's native dialog. */
   native?: boolean;
 }
-/** A text is asked for; unless `required` is false, a blank one can't be confirmed. */
-export type TextQuestion = Question & { label: string; required?: boolean; multiline?: boolean; start?: string };
+/** A question that asks for text; unless `required` is false, blank text can't be confirmed. */
+type TextQuestion = Question & { label: string; required?: boolean; multiline?: boolean; start?: string };
 
 interface OpenQuestion {
   id: number;
@@ -30,7 +30,7 @@ interface OpenQuestion {
   end(answer: string | undefined): void;
 }
 
-// Questions are asked by a plain call, also from functions outside any component.
+// Module-level state, so that questions can be asked from outside any component.
 let open: readonly OpenQuestion[] = [];
 let lastId = 0;
 const listeners = new Set<() => void>();
@@ -54,7 +54,7 @@ function ask(question: OpenQuestion['question'], run: OpenQuestion['run'] = asyn
   });
 }
 
-/** Asks, runs the action with the question open and busy, and is true when it was confirmed and succeeded. */
+/** Asks for confirmation, then runs the action while the dialog shows as busy. Resolves to true if it was confirmed and succeeded. */
 export async function confirm(question: string | Question, run?: () => Promise<Outcome | void>): Promise<boolean> {
   const asked = typeof question === 'string' ? { message: question } : question;
   // biome-ignore lint/suspicious/noAlert: a few ledgers ask with the window's own dialog
@@ -62,7 +62,7 @@ export async function confirm(question: string | Question, run?: () => Promise<O
   return (await ask(asked, run && (() => run()))) !== undefined;
 }
 
-/** Asks for a text; answers it trimmed, or nothing when the user cancels. */
+/** Asks for text; resolves to it trimmed, or to undefined if the user cancels. */
 export async function askText(question: TextQuestion, run?: (text: string) => Promise<Outcome | void>): Promise<string | undefined> {
   return ask(question, run);
 }

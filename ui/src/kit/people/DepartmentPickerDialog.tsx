@@ -19,7 +19,7 @@ import {
 import { ChosenRow } from './MemberAccountPicker';
 import { PickerSearch } from './PickerSearch';
 
-export interface DepartmentPickerDialogProps {
+interface DepartmentPickerDialogProps {
   open: boolean;
   title?: string;
   multiple?: boolean;
@@ -28,7 +28,7 @@ export interface DepartmentPickerDialogProps {
   departmentLoader?(): Promise<HrDepartment[]>;
   selectionHint?: string;
   onClose(): void;
-  /** The dialog waits for it; closing is the caller's. */
+  /** The dialog awaits this; the caller closes the dialog. */
   onConfirm(ids: string[], departments: HrDepartment[]): unknown;
 }
 

@@ -5,8 +5,8 @@ import { brandColor, cleanTokens, oneLine, radii, uiColors } from '../layout';
 import type { HrDepartmentNode } from './departmentTree';
 import { ExpandButton } from './ExpandButton';
 
-/** What a row reads from its dialog, and what it tells it. */
-export interface DepartmentPicking {
+/** The state that a row reads from its dialog, and the callbacks that it calls. */
+interface DepartmentPicking {
   expanded: ReadonlySet<string>;
   filter: string;
   selected: readonly string[];

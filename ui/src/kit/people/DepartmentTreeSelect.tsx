@@ -37,7 +37,7 @@ interface Shared {
   fullWidth?: boolean;
   sx?: SxProps<Theme>;
 }
-export type DepartmentTreeSelectProps = Shared &
+type DepartmentTreeSelectProps = Shared &
   (
     | { multiple?: false; value: string; onChange(id: string, department?: HrDepartment): void; allowAll?: boolean; allLabel?: string }
     | {
@@ -49,7 +49,7 @@ export type DepartmentTreeSelectProps = Shared &
       }
   );
 
-/** One or several departments, chosen from the organisation's tree; the list is read anew at every opening. */
+/** One or several departments, chosen from the organisation's tree; the list is reloaded on every opening. */
 export function DepartmentTreeSelect(props: DepartmentTreeSelectProps) {
   const { multiple = false, label, allowAll = false, allLabel = '全部部门', selectableDepartmentIds, selectableDepartmentHint } = props;
   const placeholder = props.placeholder ?? (multiple ? '请选择部门' : '所属部门');

@@ -22,17 +22,17 @@ import { PickerSearch } from './PickerSearch';
 import { PickMark } from './PickMark';
 import { type EmployeePickerItem, type EmployeeScope, type EmployeeSource, useEmployeeList } from './useEmployeeList';
 
-export interface EmployeePickerDialogProps {
+interface EmployeePickerDialogProps {
   open: boolean;
   title?: string;
   multiple?: boolean;
   idList?: string[];
-  /** Shown, but not to be chosen. */
+  /** Shown, but not selectable. */
   excludeEmployeeIds?: string[];
   allowedEmploymentStatuses?: EmploymentStatus[];
   source?: EmployeeSource;
   onClose(): void;
-  /** The dialog waits for it; closing is the caller's. */
+  /** The dialog awaits this; the caller closes the dialog. */
   onConfirm(ids: string[], items: EmployeePickerItem[]): unknown;
 }
 
@@ -41,7 +41,7 @@ const recentIds = 20;
 const shownAvatars = 8;
 const searchPauseMs = 300;
 
-/** Picks employees by their archives, which are not sign-in accounts. */
+/** Picks employee archive records, which are not sign-in accounts. */
 export function EmployeePickerDialog({ open, ...props }: EmployeePickerDialogProps) {
   return open && <Picker {...props} />;
 }
@@ -188,7 +188,7 @@ function Picker({
   );
 }
 
-/** A text that follows once typing has paused. */
+/** The text, updated once typing has paused. */
 function usePaused(text: string, pauseMs: number): string {
   const [paused, setPaused] = useState(text);
   useEffect(() => {
@@ -198,7 +198,7 @@ function usePaused(text: string, pauseMs: number): string {
   return paused;
 }
 
-/** Who is chosen, in the order of choosing, starting from ids that the server still has to name. */
+/** The selected employees in selection order, starting from ids whose details must still be loaded. */
 function useEmployeeChoice({
   source,
   multiple,

@@ -19,7 +19,7 @@ const noCounts: EmployeeCounts = { all: 0, unassigned: 0, resigned: 0, recent: 0
 export const scopeTitle = ({ kind, departmentId }: EmployeeScope, departments: HrDepartment[]): string =>
   kind === 'department' ? (departments.find(({ id }) => id === departmentId)?.name ?? '部门员工') : titles[kind];
 
-export interface EmployeeScopes {
+interface EmployeeScopes {
   departments: HrDepartment[];
   counts: EmployeeCounts;
   loading: boolean;
@@ -49,7 +49,7 @@ export function useEmployeeScopes(source: EmployeeSource): EmployeeScopes {
   return { ...state, loading, expanded, toggle: id => setExpanded(old => toggled(old, id)), reload };
 }
 
-/** Where to look for employees: a column beside the list, on small windows a panel that folds away. */
+/** The scope to search employees in: a column next to the list, or a collapsible panel on small windows. */
 export function EmployeeScopePanel({
   scopes,
   scope,

@@ -25,7 +25,7 @@ import { PickerSearch } from './PickerSearch';
 import { PickMark } from './PickMark';
 import { VirtualRows } from './VirtualRows';
 
-export interface MemberAccountPickerProps {
+interface MemberAccountPickerProps {
   open: boolean;
   title?: string;
   multiple?: boolean;
@@ -36,7 +36,7 @@ export interface MemberAccountPickerProps {
   memberLoader?(): Promise<RawTeamMember[]>;
   isMemberSelectable?(member: RawTeamMember): boolean;
   onClose(): void;
-  /** The dialog waits for it; closing is the caller's. */
+  /** The dialog awaits this; the caller closes the dialog. */
   onConfirm(members: TeamMember[]): Promise<unknown>;
 }
 
@@ -264,7 +264,7 @@ function AccountCard({
   );
 }
 
-/** One line of what has been chosen, with its way out again. */
+/** One selected entry, with its remove button. */
 export function ChosenRow({
   name,
   text,

@@ -43,7 +43,7 @@ export function MemberDepartmentPicker({ open, ...props }: MemberDepartmentPicke
 
 type PickerProps = Omit<MemberDepartmentPickerProps, 'open'>;
 
-/** The choice so far, the search and the open branches, together with the lists they refer to. */
+/** The current selection, search and expanded branches, with the lists that they refer to. */
 function usePicker({ mode, members, departments, selectedIds, lockedIds = [], multiple = true }: PickerProps) {
   const [chosen, setChosen] = useState(() => [...selectedIds]);
   const [search, setSearch] = useState('');
@@ -153,7 +153,7 @@ function ChosenChips({ picker }: PartProps) {
   );
 }
 
-/** The departments beside the member list, by which it is narrowed. */
+/** The department filter next to the member list. */
 function DepartmentFilter({ picker: { members, filter, setFilter }, tree }: PartProps & { tree: ReactNode }) {
   return (
     <Box sx={{ height: '100%', overflowY: 'auto', p: 2 }}>

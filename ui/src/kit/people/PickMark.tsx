@@ -1,7 +1,7 @@
 import { CheckboxCheckedIcon, CheckboxIcon, RadioCheckedIcon, RadioIcon } from '../icons';
 import { brandColor, uiColors } from '../layout';
 
-/** The drawn state of a card or row that is itself the control. */
+/** The selection mark of a card or row that is itself the control. */
 export function PickMark({ picked, disabled = false, single = false }: { picked: boolean; disabled?: boolean; single?: boolean }) {
   const Icon = single ? (picked ? RadioCheckedIcon : RadioIcon) : picked ? CheckboxCheckedIcon : CheckboxIcon;
   return (

@@ -29,7 +29,7 @@ const kinds = {
   department: { placeholder: '选择部门', title: '选择部门', unit: '个部门' },
 };
 
-/** Two names, and how many they are altogether when there are more. */
+/** The first two names, plus the total if there are more. */
 export const pickedSummary = (picked: Picked[], unit: string): string =>
   picked
     .slice(0, 2)
@@ -62,7 +62,7 @@ export function PickerField({
   title?: string;
   /** Picks from these lists in place of the server's. */
   source?: { members: PickerMember[]; departments: PickerDepartment[] };
-  /** Stay in the choice. */
+  /** Ids that can't be deselected. */
   lockedIds?: string[];
   /** Can't be chosen. */
   excludedIds?: string[];
@@ -75,7 +75,7 @@ export function PickerField({
   const texts = kinds[kind];
   const summary = pickedSummary(value, texts.unit);
   const take = (picked: Picked[]) => {
-    // What is locked stays, whatever the picker answers.
+    // Locked entries are kept, whatever the picker returns.
     const kept = value.filter(item => lockedIds.includes(item.id) && !picked.some(other => other.id === item.id));
     onChange([...kept, ...picked]);
     setOpen(false);

@@ -2,7 +2,7 @@ import InputAdornment from '@mui/material/InputAdornment';
 import TextField from '@mui/material/TextField';
 import { SearchIcon } from '../icons';
 
-/** The search field of the pickers: every key counts. */
+/** The search field of the pickers; it searches on every key press. */
 export function PickerSearch({
   value,
   onChange,

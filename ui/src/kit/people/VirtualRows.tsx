@@ -4,7 +4,7 @@ import { type ReactNode, useRef } from 'react';
 import { listFocus } from '../input/listFocus';
 import { merged } from '../layout/containers';
 
-/** A scrolling list that draws only the rows in sight, so that ten thousand are as light as ten. */
+/** A scrolling list that renders only the visible rows. */
 export function VirtualRows<Item>({
   items,
   keyOf,

@@ -14,7 +14,7 @@ export interface PickerDepartment {
   source?: string;
 }
 
-/** Who belongs where: a department names its members, or a member its departments. */
+/** Department membership, taken from a department's member list or a member's department list. */
 export function createMembership(members: PickerMember[], departments: PickerDepartment[]) {
   const direct = new Map(departments.map(({ id, memberUserIds }) => [id, new Set(memberUserIds)]));
   for (const member of members) for (const id of member.departmentIds ?? []) direct.get(id)?.add(member.id);
@@ -49,7 +49,7 @@ export function toggleChoice(chosen: string[], id: string, multiple: boolean): s
   return chosen.includes(id) ? chosen.filter(other => other !== id) : [...chosen, id];
 }
 
-/** All of the results that may be chosen, or none of them when all were chosen already. */
+/** Selects all selectable results, or deselects them if all were already selected. */
 export function toggleAll(chosen: string[], results: string[]): string[] {
   const before = new Set(chosen);
   const offered = new Set(results);

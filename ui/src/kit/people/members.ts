@@ -1,10 +1,10 @@
 import type { TeamMember } from '../../api';
 
 export type { TeamMember };
-/** A member as the server sends it: only the account is certain. */
+/** A member as the server sends it: only the account id is guaranteed. */
 export type RawTeamMember = Pick<TeamMember, 'userId'> & Partial<TeamMember>;
 
-/** A member with every gap filled. */
+/** Fills in defaults for a member's missing fields. */
 export function normalizeTeamMember(member: RawTeamMember): TeamMember & { profile: object; createdAt: string; updatedAt: string } {
   const given = member as RawTeamMember & { profile?: object; createdAt?: string; updatedAt?: string };
   return {
@@ -23,7 +23,7 @@ export function normalizeTeamMember(member: RawTeamMember): TeamMember & { profi
   };
 }
 
-/** Trimmed texts without empty ones and repetitions. */
+/** Trimmed strings, without empty ones or duplicates. */
 export const uniqueIds = (values: readonly unknown[]): string[] => [
   ...new Set(values.map(value => String(value ?? '').trim()).filter(Boolean)),
 ];

@@ -6,7 +6,7 @@ import { toast } from '../layout';
 
 export type { EmployeePickerItem };
 
-/** Where the employee picker reads; the server's own calls unless a sample or test gives others. */
+/** The employee picker's data source: the server's API, unless a sample or test provides another. */
 export type EmployeeSource = Pick<
   typeof enterpriseApi,
   | 'listEmployeePickerDepartments'
@@ -26,7 +26,7 @@ const pageSize = 50;
 const fold = (text: string) => text.toLocaleLowerCase('zh-CN');
 const searchable = (item: EmployeePickerItem) => [item.realName, item.aliasName, item.employeeNo, item.positionName, item.departmentName];
 
-/** The employees of a scope, page after page; only the newest question's answer counts. */
+/** The employees of a scope, page by page; only the response to the latest request is used. */
 export function useEmployeeList(
   source: EmployeeSource,
   scope: EmployeeScope,
@@ -60,7 +60,7 @@ export function useEmployeeList(
         });
         if (request.current !== own) return;
         page.current = wanted;
-        // Employees of other statuses are not listed, so the pages that were read tell the end, not the rows shown.
+        // Employees with other statuses are filtered out, so detect the end from the pages loaded, not the rows shown.
         const hasMore = answer.items.length > 0 && wanted * pageSize < answer.total;
         setState(old => ({ items: [...(wanted > 1 ? old.items : []), ...answer.items.filter(isListed)], hasMore }));
       }

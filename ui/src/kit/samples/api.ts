@@ -1,7 +1,7 @@
-// The samples' server: records in memory, answers after a moment, refusals with the sentences a server would give.
-// `?api=slow`, `?api=down` and `?api=empty` show the screens in worse weather.
+// The samples' fake server: in-memory records, delayed responses and realistic error messages. `?api=slow`, `?api=down` and `?api=empty`
+// show the screens under those conditions.
 
-export { type Contact, contactApi } from './contacts/contactApi';
+export { contactApi } from './contacts/contactApi';
 
 export interface Vehicle {
   id: string;

@@ -43,7 +43,7 @@ const pageOf = (list: Notice[], page: number, size: number): Page<Notice> => ({
   total: list.length,
 });
 
-/** Cards with a pager; the failure of a load stands above them. */
+/** Cards with a pager; a load error is shown above them. */
 function Cards() {
   const [down, setDown] = useState(new URLSearchParams(location.search).get('api') === 'down');
   const ledger = useLedger(

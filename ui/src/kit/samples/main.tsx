@@ -1,7 +1,7 @@
 // The sample page signs in at the development server and shows one thing:
 //   sample.html?sample=<name>   a sample of the kit, `samples/<name>.sample.tsx`
 //   sample.html?app=<appKey>    a business application, `ui/src/<folder>/<appKey>.application.tsx`
-// Without either it lists them all. Samples also open where no server answers.
+// Without either it lists them all. Samples also open without a server.
 import { createRoot } from 'react-dom/client';
 import { KitProviders } from '..';
 import { ApplicationPage } from './ApplicationPage';

@@ -3,7 +3,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { page, render, until } from '../../testing/render';
 import { SamplePage, samples } from './SamplePage';
 
-/** The colours of the look are given; what is checked is how the pieces use them. */
+/** The theme's colours are fixed, so contrast is not checked. */
 const rules = { 'color-contrast': { enabled: false } };
 
 afterAll(() => page.viewport(414, 896));

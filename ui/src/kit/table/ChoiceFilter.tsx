@@ -2,7 +2,7 @@ import MenuItem from '@mui/material/MenuItem';
 import TextField from '@mui/material/TextField';
 import type { Choice } from '../form';
 
-/** A choice above a list that takes effect at once. */
+/** A filter above a list that takes effect immediately. */
 export function ChoiceFilter<Value extends string>({
   label,
   labelled = false,
@@ -13,12 +13,12 @@ export function ChoiceFilter<Value extends string>({
   ...markers
 }: {
   label: string;
-  /** The label stands on the field; without it the options say enough. */
+  /** Shows the label on the field; omit it if the options are self-explanatory. */
   labelled?: boolean;
   value: Value;
   options: readonly Choice[];
   onChange(value: Value): void;
-  /** At least so wide, and wider for long names. */
+  /** The minimum width; long names make it wider. */
   width?: number;
   [marker: `data-${string}`]: string;
 }) {

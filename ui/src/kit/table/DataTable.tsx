@@ -37,13 +37,13 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   columns: Column<Row>[];
   /** Accessible name. */
   label?: string;
-  /** Where columns stand that don't say it themselves. */
+  /** The default alignment of columns. */
   align?: Column<Row>['align'];
-  /** The width that is left goes to an empty cell before the actions instead of being shared by the columns. */
+  /** Gives the remaining width to an empty cell before the actions, instead of sharing it among the columns. */
   spareCell?: boolean;
-  /** Closer together in usual windows, so that many columns are in sight without scrolling. */
+  /** Tighter spacing at normal window sizes, so that many columns fit without scrolling. */
   dense?: boolean;
-  /** What can be done with a row, in a column of its own at the right edge. */
+  /** A row's actions, in their own column at the right edge. */
   commands?(row: Row): Command[];
   commandsAs?: 'buttons' | 'menu';
   commandsMarker?: Column<Row>['marker'];
@@ -55,16 +55,16 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   /** The row on narrow windows. */
   card?(row: Row): ReactNode;
   dimmed?(row: Row): boolean;
-  /** Totals: they stay in sight below the rows. */
+  /** Total rows, which stay visible below the rows. */
   summaryRows?: Row[];
   /** Rows nest through their `children`. */
   treeData?: boolean;
-  /** All columns as wide as each other, on one line each. */
+  /** All columns have the same width and a single line. */
   equalWidth?: boolean;
-  /** Least width of the table, greatest height of the box that it scrolls in. */
+  /** The table's minimum width, and the maximum height of its scroll container. */
   scroll?: { x?: number; y?: number };
   hideHeaderWhenEmpty?: boolean;
-  /** Draws only the rows in sight; on by itself for long tables. */
+  /** Renders only the visible rows; enabled automatically for long tables. */
   virtual?: boolean;
 } & { [marker: `data-${string}`]: unknown };
 
@@ -122,7 +122,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   );
 }
 
-/** The table in its scrolling box; `children` stand in the place of missing rows. */
+/** The table in its scroll container; `children` are shown when there are no rows. */
 function Grid<Row>({
   table,
   lines,
@@ -149,7 +149,7 @@ function Grid<Row>({
   useEffect(() => void box.current?.scrollTo({ top: 0 }), [page]);
 
   const { align, spareCell = false, commandsMarker, onRowClick, underRow, dimmed } = table;
-  // While a screen gives the same columns and functions, the rows that stay need not be drawn again.
+  // Memoized, so that unchanged rows don't re-render while the screen passes the same columns and functions.
   const look = useMemo((): LineLook<Row> => {
     // Columns of equal width keep no width of their own, apart from pinned ones.
     const sized = equalWidth ? columns.map(column => (column.fixed ? column : { ...column, width: undefined })) : columns;

@@ -15,21 +15,21 @@ export interface EmptyTexts {
 
 export interface BodyProps<Row> {
   ledger: Ledger<Row>;
-  /** Told apart for a list that has nothing and one whose filters leave nothing. */
+  /** A function can distinguish an empty list from one that its filters have emptied. */
   empty: EmptyTexts | ((narrowed: boolean) => EmptyTexts);
   /** Always, as soon as there is a row, or only with more than one page. */
   pager?: 'always' | 'rows' | 'pages';
   /** Name, markers and extra buttons of the pager; with `fixedSize` it offers no other page size. */
   pagerLook?: PagerLook & { fixedSize?: boolean; caption?: string };
-  /** While another page loads, the old rows stay under a veil or give way to the indicator. */
+  /** While another page loads, the old rows are covered by an overlay or replaced by the indicator. */
   whileLoading?: 'overlay' | 'replace';
-  /** Words under the indicator that stands in the place of the rows. */
+  /** Text under the loading indicator that replaces the rows. */
   loadingText?: string;
 }
 
-export const pageSizes = [10, 20, 50, 100] as const;
+const pageSizes = [10, 20, 50, 100] as const;
 
-/** Loading, failure, emptiness and pager around the rows of a ledger, however they are drawn. */
+/** The loading, error and empty states and the pager around a ledger's rows, however those are rendered. */
 export function LedgerBody<Row>({ children, ...props }: BodyProps<Row> & { children(rows: Row[]): ReactNode }) {
   const { ledger, whileLoading } = props;
   const replaced = whileLoading === 'replace' && ledger.loading;
@@ -44,7 +44,7 @@ export function LedgerBody<Row>({ children, ...props }: BodyProps<Row> & { child
   );
 }
 
-/** The start of the list comes into sight with each new page, and with what its answer puts above it: the pager stands at the other end. */
+/** Scrolls the top of the list into view on each page change, and again once the page has loaded, because the pager is at the bottom. */
 export function ListTop<Row>({ ledger: { page, loading } }: { ledger: Ledger<Row> }) {
   const top = useRef<HTMLDivElement>(null);
   const arrived = useRef(page);
@@ -56,7 +56,7 @@ export function ListTop<Row>({ ledger: { page, loading } }: { ledger: Ledger<Row
   return <Box ref={top} aria-hidden sx={{ scrollMarginTop: 16 }} />;
 }
 
-/** What stands in the place of the rows: never an empty text while something is loading or has failed. */
+/** Shown in place of the rows: never the empty text while loading or after a failure. */
 export function NoRows<Row>({ ledger, empty, loadingText }: Pick<BodyProps<Row>, 'ledger' | 'empty' | 'loadingText'>) {
   if (ledger.loading) return <LoadingArea text={loadingText} />;
   if (ledger.error !== undefined)
@@ -97,7 +97,7 @@ export function LoadingArea({ text }: { text?: string }) {
   );
 }
 
-/** Says above the rows that they are not the ones asked for. */
+/** A notice above the rows that they are stale because the latest load failed. */
 export function FailureNotice<Row>({ ledger }: { ledger: Ledger<Row> }) {
   if (ledger.error === undefined || ledger.rows.length === 0) return null;
   return (
@@ -115,7 +115,7 @@ export function FailureNotice<Row>({ ledger }: { ledger: Ledger<Row> }) {
   );
 }
 
-/** Covers what is about to change; it fades in, so that a quick answer does not flicker. */
+/** Covers the rows while new ones load; it fades in, so that a quick response doesn't flicker. */
 export function LoadingVeil() {
   return (
     <Box
@@ -128,7 +128,7 @@ export function LoadingVeil() {
         display: 'flex',
         justifyContent: 'center',
         alignItems: 'flex-start',
-        // In sight wherever a long list has been scrolled to.
+        // Stays visible at any scroll position of a long list.
         '& > *': { position: 'sticky', top: 'min(50%, 40vh)', mt: 'min(96px, 25%)' },
         backgroundColor: 'rgba(255, 255, 255, 0.85)',
         '@keyframes kit-veil': { from: { opacity: 0 } },

@@ -7,7 +7,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useLatest } from '../data';
 import { panelRadius, radii, uiColors, workspaceTokens } from '../layout';
 
-export interface MasterDetailProps<Item> {
+interface MasterDetailProps<Item> {
   items: Item[];
   idOf(item: Item): string;
   entry(item: Item): ReactNode;
@@ -18,7 +18,7 @@ export interface MasterDetailProps<Item> {
   children: ReactNode;
 }
 
-/** A list beside what is chosen in it. The choice stays while it exists, else the first item is chosen. */
+/** A list next to the details of its selected item. If the selection no longer exists, the first item is selected. */
 export function MasterDetail<Item>({ items, idOf, entry, selectedId, onSelect, label = '列表', children }: MasterDetailProps<Item>) {
   const narrow = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
   const latest = useLatest(onSelect);

@@ -3,7 +3,7 @@ import IconButton from '@mui/material/IconButton';
 import { ChevronLeftIcon, ChevronRightIcon } from '../icons';
 import { fontSizes, Pagination, uiColors } from '../layout';
 
-export interface PrevNextPagerProps {
+interface PrevNextPagerProps {
   page: number;
   hasMore?: boolean;
   totalPages?: number;
@@ -14,7 +14,7 @@ export interface PrevNextPagerProps {
 
 const places = { left: 'flex-start', center: 'center', right: 'flex-end' };
 
-/** Page numbers where the number of pages is known, else only back and on. */
+/** Page numbers if the page count is known, else only previous and next. */
 export function PrevNextPager({ page, hasMore = false, totalPages = 0, disabled = false, onChange, align = 'right' }: PrevNextPagerProps) {
   const numbered = totalPages > 1;
   if (!numbered && page <= 1 && !hasMore) return null;

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { Loaded } from '../data';
 import { LoadFailure, RegionalLoading } from '../layout';
 
-/** Draws what `useRecord` has read; until then it says that it is loading, or why it can't and offers to try again. */
+/** Renders what `useRecord` has loaded; until then, a loading indicator or the error with a retry button. */
 export function RecordBody<Value>({
   record: { value, error, reload },
   failureTitle,
@@ -10,7 +10,7 @@ export function RecordBody<Value>({
   children,
 }: {
   record: Loaded & { value?: Value };
-  /** Stands above the reason. */
+  /** Shown above the error message. */
   failureTitle?: string;
   minHeight?: number;
   children(value: Value): ReactNode;

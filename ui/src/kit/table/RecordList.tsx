@@ -25,7 +25,7 @@ export function RecordList<Row>({
   onAdd(): void;
   empty: { title: string; description: string };
   nameOf(row: NoInfer<Row>): string;
-  /** What stands below the name. */
+  /** Shown below the name. */
   children?(row: Row): ReactNode;
   commands(row: Row): Command[];
 }) {

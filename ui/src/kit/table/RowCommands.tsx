@@ -1,8 +1,7 @@
 import { type Command, Hinted, usePress } from '../overlay/commands';
 
 /**
- * What can be done with a row, as buttons. They are plain elements that the table's style dresses: a long table draws hundreds
- * of them while it scrolls.
+ * A row's actions as buttons. They are plain elements styled by the table, because a long table renders hundreds of them while scrolling.
  */
 export function RowCommands({ commands }: { commands: Command[] }) {
   return (

@@ -8,17 +8,17 @@ import { useLatest } from '../data';
 import { ClearIcon, SearchIcon } from '../icons';
 import { toolbarButtonStyle, workspaceTokens } from '../layout';
 
-export interface SearchFieldProps {
-  /** The text that is in force. */
+interface SearchFieldProps {
+  /** The applied search text. */
   value: string;
   onSearch(text: string): void;
-  /** Told when the clear button is pressed, in place of a search for the empty text. */
+  /** Called when the clear button is pressed, instead of searching for the empty string. */
   onClear?(): void;
-  /** Enter and the button search, or typing does. */
+  /** Whether to search on Enter and the button, or while typing. */
   apply?: 'submit' | 'typing';
   /** With `typing`: how long the user must pause. */
   waitMs?: number;
-  /** The field then shows the text as it was searched for, without the blanks around it. */
+  /** Trims the field's text when it is searched for. */
   trims?: boolean;
   placeholder?: string;
   /** Accessible name, when the placeholder says more than the name should. */
@@ -29,11 +29,11 @@ export interface SearchFieldProps {
   maxLength?: number;
   /** Accessible name of the button that empties the field. */
   clearLabel?: string;
-  /** For a search button that stands elsewhere. */
+  /** For a search button placed elsewhere. */
   ref?: Ref<{ search(): void }>;
 }
 
-/** A search text. What is being typed stays here until it is searched for, so nothing else on the page sends it. */
+/** A search field. Typed text stays local until it is submitted, so nothing else on the page sends it. */
 export function SearchField({
   value,
   onSearch,
@@ -52,7 +52,7 @@ export function SearchField({
   const [typed, setTyped] = useState(value);
   const [known, setKnown] = useState(value);
   const [sent, setSent] = useState(value);
-  // Another text from outside, such as cleared filters, replaces what was typed; an own search that comes back does not.
+  // A value changed from outside, such as cleared filters, replaces the typed text; the echo of this field's own search does not.
   if (known !== value) {
     setKnown(value);
     if (value !== sent && value !== typed.trim()) setTyped(value);
@@ -83,7 +83,7 @@ export function SearchField({
     setTyped('');
     if (onClear) onClear();
     else search('');
-    // Its button goes with the text.
+    // The clear button disappears with the text, so move the focus to the input.
     input.current?.focus();
   };
   const press = (event: KeyboardEvent) => {

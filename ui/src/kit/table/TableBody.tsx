@@ -6,7 +6,7 @@ import type { Line } from './treeRows';
 interface BodyLines<Row> {
   lines: Line<Row>[];
   look: LineLook<Row>;
-  /** After rows have been drawn. */
+  /** Called after rows have been rendered. */
   onDrawn(): void;
 }
 
@@ -24,16 +24,16 @@ export function TableBody<Row>({ lines, look, onDrawn }: BodyLines<Row>) {
 const usualHeight = 48;
 const blockLength = 8;
 
-/** Whole blocks of lines around those in sight, so that most steps of a scroll change nothing. */
+/** Whole blocks of lines around the visible ones, so that most scroll steps change nothing. */
 function blocksAround({ startIndex, endIndex, count }: Range): number[] {
   const first = Math.max(0, Math.floor(startIndex / blockLength) - 1) * blockLength;
   const end = Math.min(count, (Math.floor(endIndex / blockLength) + 2) * blockLength);
   return Array.from({ length: Math.max(0, end - first) }, (_, index) => first + index);
 }
 
-/** Draws only the lines in sight of the scrolling box, with their neighbours; scrolling concerns nothing else of the table. */
+/** Renders only the visible lines and their neighbours; scrolling re-renders nothing else in the table. */
 export function VirtualTableBody<Row>({ lines, look, onDrawn, box }: BodyLines<Row> & { box: RefObject<HTMLElement | null> }) {
-  // The same function while the lines are the same: another one makes it measure all of them again.
+  // Keep this function stable: a new one makes the virtualizer measure every line again.
   const keyAt = useCallback((index: number) => lines[index].key, [lines]);
   const virtualizer = useVirtualizer({
     count: lines.length,
@@ -41,12 +41,12 @@ export function VirtualTableBody<Row>({ lines, look, onDrawn, box }: BodyLines<R
     estimateSize: () => usualHeight,
     getItemKey: keyAt,
     rangeExtractor: blocksAround,
-    // Sizes come after the page has laid itself out; asking for them earlier would make it do so at once.
+    // Use the sizes reported after layout; reading them earlier would force a synchronous layout.
     measureElement: (element, entry, instance) =>
       entry?.borderBoxSize[0].blockSize ?? instance.itemSizeCache.get(lines[Number(element.getAttribute('data-index'))].key) ?? usualHeight,
     useFlushSync: false,
   });
-  // Measuring makes the page lay out the table at once, which is too much for every step of a scroll.
+  // Measuring forces a synchronous layout of the table, which is too slow for every scroll step.
   const { isScrolling } = virtualizer;
   useLayoutEffect(() => {
     if (!isScrolling) onDrawn();
@@ -66,7 +66,7 @@ export function VirtualTableBody<Row>({ lines, look, onDrawn, box }: BodyLines<R
   );
 }
 
-/** Stands for the rows that are out of sight. */
+/** A spacer for the rows that are not rendered. */
 function Gap({ height, span }: { height: number; span: number }) {
   if (height <= 0) return null;
   return (

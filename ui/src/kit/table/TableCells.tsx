@@ -6,7 +6,7 @@ import { cellOf, pinOf } from './columns';
 import type { LineLook } from './TableLine';
 import type { Line } from './treeRows';
 
-/** The cells of one row; `lead` stands in the first one. */
+/** The cells of one row; `lead` goes in the first one. */
 export function TableCells<Row>({
   look: { columns, spare, equalWidth, sizedByContent },
   line: { row, index, level },

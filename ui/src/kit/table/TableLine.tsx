@@ -4,13 +4,13 @@ import type { PlacedColumn } from './columns';
 import { TableCells, TreeToggle } from './TableCells';
 import { isSameLine, type Line } from './treeRows';
 
-/** What all lines of a table share. It is one object while only the scrolling changes, so that drawn lines stay as they are. */
+/** What all lines of a table share. The object is stable during scrolling, so rendered lines are not re-rendered. */
 export interface LineLook<Row> {
   columns: PlacedColumn<Row>[];
   /** An empty cell before the last column takes the width that is left. */
   spare: boolean;
   equalWidth: boolean;
-  /** The columns share the width by what they hold. */
+  /** The columns are sized by their content. */
   sizedByContent: boolean;
   tree?: { collapsed: ReadonlySet<string>; toggle(key: string): void };
   onRowClick?(row: Row): void;
@@ -23,7 +23,7 @@ export const spanOf = ({ columns, spare }: Pick<LineLook<never>, 'columns' | 'sp
 interface TableLineProps<Row> {
   line: Line<Row>;
   look: LineLook<Row>;
-  /** Its place among all rows, where only some of them are drawn. */
+  /** Its index among all rows, when only some are rendered. */
   position?: number;
 }
 
@@ -64,7 +64,7 @@ export const TableLine = memo(
   (before, after) => before.look === after.look && before.position === after.position && isSameLine(before.line, after.line),
 ) as typeof Drawn;
 
-/** A click on a control inside the row, or in a dialog that a cell has opened, is not one on the row. */
+/** A click on a control inside the row, or in a dialog opened by a cell, doesn't count as a row click. */
 function isOwnClick({ target, currentTarget }: MouseEvent<HTMLElement>): boolean {
   if (!(target instanceof Element) || !currentTarget.contains(target)) return false;
   const control = target.closest(

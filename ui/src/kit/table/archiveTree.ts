@@ -1,10 +1,10 @@
-/** Records that name each other by code, such as companies and accounting subjects. */
-export interface ArchiveRecord {
+/** Records that refer to their parent by code, such as companies and accounting subjects. */
+interface ArchiveRecord {
   code?: string | null;
   parentCode?: string | null;
 }
 
-export interface ArchiveOption {
+interface ArchiveOption {
   value: string;
   label: string;
   depth: number;
@@ -66,7 +66,7 @@ export function flattenArchiveTree(records: readonly (ArchiveRecord & { value: s
   return options;
 }
 
-export type Nested<Item> = Item & { children: Nested<Item>[] };
+type Nested<Item> = Item & { children: Nested<Item>[] };
 
 /** Copies of the records, each with its `children`, for tables with `treeData`. */
 export function buildArchiveTree<Item extends ArchiveRecord>(records: readonly Item[]): Nested<Item>[] {
@@ -75,7 +75,7 @@ export function buildArchiveTree<Item extends ArchiveRecord>(records: readonly I
   return roots.map(nest);
 }
 
-/** The records that pass, with everything above them, in their order. */
+/** The matching records and their ancestors, in their original order. */
 export function filterArchiveTreeWithAncestors<Item extends ArchiveRecord>(
   records: readonly Item[],
   test: (record: Item) => boolean,
@@ -92,7 +92,7 @@ export function filterArchiveTreeWithAncestors<Item extends ArchiveRecord>(
   return records.filter(record => kept.has(codeOf(record)));
 }
 
-/** Everything but an item and what lies below it: the choices for its parent. */
+/** All items except one and its descendants: the valid choices for its parent. */
 export function withoutBranch<Item>(
   items: Item[],
   id: string,

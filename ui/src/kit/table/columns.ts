@@ -7,24 +7,24 @@ export interface Column<Row> {
   cell?(row: Row, index: number): ReactNode;
   key?: string;
   width?: number;
-  /** Amounts stand to the right, where their digits are of equal width. */
+  /** Right-align amounts; they then get digits of equal width. */
   align?: 'left' | 'center' | 'right';
   /** Stays in place while the table scrolls sideways. */
   fixed?: 'left' | 'right';
   /** One line, cut with an ellipsis. */
   ellipsis?: boolean;
-  /** A click in its cells is not one on the row. */
+  /** A click in its cells doesn't count as a row click. */
   keepsClicks?: boolean;
   /** An attribute on its cells. */
   marker?: `data-${string}`;
 }
 
-/** A column with everything decided that does not depend on a row. */
+/** A column with all its row-independent properties resolved. */
 export interface PlacedColumn<Row> extends Column<Row> {
   id: string;
   isAction: boolean;
   align: 'left' | 'center' | 'right';
-  /** The row's status: it waits beside the pinned right edge rather than vanish under it. */
+  /** The status column: it sticks next to the pinned right edge instead of scrolling under it. */
   isStatus: boolean;
   /** Distance from the edge it is pinned to. */
   offset?: number;
@@ -32,7 +32,7 @@ export interface PlacedColumn<Row> extends Column<Row> {
 
 const actionKeys = new Set(['action', 'actions', 'operation']);
 
-/** In a tree the first column begins at its left edge, where the levels are told apart. */
+/** In a tree the first column is left-aligned, so that the indentation shows the levels. */
 export function placeColumns<Row>(
   columns: readonly Column<Row>[],
   tree: boolean,
@@ -57,7 +57,7 @@ export function placeColumns<Row>(
   return placed;
 }
 
-/** Columns pinned to the same edge stand beside each other. */
+/** Computes the offsets of the columns pinned to one edge. */
 function pin<Row>(fromEdge: PlacedColumn<Row>[], edge: 'left' | 'right'): void {
   let offset = 0;
   for (const column of fromEdge) {

@@ -1,6 +1,6 @@
 import { cleanTokens, fontSizes, oneLine, panelRadius, uiColors, workspaceTokens } from '../layout';
 
-/** The look of a table in one style for all its cells: a style for each of them would cost more than the rows. */
+/** One style for the whole table: a style per cell would cost more than rendering the rows. */
 export const tableLook = {
   position: 'relative',
   overflow: 'auto',

@@ -1,8 +1,8 @@
-/** A row as the table draws it: trees are laid out as the lines that are open. */
+/** A row as the table renders it; trees are flattened to their visible lines. */
 export interface Line<Row> {
   row: Row;
   key: string;
-  /** Its place among the lines drawn before it at its level. */
+  /** Its index among its siblings. */
   index: number;
   level: number;
   hasChildren: boolean;

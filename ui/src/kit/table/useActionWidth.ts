@@ -3,8 +3,8 @@ import { type RefObject, useCallback, useState } from 'react';
 const padding = 32;
 
 /**
- * Width of the column of actions, and the function that measures it after rows were drawn. A table that sizes its columns by
- * their content shrinks it to the buttons; one with columns of set widths has to be told what the widest row needs.
+ * The width of the actions column, and the function that measures it after rows are rendered. A content-sized table shrinks the column to
+ * its buttons; one with fixed column widths needs the widest row's width.
  */
 export function useActionWidth(box: RefObject<HTMLElement | null>, setWidths: boolean): [width: number, measure: () => void] {
   const [width, setWidth] = useState(72);

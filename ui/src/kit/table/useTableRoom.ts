@@ -1,8 +1,8 @@
 import { type RefObject, useEffect, useLayoutEffect } from 'react';
 
-/** A table is not squeezed below this to keep its page from scrolling. */
+/** The minimum height to which a table shrinks to keep its page from scrolling. */
 const leastHeight = 280;
-/** For the pager and some air, where the page scrolls anyway. */
+/** Space for the pager and a margin, if the page scrolls anyway. */
 const roomBesides = 96;
 
 function ancestorsOf(element: HTMLElement): HTMLElement[] {
@@ -12,7 +12,7 @@ function ancestorsOf(element: HTMLElement): HTMLElement[] {
 const scrolls = (element: HTMLElement) =>
   element.scrollHeight > element.clientHeight + 1 && /auto|scroll/.test(getComputedStyle(element).overflowY);
 
-/** Limits the box to the room that its page leaves, so that the rows scroll while header and pager stay in sight. */
+/** Limits the box to the space left on its page, so that the rows scroll while header and pager stay visible. */
 function fitHeight(box: HTMLElement) {
   const scrolled = [box, ...ancestorsOf(box)].map(element => [element, element.scrollTop] as const);
   box.style.maxHeight = '';
@@ -25,7 +25,7 @@ function fitHeight(box: HTMLElement) {
   for (const [element, top] of scrolled) if (element.scrollTop !== top) element.scrollTop = top;
 }
 
-/** Tells the styles how wide the pinned edges are, and which of them hides columns. They are set on the box's parent. */
+/** Exposes to the styles, on the box's parent, how wide the pinned edges are and which of them hides columns. */
 function markEdges(box: HTMLElement) {
   const frame = box.parentElement!;
   const heads = [...box.querySelectorAll<HTMLElement>(':scope > table > thead th')];
@@ -53,7 +53,7 @@ export function useTableRoom(box: RefObject<HTMLElement | null>, shape: string, 
     const element = box.current!;
     const parent = element.parentElement!;
     let frame = 0;
-    // In the next frame: a size that changes inside the observer's callback is reported as a loop.
+    // Deferred to the next frame: resizing inside the observer's callback is reported as a loop.
     const sizes = new ResizeObserver(() => {
       cancelAnimationFrame(frame);
       frame = requestAnimationFrame(() => {

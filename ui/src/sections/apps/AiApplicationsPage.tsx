@@ -28,7 +28,7 @@ import { type Applications, useApplicationList } from './useApplicationList';
 import { useRefresh } from './useRefresh';
 import { opensOutside, useSelection } from './useSelection';
 
-export interface AiApplicationsPageProps extends DeepLink {
+interface AiApplicationsPageProps extends DeepLink {
   session: EnterpriseSession;
   isEnterpriseAdmin: boolean;
   applicationMarketplaceEnabled?: boolean;

@@ -64,7 +64,7 @@ export function visibleApplications(list: readonly AiApplication[], inTeam: bool
     .sort((one, other) => place(one) - place(other));
 }
 
-export interface ApplicationGroup {
+interface ApplicationGroup {
   key: string;
   name: string;
   sortOrder: number;

@@ -1,7 +1,7 @@
 import type { DeveloperMarketplaceCategory, DeveloperSaasApplication, ListingMaterials } from '../../../../common/api/developer';
 
 export const mostImages = 6;
-export const mostDescription = 120;
+const mostDescription = 120;
 
 export interface MarketplaceSubmissionForm extends ListingMaterials {
   categoryKey: string;

@@ -68,7 +68,7 @@ export function KnowledgeLibraryPage({
   );
 }
 
-export function KnowledgeCapacityMeter({ usage }: { usage: KnowledgeStorageUsage }) {
+function KnowledgeCapacityMeter({ usage }: { usage: KnowledgeStorageUsage }) {
   return (
     <Box
       sx={{

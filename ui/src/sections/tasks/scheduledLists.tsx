@@ -13,7 +13,7 @@ import {
 
 /** The name under which tasks and runs are read; the task drawer saves under it too. */
 export const scheduledData = 'scheduled-tasks';
-export const scheduledTaskPageSize = 10;
+const scheduledTaskPageSize = 10;
 
 export const scheduledRunStatusStyles = codeTable({
   running: ['执行中', 'info'],

@@ -18,7 +18,7 @@ const iconsByKey = new Map<string, IconComponent>([
 ]);
 
 /** An application's picture, else its own icon, else the one that its key stands for. */
-export function AppIcon({ application, size = 30 }: { application: Pictured; size?: number }) {
+function AppIcon({ application, size = 30 }: { application: Pictured; size?: number }) {
   const { appKey, iconKey, iconUrl } = application;
   if (iconUrl)
     return (

@@ -21,7 +21,7 @@ export interface ChatHandle {
   reload(): void;
 }
 
-export interface AssistantChatWorkspaceProps extends ChatHost {
+interface AssistantChatWorkspaceProps extends ChatHost {
   ref?: Ref<ChatHandle>;
   /** A narrow panel, with the sessions in a drawer. */
   compact?: boolean;

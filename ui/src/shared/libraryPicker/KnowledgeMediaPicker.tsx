@@ -18,7 +18,7 @@ import { MediaPickerEmptyState, PickerList } from './PickerList';
 import { loadPickerListing, mediaNouns, type PickerMediaType } from './pickerItems';
 import { FolderPath, SpaceChips } from './places';
 
-export interface KnowledgeMediaPickerProps {
+interface KnowledgeMediaPickerProps {
   open?: boolean;
   /** Also called after a confirmation. */
   onClose(): void;

@@ -1,3 +1,2 @@
-export { KnowledgeMediaPicker, type KnowledgeMediaPickerProps } from './KnowledgeMediaPicker';
-export type { PickerMediaType } from './pickerItems';
+export { KnowledgeMediaPicker } from './KnowledgeMediaPicker';
 export { FolderPath, FolderRow, SpaceChips } from './places';

@@ -11,7 +11,7 @@ export interface PickerListing {
 }
 
 /** The items that fit the media type, each with its address in `url`. */
-export function itemsOfType(sources: KnowledgeSource[], mediaType: PickerMediaType): KnowledgeSource[] {
+function itemsOfType(sources: KnowledgeSource[], mediaType: PickerMediaType): KnowledgeSource[] {
   return sources
     .map(source => ({ ...source, url: source.url || source.filePath }))
     .filter(({ url, mimeType, content, summary, title }) => {

@@ -18,7 +18,7 @@ import {
 import { FolderPath, FolderRow, SpaceChips } from '../libraryPicker';
 import { type LibraryVideo, saveToLibrary } from './saveToLibrary';
 
-export interface AddToLibraryDialogProps {
+interface AddToLibraryDialogProps {
   imageUrls?: string[];
   video?: LibraryVideo;
   /** Videos, where there are any, take the place of the images. */

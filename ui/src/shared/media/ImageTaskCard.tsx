@@ -6,7 +6,7 @@ import type { ChatMediaTask } from './chatMediaTasks';
 import { createImageTaskQueue } from './imageTaskQueue';
 import type { PreviewMedia } from './MediaPreviewDialog';
 
-export const fetchImageTaskResults = createImageTaskQueue(readImageTask);
+const fetchImageTaskResults = createImageTaskQueue(readImageTask);
 
 interface ImageTaskCardProps {
   task: ChatMediaTask;

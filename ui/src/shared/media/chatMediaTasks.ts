@@ -1,6 +1,6 @@
 import type { GenerationTaskStatus } from '../../../../common/api/creation';
 
-export interface MediaOutput {
+interface MediaOutput {
   url: string;
   coverUrl?: string;
 }
@@ -49,7 +49,7 @@ const copiedFields = [
 const fieldsOf = (entry: unknown): Fields => (typeof entry === 'object' && entry !== null ? (entry as Fields) : {});
 const firstText = (...values: unknown[]) => String(values.find(Boolean) ?? '').trim();
 
-export function normalizeMediaOutputs(outputs: unknown): MediaOutput[] {
+function normalizeMediaOutputs(outputs: unknown): MediaOutput[] {
   return (Array.isArray(outputs) ? outputs : []).flatMap(entry => {
     const fields = typeof entry === 'string' ? { url: entry } : fieldsOf(entry);
     const url = firstText(fields.url, fields.resultVideoUrl, fields.resultImageUrl);

@@ -2,7 +2,7 @@ import type { ImageGenerationTask, SiblingTaskQuery } from '../../../../common/a
 import type { ChatMediaTask } from './chatMediaTasks';
 import { taskResultImageUrls } from './generationRecords';
 
-export interface ImageTaskResults {
+interface ImageTaskResults {
   urls: string[];
   timedOut: boolean;
 }

@@ -7,7 +7,7 @@ export interface LibraryVideo {
   name?: string;
 }
 
-export function videoFileName({ url, name }: LibraryVideo): string {
+function videoFileName({ url, name }: LibraryVideo): string {
   if (name) return name;
   return url.split(/[?#]/)[0].split('/').pop() || 'video.mp4';
 }

@@ -22,7 +22,7 @@ import {
 import { useAssistantIdentity } from '../assistant/useAssistantIdentity';
 import { problemsOf, type TaskForm, toForm, toPayload, weekdayNames } from './taskForm';
 
-export interface ScheduledTaskDialogProps {
+interface ScheduledTaskDialogProps {
   open?: boolean;
   onClose(): void;
   /** The task to edit; without one a new task is made. */

@@ -11,7 +11,7 @@ import {
 import { Box, brandColor, cleanTokens, designTokens, fontSizes, IconButton, Spinner, Tooltip, uiColors } from '../../kit';
 import { QueueIcon, SendIcon, StopReplyIcon } from './icons';
 
-export interface ConversationComposerProps {
+interface ConversationComposerProps {
   /** Names the draft; another key resets the box to `value`. */
   valueKey?: string;
   /** Raised by the host when it replaces the text. */

@@ -3,7 +3,7 @@ import type { AssistantInteraction, InteractionAnswer, InteractionQuestion, Ques
 import { Box, Button, Checkbox, cleanTokens, fontSizes, Radio, semanticTones, sentenceOf, TextField, uiColors } from '../../kit';
 import { MarkdownMessage } from './markdown/MarkdownMessage';
 
-export interface InteractionCardProps {
+interface InteractionCardProps {
   interaction: AssistantInteraction;
   /** A rejection is shown in the card, which then can be used again. */
   onSubmit(answer: InteractionAnswer): Promise<unknown>;

@@ -18,7 +18,7 @@ interface Place {
   resourceDeviceId?: string;
 }
 
-export interface MessageAttachmentsProps extends Place {
+interface MessageAttachmentsProps extends Place {
   attachments: AssistantAttachment[];
   alignRight?: boolean;
   onPreview?(media: PreviewRequest): void;
@@ -53,7 +53,7 @@ export function MessageAttachments({ attachments, alignRight = false, onPreview,
   );
 }
 
-export function FileAttachmentRow({ attachment, embedded, projectRoot, resourceDeviceId }: Place & { attachment: AssistantAttachment }) {
+function FileAttachmentRow({ attachment, embedded, projectRoot, resourceDeviceId }: Place & { attachment: AssistantAttachment }) {
   const { url, name, deviceId } = attachment;
   return (
     <FileCard

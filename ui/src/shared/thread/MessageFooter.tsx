@@ -1,7 +1,7 @@
 import { Box, ButtonBase, copyText, fontSizes, formatChineseDateTime, uiColors } from '../../kit';
 import { CopyTextIcon } from './icons';
 
-export interface MessageFooterProps {
+interface MessageFooterProps {
   /** When the message was written. */
   time: string;
   /** What the button copies; without it there is no button. */

@@ -1,7 +1,7 @@
 import { Box, DeleteIcon, EditIcon, fontSizes, IconButton, oneLine, panelRadius, Tooltip, uiColors } from '../../kit';
 import { GuideIcon } from './icons';
 
-export interface PendingMessageQueueProps {
+interface PendingMessageQueueProps {
   items: { id: string; content: string; attachments?: unknown[] }[];
   onGuide(id: string): void;
   onEdit(id: string): void;

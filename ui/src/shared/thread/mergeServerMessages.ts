@@ -10,7 +10,7 @@ const withoutQueries = (text: string) => text.replace(/(https?:\/\/[^\s?#)]+)[?#
 const attachmentKey = ({ type, objectKey, name, url }: AssistantAttachment) => `${type}:${objectKey || name || withoutQueries(url)}`;
 
 /** The same for a local message and for the server's copy of it. */
-export function messageIdentity({ role, createdAt, content, attachments = [], metadata }: AssistantMessage): string {
+function messageIdentity({ role, createdAt, content, attachments = [], metadata }: AssistantMessage): string {
   if (metadata?.traceId) return `${role}:trace:${metadata.traceId}`;
   return [role, createdAt, withoutQueries(content.trim()), attachments.map(attachmentKey).join('|')].join(':');
 }

@@ -7,7 +7,7 @@ import { toQuantity } from './quantities';
 const amounts = ['granted', 'adjusted', 'available', 'held', 'suspended', 'consumed', 'expired'] as const;
 
 /** `held`: kept for a request that is being decided. `suspended`: frozen while the type is disabled. */
-export type Lot = Record<(typeof amounts)[number], number> & LotSource & { id: string };
+type Lot = Record<(typeof amounts)[number], number> & LotSource & { id: string };
 type LotSource = Pick<HrLeaveBalanceLot, 'sourceType' | 'sourceId' | 'grantedAt' | 'expiresAt' | 'policyVersion'>;
 
 export interface Account {
@@ -19,7 +19,7 @@ export interface Account {
   holds: { requestId: string; lotId: string; count: number }[];
 }
 
-export interface Movement {
+interface Movement {
   entryType: string;
   reason: string;
   createdAt?: string;

@@ -12,7 +12,7 @@ import { seedLeaveTypes, startLeaveTypes } from './seed';
 type Team = { id: string };
 
 /** A quantity that a manager books by hand or from a file. */
-export interface Adjustment {
+interface Adjustment {
   count: number;
   expiresAt: string | null;
   reason: string;

@@ -2,7 +2,7 @@ import type { HrLeaveTypeForm } from '../../../../../common/api/approval';
 import { toCount } from './quantities';
 
 /** What an employee is owed by now for the running period of an automatic grant. */
-export interface DueGrant {
+interface DueGrant {
   /** The first day of the period. */
   periodStart: string;
   count: number;

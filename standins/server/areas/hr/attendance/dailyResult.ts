@@ -12,7 +12,7 @@ export interface DayEvidence {
   correctedOut?: string;
 }
 
-export const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
+const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
 export const instantOf = (date: string, time: string | undefined) => (time ? new Date(`${date}T${time}:00+08:00`).toISOString() : null);
 
 export function isWorkingDay({ config, specialDays }: HrAttendanceRulePayload, date: string): boolean {

@@ -46,7 +46,7 @@ export function settleStatusText(row: LedgerEntryRow): string {
   return row.settleStatus === 'partial' ? '部分核销' : `已核销（${settledInto(row)}）`;
 }
 
-export const LEDGER_EXPORT_COLUMNS: [header: string, value: (row: LedgerEntryRow) => string | number | undefined][] = [
+const LEDGER_EXPORT_COLUMNS: [header: string, value: (row: LedgerEntryRow) => string | number | undefined][] = [
   ['记账日期', row => bookingTime(row)?.full],
   ['业务日期', row => row.entryDate],
   ['记账类型', row => row.entryTypeLabel],

@@ -27,7 +27,7 @@ const metricTones = {
   danger: statusTones.danger,
 };
 
-export interface AttendanceMetric {
+interface AttendanceMetric {
   label: string;
   value: ReactNode;
   icon?: ReactNode;

@@ -11,7 +11,7 @@ export interface SourceImage {
 
 export const keyOfImage = ({ itemId, url }: SourceImage): string => itemId || url;
 
-export interface Modification {
+interface Modification {
   /** The request without its sources and masks. */
   settings: ImageGenerationRequest;
   images: (SourceImage & { boxes: RegionBox[] })[];

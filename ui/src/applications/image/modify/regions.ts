@@ -6,7 +6,7 @@ export interface RegionBox {
   h: number;
 }
 
-export interface Point {
+interface Point {
   x: number;
   y: number;
 }

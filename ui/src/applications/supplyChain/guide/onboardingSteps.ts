@@ -2,7 +2,7 @@ import { enterpriseApi } from '../../../api';
 import { type SupplyChainDataSource, type SupplyChainMenuKey, supplyChainApi } from '../../../api/supplyChain';
 import { dataSourceSupplies } from '../dataSource';
 
-export type StepKey = 'brand' | 'group' | 'item' | 'warehouse' | 'movement' | 'inventory';
+type StepKey = 'brand' | 'group' | 'item' | 'warehouse' | 'movement' | 'inventory';
 
 export interface OnboardingStep {
   key: StepKey;

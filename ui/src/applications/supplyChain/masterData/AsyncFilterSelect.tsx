@@ -1,7 +1,7 @@
 import { type Choice, SearchSelect } from '../../../kit';
 import { Identity } from '../pieces/MasterDataThumbnail';
 
-export interface FilterOption {
+interface FilterOption {
   id: string;
   label: string;
   imageUrl?: string;

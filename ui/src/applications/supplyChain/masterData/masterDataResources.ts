@@ -20,7 +20,7 @@ export interface MasterDataField {
   shown?(values: MasterValues): boolean;
 }
 
-export interface MasterDataResource {
+interface MasterDataResource {
   title: string;
   description: string;
   /** The button that makes a record, and the title of its form. */

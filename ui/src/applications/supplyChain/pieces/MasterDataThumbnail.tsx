@@ -11,7 +11,7 @@ interface Picture {
 }
 
 /** A square picture of a brand, a group or an item. */
-export function MasterDataThumbnail({ src, label, size = 44, initial = false }: Picture) {
+function MasterDataThumbnail({ src, label, size = 44, initial = false }: Picture) {
   const [broken, setBroken] = useState<string>();
   const standIn = initial ? ([...label][0] ?? '?') : <ProductIcon sx={{ fontSize: size / 2 }} />;
   return (

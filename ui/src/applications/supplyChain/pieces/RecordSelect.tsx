@@ -23,7 +23,7 @@ export async function findRecords<Resource extends MasterResource>(resource: Res
 }
 
 /** Finds or creates the record of a typed name and answers it; nothing after a failure, which it reports. */
-export async function quickCreateMasterData<Resource extends MasterResource>(resource: Resource, name: string) {
+async function quickCreateMasterData<Resource extends MasterResource>(resource: Resource, name: string) {
   try {
     const { item } = await supplyChainApi.createSupplyChainRecordByName(resource, name);
     const record = (await findRecords(resource, name)).find(({ id }) => id === item.id);

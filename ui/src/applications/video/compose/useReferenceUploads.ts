@@ -6,7 +6,7 @@ import { type CreationValues, referenceImageLimit } from './videoCreation';
 
 export type FrameField = 'firstFrameUrl' | 'lastFrameUrl';
 /** The value that an upload is for; its card shows a spinner. */
-export type VideoUploadTarget = FrameField | 'referenceImages' | 'referenceVideoUrl' | 'slotImages';
+type VideoUploadTarget = FrameField | 'referenceImages' | 'referenceVideoUrl' | 'slotImages';
 
 const maxVideoBytes = 500 * 1024 * 1024;
 const uploadImage = (file: File) => uploadImageByCredential(file, 'video-reference');

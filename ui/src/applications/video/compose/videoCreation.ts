@@ -111,7 +111,7 @@ export function resolveOutput(values: CreationValues, template: VideoGenerationT
       firstOffered(durations, values.durationSeconds, template?.defaultDurationSeconds) ?? model?.defaultDurationSeconds ?? durations[0],
   };
 }
-export type VideoOutput = ReturnType<typeof resolveOutput>;
+type VideoOutput = ReturnType<typeof resolveOutput>;
 
 export const keywordOptionName = (option: PromptKeywordGroup['options'][number]): string =>
   typeof option === 'string' ? option : (option.name ?? '').trim();
@@ -126,7 +126,7 @@ export function toggleKeyword(
   return { ...selection, [label]: selectionMode === 'single' ? [name] : [...chosen, name] };
 }
 
-export function buildPromptKeywordSelections(groups: PromptKeywordGroup[], selection: VideoKeywordSelection) {
+function buildPromptKeywordSelections(groups: PromptKeywordGroup[], selection: VideoKeywordSelection) {
   return groups.flatMap(({ label, options }) => {
     const chosen = (selection[label] ?? []).filter(name => name && options.map(keywordOptionName).includes(name));
     return chosen.length > 0 ? { label, options: chosen } : [];

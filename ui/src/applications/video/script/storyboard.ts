@@ -1,4 +1,4 @@
-export interface StoryboardSection {
+interface StoryboardSection {
   kind: 'plain' | 'overview' | 'shot';
   title?: string;
   content: string;

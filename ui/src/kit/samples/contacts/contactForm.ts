@@ -2,7 +2,7 @@ import type { FieldDefinition } from '../kit';
 import type { Contact } from './contactApi';
 
 export const toForm = (contact: Omit<Contact, 'id'>) => ({ ...contact });
-export type ContactForm = ReturnType<typeof toForm>;
+type ContactForm = ReturnType<typeof toForm>;
 export const toPayload = (form: ContactForm) => ({ ...form, name: form.name.trim() });
 export const contactFields: FieldDefinition<ContactForm>[] = [
   { key: 'name', label: '姓名', required: '请填写姓名' },

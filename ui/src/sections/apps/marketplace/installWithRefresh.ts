@@ -6,7 +6,7 @@ interface Steps {
   reportFailure(error: unknown, operation: 'install' | 'refresh_after_install'): void;
 }
 
-export type InstallResult = { success: true; refreshFailed: boolean } | { success: false; message: string };
+type InstallResult = { success: true; refreshFailed: boolean } | { success: false; message: string };
 
 /** An application that was added stays added, also when the lists can't be read afterwards. */
 export async function installWithRefresh({ install, refresh, reportFailure }: Steps): Promise<InstallResult> {

@@ -32,7 +32,7 @@ import { editorRunParams, normalizeSkillSpec, stepTitle, toSingleStepSpec } from
 
 const line = `1px solid ${uiColors.border}`;
 
-export interface WorkflowEditorProps {
+interface WorkflowEditorProps {
   skill: BrowserSkill;
   /** It fills a window of its own. */
   standalone?: boolean;

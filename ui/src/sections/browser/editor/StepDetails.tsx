@@ -115,7 +115,7 @@ export function StepDetails({ step, context, hasBreakpoint, trying, edit, onTry 
   );
 }
 
-export const StepNodeGuideView = memo(({ action }: { action: string }) => {
+const StepNodeGuideView = memo(({ action }: { action: string }) => {
   if (!isStepAction(action)) return null;
   const { purpose, how, example, scenarios, caution } = stepNodeGuide[action];
   const label = stepActionLabels[action];

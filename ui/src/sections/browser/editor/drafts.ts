@@ -5,7 +5,7 @@ import { jsonStorage } from '../../../kit';
 // A window can be closed by its frame or with the application, without the editor being asked. Edits that are not saved are
 // therefore kept on this computer until they are saved or given up.
 
-export interface EditorDraft {
+interface EditorDraft {
   spec: BrowserSkillSpec;
   valuesText: string;
   /** The version of the skill that was edited. */

@@ -17,7 +17,7 @@ import { coerceNumberOrTemplate } from './dynamicValues';
 import { variableLabel, type WorkflowVariable } from './stepContext';
 
 type TextFieldProps = Omit<ComponentProps<typeof TextField>, 'value' | 'onChange' | 'variant'>;
-export interface TextInputProps extends TextFieldProps {
+interface TextInputProps extends TextFieldProps {
   /** What is no text is shown as JSON. */
   value: unknown;
   onValueChange?(text: string): void;
@@ -145,7 +145,7 @@ export function NumberInput({ value, onValueChange, min = 0, max, fallback = min
   return variables ? <VariableTextField {...props} variables={variables} replacesText /> : <TextInput {...props} />;
 }
 
-export type Option<Value extends string> = { value: Value; label: string; disabled?: boolean };
+type Option<Value extends string> = { value: Value; label: string; disabled?: boolean };
 interface ChoiceInputProps<Value extends string> extends TextFieldProps {
   value: unknown;
   /** Labels by value, or a list. */

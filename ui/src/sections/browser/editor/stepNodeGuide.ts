@@ -1,6 +1,6 @@
 import type { StepAction } from '../../../../../common/skill/spec';
 
-export interface NodeGuide {
+interface NodeGuide {
   purpose: string;
   how: [string, string];
   example: string;

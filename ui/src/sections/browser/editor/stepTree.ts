@@ -4,7 +4,7 @@ import { listOf } from '../../../../../common/skill/values';
 
 // A flow is one flat list whose containers name their children by id. These functions see it as a tree.
 
-export type Branch = 'body' | 'elseBody';
+type Branch = 'body' | 'elseBody';
 export const branches: Branch[] = ['body', 'elseBody'];
 
 export interface TreeRow {
@@ -76,7 +76,7 @@ function reachedFrom(steps: BrowserSkillStep[], ids: string[]): Set<BrowserSkill
 }
 
 /** The list with every container followed by its descendants. */
-export const orderStepsByTree = (steps: BrowserSkillStep[], rootIds: string[]): BrowserSkillStep[] => [
+const orderStepsByTree = (steps: BrowserSkillStep[], rootIds: string[]): BrowserSkillStep[] => [
   ...reachedFrom(steps, [...rootIds, ...steps.map(({ id }) => id)]),
 ];
 

@@ -4,7 +4,7 @@ import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/
 import { parseDynamicValues } from './dynamicValues';
 import { branches, childIds, stepDescendantIds } from './stepTree';
 
-export const downloadsDestination = { mode: 'downloads', collision: 'rename' };
+const downloadsDestination = { mode: 'downloads', collision: 'rename' };
 export const collectionFileNames = { extract: '网页采集结果', extractRecord: '网页结构化采集结果' };
 
 export const stepTitle = ({ intent, action }: BrowserSkillStep) => intent || stepActionLabel(action);

@@ -9,7 +9,7 @@ import { ArtifactList } from './ArtifactList';
 import type { NamedSkill } from './runController';
 import { artifactsOf, resultMessageOf, verdictOf } from './runResults';
 
-export interface RunResultValue {
+interface RunResultValue {
   skill: NamedSkill;
   result: ReportedRunResult;
   /** The first run of a skill that has just been saved. */

@@ -47,7 +47,7 @@ interface Run {
   suppressCompletion: boolean;
 }
 
-export interface RunControllerDeps {
+interface RunControllerDeps {
   browser: Pick<Qiwu['browser'], 'runSkill' | 'runSkillInWindow' | 'skillPause' | 'skillResume' | 'skillStop' | 'stopAiTask'>;
   api: Pick<AutomationApi, 'getBrowserSkill' | 'getBrowserSkillByName' | 'reportBrowserSkillRun'>;
   updateBrowserRunCard(sessionId: string, messageId: string, card: BrowserRunCard): Promise<unknown>;
@@ -241,4 +241,3 @@ export function createRunController(deps: RunControllerDeps) {
     },
   };
 }
-export type RunController = ReturnType<typeof createRunController>;

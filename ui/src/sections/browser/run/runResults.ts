@@ -2,7 +2,7 @@ import type { ReportedRunResult } from '../../../../../common/api/browser';
 import type { RunArtifact } from '../../../../../common/skill/run';
 import { fileNameOf, listOf, recordOf, textOf } from '../../../../../common/skill/values';
 
-export type RunVerdict = 'success' | 'partial' | 'stopped' | 'failed';
+type RunVerdict = 'success' | 'partial' | 'stopped' | 'failed';
 
 export function verdictOf({ status, ok }: ReportedRunResult): RunVerdict {
   if (status === 'success' || (!status && ok === true)) return 'success';

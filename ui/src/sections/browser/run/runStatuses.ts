@@ -1,7 +1,7 @@
 import type { RunStatus } from '../../../../../common/browser/executionWindow';
 import { successTone } from '../../../kit';
 
-export interface RunStatusLook {
+interface RunStatusLook {
   label: string;
   foreground: string;
   background: string;
@@ -9,7 +9,7 @@ export interface RunStatusLook {
 }
 const amber = { foreground: '#92400E', background: '#FFFBEB', dot: '#F59E0B' };
 
-export const runStatusLabels: Record<RunStatus, RunStatusLook> = {
+const runStatusLabels: Record<RunStatus, RunStatusLook> = {
   preparing: { label: '准备中', foreground: '#1D4ED8', background: '#EFF6FF', dot: '#3B82F6' },
   running: { label: '进行中', foreground: '#C2410C', background: '#FFF7ED', dot: '#F56616' },
   pausing: { label: '即将暂停', ...amber },

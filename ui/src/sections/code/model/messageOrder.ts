@@ -6,7 +6,7 @@ export const isLocal = ({ id }: CodeSessionMessage) => id.startsWith('local-');
 export const answers = (executionId: unknown) => (message: CodeSessionMessage) =>
   message.role !== 'user' && message.metadata.sourceExecutionId === executionId;
 
-export const sortCodeMessages = (messages: CodeSessionMessage[]) =>
+const sortCodeMessages = (messages: CodeSessionMessage[]) =>
   messages.toSorted((one, other) => Date.parse(one.createdAt) - Date.parse(other.createdAt) || one.id.localeCompare(other.id));
 
 /** Adds a message in place of its older copy and of those that `replaces` names. */

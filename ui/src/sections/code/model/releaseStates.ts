@@ -1,6 +1,6 @@
 import type { CodeAppPublicAccess, CodeRelease, CodeTemplateSubmission } from '../../../../../common/api/code';
 
-export interface StateLabel {
+interface StateLabel {
   label: string;
   tone: 'success' | 'warning' | 'danger' | 'neutral';
 }

@@ -55,7 +55,7 @@ export function codeTaskFinalMessage(snapshot: CodeTaskSnapshot): NewCodeSession
   return { ...message('system', error || failedText, { executionStatus: 'failed', ...partial, ...stalled }), status: 'failed' };
 }
 
-export interface ParsedCodeReply {
+interface ParsedCodeReply {
   content: string;
   executionStatus: 'completed' | 'loop_limit' | 'failed';
   maxTurns?: number;

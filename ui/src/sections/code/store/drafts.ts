@@ -8,11 +8,11 @@ export interface ComposerAttachment {
   attachment: AssistantAttachment;
 }
 
-export interface Draft {
+interface Draft {
   text: string;
   attachments: ComposerAttachment[];
 }
-export const emptyDraft: Draft = { text: '', attachments: [] };
+const emptyDraft: Draft = { text: '', attachments: [] };
 
 export const draftKeyOf = ({ projectId, sessionId }: { projectId: string; sessionId: string }) => sessionId || `new:${projectId}`;
 export const sizeOf = ({ file, attachment }: ComposerAttachment) => file?.size ?? attachment.size ?? 0;

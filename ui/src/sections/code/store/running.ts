@@ -20,7 +20,7 @@ import { changeSession } from './sessionLists';
 import { type CodeRunTracker, isGone, type SessionRef, type Workspace } from './workspace';
 
 /** A message that is ready to run. */
-export interface CodeRun extends SessionRef, RunPlace {
+interface CodeRun extends SessionRef, RunPlace {
   task: string;
   shownText: string;
   attachments: ComposerAttachment[];

@@ -7,7 +7,7 @@ import { changeSession, changeSessionList, markSessionRead, putSessionFirst, set
 import { type CodeQueuedMessage, findSession, noHistory, noLiveReply, type SessionRef, type Workspace } from './workspace';
 
 const sessionsPerPage = 8;
-export const newSessionTitle = '新会话';
+const newSessionTitle = '新会话';
 
 /** Shows a session, a project without one, or with neither the overview. Recent sessions come from memory at once. */
 export function select(ws: Workspace, projectId: string, sessionId = '', { isNew = false } = {}): void {

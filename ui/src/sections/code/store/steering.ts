@@ -15,7 +15,7 @@ import { isReplying, noLiveReply, type SessionRef, type Workspace } from './work
 // What the user can do while the assistant works: stop it, guide it, answer it, and pause one of its sub-agents.
 
 /** `terminal`: the run had already ended. */
-export type StopResult = 'stopped' | 'terminal' | 'failed';
+type StopResult = 'stopped' | 'terminal' | 'failed';
 
 export async function stopCodeReply(ws: Workspace, { projectId, sessionId }: SessionRef = ws.get()): Promise<StopResult> {
   const session = { projectId, sessionId };

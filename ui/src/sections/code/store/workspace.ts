@@ -41,7 +41,7 @@ export interface CodeQueuedMessage extends AssistantTask {
 }
 
 /** What the page knows of one session's run, whether the session is on screen or not. */
-export interface SessionRun {
+interface SessionRun {
   /** A send is on its way to its tracker. */
   preparing?: boolean;
   tracker?: CodeRunTracker;
@@ -57,7 +57,7 @@ export interface SessionRun {
   justFinished?: boolean;
 }
 
-export interface DeletedProjectNotice {
+interface DeletedProjectNotice {
   id: string;
   name: string;
   deletedAt: number;
@@ -90,7 +90,7 @@ export interface WorkspaceState extends SessionRef {
   releasesRevision: number;
 }
 
-export interface WorkspaceEnvironment {
+interface WorkspaceEnvironment {
   api: typeof enterpriseApi;
   /** Absent in an ordinary browser, where projects and sessions can be read but nothing runs. */
   bridge: Qiwu | undefined;

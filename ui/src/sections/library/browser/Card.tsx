@@ -14,7 +14,7 @@ import {
 } from '../../../kit';
 import type { ViewMode } from './useBrowserState';
 
-export interface CardProps extends HTMLAttributes<HTMLElement> {
+interface CardProps extends HTMLAttributes<HTMLElement> {
   mode: ViewMode;
   picture: ReactNode;
   name: string;

@@ -28,7 +28,7 @@ export function without({ spaceId, path }: Position, entries: Entry[]): Position
   return { spaceId, path: gone < 0 ? path : path.slice(0, gone) };
 }
 
-export const containsFolder = (entries: Entry[], { id }: KnowledgeFolder): boolean =>
+const containsFolder = (entries: Entry[], { id }: KnowledgeFolder): boolean =>
   entries.some(entry => entry.type === 'folder' && entry.folder.id === id);
 
 /** A folder takes nothing that it lies in itself. `target` is the path down to the receiving folder. */

@@ -7,7 +7,7 @@ import { buildColumns, type Entry, keyOf, type Level, lastSpace, type Position }
 
 export type ViewMode = 'columns' | 'grid' | 'list';
 
-export type BrowserDialog =
+type BrowserDialog =
   | { kind: 'space'; space?: KnowledgeSpace }
   | { kind: 'folder'; folder?: KnowledgeFolder }
   | { kind: 'item'; source?: KnowledgeSource }

@@ -45,7 +45,7 @@ function faultOf({ key, label, required, fieldType }: MemberProfileField, values
 export const validateProfileValues = (fields: MemberProfileField[], values: ProfileValues): string | undefined =>
   fields.map(field => faultOf(field, values)).find(fault => fault !== false);
 
-export function buildProfileValues(fields: MemberProfileField[], values: ProfileValues): ProfileValues {
+function buildProfileValues(fields: MemberProfileField[], values: ProfileValues): ProfileValues {
   const stored = ({ key, fieldType }: MemberProfileField) => {
     if (fieldType !== 'number') return values[key] ?? '';
     const text = profileValueText(values[key]).trim();

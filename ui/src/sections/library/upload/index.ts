@@ -1,2 +1,2 @@
 export { KnowledgeUploadPanel } from './KnowledgeUploadPanel';
-export { KnowledgeUploadProvider, useKnowledgeUpload, useUploadQueue } from './KnowledgeUploadProvider';
+export { KnowledgeUploadProvider, useUploadQueue } from './KnowledgeUploadProvider';

@@ -3,7 +3,7 @@ import type { FileSourceFields } from '../../../api/library';
 import { sentenceOf } from '../../../kit';
 import { maxFileBytes, titleFromFileName } from '../knowledgeItems';
 
-export interface UploadTarget {
+interface UploadTarget {
   knowledgeBaseId: string;
   spaceId?: string;
   folderId?: string;

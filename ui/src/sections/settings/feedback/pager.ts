@@ -2,7 +2,7 @@ import { type FeedbackItem, feedbackPageSize } from '../../../../../common/api/f
 import { sentenceOf } from '../../../kit';
 
 export const unreadRecords = { items: [] as FeedbackItem[], page: 0, total: 0, loading: false, error: '', hasMore: true };
-export type FeedbackRecordsState = typeof unreadRecords;
+type FeedbackRecordsState = typeof unreadRecords;
 
 /** The user's earlier feedback, one page after another. */
 export function createFeedbackPager(

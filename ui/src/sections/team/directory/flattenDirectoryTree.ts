@@ -1,7 +1,7 @@
 import type { DirectoryDepartment } from '../../../api/library';
 import { buildDepartmentTree, type HrDepartmentNode } from '../../../kit';
 
-export type DirectoryRow = Pick<DirectoryDepartment, 'id' | 'name' | 'memberCount'> & { depth: number; hasChildren: boolean };
+type DirectoryRow = Pick<DirectoryDepartment, 'id' | 'name' | 'memberCount'> & { depth: number; hasChildren: boolean };
 
 /** The visible rows in tree order: a department's children follow it only while it is expanded. */
 export function flattenDirectoryTree(departments: DirectoryDepartment[], expandedIds: ReadonlySet<string>): DirectoryRow[] {

@@ -1,5 +1,5 @@
 /** A "/" or "@" before the caret, and what has been typed after it. */
-export interface Trigger {
+interface Trigger {
   start: number;
   query: string;
 }

@@ -4,7 +4,7 @@ import { automationApi } from '../../../api/browser';
 import { isComposing } from '../../../kit';
 
 /** `start` is where the "/" or "@" stands; a list that a button opened has none. */
-export interface Opening {
+interface Opening {
   start?: number;
   query: string;
 }

@@ -22,7 +22,7 @@ import { RecordingChatCard, SkillChatCard } from './automationCards';
 import { shownParts } from './shownParts';
 import { ViewportDeferred } from './ViewportDeferred';
 
-export interface MessageRowProps {
+interface MessageRowProps {
   message: AssistantMessage;
   assistantName: string;
   assistantAvatarUrl?: string;

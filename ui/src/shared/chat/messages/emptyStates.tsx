@@ -17,7 +17,7 @@ interface PromptsProps {
   onPrompt(prompt: StarterPrompt): void;
 }
 
-export function AssistantStarterPrompts({ compact, onPrompt }: PromptsProps) {
+function AssistantStarterPrompts({ compact, onPrompt }: PromptsProps) {
   const layout = compact
     ? { flexDirection: 'column' as const, width: '100%', maxWidth: 320 }
     : { flexWrap: 'wrap' as const, justifyContent: 'center', maxWidth: 760 };

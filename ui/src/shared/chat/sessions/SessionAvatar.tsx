@@ -12,7 +12,7 @@ const tileLook = {
   borderRadius: panelRadius,
 } as const;
 
-export function ChatSessionIcon() {
+function ChatSessionIcon() {
   return (
     <Box sx={{ ...tileLook, color: uiColors.surface, backgroundColor: brandColor.main }}>
       <SpeechIcon fontSize="small" />

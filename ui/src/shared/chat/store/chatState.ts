@@ -14,7 +14,7 @@ import type { Drafts } from './drafts';
 import type { ChatNotices } from './notices';
 
 /** A reply that this page streams or follows. Its trace names the one reply of the session whose events count. */
-export interface LiveReply {
+interface LiveReply {
   traceId: string;
   reply: AssistantReplyState;
   /** The connection to a followed reply is down. */

@@ -4,7 +4,7 @@ const capabilities = ['assistant_interactions_v1', 'assistant_pending_queue_v1']
 
 /** The text that stands for a picked automation in a message. */
 export const skillToken = (name: string) => `技能「${name}」`;
-export const toSkillCards = (skills: SkillRef[]): BrowserSkillCard[] =>
+const toSkillCards = (skills: SkillRef[]): BrowserSkillCard[] =>
   skills.map(({ id, name }) => ({ kind: 'browser-skill', skillId: id, skillName: name }));
 
 /** What the assistant is told about the newest run in the thread that has a step trace. */

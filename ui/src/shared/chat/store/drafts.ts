@@ -8,7 +8,7 @@ export interface Draft {
   text: string;
   attachments: AssistantAttachment[];
 }
-export const emptyDraft: Draft = { text: '', attachments: [] };
+const emptyDraft: Draft = { text: '', attachments: [] };
 
 type DraftTable = Record<string, Draft>;
 

@@ -6,7 +6,7 @@ interface ChatEvent {
   sessionId: string;
 }
 
-export interface ReplyEvent extends ChatEvent {
+interface ReplyEvent extends ChatEvent {
   sessionTitle?: string;
   assistantName: string;
   status: 'completed' | 'stopped' | 'failed';
@@ -15,7 +15,7 @@ export interface ReplyEvent extends ChatEvent {
   viewing: boolean;
 }
 
-export interface GroupMessageEvent extends ChatEvent {
+interface GroupMessageEvent extends ChatEvent {
   groupTitle?: string;
   senderName?: string;
   content?: string;
@@ -25,7 +25,7 @@ export interface GroupMessageEvent extends ChatEvent {
 
 const noticeSeenKeyLimit = 500;
 
-export function truncateNoticeText(text: string | undefined, limit = 60): string {
+function truncateNoticeText(text: string | undefined, limit = 60): string {
   const letters = [...(text ?? '').replace(/\s+/g, ' ').trim()];
   return letters.slice(0, limit).join('') + (letters.length > limit ? '…' : '');
 }

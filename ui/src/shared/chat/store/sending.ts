@@ -19,7 +19,7 @@ import { markUndelivered } from './messages';
 import { asEnded, discardReply, finishReply, reloadMessages, settleBrokenReply, showLiveReply } from './replies';
 import { dropSession, hasDefaultTitle, putSessions, refreshSessions, viewSession } from './sessions';
 
-export interface OutgoingMessage {
+interface OutgoingMessage {
   text: string;
   attachments?: AssistantAttachment[];
   skills?: SkillRef[];

@@ -1,7 +1,7 @@
 import type { Ref } from 'react';
 import { Box, fontSizes, Spinner, uiColors } from '../../../kit';
 
-export interface ConversationHistoryStatusProps {
+interface ConversationHistoryStatusProps {
   loading: boolean;
   complete: boolean;
   kind: 'assistant' | 'code';

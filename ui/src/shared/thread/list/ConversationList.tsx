@@ -14,7 +14,7 @@ import { Box, useLatest } from '../../../kit';
 import { createThreadScroller, knownHeight, rememberHeight, type ThreadScroller } from './threadScroller';
 import { type ConversationEntry, rowAt, rowHeights, visibleRange } from './visibleRows';
 
-export interface ConversationListProps {
+interface ConversationListProps {
   conversationId: string;
   /** Oldest first. */
   entries: ConversationEntry[];

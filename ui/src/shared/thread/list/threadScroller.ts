@@ -13,7 +13,7 @@ export function rememberHeight(conversationId: string, key: string, version: str
 
 export const distanceToBottom = (box: Element) => box.scrollHeight - box.scrollTop - box.clientHeight;
 
-export interface ScrollerEvents {
+interface ScrollerEvents {
   /** At most once in an animation frame. */
   onScroll(): void;
   onScrollingChange(active: boolean): void;

@@ -2,7 +2,7 @@ import type { MouseEvent } from 'react';
 import { Box, Button, DownloadIcon, IconButton, panelRadius, Tooltip, uiColors } from '../../../kit';
 import { resolveConversationAttachment } from './resolveConversationAttachment';
 
-export interface ConversationImageProps {
+interface ConversationImageProps {
   url: string;
   name?: string;
   projectRoot?: string;

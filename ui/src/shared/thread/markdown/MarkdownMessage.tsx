@@ -9,7 +9,7 @@ import { attachmentExtensionPattern, fileNameFromLink, restoreWindowsPath } from
 import { cleanedText, documentTree, isMessageExpanded, setMessageExpanded } from './renderCaches';
 import { splitStreamingText } from './splitStreamingText';
 
-export interface MarkdownMessageProps {
+interface MarkdownMessageProps {
   content: string;
   selectable?: boolean;
   fontSize?: number;

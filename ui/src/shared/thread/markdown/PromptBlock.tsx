@@ -2,7 +2,7 @@ import { Box, Button, CheckIcon, fontSizes, panelRadius, uiColors, useCopyMark }
 import { CopyTextIcon } from '../icons';
 import { MarkdownMessage } from './MarkdownMessage';
 
-export interface PromptBlockProps {
+interface PromptBlockProps {
   content?: string | null;
   title?: string;
   compact?: boolean;

@@ -1,5 +1,5 @@
 /** What the repair reads of a Markdown syntax tree. */
-export interface SyntaxNode {
+interface SyntaxNode {
   type: string;
   value?: string;
   url?: string;

@@ -28,7 +28,7 @@ const thinkingBlock = blockOf(thinkingTags);
 const singleTags = [singleTagOf(toolTags.join('|')), singleTagOf(thinkingTags), markedTag];
 
 /** Removes the markup from a text that holds no code. A text that is nothing but thinking keeps that thinking. */
-export function stripToolMarkup(text: string): string {
+function stripToolMarkup(text: string): string {
   const withoutTools = toolBlocks.reduce((rest, block) => rest.replace(block, ''), text.replace(markedTagStart, '<$1'));
   const withoutThinking = withoutTools.replace(thinkingBlock, '');
   const kept = withoutThinking.trim() ? withoutThinking : withoutTools;

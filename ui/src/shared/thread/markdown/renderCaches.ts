@@ -7,7 +7,7 @@ import { trimAutolinkPunctuation } from './autolinks';
 import { hashFnv1aBase36 } from './hashFnv1aBase36';
 import { cleanMessageMarkup, vendorMarker } from './messageMarkup';
 
-export const messageRenderCacheLimit = 400;
+const messageRenderCacheLimit = 400;
 const expandedStorageKey = 'qiwu-expanded-long-messages-v1';
 const mostExpandedKeys = 500;
 

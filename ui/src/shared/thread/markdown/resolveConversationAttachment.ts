@@ -3,7 +3,7 @@ import { qiwu } from '../../../host/desktop';
 import { downloadFile, reportUiError, resolveTodoAssetUrl, toast, useCachedUrls } from '../../../kit';
 import { classifyMessageLink, hasScheme, type MessageLinkKind } from './messageLinks';
 
-export interface AttachmentResolution {
+interface AttachmentResolution {
   kind: MessageLinkKind;
   remoteUrl: string;
   displayUrl?: string;

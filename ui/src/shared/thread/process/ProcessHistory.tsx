@@ -4,7 +4,7 @@ import { Box, ButtonBase, brandColor, ChevronRightIcon, fontSizes, oneLine, Spin
 import { ThoughtIcon, ToolIcon } from '../icons';
 import { processStepTitle } from './storedSteps';
 
-export interface ProcessHistoryProps {
+interface ProcessHistoryProps {
   steps: ProcessStep[];
   running: boolean;
   hasFollowingContent?: boolean;

@@ -1,7 +1,7 @@
 import { Box, Button, confirm, fontSizes, panelRadius, semanticTones, uiColors } from '../../../kit';
 import type { StatusNotice } from './statusNotice';
 
-export interface ReplyStatusNoticeProps {
+interface ReplyStatusNoticeProps {
   notice: StatusNotice;
   disabled?: boolean;
   onAction?(): void;

@@ -32,7 +32,7 @@ export function processStepsFromMessage(metadata: Fields | undefined): ProcessSt
   return fromSegments.length > 0 ? fromSegments : newestSteps([...openingSteps(metadata), ...listedToolSteps(metadata)]);
 }
 
-export function stepsFromContentSegments(segments: unknown): ProcessStep[] {
+function stepsFromContentSegments(segments: unknown): ProcessStep[] {
   if (!Array.isArray(segments)) return [];
   const steps = segments.flatMap((segment, position) => {
     if (!isRecord(segment)) return [];

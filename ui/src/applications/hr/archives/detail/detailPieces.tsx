@@ -47,7 +47,7 @@ export function ArchiveDetailSection({ title, icon, children }: { title: string;
 }
 
 /** A row that is `false` is left out. */
-export type DetailRow = [label: string, value: ReactNode, width?: 'full'] | false;
+type DetailRow = [label: string, value: ReactNode, width?: 'full'] | false;
 
 const twoColumns = { display: 'grid', gridTemplateColumns: { xs: 'minmax(0, 1fr)', sm: 'repeat(2, minmax(0, 1fr))' } };
 

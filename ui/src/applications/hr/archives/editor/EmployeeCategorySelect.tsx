@@ -32,7 +32,7 @@ interface CategorySelectProps {
   onRetry?(): void;
 }
 
-export function filterEmployeeTags(tags: Category[], query: string): Category[] {
+function filterEmployeeTags(tags: Category[], query: string): Category[] {
   const wanted = query.trim().toLowerCase();
   return tags.filter(({ name, description }) => [name, description ?? ''].some(text => text.toLowerCase().includes(wanted)));
 }

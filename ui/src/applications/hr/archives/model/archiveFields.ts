@@ -83,7 +83,7 @@ export const HR_ARCHIVE_BANK_FIELDS: HrArchiveFieldDefinition[] = [
   { key: 'bankCardNumber', label: '银行卡号' },
 ];
 
-export interface ArchiveListDefinition {
+interface ArchiveListDefinition {
   title: string;
   /** The fields that stand for an entry while it is collapsed. */
   summaryKeys: string[];

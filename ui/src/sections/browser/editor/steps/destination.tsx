@@ -11,7 +11,7 @@ const places = { downloads: '临时存储文件夹', fixed: '固定文件夹', p
 const collisions = { rename: '自动编号', overwrite: '覆盖', skip: '跳过' };
 
 /** The change of a destination whose save location is switched. A fixed one starts at the system's download folder. */
-export async function switchDestinationMode(destination: Destination, mode: string): Promise<Destination> {
+async function switchDestinationMode(destination: Destination, mode: string): Promise<Destination> {
   if (mode !== 'fixed' || destination.directory) return { mode };
   const directory = await qiwu?.getDownloadsPath().catch(() => ''); // the user then chooses the folder
   return directory ? { mode, directory } : { mode };

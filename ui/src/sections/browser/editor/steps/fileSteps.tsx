@@ -25,7 +25,7 @@ export function UploadStepEditor(editor: StepEditorProps) {
   );
 }
 
-export function UploadSourceEditor(editor: StepEditorProps) {
+function UploadSourceEditor(editor: StepEditorProps) {
   const { variables } = editor;
   const [source, put] = useStepRecord(editor, 'source', { mode: 'parameter' });
   const files = useTypedText([source.files ?? source.file ?? []].flat().map(textOf).join('\n'), {
@@ -124,7 +124,7 @@ export function DownloadStepEditor(editor: StepEditorProps) {
   );
 }
 
-export function DownloadDestinationEditor(editor: StepEditorProps) {
+function DownloadDestinationEditor(editor: StepEditorProps) {
   const [destination, put] = useStepRecord(editor, 'destination');
   return (
     <PanelSectionCard title="保存规则">
