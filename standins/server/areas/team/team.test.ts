@@ -72,6 +72,13 @@ test('a withdrawn grant closes AI programming, and publishing needs its own perm
   expect(await forbidden(member, requests)).toEqual(Object.keys(requests));
 });
 
+test('somebody who joins the team starts without AI programming', async () => {
+  const { people, signedIn } = await openServer();
+  const { account } = people.addAccount({ phone: '13900000001', displayName: '新同事' });
+  people.join(account, people.teams[0].id, 'member');
+  expect((await signedIn('新同事').enterprise.getCodeAccess()).access.effectiveMode).toBe('disabled');
+});
+
 test('a member neither sees nor unbinds the computer of a colleague', async () => {
   const server = await openServer();
   const [owner, member] = ['林晓', '陈思雨'].map(name => server.signedIn(name).client(devicesTable));

@@ -27,7 +27,7 @@ export function OverflowMenuButton({
   };
   return (
     <>
-      <Tooltip title={title}>
+      <Tooltip title={title} disableInteractive>
         <span>
           <IconButton
             size="small"

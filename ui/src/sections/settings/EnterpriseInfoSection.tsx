@@ -87,6 +87,7 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
       value={value}
       disabled={!canEdit || saveTeamProfile.busy}
       onChange={event => onChange(event.target.value)}
+      slotProps={{ inputLabel: { shrink: true } }}
     >
       {choices.map(({ id, name }) => (
         <MenuItem key={id} value={id}>
@@ -105,7 +106,7 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
         value={form.name}
         disabled={!canEdit}
         onChange={event => set({ name: event.target.value })}
-        slotProps={{ htmlInput: { maxLength: 160 } }}
+        slotProps={{ inputLabel: { shrink: true }, htmlInput: { maxLength: 160 } }}
       />
       {industries.length === 0 ? (
         <TextField

@@ -34,7 +34,7 @@ function answerAsComputer() {
 
 test.each([
   [{ as: 'admin' }, ['企业信息', '算力明细', '设备管理', '编程管理', '菜单管理', 'AI 应用管理', '关于栖梧AI']],
-  [{ personal: true }, ['算力明细', '设备管理', '编程管理', '菜单管理', 'AI 应用管理', '关于栖梧AI']],
+  [{ as: 'personal' }, ['算力明细', '设备管理', '编程管理', '菜单管理', 'AI 应用管理', '关于栖梧AI']],
   [{ as: 'member' }, ['设备管理', '编程管理', '关于栖梧AI']],
   [{ as: '马小军' }, ['设备管理', '关于栖梧AI']],
 ])('%o sees exactly their sections', async (who, names) => {
@@ -86,6 +86,9 @@ test('members whose grant failed can be tried again, and a stored key never come
   await page.getByLabelText('替换 Bearer 密钥（留空则不修改）').fill('secret-2');
   await button('保存').click();
   await expect.element(page.getByText('域名配置已保存')).toBeVisible();
+  loseAnswer(enterpriseApi, 'updateCodeAllowedDomain');
+  await button('停用').click();
+  await expect.element(button('启用')).toBeVisible();
   const { domains } = await enterpriseApi.listCodeAllowedDomains();
   expect([domains[0].hasCredential, JSON.stringify(domains).includes('secret')]).toEqual([true, false]);
 });
@@ -108,6 +111,21 @@ test('a catalog switch shows what is in force after a refused and after a lost s
   await expect.element(page.getByText('部分成员可见时，请至少选择一个部门或成员')).toBeVisible();
   await button('取消').click();
   await expect.element(toggle('显示供应链')).not.toBeChecked();
+
+  // A later save sends the switch along, and must not turn it back on.
+  await button('供应链的更多操作').click();
+  await menuItem('应用设置').click();
+  await button('保存').click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect((await enterpriseApi.listApplications({ appKey: 'supply-chain' })).requestedApplication).toBeUndefined();
+});
+
+test('a menu that failed to load is locked until it is loaded again', async () => {
+  failOnce(enterpriseApi, 'getDesktopNav');
+  await openPage('desktop-menu');
+  await expect.element(button('添加菜单')).toBeDisabled();
+  await button('重新加载').click();
+  await expect.element(button('添加菜单')).toBeEnabled();
 });
 
 test('a share code shows its declaration before the application is added', async () => {

@@ -70,9 +70,15 @@ export function UsageLedgerSection() {
         );
       })}
       {items.length === 0 && loading && <RegionalLoading />}
-      {items.length === 0 && !loading && error && <LoadFailure onReload={loadMore} />}
+      {items.length === 0 && !loading && error && (
+        <Rows>
+          <LoadFailure onReload={loadMore} />
+        </Rows>
+      )}
       {items.length === 0 && !loading && !hasMore && (
-        <EmptyState compact title="本月暂无算力记录" description="产生算力消耗后，会在这里展示明细。" />
+        <Rows>
+          <EmptyState compact title="本月暂无算力记录" description="产生算力消耗后，会在这里展示明细。" />
+        </Rows>
       )}
       {items.length > 0 && hasMore && (
         <Button variant="text" disabled={loading} onClick={loadMore}>

@@ -78,6 +78,7 @@ export function WebPageFields({ url, value, providers, picking, onPicking, onCha
           placeholder="qiwu_app_..."
           helperText="填写应用管理中该应用的 App ID；网页地址必须属于该应用已上线域名。"
           value={ssoClientId}
+          slotProps={{ inputLabel: { shrink: true } }}
           onChange={({ target }) => onChange({ ssoClientId: target.value })}
         />
       )}

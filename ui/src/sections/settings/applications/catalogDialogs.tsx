@@ -106,8 +106,19 @@ function DisplayFields({
           {upload.busy ? '上传中…' : '上传图标'}
         </Button>
       </Box>
-      <TextField required label="应用名称" value={values.name} onChange={({ target }) => set({ name: target.value })} />
-      <TextField label="应用说明" value={values.description} onChange={({ target }) => set({ description: target.value })} />
+      <TextField
+        required
+        label="应用名称"
+        slotProps={{ inputLabel: { shrink: true } }}
+        value={values.name}
+        onChange={({ target }) => set({ name: target.value })}
+      />
+      <TextField
+        label="应用说明"
+        slotProps={{ inputLabel: { shrink: true } }}
+        value={values.description}
+        onChange={({ target }) => set({ description: target.value })}
+      />
     </>
   );
 }

@@ -133,6 +133,7 @@ function DomainDialog({ domain, onStore, onClose }: DomainDialogProps) {
         type="password"
         autoComplete="new-password"
         disabled={cleared}
+        slotProps={{ inputLabel: { shrink: true } }}
         onChange={event => onChange(event.target.value)}
       />
     ),

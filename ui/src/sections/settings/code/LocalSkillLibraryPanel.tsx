@@ -170,8 +170,18 @@ function PlatformServers({ library, catalog: { value, error, reload }, installed
   });
   if (!value) return error ? <RetryNotice onRetry={reload}>平台目录加载失败，请重试</RetryNotice> : <RegionalLoading />;
   const offered = value.filter(server => !installed.some(({ name }) => name === server.name));
-  if (value.length === 0) return <EmptyState title="暂无可安装的 MCP 服务" description="平台发布服务后，会在这里展示。" />;
-  if (offered.length === 0) return <EmptyState title="平台服务已全部安装" description="可切换到“已安装”管理和启用服务。" />;
+  if (value.length === 0)
+    return (
+      <Rows>
+        <EmptyState title="暂无可安装的 MCP 服务" description="平台发布服务后，会在这里展示。" />
+      </Rows>
+    );
+  if (offered.length === 0)
+    return (
+      <Rows>
+        <EmptyState title="平台服务已全部安装" description="可切换到“已安装”管理和启用服务。" />
+      </Rows>
+    );
   return (
     <Rows>
       {offered.map(server => (

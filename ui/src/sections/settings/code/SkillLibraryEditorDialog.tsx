@@ -124,6 +124,7 @@ function TextSource({ form, isSkill }: { form: FormStore<EntryForm>; isSkill: bo
         multiline
         minRows={8}
         maxRows={16}
+        slotProps={{ inputLabel: { shrink: true } }}
         label={isSkill ? 'SKILL.md 内容' : 'MCP 配置 JSON'}
         value={form.values.text}
         onChange={event => form.set({ text: event.target.value })}

@@ -94,7 +94,9 @@ export function DevicesTab(props: DevicesTabProps) {
     if (list.error) return <Box sx={{ color: 'error.main' }}>{list.error}</Box>;
     if (list.rows.length > 0) return <Rows>{list.rows.map(deviceRow)}</Rows>;
     return list.read ? (
-      <EmptyState compact title="还没有绑定的电脑" description="绑定电脑后，可在这里查看和管理设备。" />
+      <Rows>
+        <EmptyState compact title="还没有绑定的电脑" description="绑定电脑后，可在这里查看和管理设备。" />
+      </Rows>
     ) : (
       <RegionalLoading minHeight={144} />
     );
