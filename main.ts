@@ -18,7 +18,7 @@ import {
 import { applicationId } from './common/applicationId';
 import { qiwuBridge } from './common/bridge/index';
 import type { BrowserSkillSpec } from './common/skill/spec';
-import { createAgentRoom } from './src/agent';
+import { createAgentModule } from './src/agent';
 import { createBrowser, guardPermissions } from './src/browser';
 import { type Canvases, createCanvases } from './src/canvas';
 import { type CodeRunner, createCodeRunner, createPublishing } from './src/code';
@@ -105,8 +105,8 @@ async function start() {
     openLink: url => web.browser.openLink(url),
     mainWindow: { get: () => windows.mainWindow.get(), show: () => windows.mainWindow.show(), create: () => windows.mainWindow.create() },
   });
-  const work = createEngineRooms(base, () => confirmation.url);
-  const web: WebRooms = createWebRooms(base, work, taskId => stopAnyBrowserTask(taskId));
+  const work = createEngineModules(base, () => confirmation.url);
+  const web: WebModules = createWebModules(base, work, taskId => stopAnyBrowserTask(taskId));
   const confirmation = await startConfirmServer({ mainWindow: base.mainWindow.get, log });
   await startListener('电脑操作服务', work.tools.computerUseBridge.start);
   await startListener('网页截图服务', work.tools.mediaCaptureBridge.start);
@@ -138,8 +138,8 @@ async function start() {
 }
 
 type Base = ReturnType<typeof createBase>;
-type EngineRooms = ReturnType<typeof createEngineRooms>;
-type WebRooms = ReturnType<typeof createWebRooms>;
+type EngineModules = ReturnType<typeof createEngineModules>;
+type WebModules = ReturnType<typeof createWebModules>;
 interface MainWindowAccess {
   get(): BrowserWindow | undefined;
   show(): void;
@@ -171,7 +171,7 @@ function createBase({ openLink, mainWindow }: { openLink(url: string): void; mai
 }
 
 /** The engine, its tools, and AI programming. */
-function createEngineRooms({ ipc, store, userDataDir, getDeviceToken, pickPaths }: Base, confirmUrl: () => string) {
+function createEngineModules({ ipc, store, userDataDir, getDeviceToken, pickPaths }: Base, confirmUrl: () => string) {
   const tools = createTools({
     captureTargetForProject: (folder, url, path) => canvases.captureTargetForProject(folder, url, path),
     isTaskFolder: folder => code.isTaskFolder(folder),
@@ -215,9 +215,9 @@ function createEngineRooms({ ipc, store, userDataDir, getDeviceToken, pickPaths 
 }
 
 /** The built-in browser and the modules that use it: recorder, element picker, web agent and skills. */
-function createWebRooms(
+function createWebModules(
   { ipc, store, userDataDir, getDeviceToken, mainWindow }: Base,
-  { engine }: EngineRooms,
+  { engine }: EngineModules,
   stopAnyBrowserTask: (taskId: string) => boolean,
 ) {
   const browser = createBrowser({
@@ -255,7 +255,7 @@ function createWebRooms(
     workspaceRoot: () => engine.workspaceRoot(userDataDir),
     log: message => log('info', `[skill-runner] ${message}`),
   });
-  const agent = createAgentRoom({
+  const agent = createAgentModule({
     ipc,
     log,
     browser: browser.browserView,
@@ -291,8 +291,8 @@ function createWebRooms(
 /** The connection to the server, which dispatches the server's tasks to the modules. */
 function createDevice(
   { ipc, store, userDataDir, mainWindow }: Base,
-  { engine, tools, code }: EngineRooms,
-  { browser, browserElementPicker, skills, agent }: WebRooms,
+  { engine, tools, code }: EngineModules,
+  { browser, browserElementPicker, skills, agent }: WebModules,
   confirmUrl: string,
 ) {
   return createDeviceBridge({
@@ -328,7 +328,7 @@ function createDevice(
 }
 
 /** The main window and the tray icon. Neither is shown before `open`. */
-function createWindows({ ipc }: Base, { browser }: WebRooms, onUsable: () => void) {
+function createWindows({ ipc }: Base, { browser }: WebModules, onUsable: () => void) {
   const isQuitting = () => quitting;
   let tray: AppTray | undefined;
   const mainWindow = createMainWindow({

@@ -4,6 +4,7 @@ import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { launchOptions } from './standins/chromium';
+import { moduleCache } from './tests/support/moduleCache';
 import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
@@ -34,7 +35,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [react(), uiServer()],
+        plugins: [react(), uiServer(), moduleCache()],
         cacheDir: '.cache/vite-ui',
         server: { fs: { strict: false } },
         // Every package the UI uses is prepared before the first test, each time anew: one that is found later, such as a new

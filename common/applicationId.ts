@@ -1,2 +1,2 @@
-/** How the systems know the installed application. On Windows the shortcut that the installer makes carries it. */
+/** The application's id on each operating system. On Windows it is stored in the shortcut that the installer creates. */
 export const applicationId = (environment: 'dev' | 'prod') => `com.qiwuhe.desktop-agent${environment === 'prod' ? '' : '.dev'}`;

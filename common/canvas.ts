@@ -1,5 +1,5 @@
-// What the canvas window's page and the main process both know of a preview: its state as the page draws it, and the
-// arithmetic by which the page leaves room for the application's own pages.
+// Preview definitions shared by the canvas window's page and the main process: the state that the page renders, and the layout calculations
+// that leave space for the application's own pages.
 
 export type Viewport = 'pc' | 'mobile';
 export type LogLevel = 'error' | 'warning' | 'info' | 'debug';
@@ -114,7 +114,7 @@ export function pageArea({ width, height }: Size, { focusMode, terminalCollapsed
 }
 type Area = ReturnType<typeof pageArea>;
 
-/** How far a phone has to shrink to fit an area with room around it. */
+/** The scale at which a phone fits an area, with a margin. */
 function fittingScale({ width, height }: Size) {
   const ratio = (room: number, length: number) => Math.max(0, room - 2 * phone.gutter) / length;
   return Math.max(0.1, Math.min(1, ratio(width, phone.width), ratio(height, phone.height)));
@@ -127,7 +127,7 @@ const centred = (area: Area, { width, height }: Size) => ({
 });
 const cornerRadius = (scale: number) => Math.max(12, Math.round(44 * scale));
 
-/** Where a phone's page lies. The zoom comes from the whole width, so that the page is exactly as wide as the phone. */
+/** The bounds of a phone's page. The zoom is derived from the rounded width, so that the page is exactly as wide as the phone. */
 export function phoneScreen(area: Area) {
   const width = Math.max(1, Math.floor(phone.width * fittingScale(area)));
   const scale = width / phone.width;

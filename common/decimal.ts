@@ -1,8 +1,8 @@
 // Exact arithmetic on decimal texts, to twelve places: 0.1 and 0.2 are 0.3.
 
-/** A decimal text, as every function here answers it. */
+/** A number as decimal text, which every function here returns. */
 export type Decimal = string;
-/** What is absent or no number counts as 0. */
+/** A missing or non-numeric value counts as 0. */
 export type DecimalInput = string | number | null | undefined;
 
 const places = 12;
@@ -32,7 +32,7 @@ export const least = (left: DecimalInput, right: DecimalInput): Decimal => toDec
 export const greatest = (left: DecimalInput, right: DecimalInput): Decimal => toDecimal(exceeds(left, right) ? left : right);
 
 function read(value: DecimalInput): bigint {
-  // A number is read from its shortest text, which is what was typed; very small and very large ones have an exponent there.
+  // A number is parsed from its shortest text, which is what was typed; for very small and very large ones that text has an exponent.
   const [, sign, whole, fraction = '', exponent = '0'] =
     /^([+-]?)(\d*)(?:\.(\d*))?(?:e([+-]?\d{1,3}))?$/i.exec(String(value ?? '').trim()) ?? [];
   if (!whole && !fraction) return 0n;

@@ -1,13 +1,13 @@
 import { pinyin } from 'pinyin-pro';
 
-/** Words that only say in what a number is counted. */
+/** Words that are only units of measure. */
 const itemCodeUnitWords = new Set(
   '袋 包 盒 瓶 罐 桶 箱 提 条 支 根 片 只 个 枚 串 杯 碗 份 套 组 打 卷 块 斤 两 克 千克 公斤 毫升 升 袋装 包装 盒装 瓶装 罐装 桶装 箱装 条装 支装 片装 块装'.split(
     ' ',
   ),
 );
 
-/** A readable code from the initials of brand and group and the pieces of the name; empty when none can be made. */
+/** A readable code from the initials of brand and group and the parts of the name; empty if none can be generated. */
 export function generateItemCode(
   itemName: string,
   codeRule: { allowManualCode?: boolean } | undefined,

@@ -1,6 +1,6 @@
 const tries = 3;
 
-/** Makes an action succeed at most once, however often it is asked for; each call tries up to three times. */
+/** Lets an action succeed at most once, however often it is called; each call tries up to three times. */
 export function onceWithRetry(action: () => Promise<unknown>): () => Promise<void> {
   let done = false;
   let running: Promise<void> | undefined;

@@ -1,5 +1,5 @@
 const argument = '--qiwu-own-pages=';
-// Pages tell a drive's letter as a capital, whatever the application was started with.
+// Pages report the drive letter in upper case, however the application was started.
 const place = (address: string) => address.replace(/[?#].*$/s, '').replace(/^file:\/\/\/[a-z]:/i, drive => drive.toLowerCase());
 
 /** Whether an address is one of the given pages; query and fragment may differ. */
@@ -7,7 +7,7 @@ export function isOwnPage(address: string, pages: readonly string[]) {
   return pages.some(page => place(page) === place(address));
 }
 
-/** How a window's preload script learns which pages may have the bridge. */
+/** The argument that tells a window's preload script which pages may have the bridge. */
 export const ownPagesArgument = (pages: readonly string[]) => argument + encodeURIComponent(JSON.stringify(pages));
 
 export function ownPagesFromArguments(values: readonly string[]): string[] {

@@ -1,4 +1,4 @@
-/** What the main process asks of a page when it puts the web agent there. */
+/** The parameters that the main process passes when it injects the web agent into a page. */
 export interface WebAgentRun {
   task: string;
   /** The agent's configuration; it carries no credential. */
@@ -13,7 +13,7 @@ export interface WebAgentOutcome {
   text: string;
 }
 
-/** One model call of the agent, on its way through the main process. */
+/** One model call of the agent, relayed through the main process. */
 export interface LlmRelayRequest {
   url: string;
   method?: string;

@@ -1,7 +1,7 @@
 import { ipcRenderer } from 'electron';
 import type { PageChannel } from '../common/bridge/contract';
 
-/** The way from a window's preload script to the main process. */
+/** The channel from a window's preload script to the main process. */
 export const mainProcess: PageChannel = {
   invoke: (channel, ...values) => ipcRenderer.invoke(channel, ...values),
   send: (channel, ...values) => ipcRenderer.send(channel, ...values),

@@ -12,7 +12,7 @@ export async function startBrowser() {
 }
 
 /** Runs `work` with its own browser and development server, and cleans up both afterwards. */
-export async function besideServer(work) {
+export async function withBrowserAndServer(work) {
   const folder = mkdtempSync(join(tmpdir(), 'bench-server-'));
   const server = await startDevelopmentServer({ data: folder, env: process.env });
   let browser;

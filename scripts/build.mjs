@@ -42,16 +42,16 @@ export function targets() {
     if (main) list.push([`pages/windows/${entry.name}/${main}`, `windows/${entry.name}/main`, { ...page, loader: { '.css': 'css' } }]);
   }
   // MCP servers and other programs that run as separate processes
-  for (const room of folders('src'))
-    for (const entry of scripts(`src/${room.name}/servers`))
-      list.push([`src/${room.name}/servers/${entry.name}`, `servers/${stem(entry.name)}`, node]);
+  for (const parent of folders('src'))
+    for (const entry of scripts(`src/${parent.name}/servers`))
+      list.push([`src/${parent.name}/servers/${entry.name}`, `servers/${stem(entry.name)}`, node]);
   for (const entry of folders('standins'))
     if (existsSync(join(root, 'standins', entry.name, 'main.ts')))
       list.push([`standins/${entry.name}/main.ts`, `standins/${entry.name}`, { ...node, packages: 'external' }]);
   // scripts that a stand-in injects into pages
-  for (const room of folders('standins'))
-    for (const entry of scripts(`standins/${room.name}/pages`))
-      list.push([`standins/${room.name}/pages/${entry.name}`, `standins/${room.name}/${stem(entry.name)}`, page]);
+  for (const parent of folders('standins'))
+    for (const entry of scripts(`standins/${parent.name}/pages`))
+      list.push([`standins/${parent.name}/pages/${entry.name}`, `standins/${parent.name}/${stem(entry.name)}`, page]);
   return list;
 }
 

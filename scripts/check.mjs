@@ -5,6 +5,8 @@ import { root } from './setup.mjs';
 
 const folders = ['common', 'src', 'pages', 'tendril', 'ui', 'standins', 'scripts', 'scripts/packaging', 'tests'];
 
+const incremental = folder => ['--incremental', '--tsBuildInfoFile', `.cache/types/${folder}.tsbuildinfo`];
+
 function run(name, args) {
   return new Promise(done => {
     const child = spawn(process.execPath, args, { cwd: root });
@@ -31,7 +33,7 @@ export async function check(only = folders) {
     run('layers', ['scripts/layers.mjs']),
     ...folders
       .filter(folder => only.some(path => `${path}/`.startsWith(`${folder}/`) || folder.startsWith(`${path}/`)))
-      .map(folder => run(`types of ${folder}`, ['node_modules/typescript/bin/tsc', '-p', folder])),
+      .map(folder => run(`types of ${folder}`, ['node_modules/typescript/bin/tsc', '-p', folder, ...incremental(folder)])),
   ]);
   return results.every(Boolean);
 }

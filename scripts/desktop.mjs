@@ -26,7 +26,7 @@ export function chooseDesktop({
   folder = electronFolder,
   note = join(root, '.cache/electron-download.json'),
   limitMs = 5 * 60_000,
-  say = console.log,
+  log = console.log,
 } = {}) {
   const hasScreen = platform === 'darwin' || platform === 'win32' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
   if (env.QIWU_DESKTOP === 'drawn' || !hasScreen) return 'drawn';
@@ -35,24 +35,24 @@ export function chooseDesktop({
   const { version } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
   const attempt = `Electron ${version} on Node.js ${node}`;
   const earlier = env.QIWU_DESKTOP === 'electron' ? undefined : readNote(note);
-  const reason = earlier?.attempt === attempt ? earlier.reason : download({ version, env, node, folder, limitMs, say });
+  const reason = earlier?.attempt === attempt ? earlier.reason : download({ version, env, node, folder, limitMs, log });
   if (!reason) {
     rmSync(note, { force: true });
     return 'electron';
   }
   mkdirSync(dirname(note), { recursive: true });
   writeFileSync(note, JSON.stringify({ attempt, reason }));
-  say(
+  log(
     `Electron could not be downloaded: ${reason}\nThe desktop is drawn in a browser tab instead. Set QIWU_DESKTOP=electron to try again.`,
   );
   return 'drawn';
 }
 
 /** Runs Electron's own installer; returns the reason if it produces no binary. */
-function download({ version, env, node, folder, limitMs, say }) {
+function download({ version, env, node, folder, limitMs, log }) {
   if (node.localeCompare(leastNode, 'en', { numeric: true }) < 0)
     return `its installer needs Node.js ${leastNode} or newer, and this is ${node}`;
-  say(`Downloading Electron ${version}, once (for at most ${Math.ceil(limitMs / 60_000)} min; QIWU_DESKTOP=drawn does without it) …`);
+  log(`Downloading Electron ${version}, once (for at most ${Math.ceil(limitMs / 60_000)} min; QIWU_DESKTOP=drawn does without it) …`);
   const { error, stderr } = spawnSync(process.execPath, [join(folder, 'install.js')], {
     env,
     encoding: 'utf8',

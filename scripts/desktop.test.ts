@@ -28,12 +28,12 @@ function packageThat(installer: keyof typeof installers) {
     join(folder, 'install.js'),
     `const fs = require('fs'); fs.appendFileSync(__dirname + '/runs', 'x'); ${installers[installer]}`,
   );
-  const say = vi.fn();
+  const log = vi.fn();
   return {
     choose: (options = {}) =>
-      chooseDesktop({ env: {}, platform: 'win32', node: '22.12.0', folder, note: join(folder, 'note'), say, ...options }),
+      chooseDesktop({ env: {}, platform: 'win32', node: '22.12.0', folder, note: join(folder, 'note'), log, ...options }),
     runs: () => (existsSync(runs) ? readFileSync(runs, 'utf8').length : 0),
-    said: () => say.mock.calls.join('\n'),
+    logged: () => log.mock.calls.join('\n'),
   };
 }
 
@@ -49,18 +49,18 @@ test.each([
 });
 
 test('a failed download is explained and remembered, until the user or a new Node.js asks again', () => {
-  const { choose, runs, said } = packageThat('fails');
+  const { choose, runs, logged } = packageThat('fails');
   expect([choose(), choose(), runs()]).toEqual(['drawn', 'drawn', 1]);
-  expect(said().match(/could not be downloaded: RequestError: no route\n/g)).toHaveLength(2);
+  expect(logged().match(/could not be downloaded: RequestError: no route\n/g)).toHaveLength(2);
   choose({ env: { QIWU_DESKTOP: 'electron' } });
   choose({ node: '24.0.0' });
   expect(runs()).toBe(3);
 });
 
 test('a download that never ends is given up', () => {
-  const { choose, said } = packageThat('hangs');
+  const { choose, logged } = packageThat('hangs');
   expect(choose({ limitMs: 300 })).toBe('drawn');
-  expect(said()).toContain('it took too long');
+  expect(logged()).toContain('it took too long');
 });
 
 test('Electron is used only when it was chosen; it gets the data folder and, on macOS, the user’s keychain', () => {

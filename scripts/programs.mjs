@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { desktopCommand } from './runtime.mjs';
 import { root } from './setup.mjs';
 
-const patienceMs = 10_000;
+const stopTimeoutMs = 10_000;
 
 /**
  * Runs a program. Its standard input and file descriptor 3 close when this process ends. `untilLine` waits for a line of its output, and
@@ -16,15 +16,15 @@ function startProgram(command, args, { env = process.env, cwd = root } = {}) {
   const child = spawn(command, args, { cwd, env, detached: ownGroup, stdio: ['pipe', 'pipe', 'pipe', 'pipe'] });
   const waiting = new Set();
   let output = '';
-  const hear = data => {
+  const onOutput = data => {
     output = (output + data).slice(-20_000);
     for (const check of waiting) check();
   };
-  child.stdout.setEncoding('utf8').on('data', hear);
-  child.stderr.setEncoding('utf8').on('data', hear);
+  child.stdout.setEncoding('utf8').on('data', onOutput);
+  child.stderr.setEncoding('utf8').on('data', onOutput);
   const ended = new Promise(done => {
     child.once('error', error => {
-      hear(error.message);
+      onOutput(error.message);
       done(1);
     });
     child.once('close', code => done(code ?? 1));
@@ -59,7 +59,7 @@ function startProgram(command, args, { env = process.env, cwd = root } = {}) {
     async stop() {
       if (child.exitCode === null && child.signalCode === null) child.kill('SIGTERM');
       else signal('SIGTERM');
-      const timer = setTimeout(() => signal('SIGKILL'), patienceMs);
+      const timer = setTimeout(() => signal('SIGKILL'), stopTimeoutMs);
       await ended;
       clearTimeout(timer);
       signal('SIGKILL');

@@ -15,8 +15,8 @@ const sidecars = () =>
       };
 
 /**
- * The command that runs the built application, or another script, with everything it keeps below the folder `data`.
- * On the stand-in, `viewer` is the file that tells where the desktop is shown, once it is.
+ * The command that runs the built application, or another script, with all its data under the folder `data`.
+ * On the stand-in, `viewer` is the file that gets the drawn desktop's address once it is being served.
  * @param {{ data: string, env?: NodeJS.ProcessEnv, main?: string, platform?: string, binary?: string }} options
  * @returns {{ command: string, args: string[], env: NodeJS.ProcessEnv, viewer?: string }}
  */

@@ -25,28 +25,25 @@ const home = join(root, '.cache/home');
 mkdirSync(home, { recursive: true });
 // Temporary files of the tests and their browsers are removed after the run.
 const temporary = mkdtempSync(join(tmpdir(), 'qiwu-test-'));
-// A limited run leaves CPU for other work.
-const workers = only.length > 0 ? ['--maxWorkers=2'] : [];
-const child = spawn(
-  process.execPath,
-  ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', ...workers, ...only],
-  {
-    cwd: root,
-    stdio: 'inherit',
-    env: {
-      ...process.env,
-      HOME: home,
-      USERPROFILE: home,
-      TZ: 'Asia/Shanghai',
-      // Building the UI sets this to production, in which React and MUI suppress their warnings.
-      NODE_ENV: 'test',
-      TMPDIR: temporary,
-      TEMP: temporary,
-      TMP: temporary,
-      VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true',
-    },
+// A limited run leaves CPU for other work. The command-line option would not override the projects' own limits.
+const workers = only.length > 0 ? { VITEST_MAX_WORKERS: '2' } : {};
+const child = spawn(process.execPath, ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', ...only], {
+  cwd: root,
+  stdio: 'inherit',
+  env: {
+    ...process.env,
+    ...workers,
+    HOME: home,
+    USERPROFILE: home,
+    TZ: 'Asia/Shanghai',
+    // Building the UI sets this to production, in which React and MUI suppress their warnings.
+    NODE_ENV: 'test',
+    TMPDIR: temporary,
+    TEMP: temporary,
+    TMP: temporary,
+    VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true',
   },
-);
+});
 for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM'])) process.on(signal, () => child.kill(signal));
 child.on('close', async code => {
   for (let tries = 50; tries > 0; tries--) {

@@ -15,7 +15,7 @@ const frameCheckMs = 250;
 /** Runs a script in the page's document once that has loaded. */
 export async function callInPage<Result = unknown>(page: WebContents, code: string, userGesture = false): Promise<Result> {
   while (!page.isDestroyed() && (!page.getURL() || page.isLoadingMainFrame())) await nextLoadEnd(page);
-  return whileDocumentLasts(page, () => page.executeJavaScript(code, userGesture));
+  return untilDocumentUnloads(page, () => page.executeJavaScript(code, userGesture));
 }
 
 /** Runs a script immediately, even in a document that is still loading. Defaults to the main frame. */
@@ -24,7 +24,7 @@ export function callInFrame<Result = unknown>(
   code: string,
   { frame, userGesture = false }: { frame?: WebFrameMain; userGesture?: boolean } = {},
 ): Promise<Result> {
-  return whileDocumentLasts(page, () => (frame ?? page.mainFrame).executeJavaScript(code, userGesture) as Promise<Result>, frame);
+  return untilDocumentUnloads(page, () => (frame ?? page.mainFrame).executeJavaScript(code, userGesture) as Promise<Result>, frame);
 }
 
 /** Runs a script in all frames of the page; the outcomes are in the order of the frames. */
@@ -35,8 +35,8 @@ export async function callInAllFrames(page: WebContents, code: string) {
 
 /** Adds a style to the page's document and returns the function that removes it. */
 export async function addStyle(page: WebContents, css: string, options?: InsertCSSOptions) {
-  const key = await whileDocumentLasts(page, () => page.insertCSS(css, options));
-  return () => whileDocumentLasts(page, () => page.removeInsertedCSS(key));
+  const key = await untilDocumentUnloads(page, () => page.insertCSS(css, options));
+  return () => untilDocumentUnloads(page, () => page.removeInsertedCSS(key));
 }
 
 /** Settles when the page has stopped loading or is closed. */
@@ -52,7 +52,7 @@ export function nextLoadEnd(page: WebContents): Promise<void> {
   });
 }
 
-async function whileDocumentLasts<Result>(page: WebContents, call: () => Promise<Result>, frame?: WebFrameMain): Promise<Result> {
+async function untilDocumentUnloads<Result>(page: WebContents, call: () => Promise<Result>, frame?: WebFrameMain): Promise<Result> {
   if (page.isDestroyed()) throw new DocumentGoneError('closed');
   let stopWatching = () => {};
   const gone = new Promise<never>((_, reject) => {

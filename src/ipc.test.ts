@@ -3,11 +3,11 @@ import { qiwuBridge } from '../common/bridge/index';
 import { createTestIpc, ownPage, testPage } from '../tests/support/ipc';
 
 test('only own pages at their own address are heard', async () => {
-  const { ipc, askFrom, tellFrom } = createTestIpc();
-  const heard = vi.fn();
+  const { ipc, askFrom, sendFrom } = createTestIpc();
+  const listener = vi.fn();
   ipc.handle(qiwuBridge.resolveServerUrl, url => `answer to ${url}`);
   ipc.handle(qiwuBridge.code.getCanvasState, () => 'state' as never);
-  ipc.listen(qiwuBridge.trayResize, heard);
+  ipc.listen(qiwuBridge.trayResize, listener);
   const [main, tray, stranger, browsed] = [
     testPage(`${ownPage}?a=1#/settings`),
     testPage(`${ownPage}#tray`),
@@ -26,9 +26,9 @@ test('only own pages at their own address are heard', async () => {
     await expect(askFrom(caller, qiwuBridge.resolveServerUrl, '/a')).rejects.toThrow('此页面不能使用该功能');
   await expect(askFrom(main, qiwuBridge.code.getCanvasState)).rejects.toThrow('该操作只能在 AI编程预览窗口中执行');
 
-  tellFrom(main, qiwuBridge.trayResize, 300);
-  tellFrom(tray, qiwuBridge.trayResize, 400);
-  expect(heard.mock.calls).toEqual([[400]]);
+  sendFrom(main, qiwuBridge.trayResize, 300);
+  sendFrom(tray, qiwuBridge.trayResize, 400);
+  expect(listener.mock.calls).toEqual([[400]]);
 });
 
 test('an own page stays where it is; links go elsewhere', () => {

@@ -6,12 +6,12 @@ import { basename, dirname, join } from 'node:path';
 
 type Stage = 'new' | 'old' | 'gone';
 const besideName = /^\.(.+)\.[0-9a-f]{8}\.(new|old|gone)$/;
-const beside = (folder: string, stage: Stage) => join(dirname(folder), `.${basename(folder)}.${randomUUID().slice(0, 8)}.${stage}`);
+const siblingPath = (folder: string, stage: Stage) => join(dirname(folder), `.${basename(folder)}.${randomUUID().slice(0, 8)}.${stage}`);
 const deleteTree = (path: string) => rmSync(path, { recursive: true, force: true });
 
 /** Replaces a folder with the one that `fill` creates; on failure the old one is kept. */
-export function replaceFolder(folder: string, fill: (beside: string) => void) {
-  const [fresh, old] = [beside(folder, 'new'), beside(folder, 'old')];
+export function replaceFolder(folder: string, fill: (staging: string) => void) {
+  const [fresh, old] = [siblingPath(folder, 'new'), siblingPath(folder, 'old')];
   try {
     mkdirSync(fresh, { recursive: true });
     fill(fresh);
@@ -32,7 +32,7 @@ export function replaceFolder(folder: string, fill: (beside: string) => void) {
 /** Removes a folder so that no part of it is ever left under its name. */
 export function removeFolder(folder: string) {
   if (!existsSync(folder)) return;
-  const gone = beside(join(dirname(folder), 'removed'), 'gone');
+  const gone = siblingPath(join(dirname(folder), 'removed'), 'gone');
   renameSync(folder, gone);
   deleteTree(gone);
 }

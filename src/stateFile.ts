@@ -25,25 +25,25 @@ export function openStateFile(path: string, onFailure: (message: string) => void
 
     /** Returns false if the value could not be stored; the file then keeps its old content. */
     write(value: unknown): boolean {
-      const beside = `${path}.new`;
+      const temporary = `${path}.new`;
       try {
         if (unreadable) renameSync(path, `${path}.damaged-${Date.now()}`);
         unreadable = false;
-        writeFileSync(beside, JSON.stringify(value, null, 2), { mode: 0o600 });
-        const file = openSync(beside, 'r+');
+        writeFileSync(temporary, JSON.stringify(value, null, 2), { mode: 0o600 });
+        const file = openSync(temporary, 'r+');
         try {
           fsyncSync(file);
         } finally {
           closeSync(file);
         }
-        renameSync(beside, path);
+        renameSync(temporary, path);
         failing = false;
         return true;
       } catch (error) {
         if (!failing) onFailure(`${path} 无法写入：${(error as Error).message}`);
         failing = true;
         try {
-          rmSync(beside, { force: true });
+          rmSync(temporary, { force: true });
         } catch {
           // the folder is not writable
         }

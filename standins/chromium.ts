@@ -6,7 +6,7 @@ import { posix, win32 } from 'node:path';
 export function findChromium({ platform = process.platform as string, env = process.env, canRun = isExecutable } = {}): string {
   const set = env.QIWU_CHROMIUM;
   if (set && !canRun(set)) throw new Error(`QIWU_CHROMIUM names no program: ${set}`);
-  const found = set || usualPlaces(platform, env).find(canRun);
+  const found = set || defaultLocations(platform, env).find(canRun);
   if (!found) throw new Error('No browser was found: install Chromium, Chrome or Edge, or set QIWU_CHROMIUM to the path of one.');
   return found;
 }
@@ -43,7 +43,7 @@ export const launchOptions = (...switches: string[]) => ({
   args: ['--lang=zh-CN', `--disable-features=${[...browserOnlyFeatures, ...disabledByPlaywright].join(',')}`, ...switches],
 });
 
-function usualPlaces(platform: string, env: NodeJS.ProcessEnv): string[] {
+function defaultLocations(platform: string, env: NodeJS.ProcessEnv): string[] {
   if (platform === 'win32') {
     const folders = [env.LOCALAPPDATA, env.ProgramFiles, env['ProgramFiles(x86)']].filter(folder => folder !== undefined);
     const programs = ['Chromium/Application/chrome.exe', 'Google/Chrome/Application/chrome.exe', 'Microsoft/Edge/Application/msedge.exe'];

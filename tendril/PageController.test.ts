@@ -20,12 +20,12 @@ async function load(page: Page, html: string, config: PageOptions = {}) {
     `void (window.agent = new Tendril({ baseURL: '/m', model: 'm', enableMask: false, ...${JSON.stringify(config)} }), window.control = agent.pageController)`,
   );
 }
-/** The page for what is only read. */
+/** The page shared by read-only tests. */
 const shared = newPage();
 
 const control = <T = string>(page: Page, call: string) => evaluate<T>(page, `control.${call}`);
 
-/** The list of an unchanged page, as the second look at it gives it: without the marks of new elements. */
+/** The element list from a second snapshot of an unchanged page, so without new-element marks. */
 async function list(page: Page, html: string, config?: PageOptions) {
   await load(page, html, config);
   await control(page, 'updateTree()');

@@ -80,7 +80,7 @@ export class PageController extends EventTarget {
     return { url, title, header: page.header, content, footer: page.footer };
   }
 
-  /** Takes a new snapshot; the numbers of the one before are no longer valid. */
+  /** Takes a new snapshot; the previous snapshot's element numbers become invalid. */
   async updateTree(): Promise<string> {
     this.dispatchEvent(new Event('beforeUpdate'));
     this.lastTimeUpdate = now();
@@ -149,7 +149,7 @@ export class PageController extends EventTarget {
     });
   }
 
-  /** Runs a script of the model's in the page: only for hosts that turned this on. */
+  /** Runs a script written by the model in the page; only for hosts that enable this. */
   async executeJavascript(script: string, signal?: AbortSignal): Promise<ActionResult> {
     try {
       const AsyncFunction = (async () => {}).constructor as new (...parts: string[]) => (signal?: AbortSignal) => Promise<unknown>;
@@ -195,7 +195,7 @@ export class PageController extends EventTarget {
     if (!entry) throw new Error(`No interactive element found at index ${index}`);
     if (!entry.ref) throw new Error(`Element at index ${index} does not have a reference`);
     if (!isHTMLElement(entry.ref)) throw new Error(`Element at index ${index} is not an HTMLElement`);
-    // A click on what the page has replaced meanwhile would reach nothing and still look done.
+    // A click on an element that the page has replaced would have no effect but look successful.
     if (!isOnPage(entry.ref)) throw new Error(`Element at index ${index} is no longer on the page`);
     return entry.ref;
   }
@@ -205,7 +205,7 @@ export class PageController extends EventTarget {
   }
 }
 
-/** The model reads what went wrong on its next step; a failed action ends nothing. */
+/** A failed action doesn't end the task: the model reads the error on its next step. */
 async function attempt(what: string, action: () => Promise<string>): Promise<ActionResult> {
   try {
     return { success: true, message: await action() };

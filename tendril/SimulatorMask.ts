@@ -23,7 +23,7 @@ ${hostRule(':host(.open)', 'pointer-events: none;')}
 
 const swallowed = ['click', 'mousedown', 'mouseup', 'mousemove', 'wheel', 'keydown', 'keyup'];
 
-/** Lies over the page while a task runs: keeps the user's pointer out and shows the agent's own. */
+/** Covers the page while a task runs: blocks the user's pointer and shows the agent's. */
 export class SimulatorMask extends EventTarget {
   shown = false;
   readonly wrapper: HTMLElement;
@@ -56,11 +56,11 @@ export class SimulatorMask extends EventTarget {
   triggerClickAnimation() {
     if (this.#disposed) return;
     this.#pointer.classList.remove('clicking');
-    void this.#pointer.offsetHeight; // lets the animation start anew
+    void this.#pointer.offsetHeight; // forces a reflow, which restarts the animation
     this.#pointer.classList.add('clicking');
   }
 
-  /** Lets the page be hit through the mask, or not. */
+  /** Sets whether pointer events pass through the mask. */
   setPassThrough(isOpen: boolean) {
     this.wrapper.classList.toggle('open', isOpen);
   }

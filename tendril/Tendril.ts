@@ -4,7 +4,7 @@ import { Panel } from './panel/Panel';
 import { TendrilCore } from './TendrilCore';
 import type { TendrilConfig } from './types';
 
-/** The agent as a page gets it: the loop with its own hold on the page and its own panel. */
+/** The agent as a page uses it: the loop with its own page controller and panel. */
 export class Tendril extends TendrilCore {
   readonly panel: Panel;
 
@@ -14,7 +14,7 @@ export class Tendril extends TendrilCore {
   }
 }
 
-/** A refused configuration must not leave a mask in the page, so it is refused before there is one. */
+/** Validate the configuration first, so that an invalid one leaves no mask in the page. */
 function createController(config: TendrilConfig): PageController {
   assertModel(config);
   return new PageController({ ...config, enableMask: config.enableMask ?? true });

@@ -10,7 +10,7 @@ beforeAll(() => {
 });
 afterAll(() => void vi.unstubAllGlobals());
 
-/** A page that stands still: the loop's own rules show without a browser. */
+/** A static fake page, for testing the loop's rules without a browser. */
 function createPage(url = 'http://page.test/') {
   return {
     getBrowserState: async () => ({ url, title: '', header: 'HEADER', content: 'CONTENT', footer: 'FOOTER' }),

@@ -65,7 +65,7 @@ export class TendrilCore extends EventTarget {
     return this.#lastResult;
   }
 
-  /** Lets the model see a text on its next step. */
+  /** Adds a text that the model sees on its next step. */
   pushObservation(text: string) {
     this.#observations.push(text);
   }
@@ -86,7 +86,7 @@ export class TendrilCore extends EventTarget {
     this.config.onDispose?.(this);
   }
 
-  /** Carries out one task. What goes wrong within it ends in the result; only a failing hook rejects. */
+  /** Runs one task. Errors are returned in the result; only a failing hook rejects. */
   async execute(task: string): Promise<ExecutionResult> {
     if (this.disposed) throw new Error('Tendril has been disposed. Create a new instance.');
     if (this.#status === 'running') throw new Error('A task is already running.');
@@ -188,7 +188,7 @@ export class TendrilCore extends EventTarget {
     return action;
   }
 
-  /** The one tool that the model is offered: its thoughts, and one action out of the table. */
+  /** The single tool offered to the model: its reasoning, plus one action from the table. */
   #buildMacroTool(signal: AbortSignal): CallTool {
     const anyOf: Schema[] = [];
     for (const [name, { description, inputSchema }] of this.tools)
@@ -270,7 +270,7 @@ export class TendrilCore extends EventTarget {
   }
 }
 
-/** A random id that no agent in this page has yet, also across repeated loads of the script. */
+/** A random id that is unique among this page's agents, even across repeated loads of the script. */
 function uid(): string {
   const ids = (window.__TENDRIL_IDS__ ??= []);
   let id: string;

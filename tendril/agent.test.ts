@@ -9,7 +9,7 @@ const root = join(import.meta.dirname, '..');
 const script = readFileSync(join(root, 'build/scripts/tendril.js'), 'utf8');
 const site = 'http://site.test';
 
-/** Answers with the next action of a list; each one sees the page as the model does. */
+/** A model that replies with the next action of a list; each action sees the page as the model does. */
 const inOrder =
   (...answers: Model[]): Model =>
   sight =>
@@ -213,7 +213,7 @@ describe.concurrent('the user and the agent', patient, () => {
   });
 
   test('a question is answered in the panel, and a next task can be given there', async ({ page }) => {
-    // Like a dialog that keeps the focus to itself.
+    // Like a dialog that traps the focus.
     await open(page, () => `${form}<script>addEventListener('focusin', () => document.querySelector('input').focus())</script>`, '/');
     const tasks: string[] = [];
     await putAgent(page, script, ({ prompt, step }) => {

@@ -1,6 +1,6 @@
 /**
- * What the browser itself offers, kept from the moment the script is loaded. A page may have put its own timers,
- * clock or JSON rules in place of the browser's; the agent has to keep its pace and its requests whole all the same.
+ * The browser's native functions, captured when the script is loaded. A page may have replaced the timers, the clock or JSON serialization,
+ * and the agent's timing and requests must not be affected.
  */
 const timerNames = ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'requestAnimationFrame', 'cancelAnimationFrame'] as const;
 type TimerName = (typeof timerNames)[number];
@@ -9,7 +9,7 @@ type Timers = { [K in TimerName]: (typeof globalThis)[K] };
 const isNative = (value: unknown, name: string) =>
   typeof value === 'function' && Function.prototype.toString.call(value).replace(/\s+/g, ' ') === `function ${name}() { [native code] }`;
 
-/** The functions of a window that the page's scripts have never seen; the frame is gone again when this returns. */
+/** The functions of a fresh frame that the page's scripts have never seen; the frame is removed before this returns. */
 function untouched(): (Timers & { Date: DateConstructor }) | undefined {
   const frame = document.createElement('iframe');
   frame.style.display = 'none';

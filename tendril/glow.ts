@@ -4,7 +4,7 @@ const vertexShader = `#version 300 es
 in vec2 corner;
 void main() { gl_Position = vec4(corner, 0.0, 1.0); }`;
 
-// The light lies along the edges of a rounded frame; its colours wander around the frame and its depth breathes.
+// Draws a glow along the edges of a rounded frame; its colours travel around the frame and its width pulses.
 const fragmentShader = `#version 300 es
 precision highp float;
 uniform vec2 size;
@@ -32,7 +32,7 @@ void main() {
   colour = vec4(hue * alpha, alpha);
 }`;
 
-/** The light needs no sharp edges, so it is drawn small and enlarged by the browser. */
+/** The glow needs no sharp edges, so it is drawn small and scaled up by the browser. */
 const scale = 1 / 4;
 const reachPx = 64;
 const frameMs = { graphicsCard: 33, processor: 200 };
@@ -66,7 +66,7 @@ export function createGlow({ mode, styles }: { mode: 'dark' | 'light'; styles: P
   const place = (name: string) => gl.getUniformLocation(program, name);
   const [size, reach, time, strength] = [place('size'), place('reach'), place('time'), place('strength')];
 
-  const frame = isDrawnByProcessor(gl) ? frameMs.processor : frameMs.graphicsCard;
+  const frame = isSoftwareRendered(gl) ? frameMs.processor : frameMs.graphicsCard;
   const started = now();
   let isRunning = false;
   let isLooping = false;
@@ -126,8 +126,8 @@ export function createGlow({ mode, styles }: { mode: 'dark' | 'light'; styles: P
   };
 }
 
-/** Without a graphics card every picture of the page costs the processor: a slower light then does. */
-function isDrawnByProcessor(gl: WebGL2RenderingContext): boolean {
+/** Without a graphics card every frame costs CPU time, so the glow is then animated more slowly. */
+function isSoftwareRendered(gl: WebGL2RenderingContext): boolean {
   const info = gl.getExtension('WEBGL_debug_renderer_info');
   return /swiftshader|llvmpipe|software|basic render/i.test(String(gl.getParameter(info ? info.UNMASKED_RENDERER_WEBGL : gl.RENDERER)));
 }

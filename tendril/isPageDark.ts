@@ -1,7 +1,7 @@
 const darkClasses = ['dark', 'dark-mode', 'theme-dark', 'night', 'night-mode'];
 const darkMarks = ['data-theme', 'data-color-mode', 'data-bs-theme', 'data-mui-color-scheme'];
 
-/** Whether the page shows light text on a dark ground. */
+/** Whether the page shows light text on a dark background. */
 export function isPageDark(): boolean {
   try {
     const { documentElement: root, body } = document;

@@ -1,6 +1,6 @@
 /**
- * An element of the agent's own in a foreign page: left out of the agent's snapshots, out of reach of the page's
- * styles, and built without markup texts or style elements, which the page's content policy may forbid.
+ * One of the agent's own elements in a page: excluded from the agent's snapshots, isolated from the page's styles, and built without markup
+ * strings or style elements, which the page's content security policy may forbid.
  */
 export function createOwnElement(id: string, css: string): { host: HTMLElement; root: ShadowRoot } {
   const host = document.createElement('div');
@@ -14,10 +14,10 @@ export function createOwnElement(id: string, css: string): { host: HTMLElement; 
   return { host, root };
 }
 
-/** Styles of the element itself. The page's rules for it would win over plain ones, and its `div { … }` reaches it too. */
+/** Styles for the host element itself. They are marked important, because the page's rules, such as `div { … }`, also apply to it. */
 export const hostRule = (selector: string, declarations: string) => `${selector} { ${declarations.replace(/;/g, ' !important;')} }`;
 
-/** Some pages remove what they did not build; the element is put back when the agent needs it next. */
+/** Some pages remove foreign elements; the element is re-attached when the agent next needs it. */
 export function keepInPage(host: HTMLElement) {
   if (!host.isConnected) document.body?.appendChild(host);
 }

@@ -1,4 +1,4 @@
-/** What the model is told on every step. The tags and labels are those of the user prompt. */
+/** The system prompt for every step. Its tags and labels match those of the user prompt. */
 export const system_prompt_default = `You are an AI agent designed to operate in an iterative loop to automate browser tasks. Your ultimate goal is accomplishing the task provided in <user_request>.
 
 <intro>

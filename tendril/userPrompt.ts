@@ -17,7 +17,7 @@ interface PromptState {
   page: { url: string; header: string; content: string; footer: string };
 }
 
-/** Everything the model knows of a task, rebuilt on every step. */
+/** The model's whole view of a task, rebuilt on every step. */
 export async function buildUserPrompt(options: LoopOptions, { task, history, maxSteps, page }: PromptState): Promise<string> {
   const steps = history.filter(entry => entry.type === 'step').length;
   const content = options.transformPageContent ? await options.transformPageContent(page.content) : page.content;
@@ -76,7 +76,7 @@ function pageInstructions(instructions: LoopOptions['instructions'], url: string
 
 const llmsTxtCache = new Map<string, string | undefined>();
 
-/** What a site tells language models about itself; each origin is asked once. */
+/** A site's description for language models; each origin is requested once. */
 async function fetchLlmsTxt(url: string): Promise<string | undefined> {
   const origin = URL.canParse(url) ? new URL(url).origin : 'null';
   if (origin === 'null') return;
@@ -91,7 +91,7 @@ async function readLlmsTxt(origin: string): Promise<string | undefined> {
     const response = await fetch(`${origin}/llms.txt`, { signal: limit.signal });
     return response.ok ? (await response.text()).slice(0, 1000) : undefined;
   } catch {
-    return; // a site without the file is the usual case
+    return; // most sites don't have the file
   } finally {
     stopTimer(timer);
   }

@@ -32,7 +32,11 @@ async function findingsOn(page: Page): Promise<string[]> {
 }
 
 test.each([
-  ['the owner', '林晓', ['AI应用 › 打开人事管理 › 考勤管理 › 考勤月报', '设置 ›', '开发者中心']],
+  [
+    'the owner',
+    '林晓',
+    ['AI应用 › 打开人事管理 › 考勤管理 › 考勤月报', 'AI浏览器 › 自动化技能 ›', 'AI应用 › 发现应用', '设置 ›', '开发者中心'],
+  ],
   ['a plain member', '陈思雨', ['梧宝', 'AI应用 › 打开任务协作']],
 ])('every page opens for %s', { timeout: 600_000 }, async (_role, name, landmarks) => {
   const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });

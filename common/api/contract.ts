@@ -1,12 +1,12 @@
-// The words in which the tables of the server's HTTP operations are written. From one table come the client object
-// that pages call and the typed routes of the development server.
+// The building blocks for the tables of the server's HTTP operations. One table yields both the client object that pages call and the typed
+// routes of the development server.
 
 type Values = readonly unknown[];
 type Id = string | number;
 
 /** What one call puts into its request besides the route. */
 export interface Sent {
-  /** Values for the `:name` pieces of the route. */
+  /** Values for the `:name` segments of the route. */
   path?: object;
   /** Absent and empty values are left out; a list becomes one parameter for each entry, as it is. */
   query?: unknown;
@@ -22,7 +22,7 @@ type AnswerKind = 'json' | 'file' | 'events';
 
 /** One operation of the server. `Answer` is only a type: the JSON record, or one event of a stream. */
 export interface Operation<Args extends Values, Input extends Sent, Answer, Kind extends AnswerKind = 'json'> {
-  /** Method and path. `:name` is URL-encoded when it is filled in, `*name` is an id that goes in as it is. */
+  /** Method and path. `:name` is URL-encoded when it is filled in; `*name` is an id that is inserted unencoded. */
   readonly route: string;
   readonly kind: Kind;
   pack(...args: Args): Input;
@@ -42,19 +42,19 @@ type InputOf<Input> = [Input] extends [undefined] ? [] : object extends Input ? 
 type Asks<Route extends string> = Route extends `GET ${string}` | `DELETE ${string}` ? true : false;
 type Packed<Route extends string, Input> = Asks<Route> extends true ? { query: Input } : { body: Input };
 
-/** An operation whose methods say what goes in and comes out. */
+/** An operation under construction; its methods declare the input and output types. */
 interface Draft<Route extends string, Args extends Values, Input extends Sent> extends Operation<Args, Input, unknown> {
   /** The type of the filter record (GET, DELETE) or body that follows the ids; `undefined`: there is none. */
   takes<Value>(): Draft<Route, [...IdsOf<Route>, ...InputOf<Value>], Packed<Route, Value>>;
   /**
-   * Adds a last argument: repeated requests with the same key do their work once and get the first answer. It is found by the
-   * number of the others, so a `pack` of its own must not give them default values.
+   * Adds a last argument, the idempotency key: repeated requests with the same key run once and get the first response. The key is located
+   * by counting the other parameters, so a custom `pack` must not give them default values.
    */
   keyed(): Draft<Route, [...Args, requestKey?: string], Input>;
   returns<Answer>(): Operation<Args, Input, Answer>;
-  /** Answers the bytes of a file. */
+  /** Responds with the bytes of a file. */
   returnsFile(): Operation<Args, Input, never, 'file'>;
-  /** Answers a stream of events. */
+  /** Responds with a stream of events. */
   streams<Event>(): Operation<Args, Input, Event, 'events'>;
 }
 
@@ -100,17 +100,17 @@ type Joined<Tables> = Tables extends [infer First, ...infer Rest] ? First & Join
 type NamedTwice<Tables> = Tables extends [infer First, ...infer Rest] ? (keyof First & keyof Joined<Rest>) | NamedTwice<Rest> : never;
 type EachNameOnce<Tables> = [NamedTwice<Tables>] extends [never] ? unknown : { namedTwice: NamedTwice<Tables> };
 
-/** One table out of several. Two operations of one name don't compile: the error lists them as `namedTwice`. */
+/** Merges several tables. Duplicate operation names are a compile error that lists them as `namedTwice`. */
 export function joinTables<Tables extends ApiTable[]>(...tables: Tables & EachNameOnce<Tables>): Joined<Tables> {
   return Object.assign({}, ...tables);
 }
 
-/** The names of a route's path pieces, in order. */
+/** The names of a route's path parameters, in order. */
 function pathNames(route: string): string[] {
   return [...route.matchAll(/\/[:*](\w+)/g)].map(([, name]) => name);
 }
 
-/** The path of a route with its pieces filled in. An empty id would address another operation, so it is refused. */
+/** Fills in a route's path parameters. An empty id would address another operation, so it throws. */
 export function fillPath(route: string, values: object = {}): string {
   const given = values as Record<string, unknown>;
   return route.slice(route.indexOf(' ') + 1).replace(/\/([:*])(\w+)/g, (_, mark, name) => {
@@ -153,7 +153,7 @@ export interface Pagination {
 /** Who may use an application of the team, and which of its menus. */
 export interface ApplicationAccess {
   allowed: boolean;
-  /** Every menu and the settings are open. */
+  /** Access to every menu and to the settings. */
   manageable: boolean;
   menuKeys: string[];
 }

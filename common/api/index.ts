@@ -1,4 +1,4 @@
-// The records that the shell, the kit and several areas know. What only one area needs is imported from its folder.
+// The records shared by the shell, the kit and several areas. Types that only one area needs are imported from its folder.
 export type * from './apps';
 export type * from './archive';
 export type * from './assets';

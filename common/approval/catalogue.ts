@@ -33,7 +33,7 @@ export const approvalControls = {
 } satisfies Record<string, ApprovalControl>;
 export type ApprovalControlType = keyof typeof approvalControls;
 
-/** The catalogue's entry; a stored form may hold types that it lacks. */
+/** The catalogue entry for a type; a stored form may contain types that have none. */
 export const approvalControlOf = (type: string): ApprovalControl | undefined =>
   Object.hasOwn(approvalControls, type) ? approvalControls[type as ApprovalControlType] : undefined;
 
@@ -61,5 +61,5 @@ export const approvalOperators: Record<string, string> = {
 export const operatorTakesValue = (operator: string) => operator !== 'is_empty' && operator !== 'is_not_empty';
 export const operatorComparesNumbers = (operator: string) => /^(greater|less)_/.test(operator);
 
-/** In `allowedLeaveTypeIds`: every leave type, also those added later. */
+/** In `allowedLeaveTypeIds`: every leave type, including those added later. */
 export const allLeaveTypes = '*';

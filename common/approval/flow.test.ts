@@ -27,7 +27,7 @@ const empty = normalizeApprovalFlow({
 });
 const titles = (flow: ApprovalFlow) => orderFlowNodes(flow).map(node => ('title' in node ? node.title : node.id));
 
-/** Every way from a node to the end, as the ids that it passes. */
+/** Every path from a node to the end, as a list of node ids. */
 function waysFrom(flow: ApprovalFlow, id = 'start'): string[][] {
   return id === 'end' ? [[id]] : edgesFrom(flow, id).flatMap(edge => waysFrom(flow, edge.to).map(way => [id, ...way]));
 }

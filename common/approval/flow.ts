@@ -57,7 +57,7 @@ export function orderFlowNodes(flow: ApprovalFlow): ApprovalFlowNode[] {
   return [...[...reached].flatMap(id => findNode(flow, id) ?? []), ...flow.nodes.filter(node => !reached.has(node.id))];
 }
 
-/** The first node that every branch of a condition reaches. */
+/** The first node that all branches of a condition reach. */
 export function findMergeNode(flow: ApprovalFlow, conditionId: string): ApprovalFlowNode | undefined {
   const reaches = edgesFrom(flow, conditionId).map(branch => reachableFrom(flow, branch.to));
   if (reaches.length === 0) return undefined;

@@ -7,7 +7,7 @@ import { defaultMemberSelector } from './memberSelector';
 export type InsertableNodeKind = 'approver' | 'cc' | 'condition';
 type NewEdge = Omit<ApprovalFlowEdge, 'id'>;
 
-/** Inserts below a node with a single way on. A condition comes with two branches that meet at the node that followed. */
+/** Inserts below a node that has a single outgoing edge. A condition gets two branches that merge at the following node. */
 export function insertFlowNode(
   given: ApprovalFlow,
   belowId: string,
@@ -44,7 +44,7 @@ export function addConditionBranch(flow: ApprovalFlow, conditionId: string, fiel
   return { flow: extended(flow, [approver], [branch, plainEdge(approver.id, merge.id)]), nodeId: approver.id };
 }
 
-/** Removes a branch with all the nodes that only it leads to. Two branches always stay, and so does one without nodes of its own. */
+/** Removes a branch and the nodes reachable only through it. The last two branches can't be removed, nor can one without its own nodes. */
 export function removeConditionBranch(flow: ApprovalFlow, conditionId: string, branchId: string): ApprovalFlow {
   const branches = edgesFrom(flow, conditionId);
   const branch = branches.find(edge => edge.id === branchId);
@@ -60,7 +60,7 @@ export function removeConditionBranch(flow: ApprovalFlow, conditionId: string, b
   return branch.default ? setDefaultBranch(next, conditionId, edgesFrom(next, conditionId)[0].id) : next;
 }
 
-/** Removes an approver or carbon-copy node on a single way; the edge into it now leads to the node behind it. */
+/** Removes an approver or carbon-copy node that has a single outgoing edge, and connects its predecessor to its successor. */
 export function removeFlowNode(flow: ApprovalFlow, nodeId: string): ApprovalFlow {
   const node = findNode(flow, nodeId);
   const [incoming, outgoing] = [edgesInto(flow, nodeId), edgesFrom(flow, nodeId)];

@@ -72,7 +72,7 @@ export function createLeaveTypeForm(typeCode = ''): HrLeaveTypeForm {
   };
 }
 
-/** Merges changes into the form. Giving a new type the annual-leave code brings that preset, under the name and scopes chosen so far. */
+/** Merges changes into the form. Giving a new type the annual-leave code applies that preset, keeping the name and scopes chosen so far. */
 export function changeLeaveTypeForm(form: HrLeaveTypeForm, changes: Changes, isNew: boolean): HrLeaveTypeForm {
   if (!isNew || changes.typeCode !== annualLeaveCode || form.typeCode === annualLeaveCode) return { ...form, ...changes };
   return { ...createLeaveTypeForm(annualLeaveCode), ...changes, typeName: form.typeName || '年假', scopes: form.scopes };
@@ -143,7 +143,7 @@ export function applyLeaveGrantMode(type: HrLeaveTypeForm, grantMode: LeaveGrant
   const validity: Changes = automatic
     ? { validityMode: 'after_grant', validityDurationValue: 1, validityDurationUnit: grantMode === 'annual_auto' ? 'year' : 'month' }
     : { validityMode: 'permanent', ...noDuration };
-  // Cleared grant fields get the defaults of the mode in the normalisation.
+  // Normalization fills the cleared grant fields with the mode's defaults.
   const { prorateByWorkDays } = type;
   return normalizeLeaveTypeByMode({
     ...type,
@@ -181,7 +181,7 @@ export function leaveValidityChanges(type: HrLeaveTypeForm, validityMode: LeaveV
   };
 }
 
-/** What create and update send. Empty scopes stay empty, so that the check refuses them. */
+/** The payload for create and update. Empty scopes stay empty, so that validation rejects them. */
 export function buildLeaveTypePayload(form: Changes): HrLeaveTypeForm {
   const type = toCurrentFormat(form);
   return {
@@ -194,7 +194,7 @@ export function buildLeaveTypePayload(form: Changes): HrLeaveTypeForm {
   };
 }
 
-/** Closes the last tier and opens a new one behind it, with the same quota. */
+/** Closes the last tier and adds a new one after it, with the same quota. */
 export function addLeaveTier({ tiers, quotaRule }: HrLeaveTypeForm): HrLeaveTypeTier[] {
   const last = tiers.at(-1);
   if (!last) return orderedTiers(quotaRule, [onlyTier]);

@@ -3,7 +3,7 @@ import type { HrLeaveTypeForm, HrLeaveTypeTier } from '../api/approval';
 /** The days of a month in a leap year, so that 29 February can be chosen. */
 export const daysInMonth = (month: number) => new Date(Date.UTC(2000, month, 0)).getUTCDate();
 
-/** The first thing that is wrong with a payload; nothing when it can be saved. */
+/** The first problem with a payload; undefined if it can be saved. */
 export function validateLeaveType(type: HrLeaveTypeForm): string | undefined {
   if (!type.typeName.trim() || !type.typeCode.trim()) return '请填写假期名称和假期编码';
   if (!/^[a-z][a-z0-9_]*$/.test(type.typeCode.trim())) return '假期编码只能包含小写字母、数字和下划线';

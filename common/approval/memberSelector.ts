@@ -14,7 +14,7 @@ export const memberModeLabels: Record<ApprovalMemberMode, string> = {
 
 export const highestLevel = 20;
 
-/** The values with which a mode starts. Without a mode: the selector of a node that has none. */
+/** The initial values for a mode. Without a mode, the selector for a node that has none. */
 export function defaultMemberSelector(
   mode: ApprovalMemberMode = 'direct_supervisor',
   fields: readonly ApprovalTemplateField[] = [],

@@ -13,7 +13,7 @@ import { branchesOf, edgesFrom, findNode, normalizeApprovalFlow, reachableFrom }
 import { highestLevel } from './memberSelector';
 
 type Fields = ApprovalTemplateField[];
-/** Messages in the order in which they are told; a rule that holds leaves a falsy value. */
+/** Messages in reporting order; a rule that passes yields a falsy value. */
 type Findings = (string | false | undefined)[];
 
 /** A deep copy in which everything that the designer and the check rely on is present. */
@@ -33,10 +33,10 @@ export function normalizeApprovalTemplate<Template extends Partial<ApprovalTempl
   };
 }
 
-/** The only thing that keeps a draft from being saved. */
+/** The only problem that prevents saving a draft. */
 export const templateNameProblem = ({ name }: { name: string }) => (name.trim() ? undefined : '模板名称不能为空');
 
-/** The first thing that keeps a template from being published. */
+/** The first problem that prevents publishing a template. */
 export function templateProblem(template: ApprovalTemplateContent): string | undefined {
   const { form, rules, flow } = template;
   const { mode, departmentIds, archiveIds } = rules.visibility;
@@ -57,7 +57,7 @@ export function templateProblem(template: ApprovalTemplateContent): string | und
   return findings.find(Boolean) || undefined;
 }
 
-/** What is wrong with the ways through a flow: every node must lie on a way from its start to its end. */
+/** Checks a flow's structure: every node must be on a path from the start to the end. */
 export function flowShapeProblem(flow: ApprovalFlow): string | undefined {
   const starts = flow.nodes.filter(node => node.type === 'start');
   const ends = flow.nodes.filter(node => node.type === 'end');

@@ -3,7 +3,7 @@
 import type { ProcessStep } from '../api/chat';
 
 const mostSteps = 200;
-/** A longer detail loses its beginning. */
+/** A longer detail is truncated at the beginning. */
 export const longestDetail = 24_000;
 
 export const newestSteps = (steps: ProcessStep[]) => (steps.length > mostSteps ? steps.slice(-mostSteps) : steps);
@@ -63,7 +63,7 @@ export function setThinkingLine(steps: ProcessStep[], runText: string, detail = 
   return appendStep(steps, { id, kind: 'thinking', ...thoughtTexts(runText), detail, detailMode: 'stream', status: 'running' });
 }
 
-/** Adds a step, or lays it over the one with its id and joins their details. No other step is closed. */
+/** Adds a step, or merges it into the one with the same id, joining their details. Other steps are not closed. */
 export function upsertProcessStep(steps: ProcessStep[], step: ProcessStep, mode: 'stream' | 'line' = 'line'): ProcessStep[] {
   const index = steps.findIndex(known => known.id === step.id);
   if (index < 0)
@@ -85,7 +85,7 @@ const isNumbered = (step: ProcessStep, name: string) => step.id === name || step
 
 function nextId(steps: ProcessStep[], name: string, count: number): string {
   const id = count === 0 ? name : `${name}-${count + 1}`;
-  // Once old steps have been dropped, the count alone would name a step that is still there.
+  // After old steps have been dropped, the count alone could produce an id that is still in use.
   return steps.some(step => step.id === id) ? nextId(steps, name, count + 1) : id;
 }
 

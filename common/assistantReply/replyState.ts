@@ -3,18 +3,18 @@ import { addReasoningChunk, addThinkingStep, appendStep, closeOpenSteps, reasoni
 
 type ReplyStatus = 'idle' | 'running' | 'done' | 'aborted' | 'loop_limit' | 'error';
 
-/** One reply as far as its events have arrived. */
+/** The state of one reply, built from the events received so far. */
 export interface AssistantReplyState {
   status: ReplyStatus;
   /** The latest progress line. */
   thinking: string;
   reasoning: string;
-  /** The text since the last thought or tool call: what came before those is not part of the answer. */
+  /** The text since the last thought or tool call; earlier text is not part of the answer. */
   content: string;
   tools: { id: string; name?: string; label?: string; done: boolean }[];
   processSteps: ProcessStep[];
   errorMessage?: string;
-  /** The reply as the server stored it, when the stream brought it. */
+  /** The reply as stored by the server, if the stream included it. */
   serverMessage?: AssistantMessage;
 }
 
@@ -112,7 +112,7 @@ const statusWords: [ReplyStatus, string[]][] = [
   ['error', ['failed', 'failure', 'error']],
 ];
 
-/** A reply status from the word that a stored message or the server uses. */
+/** Converts the status string of a stored message or of the server to a reply status. */
 export function normalizeReplyStatus(value: unknown, stopped = false): ReplyStatus {
   if (stopped) return 'aborted';
   const word = String(value ?? '').toLowerCase();

@@ -24,7 +24,7 @@ const labels: [name: RegExp, label: string][] = [
   [/repository/, '同步云端代码'],
 ];
 
-/** What the user reads for a tool, when the tool is known. Tools of a tool server carry the server's name in front. */
+/** The label shown for a known tool. Tools from a tool server are prefixed with the server's name. */
 export function toolLabel(name: string): string | undefined {
   const own = name.trim().toLowerCase().split('__').at(-1) ?? '';
   return labels.find(([pattern]) => pattern.test(own))?.[1];

@@ -11,7 +11,7 @@ export interface BrowserTab {
   id: number;
   /** "browser"; the views of hosted applications are not among the tabs. */
   owner: string;
-  /** Empty until the page names itself. */
+  /** Empty until the page sets a title. */
   title: string;
   /** Empty for the home page. */
   url: string;
@@ -27,12 +27,12 @@ export interface BrowserTabsState {
   /** The user's zoom of all tabs. */
   zoomFactor: number;
 }
-/** A bookmark is known by its address. */
+/** A bookmark is identified by its address. */
 export interface BrowserBookmark {
   url: string;
   title: string;
   favicon: string;
-  /** null: beside the folders. */
+  /** null: at the top level. */
   folderId: string | null;
 }
 export interface BrowserBookmarkFolder {
@@ -43,7 +43,7 @@ export interface BrowserBookmarks {
   bookmarks: BrowserBookmark[];
   folders: BrowserBookmarkFolder[];
 }
-/** The still picture that stands for the browser's page while dialogs lie above it. */
+/** The screenshot that replaces the browser's page while dialogs cover it. */
 export interface OverlayFrozen {
   frozen: boolean;
   /** Data URL. */
@@ -112,7 +112,7 @@ export interface BrowserSkillSchedule {
   nextRunAt: string;
   [field: string]: unknown;
 }
-/** A schedule whose time has come, with the id under which its run is reported. */
+/** A schedule that is due, with the id under which its run is reported. */
 export type DueSkillSchedule = BrowserSkillSchedule & { runId: string };
 export interface SkillProgressEvent {
   stage: string;
@@ -144,7 +144,7 @@ export const browserBridge = {
   stop: invoke('browser:stop', pass<number>()).returns<Done>(),
   setZoomFactor: invoke('browser:setZoomFactor', pass<number>()).returns<Done>(),
   setBounds: invoke('browser:setBounds', pass<Rectangle>()).returns<Done>(),
-  /** Shows or hides the tabs; the first showing opens the first tab. */
+  /** Shows or hides the tabs; showing them for the first time opens the first tab. */
   setVisible: invoke('browser:setVisible', pass<boolean>()).returns<Done>(),
   setViewOwner: invokeValues(
     'browser:setViewOwner',
@@ -174,7 +174,7 @@ export const browserBridge = {
   focusHost: invoke('browser:focusHost').returns<unknown>(),
   setOverlayFrozen: invoke('browser:setOverlayFrozen', (frozen: boolean, reason?: string) => ({ frozen, reason })).returns<unknown>(),
   overlaySnapshotPainted: invoke('browser:overlaySnapshotPainted', pass<number | string>()).returns<boolean>(),
-  /** The changes of bookmarks answer the new lists too. */
+  /** The methods that change bookmarks also return the new lists. */
   getBookmarks: invoke('browser:getBookmarks').returns<BrowserBookmarks>(),
   addBookmark: invoke('browser:addBookmark', pass<Partial<BrowserBookmark>>()).returns<BookmarksChange>(),
   removeBookmark: invoke('browser:removeBookmark', pass<string>()).returns<BookmarksChange>(),

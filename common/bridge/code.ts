@@ -13,7 +13,7 @@ export interface TemplateWorkspace {
 }
 export interface TemplateWorkspaceRequest {
   sourcePath?: string;
-  /** An earlier copy to go on with. */
+  /** An earlier copy to continue with. */
   existingWorkspacePath?: string;
   projectId?: string;
   templateName?: string;
@@ -36,13 +36,13 @@ export interface CodeRepositoryPlace {
   projectId: string;
 }
 export interface RepositoryChangedFile {
-  /** Git's letters. */
+  /** Git's status letters. */
   status: string;
   path: string;
   additions: number;
   deletions: number;
 }
-/** The cloud copy as the server tells of it; without a head it is empty. */
+/** The cloud copy as reported by the server; without a head it is empty. */
 interface CloudCopy {
   repository?: { headCommitSha?: string };
 }

@@ -1,20 +1,20 @@
-// The words in which the window bridge's tables are written. From one table come the object that pages get, the
-// types of the handlers in the main process and the fake bridge of tests.
+// The building blocks for the window bridge's tables. One table yields the object that pages get, the types of the main process's handlers,
+// and the fake bridge for tests.
 
 type Values = readonly unknown[];
 
-/** A question to the main process. `pack` turns the page's arguments into what goes over the channel. */
+/** A request to the main process. `pack` converts the page's arguments to the values sent over the channel. */
 export interface InvokeMethod<Args extends Values, Sent extends Values, Answer> {
   readonly kind: 'invoke';
   readonly channel: string;
   pack(...args: Args): Sent;
-  /** The windows that may ask; others are refused. Without it: every window that has the bridge. */
+  /** The windows that may call it; by default, every window that has the bridge. */
   readonly from?: readonly WindowKind[];
   /** Only a type: what the promise resolves to. */
   readonly answer?: Answer;
 }
 
-/** A message that nobody answers. */
+/** A one-way message. */
 export interface SendMethod<Args extends Values, Sent extends Values> {
   readonly kind: 'send';
   readonly channel: string;
@@ -23,22 +23,22 @@ export interface SendMethod<Args extends Values, Sent extends Values> {
 }
 
 /** Messages that the main process pushes. */
-export interface ListenMethod<Payload, Heard extends Values = [Payload], Remover = () => void> {
+export interface ListenMethod<Payload, Received extends Values = [Payload], Remover = () => void> {
   readonly kind: 'listen';
   readonly channel: string;
   /** Turns the payload into the callback's arguments. */
-  unpack(payload: Payload): Heard;
+  unpack(payload: Payload): Received;
   /** The callback stays for the page's lifetime, and no remover is returned. */
   readonly forGood?: boolean;
-  /** Only a type: what the page gets back. */
+  /** Only a type: what subscribing returns to the page. */
   readonly remover?: Remover;
 }
 
 /** The application's own windows that carry the bridge. */
 export const bridgeWindows = ['main', 'tray', 'editor', 'canvas'] as const;
 /**
- * `page` is any frame of a browsed page and `pageMainFrame` its main frame: they reach only methods that name them.
- * A small window with a table of its own adds its name.
+ * `page` is any frame of a browsed page and `pageMainFrame` its main frame; they can only call methods that name them. A small window with
+ * its own table adds its own kind.
  */
 export type WindowKind = (typeof bridgeWindows)[number] | 'page' | 'pageMainFrame' | 'execution' | 'link' | 'picker';
 
@@ -49,19 +49,19 @@ export interface BridgeTable {
 }
 
 interface InvokeDraft<Args extends Values, Sent extends Values> {
-  /** Names the type of the answer and ends the definition. */
+  /** Declares the response type and ends the definition. */
   returns<Answer>(): InvokeMethod<Args, Sent, Answer>;
 }
 
 const nothing = (): [] => [];
 
-/** The packing of methods that send their one argument as it is. */
+/** The `pack` function for methods that send their single argument unchanged. */
 export const pass =
   <Value>() =>
   (value: Value) =>
     value;
 
-/** As `pass`, for an argument that a page may leave out. */
+/** Like `pass`, for an optional argument. */
 export const passOptional =
   <Value>() =>
   (value?: Value) =>
@@ -80,7 +80,7 @@ export function invoke(channel: string, pack?: unknown, options?: { from: readon
   return { returns: () => ({ kind: 'invoke', channel, from, pack: packs ? (...args: Values) => [pack(...args)] : nothing }) };
 }
 
-/** As `invoke`, for the few methods that send several values side by side. */
+/** Like `invoke`, for the few methods that send several separate values. */
 export function invokeValues<Args extends Values, Sent extends Values>(
   channel: string,
   pack: (...args: Args) => Sent,
@@ -105,26 +105,26 @@ export function listenForGood<Payload>(channel: string): ListenMethod<Payload, [
   return { kind: 'listen', channel, unpack: payload => [payload], forGood: true };
 }
 
-/** A listener whose callback hears something else than the payload. */
-export function listenAs<Payload, Heard extends Values>(
+/** A listener whose callback receives values derived from the payload. */
+export function listenAs<Payload, Received extends Values>(
   channel: string,
-  unpack: (payload: Payload) => Heard,
-): ListenMethod<Payload, Heard> {
+  unpack: (payload: Payload) => Received,
+): ListenMethod<Payload, Received> {
   return { kind: 'listen', channel, unpack };
 }
 
-/** What a page can call, made from a table. */
+/** The API that a page can call, derived from a table. */
 export type BridgeApi<Table> = {
   readonly [Name in keyof Table]: Table[Name] extends InvokeMethod<infer Args, infer _Sent, infer Answer>
     ? (...args: Args) => Promise<Answer>
     : Table[Name] extends SendMethod<infer Args, infer _Sent>
       ? (...args: Args) => void
-      : Table[Name] extends ListenMethod<infer _Payload, infer Heard, infer Remover>
-        ? (callback: (...heard: Heard) => void) => Remover
+      : Table[Name] extends ListenMethod<infer _Payload, infer Received, infer Remover>
+        ? (callback: (...heard: Received) => void) => Remover
         : BridgeApi<Table[Name]>;
 };
 
-/** Functions that stand for the main process, named and called as the page calls the bridge. */
+/** Fake main-process handlers, with the names and arguments that the page uses to call the bridge. */
 export type BridgeAnswers<Table> = {
   readonly [Name in keyof Table]?: Table[Name] extends InvokeMethod<infer Args, infer _Sent, infer Answer>
     ? (...args: Args) => Answer | Promise<Answer>
@@ -139,7 +139,7 @@ export type BridgeAnswers<Table> = {
 export interface PageChannel {
   invoke(channel: string, ...values: unknown[]): Promise<unknown>;
   send(channel: string, ...values: unknown[]): void;
-  /** Returns the remover of exactly this callback. */
+  /** Returns a function that removes only this callback. */
   listen(channel: string, callback: (payload: unknown) => void): () => void;
 }
 

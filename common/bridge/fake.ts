@@ -2,8 +2,8 @@ import { type BridgeAnswers, type BridgeApi, type BridgeTable, createBridgeApi, 
 import { qiwuBridge } from './index';
 
 /**
- * The window bridge of a test. `qiwu` is what the page gets; `push` speaks as the main process;
- * `calls` has what the page called, such as `['browser.navigate', 'tab-1', 'https://…']`.
+ * The window bridge of a test. `qiwu` is what the page gets; `push` sends events as the main process; `calls` lists the page's calls, such
+ * as `['browser.navigate', 'tab-1', 'https://…']`.
  */
 export function fakeBridge(answers: BridgeAnswers<typeof qiwuBridge> = {}) {
   const calls: [name: string, ...args: unknown[]][] = [];

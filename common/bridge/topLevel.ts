@@ -19,7 +19,7 @@ export interface SyncAuthResult {
   superseded?: boolean;
   error?: string;
 }
-/** A QR binding as the server gives it; the last three fields come with its confirmation. */
+/** A QR binding as returned by the server; the last three fields are set once it is confirmed. */
 export interface BindingRecord {
   id?: string;
   expiresAt?: string;
@@ -47,7 +47,7 @@ export interface SecuritySettings extends SavedSecurity {
   denyPaths: string[];
   denyRules: string[];
 }
-/** The settings with the user whose they are: "" while nobody is signed in. */
+/** The settings and the id of their user, which is "" while nobody is signed in. */
 export type SecurityRecord = SecuritySettings & { securityUserId: string };
 export type SecurityPatch = Partial<SavedSecurity> & { securityUserId?: string };
 
@@ -85,7 +85,7 @@ export interface LocalResourceInput {
 }
 export type LocalResource = { available: false } | { available: true; path: string; previewUrl: string; revealed?: boolean };
 
-/** Where the product UI goes when a notice is clicked; passed through unread. */
+/** Where the product UI navigates when a notice is clicked; the main process passes it through unread. */
 export type NoticeTarget = Record<string, unknown>;
 interface AppNotification {
   title: string;
@@ -117,7 +117,7 @@ export interface UpdateInfo {
   notes?: string;
   forceUpdate?: boolean;
   minimumSupportedVersion?: string;
-  /** The server could not be asked. */
+  /** The server could not be reached. */
   unavailable?: boolean;
 }
 export interface UpdateState {

@@ -1,13 +1,13 @@
-// Every place that runs this has it.
+// Available in every environment that runs this file.
 declare const URL: { new (address: string): { readonly href: string }; canParse(address: string): boolean };
 
 interface Destinations {
   home: string;
-  /** Address of a web search, to which the words are added. */
+  /** Address of a web search, to which the search terms are appended. */
   search: string;
 }
 
-/** What a person or a task means by a text in the address field. Only pages of the web and the home page can be meant. */
+/** Converts text from the address field or from a task to an address. The result is always a web page or the home page. */
 export function toAddress(input: unknown, { home, search }: Destinations): string {
   const text = typeof input === 'string' ? input.trim() : '';
   if (!text || withoutQuery(text) === withoutQuery(home)) return text || home;
@@ -25,5 +25,5 @@ export const withoutQuery = (address: string) => address.replace(/[?#].*$/s, '')
 export const isWebAddress = (value: unknown): value is string =>
   typeof value === 'string' && /^https?:\/\//i.test(value) && URL.canParse(value);
 
-/** What a page is called that stands for one that could not be had. */
+/** The title of the error page shown after a failed load. */
 export const failureTitle = '无法打开网页';

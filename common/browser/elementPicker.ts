@@ -1,11 +1,11 @@
 import { listen, listenAs, send } from '../bridge/contract';
 import type { ElementLocator, LocatorRelation } from '../locator';
 
-/** What the asking side says about a pick. Nothing of it is needed. */
+/** The caller's options for a pick; all are optional. */
 export interface PickerOptions {
   url?: string;
   title?: string;
-  /** The element whose duplicates the pick is to tell apart. */
+  /** The element that the pick should distinguish from its duplicates. */
   targetLocator?: Partial<ElementLocator>;
   /** All duplicates may be chosen at once, to be processed in page order. */
   allowListIteration?: boolean;
@@ -14,15 +14,15 @@ export interface PickerOptions {
   /** A box is dragged instead of an element clicked. */
   selectionMode?: 'region';
 }
-/** The part of the options that the browsed page knows. */
+/** The options that are passed to the browsed page. */
 export type PickerContext = Pick<PickerOptions, 'targetLocator' | 'allowListIteration' | 'resolveTargetDuplicates' | 'selectionMode'>;
 
-/** An element that tells the picked one from its duplicates. */
+/** An element that distinguishes the picked one from its duplicates. */
 export interface AuxiliaryRecommendation {
   locator: Partial<ElementLocator>;
   relation: LocatorRelation;
   remainingMatchCount: number;
-  /** Why it will still be there next time, as the user reads it. */
+  /** Why it is expected to be stable, as shown to the user. */
   reason: string;
   score: number;
 }
@@ -34,7 +34,7 @@ export interface ListIterationConfig {
   count: number;
 }
 
-/** How well a locator tells the picked element from others. */
+/** How well a locator distinguishes the picked element from others. */
 export interface PickAnalysis {
   matchCount: number;
   /** 1-based, in page order. */
@@ -53,7 +53,7 @@ export interface PickerSelection extends PickAnalysis {
   url: string;
 }
 
-/** What the toolbar shows; it has texts of its own for what is left out. */
+/** What the toolbar shows; it has default texts for omitted fields. */
 export interface PickerMode {
   selecting?: boolean;
   title?: string;
@@ -78,7 +78,7 @@ export const elementPickerHost = {
 
 const argument = '--qiwu-picker-context=';
 
-/** How the page's script learns what is picked for. */
+/** The argument that passes the picker's context to the page's script. */
 export const pickerContextArgument = (context: PickerContext) => argument + encodeURIComponent(JSON.stringify(context));
 
 export function pickerContextFromArguments(values: readonly string[]): PickerContext {
@@ -86,6 +86,6 @@ export function pickerContextFromArguments(values: readonly string[]): PickerCon
     const value = values.find(value => value.startsWith(argument))?.slice(argument.length) ?? '';
     return (JSON.parse(decodeURIComponent(value)) as PickerContext | null) ?? {};
   } catch {
-    return {}; // an element is picked, without anything else
+    return {}; // default to picking a plain element
   }
 }

@@ -13,7 +13,7 @@ export interface ExecutionState {
   index: number;
   total: number;
   canEdit: boolean;
-  /** The web agent of a browser task knows no pause, and a debugged run has its own. */
+  /** The web agent of a browser task can't be paused, and a debugged run has its own pause. */
   canPause: boolean;
   isDebugging: boolean;
   tabs: { id: string; title: string; favicon: string; loading: boolean; active: boolean }[];
@@ -27,7 +27,7 @@ export const executionWindowBridge = {
   pause: command('pause').returns<boolean>(),
   resume: command('resume').returns<boolean>(),
   stop: command('stop').returns<boolean>(),
-  /** Hands the skill and what came of it to the AI, in the main window. */
+  /** Sends the skill and its result to the AI in the main window. */
   edit: command('edit').returns<void>(),
   activateTab: invoke('execution-window:activateTab', pass<string>(), options).returns<void>(),
   closeTab: invoke('execution-window:closeTab', pass<string>(), options).returns<void>(),

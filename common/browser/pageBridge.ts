@@ -10,7 +10,7 @@ export interface BlockedFileChooser {
   element: { tag: string; type: string; text: string; ariaLabel: string; placeholder: string; cssSelector: string };
 }
 
-/** What the script in every browsed page says to the main process. Pages can reach it: nothing here is to be trusted. */
+/** Messages from the script in every browsed page to the main process. Pages can reach it, so none of its input is trusted. */
 export const pageBridge = {
   runtimeContext: invoke('browser:runtimeContext', pass<string>(), options).returns<unknown>(),
   runtimeAccess: invoke('browser:runtimeAccess', options).returns<unknown>(),

@@ -1,4 +1,4 @@
-/** One message of a chat session, as the workspace page asks for it to be carried out. Texts may have white space around them. */
+/** The workspace page's request to run one message of a chat session. Texts may have surrounding white space. */
 export interface CodeTaskRequest {
   /** The application's main folder. */
   cwd: string;
@@ -36,7 +36,7 @@ export interface CodeTaskAttachment {
   base64: string;
 }
 
-/** What is known of one execution; kept until the page has saved its end. */
+/** The state of one execution; kept until the page has saved its outcome. */
 export interface CodeTaskSnapshot {
   executionId: string;
   sessionId: string;
@@ -45,9 +45,9 @@ export interface CodeTaskSnapshot {
   status: 'running' | 'completed' | 'failed' | 'aborted';
   startedAt: number;
   updatedAt: number;
-  /** The number of progress events so far. A live event that is not above it is already in `events`. */
+  /** The number of progress events so far. A live event whose revision is not higher is already in `events`. */
   revision: number;
-  /** Successive pieces of text are one event here. */
+  /** Consecutive text fragments are merged into one event here. */
   events: CodeTaskProgressEvent[];
   result?: CodeTaskResult;
   error?: string;

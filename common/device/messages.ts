@@ -1,10 +1,10 @@
-// The messages of a bound computer's WebSocket, both ways: one JSON object with a `type` in each text frame.
-// Both readers take any text: what isn't a known message gives nothing, and a field of the wrong kind counts as absent.
+// The messages of a bound computer's WebSocket, in both directions: one JSON object with a `type` per text frame. Both parsers accept any
+// text: an unknown message yields undefined, and a field of the wrong type counts as absent.
 
 type Fields = Record<string, unknown>;
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
-/** An absent id means something else than one that can't be right. */
+/** Distinguishes a missing id from an invalid one. */
 const optionalId = (value: unknown) =>
   value === undefined || value === null ? '' : typeof value === 'object' ? '[invalid]' : String(value);
 const flag = (value: unknown) => value === true;

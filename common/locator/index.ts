@@ -1,4 +1,4 @@
-/** How a target stands to an auxiliary element that narrows duplicates. */
+/** A target's relation to an auxiliary element that narrows down duplicates. */
 export type LocatorRelation = 'within' | 'contains' | 'sameRow' | 'sameColumn' | 'near';
 
 export interface LocatorAnchor {
@@ -26,7 +26,7 @@ export interface RegionRatios {
   heightRatio: number;
 }
 
-/** The one description of one element of one page, kept in recordings and skill steps as JSON. */
+/** The description of one element of a page, stored as JSON in recordings and skill steps. */
 export interface ElementLocator {
   tag: string;
   id: string;
@@ -72,7 +72,7 @@ export interface ElementLocator {
 const position = /:nth-of-type\(\d+\)(?= > )/;
 const rowPosition = /^(.*(?:^|> )(?:tr|li)):nth-of-type\(\d+\)(?= > )/;
 
-/** A path to a place in one record of a list, made one to the same place in each of them: without the record's position. */
+/** Generalizes a path within one record of a list to all records, by removing the record's position. */
 export const pathInRecords = (css: string) => (rowPosition.test(css) ? css.replace(rowPosition, '$1') : css.replace(position, ''));
 
 const blankFramePrefix = 'about:blank#frame=';
@@ -90,7 +90,7 @@ export interface ItemSelectorHint {
   matchedIndex: number;
 }
 
-/** The decision that a person took about duplicates while recording. */
+/** The user's decision about duplicates during recording. */
 export interface IterationEvidence {
   requested: boolean;
   decision: 'all' | 'single';
@@ -135,7 +135,7 @@ export interface UiSnapshot {
   interactive: ElementBrief[];
 }
 
-export interface LoaderSighting {
+export interface LoaderDescription {
   signature: string;
   rect: { x: number; y: number; width: number; height: number };
 }
@@ -143,7 +143,7 @@ export interface LoaderSighting {
 /** The loading indicators that were already visible before an action. */
 export interface LoadingBaseline {
   readyState: DocumentState;
-  loaders: LoaderSighting[];
+  loaders: LoaderDescription[];
   target: { css: string; rect: LocatorRect | null } | null;
 }
 export type DocumentState = 'loading' | 'interactive' | 'complete';

@@ -1,6 +1,6 @@
-import type { ElementLocator, IterationEvidence, LoaderSighting, LoadingBaseline, RegionRatios, UiSnapshot } from '../locator';
+import type { ElementLocator, IterationEvidence, LoaderDescription, LoadingBaseline, RegionRatios, UiSnapshot } from '../locator';
 
-/** A place inside an element, as fractions of its size. */
+/** A point inside an element, as fractions of its size. */
 export interface PointRatios {
   xRatio: number;
   yRatio: number;
@@ -15,11 +15,11 @@ interface ChosenFile {
   type: string;
 }
 
-/** Where a typed value came from. A secret one has left only its length. */
+/** Where a typed value came from. For a secret value only the length is kept. */
 export type ValueSource =
   { kind: 'literal'; originalLength: number; truncated: boolean } | { kind: 'secret'; redacted: true; originalLength: number };
 
-/** Says that a step still belongs to the batch being recorded, or that the batch ends before it. */
+/** Marks a step as still belonging to the batch being recorded, or the batch as ending before it. */
 export interface LoopBoundary {
   continuation?: true;
   endBefore?: true;
@@ -28,7 +28,7 @@ export interface LoopBoundary {
 }
 export type SentIteration = Partial<Omit<IterationEvidence, 'source'> & Omit<LoopBoundary, 'source'>> & { source?: string };
 
-/** What is known of a step beyond what was done: the node that a person chose, and the page at that moment. */
+/** A step's data beyond the action itself: the node that the user chose, and the page's state at that moment. */
 export interface SentAnnotation {
   nodeAction?: string;
   nodeLabel?: string;
@@ -43,7 +43,7 @@ export interface SentAnnotation {
 
 type RecordedType = 'click' | 'visualClick' | 'input' | 'select' | 'upload' | 'download' | 'key' | 'scroll' | 'drag';
 
-/** One action of a person, as a page reports it. */
+/** One user action, as reported by a page. */
 export interface RecordEvent extends SentAnnotation {
   type: RecordedType;
   ts: number;
@@ -84,7 +84,7 @@ export interface RecordedAnnotation {
   sourceMode?: string;
   selectionText?: string;
   region?: RegionRatios;
-  loadingBaseline?: { readyState: string; loaders: LoaderSighting[] };
+  loadingBaseline?: { readyState: string; loaders: LoaderDescription[] };
   durationMs?: number;
   iteration?: RecordedIteration;
 }
@@ -95,7 +95,7 @@ export interface RecordedStep extends RecordedAnnotation {
   ts: number;
   url: string;
   title?: string;
-  /** The page came by itself, as the result of the step before. */
+  /** The navigation was caused by the previous step. */
   navigationEffect?: true;
   element?: ElementLocator | null;
   ui?: UiSnapshot | null;
@@ -116,7 +116,7 @@ export interface RecordedStep extends RecordedAnnotation {
   command?: 'wait-new';
 }
 
-/** What the page showed when the person was done. */
+/** What the page showed when the user finished. */
 export interface RecordingOutcome {
   url: string;
   title: string;
@@ -125,7 +125,7 @@ export interface RecordingOutcome {
   bodyText: string;
 }
 
-/** A demonstration, as it goes to the server. */
+/** A demonstration, as sent to the server. */
 export interface Recording {
   version: 2;
   site: { name: string; origin: string; startUrl: string };

@@ -1,19 +1,19 @@
 import { stepActionLabels, stepActions } from '../skill/actions';
 import type { StepAction } from '../skill/spec';
 
-/** One kind of step that a person can choose while recording, named as in the workflow editor. */
+/** One kind of step that the user can choose while recording, named as in the workflow editor. */
 export interface RecordingNode {
   action: StepAction;
   label: string;
   category: string;
-  /** Only present as false: the node can't come out of one click on a page. */
+  /** Present, as false, only if the node can't be created from a single click on a page. */
   recordable?: false;
   reason?: string;
 }
 
 const [page, file, data, check, flow, more] = ['网页操作', '文件', '数据', '验证', '流程控制', '高级操作'];
 
-/** The category of each action, and why it can't be recorded where it can't. */
+/** The category of each action, and the reason if it can't be recorded. */
 const placements: Record<StepAction, [category: string, reason?: string]> = {
   navigate: [page],
   click: [page],

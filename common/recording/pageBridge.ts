@@ -2,22 +2,22 @@ import { type BridgeApi, invoke, listen, send } from '../bridge/contract';
 import type { RecordEvent } from './format';
 import type { RecordingNode } from './nodeCatalog';
 
-/** What a page has to know about a recording. */
+/** The recording state that a page needs. */
 export interface RecordToggle {
   /** A recording is on: the page shows the recording bar. */
   active: boolean;
-  /** This page takes part; a missing value means that it does. */
+  /** Whether this page is being recorded; defaults to true. */
   capture?: boolean;
   /** Steps so far, over all pages. */
   count: number;
-  /** Whether a frame of this page asks about clicks. A new page always does. */
+  /** Whether this page's frames ask the user to annotate clicks. Always true for a new page. */
   annotates: boolean;
   nodes: readonly RecordingNode[];
   /** The batch whose steps are being recorded. */
   iterationCapture: { overCss: string } | null;
 }
 
-/** Asks for an element to be kept hovered (`hold`), let go (`hold` false), or hovered by the real pointer. */
+/** Requests that an element be kept hovered (`hold`), released (`hold` false), or hovered by the real pointer. */
 export interface HoverPreview {
   x: number;
   y: number;
@@ -35,7 +35,7 @@ export const recorderPageBridge = {
   event: send('browser:recordEvent', (event: RecordEvent) => [event], from),
   hoverPreview: send('browser:recordHoverPreview', (preview: HoverPreview) => [preview], from),
   flushed: send('browser:recordFlushed', (token: string) => [token], from),
-  /** Switched on the bar of the top page; it holds for the frames in it too. */
+  /** Set from the top page's bar; it also applies to the page's frames. */
   annotationMode: send('browser:recordAnnotationMode', (on: boolean) => [on], from),
   stop: send('browser:recordStop', () => [], from),
   cancel: send('browser:recordCancel', () => [], from),

@@ -1,6 +1,6 @@
 import type { StepAction } from './spec';
 
-/** What people call each action, in the order in which editor and recorder offer them. */
+/** The label of each action, in the order in which editor and recorder offer them. */
 export const stepActionLabels: Record<StepAction, string> = {
   navigate: '打开网页',
   click: '点击',

@@ -1,8 +1,8 @@
-/** A file on its way into a page. */
+/** A file to put into a page. */
 export interface FileForPage {
   base64: string;
   name: string;
   type: string;
-  /** What the wanted field is about; may be empty. */
+  /** Describes the target field; may be empty. */
   hint: string;
 }

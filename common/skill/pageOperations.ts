@@ -1,4 +1,4 @@
-import type { DocumentState, ElementLocator, LoaderSighting, LoadingBaseline, RegionRatios } from '../locator';
+import type { DocumentState, ElementLocator, LoaderDescription, LoadingBaseline, RegionRatios } from '../locator';
 
 /** The target of a replayed step: what was recorded, with what its compiler added. */
 export interface StepLocator extends Partial<ElementLocator> {
@@ -12,7 +12,7 @@ export interface ListSelector {
   text?: string;
 }
 
-export interface LoaderState extends LoaderSighting {
+export interface LoaderState extends LoaderDescription {
   meaningful: true;
   overlay: boolean;
   coversTarget: boolean;
@@ -80,7 +80,7 @@ export interface PreparedTarget {
   count: number;
   url: string;
   viewport: { width: number; height: number };
-  rect: LoaderSighting['rect'];
+  rect: LoaderDescription['rect'];
   matched: { tag: string; text: string };
   occluder: { tag: string; text: string; className: string } | null;
 }
@@ -98,7 +98,7 @@ export type ReadValue =
 interface Target {
   locator?: StepLocator | null;
 }
-/** Has no target of its own: the locator only tells in which frame to look. */
+/** Has no target of its own: the locator only selects the frame. */
 type Place = Target;
 interface WithBaseline {
   loadingBaseline?: LoadingBaseline | LoadingState | null;
@@ -114,7 +114,7 @@ interface Action {
 }
 type Ok<Fields = unknown> = { status: 'ok' } & Fields;
 
-/** Everything that a run asks of a page: kind → [what it takes, what the page answers]. */
+/** Every operation that a run performs on a page: kind → [input, result]. */
 export interface PageOperations {
   waitDialog: [Place & WithBaseline, Ok<{ present: boolean; text: string; busy: boolean; loading?: LoadingState }>];
   loadingState: [Target, Ok<LoadingState>];
@@ -161,11 +161,11 @@ export type PageOperationKind = keyof PageOperations;
 export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = {
   [Name in Kind]: { kind: Name } & PageOperations[Name][0];
 }[Kind];
-/** What can come instead of the page's own answer. */
+/** Failures that can be returned instead of the page's own result. */
 type PageFailure = { status: 'error' | 'timeout'; error: string } | { status: 'unknown-op' };
 export type PageAnswer<Kind extends PageOperationKind> = PageOperations[Kind][1] | PageFailure;
 
-/** An element found in the kept structure of a page. */
+/** An element found in a page's saved DOM snapshot. */
 export interface OfflineMatch {
   frameUrl: string;
   tag: string;
@@ -173,7 +173,7 @@ export interface OfflineMatch {
   id: string;
   className: string;
 }
-/** Looks for elements in kept pages instead of the page itself. */
+/** Searches saved DOM snapshots instead of the live page. */
 export interface OfflineProbe {
   frames: { url?: string; html?: string }[];
   locators: StepLocator[];

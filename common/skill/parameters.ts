@@ -13,7 +13,7 @@ export interface RunParamField {
   multiple: boolean;
   /** A password or the like: masked on screen, and never stored in plans, cards or packages. */
   secret?: true;
-  /** The step that a recorded input comes from. The name follows the step's place in the flow; this id stays. */
+  /** The step that a recorded input comes from. The name changes with the step's position in the flow; this id is stable. */
   stepId?: string;
 }
 
@@ -41,7 +41,7 @@ export function skillParamFields(spec: Partial<BrowserSkillSpec>): RunParamField
 export const isSecretInput = (step: BrowserSkillStep) =>
   step.action === 'input' && (step.valueSource?.kind === 'secret' || step.locator?.type === 'password');
 
-/** What was typed while a skill was recorded becomes a parameter, so that each run can give its own. */
+/** Turns the text typed during recording into parameters, so that each run can supply its own values. */
 export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkillSpec {
   const params = { ...recordOf(spec.params) };
   const paramDefinitions = { ...recordOf(spec.meta?.paramDefinitions) } as Record<string, ParamDefinition>;

@@ -1,6 +1,6 @@
 import type { BrowserSkillSpec, BrowserSkillStep, FailurePolicy } from './spec';
 
-/** What one step came to. Fields that only some actions set are told by the modules of these actions. */
+/** The result of one step. Fields that only some actions set are documented in those actions' modules. */
 export interface TraceEntry {
   stepId: string;
   action: string;
@@ -10,7 +10,7 @@ export interface TraceEntry {
   skipped?: boolean;
   /** A short code, for programs. */
   reason?: string;
-  /** A sentence for the user. */
+  /** A message for the user. */
   error?: string;
   failurePolicy?: FailurePolicy;
   matchedText?: string;
@@ -74,7 +74,7 @@ export interface DomSnapshotReference {
   createdAt: string;
 }
 
-/** The structure of a page, as a run keeps it on disk. */
+/** A page's DOM snapshot, as a run stores it on disk. */
 export interface DomSnapshotFile {
   version: 1;
   runId: string;
@@ -91,7 +91,7 @@ export interface RunArtifact {
   kind: 'collected-content' | 'downloaded-file';
   name: string;
   path: string;
-  /** Of the values in the file. */
+  /** The number of values in the file. */
   count: number;
   format: string;
 }
@@ -173,7 +173,7 @@ export type LocalRunRecord = {
   error: string;
 };
 
-/** A held debug session, before or after a step. */
+/** A debug session that is paused before or after a step. */
 export interface DebugSessionState {
   sessionId: string;
   status: 'paused';
@@ -188,7 +188,7 @@ export interface DebugSessionState {
 }
 
 const interruptsRun = ({ ok, failurePolicy }: TraceEntry) => ok === false && failurePolicy !== 'continue';
-/** A failure that ends the list it stands in. */
+/** A failure that stops its list of steps. */
 export const isBlockingFailure = (entry?: TraceEntry) => Boolean(entry && interruptsRun(entry));
 export const controlChildrenSucceeded = (entries: TraceEntry[]) => !entries.some(interruptsRun);
 

@@ -49,7 +49,7 @@ export function buildSkillPackageText(skill: Partial<Record<keyof PackagedSkill,
   ].join('\n');
 }
 
-/** The flow without what belongs to its sender: paths, run data, passwords and fixed files. */
+/** Removes the sender's private data from a flow: paths, run data, passwords and fixed files. */
 export function prepareSpecForSharing(specText: string): BrowserSkillSpec {
   const spec = stripLocalPaths(JSON.parse(specText)) as BrowserSkillSpec;
   for (const flow of flowsOf(spec)) {
@@ -80,7 +80,7 @@ function stripLocalPaths(value: unknown): unknown {
   return Object.fromEntries(kept.map(([key, field]) => [key, stripLocalPaths(field)]));
 }
 
-/** Throws the sentence for the user when the text holds no package. */
+/** Throws a user-facing error if the text contains no package. */
 export function parseSkillPackage(pasted: string): BrowserSkillPackage {
   const text = pasted.trim();
   if (!text) throw new Error('请粘贴技能包内容');
@@ -107,7 +107,7 @@ function jsonPartOf(text: string): string {
   return start >= 0 && end > start ? text.slice(start, end + 1) : text;
 }
 
-/** The steps that run a program with the user's rights, also those in embedded flows. */
+/** The steps that run a program with the user's rights, including those in embedded flows. */
 export const scriptStepsOf = (spec: BrowserSkillSpec) =>
   flowsOf(spec).flatMap(flow => stepsOf(flow).filter(({ action }) => action === 'script'));
 

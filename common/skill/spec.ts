@@ -32,7 +32,7 @@ export type StepAction =
 
 export type FailurePolicy = 'stop' | 'continue' | 'ai';
 
-/** One step of a skill. The fields that only some actions read are typed where those actions live. */
+/** One step of a skill. Fields that only some actions read are typed in those actions' modules. */
 export interface BrowserSkillStep extends ReadingRules {
   id: string;
   action: StepAction;
@@ -70,7 +70,7 @@ export interface ParamDefinition {
   required?: boolean;
   secret?: boolean;
   label?: string;
-  /** What the run dialog calls the value. */
+  /** The value's label in the run dialog. */
   description?: string;
   multiple?: boolean;
   /** `recorded-input` for what was typed during a demonstration, in the step `stepId`. */

@@ -1,4 +1,4 @@
-// A skill is stored as JSON that other versions and other people have written: these read its loose values.
+// Skills are stored as JSON written by other versions and other users; these helpers read such untyped values.
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -9,7 +9,7 @@ export const recordOf = <Fields = Record<string, unknown>>(value: unknown) => (i
 /** The value when it is a list, else an empty one. */
 export const listOf = <Item = unknown>(value: unknown) => (Array.isArray(value) ? value : []) as Item[];
 
-/** A text as it is, nothing as the empty text, and anything else as JSON. */
+/** Converts a value to text: a string unchanged, a missing value as the empty string, anything else as JSON. */
 export function textOf(value: unknown): string {
   if (value === undefined || value === null) return '';
   return typeof value === 'string' ? value : JSON.stringify(value);
@@ -18,5 +18,5 @@ export function textOf(value: unknown): string {
 /** Whether a text names a variable between double braces. */
 export const hasPlaceholder = (text: string) => /\{\{\s*[\w.]+\s*\}\}/.test(text);
 
-/** The last part of a path of any system. */
+/** The last segment of a path, with either kind of separator. */
 export const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? '';

@@ -1,5 +1,5 @@
-// Runs in every frame of every browsed page, before the page's own scripts, and anew in each document. The page sees
-// the two objects exposed here and nothing else; who may use them is decided in the main process.
+// Runs in every frame of every browsed page, once per document, before the page's own scripts. The page sees only the two objects exposed
+// here; the main process decides who may use them.
 import { contextBridge, ipcRenderer } from 'electron';
 import { createBridgeApi } from '../../common/bridge/contract';
 import { pageBridge } from '../../common/browser/pageBridge';

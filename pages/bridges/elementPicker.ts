@@ -1,4 +1,4 @@
-// Runs in every frame of the page in the element picker, before the page's own scripts. The page sees nothing of it.
+// Runs in every frame of the element picker's page, before the page's own scripts. It exposes nothing to the page.
 import { createBridgeApi } from '../../common/bridge/contract';
 import { elementPickerPage, pickerContextFromArguments } from '../../common/browser/elementPicker';
 import { mainProcess } from '../mainProcess';

@@ -7,7 +7,7 @@ import { mainProcess } from '../mainProcess';
 
 declare const process: { argv: string[] };
 
-/** Runs in the page's own world, where errors still have their stacks; so it may use nothing but its argument. */
+/** Runs in the page's main world, where errors still have their stacks, so it may use nothing but its argument. */
 function forwardErrors(report: (detail: string) => void) {
   window.addEventListener('error', event => {
     if (!(event instanceof ErrorEvent)) return;

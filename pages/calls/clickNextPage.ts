@@ -1,8 +1,8 @@
 const words = ['下一页', '下页', 'next', '›', '>'];
 
-/** Clicks the control that leads to the next page; false when there is none or it is switched off. */
+/** Clicks the next-page control; returns false if there is none or it is disabled. */
 export default function clickNextPage(selector?: string): boolean {
-  const control = find(selector) ?? [...document.querySelectorAll<HTMLElement>('button, a, [role="button"]')].find(saysNext);
+  const control = find(selector) ?? [...document.querySelectorAll<HTMLElement>('button, a, [role="button"]')].find(hasNextPageText);
   if (!control || isDisabled(control)) return false;
   control.click();
   return true;
@@ -12,11 +12,11 @@ function find(selector?: string): HTMLElement | null {
   try {
     return selector ? document.querySelector<HTMLElement>(selector) : null;
   } catch {
-    return null; // an invalid selector leaves it to the words
+    return null; // with an invalid selector, fall back to searching by text
   }
 }
 
-function saysNext(element: HTMLElement): boolean {
+function hasNextPageText(element: HTMLElement): boolean {
   const text = element.innerText || element.textContent || element.getAttribute('aria-label') || '';
   return words.includes(text.trim().toLowerCase());
 }

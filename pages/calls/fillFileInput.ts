@@ -9,7 +9,7 @@ export default function fillFileInput({ base64, name, type, hint }: FileForPage)
     wanted ? inputs.find(input => wordsOf(input).join(' ').toLowerCase().includes(wanted)) : undefined;
   const target =
     find(input => [input.accept, input.name, input.id, input.closest('label')?.textContent]) ??
-    find(input => [input.parentElement?.textContent]) ?? // which may speak of several fields
+    find(input => [input.parentElement?.textContent]) ?? // the parent's text may describe several fields
     inputs.find(input => input.offsetParent) ??
     inputs[0];
   try {

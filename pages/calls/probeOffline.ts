@@ -5,7 +5,7 @@ import { inSameColumn, inSameRow } from '../locator';
 const anything = 'button,a,input,select,textarea,[role],[aria-label],label,span,div,p';
 const mostInFrame = 20;
 
-/** Looks for each locator in the kept pages; an unusable selector finds nothing. */
+/** Searches the saved snapshots for each locator; an invalid selector finds nothing. */
 export default function probeOffline({ frames, locators }: OfflineProbe): OfflineMatch[][] {
   const pages = frames.flatMap(({ url = '', html }) =>
     html ? [{ url, document: new DOMParser().parseFromString(html, 'text/html') }] : [],
@@ -32,20 +32,20 @@ const textOf = (element: Element) => (element.textContent ?? '').trim();
 
 function query(page: Document, locator: StepLocator): Element[] {
   const { css, xpath, text, ariaLabel, placeholder, labelText, anchors } = locator;
-  const says = (clue: string | undefined, value: (element: Element) => string | null) => (element: Element) =>
+  const containsText = (clue: string | undefined, value: (element: Element) => string | null) => (element: Element) =>
     !clue?.trim() || (value(element) ?? '').includes(clue.trim());
   const clues = [
-    says(text, textOf),
-    says(ariaLabel, element => element.getAttribute('aria-label')),
-    says(placeholder, element => element.getAttribute('placeholder')),
-    says(labelText, element => textOf(element) || element.getAttribute('aria-label')),
+    containsText(text, textOf),
+    containsText(ariaLabel, element => element.getAttribute('aria-label')),
+    containsText(placeholder, element => element.getAttribute('placeholder')),
+    containsText(labelText, element => textOf(element) || element.getAttribute('aria-label')),
   ];
   const found = css ? [...page.querySelectorAll(css)] : xpath ? byXPath(page, xpath) : [...page.querySelectorAll(anything)];
   const fitting = found.filter(element => clues.every(fits => fits(element)));
   if (!anchors?.length || fitting.length === 0) return fitting;
   const references = anchors.map(anchor => ({ anchor, elements: query(page, anchor.locator ?? (anchor as StepLocator)) }));
   return fitting.filter(element =>
-    references.every(({ anchor, elements }) => elements.some(other => other !== element && stands(element, other, anchor))),
+    references.every(({ anchor, elements }) => elements.some(other => other !== element && hasRelation(element, other, anchor))),
   );
 }
 
@@ -56,8 +56,8 @@ function byXPath(page: Document, xpath: string): Element[] {
   );
 }
 
-/** A kept page has no layout: only its structure tells how two elements stand. */
-function stands(element: Element, other: Element, { relation }: Partial<LocatorAnchor>): boolean {
+/** A saved snapshot has no layout, so the relation between two elements is judged by structure alone. */
+function hasRelation(element: Element, other: Element, { relation }: Partial<LocatorAnchor>): boolean {
   if (relation === 'within') return other.contains(element);
   if (relation === 'contains') return element.contains(other);
   if (relation === 'sameRow') return inSameRow(element, other);

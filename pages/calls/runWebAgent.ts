@@ -45,11 +45,11 @@ function report(stage: string, subject: unknown) {
     const json = JSON.stringify(subject) ?? 'null';
     window.__qiwuAgent?.progress?.({ stage, text: summarize(subject), detail: json.length > detailLimit ? null : JSON.parse(json) });
   } catch {
-    // what the user sees of the progress never decides about the task
+    // a failure to report progress must not affect the task
   }
 }
 
-/** What the agent does next or did last, without what the model was sent. */
+/** The agent's next or last step, without the request that was sent to the model. */
 function lastStep({ task, history }: Agent): unknown {
   const step = history?.findLast(entry => (entry as { type?: string }).type === 'step') as
     | { reflection?: { next_goal?: string }; action?: { name: string } }
@@ -57,18 +57,18 @@ function lastStep({ task, history }: Agent): unknown {
   return step ? { description: step.reflection?.next_goal || step.action?.name, tool: step.action?.name } : { description: task };
 }
 
-/** What the model's server says about its refusal. */
+/** The error message in the model server's response. */
 function reasonOf(reply: LlmRelayReply): string {
   try {
     const { error } = JSON.parse('body' in reply ? reply.body : '');
     const reason = typeof error === 'string' ? error : error?.message;
     return reason ? `：${reason}` : '';
   } catch {
-    return ''; // the status alone has to do
+    return ''; // only the status is reported
   }
 }
 
-/** Why the agent could not go on. Its own words are technical; what lies behind them is mostly more to the point. */
+/** Why the agent could not continue. Its own message is technical; the underlying error is usually more useful. */
 function failureText(text: string, { history }: Agent): string {
   if (text.includes('Step count exceeded')) return '步骤太多，没有在限定的步数内完成任务';
   const error = history?.findLast(entry => (entry as { type?: string }).type === 'error') as { rawResponse?: Error } | undefined;
@@ -76,7 +76,7 @@ function failureText(text: string, { history }: Agent): string {
   return `浏览器 AI 任务出错：${text}${cause instanceof Error ? `（${cause.message.slice(0, textLimit)}）` : ''}`;
 }
 
-/** The agent's model calls leave the page through the main process, which adds the credential. */
+/** Relays the agent's model calls through the main process, which adds the credential. */
 function relayFetch(base: string) {
   const pageFetch = window.fetch.bind(window);
   return async (input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> => {
@@ -97,27 +97,27 @@ function relayFetch(base: string) {
 }
 
 /**
- * A native dialog holds up the page, and the agent with it, until somebody at the computer answers. The agent hears of it
- * instead. What the page wants confirmed is confirmed when the agent does the same again. The answer gives the dialogs back.
+ * A native dialog would block the page, and the agent with it, until the user answers, so dialogs are reported to the agent instead. A
+ * confirmation is accepted when the agent repeats the same action. Returns the function that restores the native dialogs.
  */
-function takeDialogs(tell: (text: string) => void) {
+function interceptDialogs(observe: (text: string) => void) {
   const { alert, confirm, prompt } = window;
   const refused = new Set<string>();
-  window.alert = text => tell(`网页提示：“${text ?? ''}”`);
+  window.alert = text => observe(`网页提示：“${text ?? ''}”`);
   window.confirm = (question = '') => {
     const isRepeated = refused.has(question);
     refused.add(question);
-    tell(`网页询问：“${question}”，${isRepeated ? '已确认。' : '已取消。如果任务需要确认，请再操作一次。'}`);
+    observe(`网页询问：“${question}”，${isRepeated ? '已确认。' : '已取消。如果任务需要确认，请再操作一次。'}`);
     return isRepeated;
   };
   window.prompt = question => {
-    tell(`网页要求输入：“${question ?? ''}”，已取消。`);
+    observe(`网页要求输入：“${question ?? ''}”，已取消。`);
     return null;
   };
   return () => Object.assign(window, { alert, confirm, prompt });
 }
 
-/** Runs the web agent in this page until its task has ended; an agent that is still here makes room. */
+/** Runs the web agent in this page until its task has ended, replacing any agent that is still there. */
 export default async function runWebAgent(
   { task, config, maxActions }: WebAgentRun,
   { Tendril }: { Tendril: AgentClass },
@@ -126,22 +126,22 @@ export default async function runWebAgent(
   try {
     window.__qiwuTendrilInstance?.dispose();
   } catch {
-    // it had ended by itself
+    // it had already ended
   }
   const agent = new Tendril({
     ...config,
     customFetch: relayFetch(config.baseURL),
-    // Nobody sits at this browser to answer a question.
+    // No user is present to answer a question.
     customTools: { ask_user: null },
     onBeforeStep: (running: Agent) => report('step', lastStep(running)),
     onAfterTask: (running: Agent) => report('task-done', lastStep(running)),
   });
-  // Not an assignment: a setter of the page's own would be handed the agent before it runs.
+  // Not an assignment: a setter defined by the page would receive the agent before it runs.
   Reflect.defineProperty(window, '__qiwuTendrilInstance', { value: agent, configurable: true, writable: true });
-  // Not when the task has ended: the next agent may have taken them by then.
+  // Restore the dialogs on dispose, not when the task ends: the next agent may have replaced them by then.
   agent.addEventListener(
     'dispose',
-    takeDialogs(text => agent.pushObservation(text)),
+    interceptDialogs(text => agent.pushObservation(text)),
   );
   const end = () => {
     agent.dispose();

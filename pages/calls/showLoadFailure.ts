@@ -9,7 +9,7 @@ const reasons: Record<string, string> = {
 };
 const font = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif';
 
-/** Says in a page that didn't come what went wrong. */
+/** Shows the reason for a failed load in the blank page. */
 export default function showLoadFailure({ url, reason }: { url: string; reason: string }) {
   const isUnsafe = /CERT|SSL/.test(reason);
   const lines = [

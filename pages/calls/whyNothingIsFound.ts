@@ -1,7 +1,7 @@
 import { failureTitle } from '../../common/browser/address';
 import asksForSignIn from './asksForSignIn';
 
-/** What a person sees at once when a page lacks everything that was expected on it; empty for an ordinary page. */
+/** The obvious reason why a page has none of the expected elements; empty for an ordinary page. */
 export default function whyNothingIsFound(): string {
   if (document.title === failureTitle) return `网页没有打开，${document.querySelector('p')?.textContent}`;
   return asksForSignIn() ? '当前网页需要登录' : '';

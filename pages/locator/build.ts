@@ -12,19 +12,19 @@ function iconOwner(raw: Element): Element | null {
   return raw.matches(iconPart) ? raw.closest(interactive) : null;
 }
 
-/** The element that a person means who picks a node: the button, not the icon inside it. */
+/** The element that the user means when picking a node: the button, not the icon inside it. */
 export function pickedElement(raw: unknown): Element | null {
   return isElement(raw) ? (iconOwner(raw) ?? raw) : null;
 }
 
 const pointsAt = (element: Element | null) => !!element && getComputedStyle(element).cursor === 'pointer';
 
-/** Whether a picture or a line is to be clicked itself: a click on what it lies in would not reach it. */
+/** Whether a picture or a line must be clicked directly, because a click on its container would not reach it. */
 function takesClicks(element: Element): boolean {
   return element.matches('canvas, area, summary, [onclick]') || (pointsAt(element) && !pointsAt(element.parentElement));
 }
 
-/** The element that a recorded event stands for. */
+/** The element that a recorded event is attributed to. */
 export function recordedElement(raw: unknown): Element | null {
   if (!isElement(raw)) return null;
   const owner = iconOwner(raw);
@@ -36,7 +36,7 @@ export function recordedElement(raw: unknown): Element | null {
 
 function frameOf(view: Window): Pick<ElementLocator, 'inFrame' | 'frameUrl'> {
   const inFrame = view.self !== view.top;
-  // Editors fill their frames themselves: such a frame has no address, and is known by its element.
+  // Editors write their frames' content themselves; such a frame has no address and is identified by its element.
   const hasAddress = view === window && view.location.protocol !== 'about:';
   if (!hasAddress && view.frameElement) return { inFrame, frameUrl: blankFrameUrl(cssPath(view.frameElement)) };
   return { inFrame, frameUrl: inFrame ? view.location.href.slice(0, 300) : '' };
@@ -53,7 +53,7 @@ function placeOf(element: Element): Pick<ElementLocator, 'rect' | 'viewport' | '
   };
 }
 
-/** The locator that goes into a recording; null for what is no element. */
+/** The locator stored in a recording; null if the value is not an element. */
 export function fingerprint(element: unknown): ElementLocator | null {
   if (!isElement(element)) return null;
   const { cut, labelLimit } = recorderDialect;
@@ -85,7 +85,7 @@ export function fingerprint(element: unknown): ElementLocator | null {
   };
 }
 
-/** The locator that the element picker answers. */
+/** The locator that the element picker returns. */
 export function locatorFor(element: Element): ElementLocator {
   const { cut } = pickerDialect;
   const attribute = (name: string, limit = 160) => cut(element.getAttribute(name), limit);

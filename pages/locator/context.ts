@@ -15,7 +15,7 @@ const modalWord = /(^|[-_\s])(modal|dialog|drawer|popup|popover)($|[-_\s])/i;
 const insideOfModal = /(__|-)(body|header|footer|content|title|actions?)($|[-_\s])/i;
 const rowContainer = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
 const cellContainer = 'td, th, [role="cell"], [role="gridcell"], [aria-colindex]';
-/** Rows and columns tolerate this many pixels between centres. */
+/** The tolerance in pixels between centres for elements in the same row or column. */
 const alignment = 24;
 
 export const isElement = (value: unknown): value is Element => !!value && (value as Node).nodeType === 1;
@@ -28,7 +28,7 @@ export function isModalSurface(element: Element): boolean {
   return modalWord.test(classes) && !insideOfModal.test(classes);
 }
 
-/** The dialog, drawer or popup that an element lies in; never a wrapper inside one. */
+/** The dialog, drawer or popup that contains an element; never a wrapper inside one. */
 export function modalSurfaceOf(element: unknown): Element | null {
   for (let node = isElement(element) ? element : null; node; node = node.parentElement) if (isModalSurface(node)) return node;
   return null;
@@ -54,11 +54,11 @@ export function inSameRow(one: Element, other: Element): boolean {
 
 export function inSameColumn(one: Element, other: Element): boolean {
   const here = columnOf(one);
-  const there = columnOf(other);
-  return !!here && !!there && here.table === there.table && here.column === there.column;
+  const otherColumn = columnOf(other);
+  return !!here && !!otherColumn && here.table === otherColumn.table && here.column === otherColumn.column;
 }
 
-/** How a target stands to an auxiliary element. Containment comes first: whoever picks a whole row means the container. */
+/** A target's relation to an auxiliary element. Containment is checked first: a user who picks a whole row means the container. */
 export function relationBetween(target: Element, auxiliary: Element): LocatorRelation {
   if (auxiliary.contains(target)) return 'within';
   if (target.contains(auxiliary)) return 'contains';
@@ -71,13 +71,13 @@ export function relationBetween(target: Element, auxiliary: Element): LocatorRel
   return 'near';
 }
 
-/** The distance that goes into an anchor with this relation. */
+/** The distance stored in an anchor with this relation. */
 export const anchorDistance = (relation: LocatorRelation) => (relation === 'near' ? 300 : alignment);
 
 /** A stored distance, where a missing, zero or unreadable one means 300. */
 export const readDistance = (value: unknown) => Number(value) || 300;
 
-/** Whether a candidate stands to a reference as recorded. */
+/** Whether a candidate has the recorded relation to a reference element. */
 export function matchesRelation(target: Element, reference: Element, relation: string, maxDistance = 300): boolean {
   const surface = modalSurfaceOf(reference);
   if (surface && modalSurfaceOf(target) !== surface) return false;

@@ -10,7 +10,7 @@ export function isSecretControl(element: Element): boolean {
   return type === 'password' || /password|cc-|credit/.test(autocomplete);
 }
 
-/** What a control holds; nothing for a secret one and for what is no control. */
+/** A control's value; empty for a secret control or another kind of element. */
 export function controlValue(element: Element): string {
   const { value } = element as HTMLInputElement;
   return typeof value === 'string' && !isSecretControl(element) ? value : '';
@@ -19,7 +19,7 @@ export function controlValue(element: Element): string {
 export const contentOf = (element: Element) => element.textContent || controlValue(element);
 export const renderedTextOf = (element: Element) => (element as HTMLElement).innerText || element.textContent || '';
 
-/** The checkbox, radio button or switch that an element stands for. */
+/** The checkbox, radio button or switch that an element represents. */
 export function toggleControlOf(element: unknown): Element | null {
   if (!isElement(element)) return null;
   if (element.matches(toggleInput)) return element;
@@ -28,7 +28,7 @@ export function toggleControlOf(element: unknown): Element | null {
   return element.querySelector(toggleInput) ?? label?.querySelector(toggleInput) ?? named ?? element.closest(toggleRole);
 }
 
-/** The state of that control, null for an element that stands for none. */
+/** The checked state of that control; null if the element represents none. */
 export function checkedStateOf(element: unknown): boolean | null {
   const control = toggleControlOf(element);
   if (!control) return null;
@@ -54,7 +54,7 @@ export function labelTextOf(element: Element): string {
   return element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '';
 }
 
-/** The role that an element has, told or by its kind. */
+/** An element's explicit or implicit role. */
 export function roleOf(element: Element): string {
   const role = element.getAttribute('role');
   if (role) return role.toLowerCase();

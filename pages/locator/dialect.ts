@@ -1,25 +1,25 @@
-/** Where the recorder and the element picker read a page differently. Their locators are matched by the same reading. */
+/** The ways in which the recorder and the element picker read a page differently. A locator is matched with the dialect that created it. */
 export interface Dialect {
-  /** How a text enters a locator. */
+  /** How a text is shortened for a locator. */
   cut(value: unknown, limit: number): string;
-  /** How texts are compared: the locator's as the element's. */
+  /** Normalizes texts for comparison, both the locator's and the element's. */
   compare(value: unknown): string;
-  /** The text of an element's label, as a locator holds it. */
+  /** The maximum length of a label in a locator. */
   labelLimit: number;
-  /** Which selector of a locator counts when its meaning finds nothing. */
+  /** The selector to fall back on if a locator's semantic search finds nothing. */
   selectorOf(locator: { css?: string; cssSelector?: string }): string;
 }
 
 const foldSpace = (text: string) => text.replace(/\s+/g, ' ');
 
-/** Whitespace folded, trimmed, cut. */
+/** Collapses white space, trims and truncates. */
 export function compactText(value: unknown, limit = 160): string {
   return foldSpace(String(value ?? ''))
     .trim()
     .slice(0, limit);
 }
 
-/** Trimmed and cut; inner line breaks stay, and what is no text is empty. */
+/** Trims and truncates, keeping inner line breaks; a non-string gives the empty string. */
 export function clip(value: unknown, limit: number): string {
   return typeof value === 'string' ? value.trim().slice(0, limit) : '';
 }

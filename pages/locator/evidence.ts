@@ -1,4 +1,4 @@
-import type { ContainerBrief, ElementBrief, LoaderSighting, LoadingBaseline, UiSnapshot } from '../../common/locator';
+import type { ContainerBrief, ElementBrief, LoaderDescription, LoadingBaseline, UiSnapshot } from '../../common/locator';
 import { isElement } from './context';
 import { renderedTextOf, toggleControlOf } from './controls';
 import { clip } from './dialect';
@@ -22,7 +22,7 @@ function roundedBox(element: Element) {
   return { x: Math.round(left), y: Math.round(top), w: Math.round(width), h: Math.round(height) };
 }
 
-/** How an element's rendered text begins. The whole text of a large container takes long to put together. */
+/** The beginning of an element's rendered text. Building the whole text of a large container is slow. */
 function leadingText(element: Element, max: number): string {
   if (!element.childElementCount || (element.textContent ?? '').length < 400) return clip(renderedTextOf(element), max);
   let text = '';
@@ -93,9 +93,9 @@ function nearbyControls(target: Element, controls: Control[]): UiSnapshot['nearb
   for (const { element, box } of controls) {
     if (found.length === 60) break;
     if (element === target) continue;
-    const there = centre(box);
-    const distance = Math.hypot(there.x - here.x, there.y - here.y);
-    if (!there.empty && distance <= 240) found.push({ element, dist: Math.round(distance) });
+    const otherCentre = centre(box);
+    const distance = Math.hypot(otherCentre.x - here.x, otherCentre.y - here.y);
+    if (!otherCentre.empty && distance <= 240) found.push({ element, dist: Math.round(distance) });
   }
   found.sort((one, other) => one.dist - other.dist);
   return found.slice(0, 8).map(({ element, dist }) => ({ ...(elBrief(element, 32) as ElementBrief), dist }));
@@ -116,7 +116,7 @@ function interactiveOverview(controls: Control[]): ElementBrief[] {
   return list;
 }
 
-/** The page around a target; null when the page does not allow the reading. `twins` are the target's duplicates where they are known. */
+/** The page around a target; null if the page can't be read. `twins` are the target's duplicates, if already known. */
 export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | null {
   try {
     const page = isElement(target) ? target.ownerDocument : document;
@@ -143,7 +143,7 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
       interactive: interactiveOverview(controls),
     };
   } catch {
-    return null; // recorded without its surroundings
+    return null; // the step is recorded without its UI context
   }
 }
 
@@ -156,7 +156,7 @@ export function loaderSignature(element: Element): string {
 }
 
 const notice = ['toast', 'message', 'notice', 'notification', 'alert'].map(word => `[class*="${word}"]`).join(', ');
-/** What a page tells its visitor at the moment. Pages keep the messages that they may show hidden in themselves. */
+/** The messages that the page currently shows. Pages often keep other messages hidden in their markup. */
 export const shownNotices = (page: Document) => queryAll(page, `${notice}, [role="alert"], [role="status"]`).filter(isVisible);
 
 /** The visible loading indicators of a page, in document order. */
@@ -170,7 +170,7 @@ export function visibleLoaders(page: Document = document): Element[] {
   });
 }
 
-export function sightLoader(element: Element): LoaderSighting {
+export function describeLoader(element: Element): LoaderDescription {
   const { x, y, w, h } = roundedBox(element);
   return { signature: loaderSignature(element), rect: { x, y, width: w, height: h } };
 }
@@ -178,7 +178,7 @@ export function sightLoader(element: Element): LoaderSighting {
 export function captureLoadingBaseline(target: unknown): LoadingBaseline {
   return {
     readyState: document.readyState,
-    loaders: visibleLoaders().slice(0, 24).map(sightLoader),
+    loaders: visibleLoaders().slice(0, 24).map(describeLoader),
     target: isElement(target) ? { css: cssPath(target), rect: roundedBox(target) } : null,
   };
 }

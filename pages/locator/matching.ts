@@ -9,7 +9,7 @@ export type PartialLocator = Partial<ElementLocator>;
 
 export const genericPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], label, li, td, th, p, span, strong, div';
 
-/** Controls that pages lay, transparent, over what they draw for them: the click still goes to the control. */
+/** Controls that pages make transparent and place over a custom drawing; the click still goes to the control. */
 const drawnOver = 'input[type="checkbox" i], input[type="radio" i], input[role="combobox"], select';
 
 /** Has a size, is displayed and enabled. A disabled control is waited for, not clicked. */
@@ -30,33 +30,33 @@ function isConcealed(element: Element): boolean {
   return position !== 'static' && Number(zIndex) < 0;
 }
 
-/** Visible, and in nothing that conceals it. Neither scrolling nor what lies over it changes this: positions count these. */
+/** Visible, and not inside anything that hides it. Scrolling and covering elements don't affect this, so positions count these elements. */
 export function isShown(element: unknown): element is Element {
   if (!isVisible(element)) return false;
   for (let node: Element | null = element; node; node = node.parentElement) if (isConcealed(node)) return false;
   return true;
 }
 
-/** Drops copies that have a size but are hidden behind the real control. What scrolling would bring into view stays. */
+/** Excludes copies that have a size but are hidden behind the real control. Elements that scrolling would reveal are kept. */
 export function isHitTestVisible(element: unknown): element is Element {
   if (!isShown(element)) return false;
   const view = element.ownerDocument.defaultView ?? window;
   const { left, top, width, height } = element.getBoundingClientRect();
   const x = Math.round(left + width / 2);
   const y = Math.round(top + height / 2);
-  // Outside the viewport nothing can be asked; the element is scrolled into view when it is used.
+  // Hit testing doesn't work outside the viewport; the element is scrolled into view when it is used.
   if (x < 0 || y < 0 || x >= view.innerWidth || y >= view.innerHeight) return true;
   let hit: Element | null;
   try {
     hit = element.ownerDocument.elementFromPoint(x, y);
   } catch {
-    return true; // the page took the question away: not the element's fault
+    return true; // the page broke `elementFromPoint`, so assume that the element is visible
   }
   if (hit && (element.contains(hit) || hit.contains(element))) return true;
   return isScrolledOut(element, x, y) || (!!hit && isUnderBar(element, hit, view));
 }
 
-/** Whether a point of an element lies outside a scrolling container around it. */
+/** Whether a point of an element is scrolled out of one of its containers. */
 function isScrolledOut(element: Element, x: number, y: number): boolean {
   const { body } = element.ownerDocument;
   for (let node = element.parentElement; node && node !== body; node = node.parentElement) {
@@ -79,7 +79,9 @@ function isUnderBar(element: Element, cover: Element, { innerHeight }: Window): 
   return false;
 }
 
-/** A covered copy doesn't make an element a duplicate. Among duplicates the covered ones count too, as they do for a position. */
+/**
+ * A covered copy doesn't make an element a duplicate. But if there are real duplicates, covered ones count too, as they do for positions.
+ */
 export function countedAmong(shown: Element[]): Element[] {
   const uncovered = shown.filter(isHitTestVisible);
   return uncovered.length > 1 ? shown : uncovered;
@@ -95,7 +97,7 @@ export function innermost(elements: Element[]): Element[] {
   return elements.filter(element => !containers.has(element));
 }
 
-/** Elements whose tops differ by no more lie on one line. */
+/** Elements whose tops differ by no more than this are on the same line. */
 const lineTolerance = 8;
 /** Line by line, from left to right. */
 function inReadingOrder(placed: { element: Element; box: DOMRect }[]): Element[] {
@@ -108,7 +110,7 @@ function inReadingOrder(placed: { element: Element; box: DOMRect }[]): Element[]
   return lines.flatMap(line => line.sort((one, other) => one.box.left - other.box.left)).map(({ element }) => element);
 }
 
-/** The visible elements without children whose centre lies in a box of the window, in the order in which they are read. */
+/** The visible leaf elements whose centre is inside a box of the window, in reading order. */
 export function leavesWithin(
   { left, top, right, bottom }: Record<'left' | 'top' | 'right' | 'bottom', number>,
   elements: Element[],
@@ -129,11 +131,11 @@ export function poolFor(tag: unknown): string {
   return /^[a-z][a-z0-9-]*$/.test(name) ? name : genericPool;
 }
 
-/** Restricts matches to one dialog where the locator was recorded in one. */
+/** Restricts matches to one dialog if the locator was recorded in one. */
 export function scopeSemanticCandidates(matches: Element[], locator: PartialLocator): Element[] {
   if (locator.scope !== 'dialog') return matches;
   const all = matches.filter(modalSurfaceOf);
-  const inDialogs = all.filter(isHitTestVisible); // not one that lies under another
+  const inDialogs = all.filter(isHitTestVisible); // skip dialogs covered by another
   if (inDialogs.length === 0) return [];
   const { rect } = locator;
   let chosen = inDialogs[inDialogs.length - 1];
@@ -148,7 +150,7 @@ export function scopeSemanticCandidates(matches: Element[], locator: PartialLoca
   return all.filter(element => modalSurfaceOf(element) === surface);
 }
 
-/** The live elements that a locator means, by meaning rather than by path, so that duplicates come to light. */
+/** The live elements that match a locator by meaning rather than by path, which reveals duplicates. */
 export function semanticCandidates(locator: PartialLocator | null | undefined, dialect: Dialect, page: Document = document): Element[] {
   const { compare, cut, labelLimit } = dialect;
   const wanted = locator && typeof locator === 'object' ? locator : {};
@@ -240,7 +242,7 @@ export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | nul
   return best;
 }
 
-/** Whether a recorded element has duplicates, and what repeats around them. Who knows the duplicates hands them in. */
+/** Whether a recorded element has duplicates, and the repeated container around them. Pass the duplicates as `known` if available. */
 export function deriveItemSelector(element: unknown, known?: Element[]): ItemSelectorHint | null {
   try {
     const locator = known ? null : fingerprint(element);
@@ -251,7 +253,7 @@ export function deriveItemSelector(element: unknown, known?: Element[]): ItemSel
     const own = container ? (element as Element).closest(container.css) : (element as Element);
     return { sel: container?.css ?? '', count: members.length, matchedIndex: Math.max(0, own ? members.indexOf(own) : 0) };
   } catch {
-    return null; // a page that broke the question gets no review of duplicates
+    return null; // if the page breaks this check, duplicates are not reviewed
   }
 }
 

@@ -2,7 +2,7 @@ const identifyingAttributes = ['data-testid', 'data-test', 'data-cy', 'name', 'a
 const stateClass = /active|focus|hover|selected|checked|disabled|popover-open|dropdown-open|menu-open|css-|\d{4,}|(^|[-_])open($|[-_])/i;
 
 export const tagOf = (element: Element) => element.tagName.toLowerCase();
-/** A form's fields hide its properties: with a field called "id", `form.id` is that field. */
+/** A form's fields shadow its properties: with a field called "id", `form.id` is that field. */
 export const idOf = (element: Element) => element.getAttribute('id') ?? '';
 
 export function escapeCss(value: string): string {
@@ -15,7 +15,7 @@ export function queryAll(root: ParentNode, selector: string): Element[] {
   try {
     return selector ? Array.from(root.querySelectorAll(selector)) : [];
   } catch {
-    return []; // not a selector
+    return []; // invalid selector
   }
 }
 

@@ -2,7 +2,7 @@ import type { ElementLocator } from '../../common/locator';
 import { isElement } from './context';
 import { isSecretControl } from './controls';
 
-/** Knows a document's secret fields, also after the page has begun to show what they hold. */
+/** Tracks a document's secret fields, even after the page starts showing their content. */
 export function createSecrets() {
   const known = new WeakSet<Element>();
   const isSecret = (element: unknown) => {

@@ -20,7 +20,7 @@ function notPicked(result: Pick) {
 function setNativeValue(element: HTMLElement, value: string) {
   if (element.isContentEditable) {
     element.focus();
-    element.innerText = value; // line breaks stay lines
+    element.innerText = value; // preserves line breaks
     element.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertText', data: value }));
   } else {
     const prototype = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement.prototype : HTMLInputElement.prototype;
@@ -33,7 +33,7 @@ function setNativeValue(element: HTMLElement, value: string) {
 }
 
 function typeText(element: HTMLElement, value: unknown): ActionResult {
-  const expected = String(value ?? '').replace(/\r\n?/g, '\n'); // as fields keep their lines
+  const expected = String(value ?? '').replace(/\r\n?/g, '\n'); // fields normalize line endings this way
   setNativeValue(element, expected);
   const actual = element.isContentEditable
     ? (element.innerText ?? element.textContent ?? '')
@@ -49,7 +49,7 @@ function chooseOption(element: Element, value: unknown, optionText: unknown): Ac
   const wantedText = String(optionText ?? '').trim();
   const wantedValue = String(value ?? '');
   const labelOf = (option?: HTMLOptionElement) => (option?.label || option?.text || '').trim();
-  // Shown texts come first: option values are often ids that differ between installations.
+  // Match the visible text first: option values are often ids that differ between installations.
   const option =
     (wantedText && (options.find(one => labelOf(one) === wantedText) ?? options.find(one => labelOf(one).includes(wantedText)))) ||
     (wantedValue && options.find(one => one.value === wantedValue));
@@ -66,7 +66,7 @@ type ActOptions = PageOperations['act'][0];
 /** Acts on an element that was picked. */
 function act(element: Element, { action, value, optionText, locator }: ActOptions): ActionAnswer {
   scrollToCentre(element);
-  if (!isHitTestVisible(element)) return { status: 'miss', count: 0 }; // a position also finds what is covered
+  if (!isHitTestVisible(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   const matchedText = renderedText(element).slice(0, 60);
   let result: ActionResult = {};
   if (action === 'input') result = typeText(element as HTMLElement, value);
@@ -81,7 +81,7 @@ export function actOn(options: ActOptions, root: Root | undefined): ActionAnswer
   if (!root) return { status: 'miss', reason: 'no-dialog', count: 0 };
   const { prepared } = memory();
   memory().prepared = undefined;
-  // Scrolling to the target may have changed the list around it: a second pick could take another one.
+  // Reuse the prepared element: scrolling to it may have changed the list, so picking again could find another one.
   if (prepared?.element.isConnected && prepared.locator === JSON.stringify(options.locator)) return act(prepared.element, options);
   const target = pick(options.locator, root);
   return target.status === 'hit' ? act(target.element, options) : { ...notPicked(target), count: target.count ?? 0 };
@@ -143,7 +143,7 @@ function sendHover(element: Element) {
     try {
       element.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, clientX: Math.round(x), clientY: Math.round(y) }));
     } catch {
-      // one kind of event less; the others still reach the page
+      // skip this event type; the others still reach the page
     }
 }
 
@@ -160,12 +160,12 @@ export function hover({ locator }: PageOperations['hover'][0]): PageOperations['
 
 export function hoverState({ locator }: PageOperations['hoverState'][0]): PageOperations['hoverState'][1] {
   const target = pick(locator, document);
-  // On pages without a doctype a bare `:hover` fits links only.
+  // On pages without a doctype, a bare `:hover` matches only links.
   const hovered = target.status === 'hit' && target.element.matches(':is(:hover)');
   return target.status === 'hit' ? { status: 'ok', hovered } : { ...notPicked(target), hovered };
 }
 
-/** Opens the menus that a hidden entry hangs under, by their recorded texts. */
+/** Opens the parent menus of a hidden entry, found by their recorded texts. */
 export function hoverReveal({ ancestorTexts }: PageOperations['hoverReveal'][0]): PageOperations['hoverReveal'][1] {
   let hovered = 0;
   for (const text of Array.isArray(ancestorTexts) ? ancestorTexts : []) {
@@ -210,16 +210,16 @@ export function drag({ from, to }: PageOperations['drag'][0]): PageOperations['d
   const target = pick(to, document);
   if (source.status !== 'hit' || target.status !== 'hit') return { status: 'miss' };
   const dataTransfer = new DataTransfer();
-  const tell = (element: Element, type: string, placed = true) => {
+  const dispatchDrag = (element: Element, type: string, placed = true) => {
     const { x, y } = centreOf(element);
     element.dispatchEvent(
       new DragEvent(type, { bubbles: true, dataTransfer, ...(placed && { cancelable: true, clientX: x, clientY: y }) }),
     );
   };
-  tell(source.element, 'dragstart');
-  tell(target.element, 'dragover');
-  tell(target.element, 'drop');
-  tell(source.element, 'dragend', false);
+  dispatchDrag(source.element, 'dragstart');
+  dispatchDrag(target.element, 'dragover');
+  dispatchDrag(target.element, 'drop');
+  dispatchDrag(source.element, 'dragend', false);
   return { status: 'ok' };
 }
 
@@ -233,7 +233,7 @@ function fileInputOf(element: Element): HTMLInputElement | undefined {
   return near || fileInputOpenedBy(() => press(element));
 }
 
-/** Pages hide their file inputs behind something nicer; one that is named exactly needs not be seen. */
+/** Pages often hide their file inputs, so one that the locator identifies exactly doesn't have to be visible. */
 function unseenFileInput(locator: StepLocator | null | undefined): HTMLInputElement | undefined {
   for (const { css } of locator ? [locator, ...(locator.fallbacks ?? [])] : []) {
     const inputs = css ? queryAll(document, css).filter(element => element.matches(fileInput)) : [];
@@ -248,7 +248,7 @@ export function markFileInput({ locator }: PageOperations['markFileInput'][0]): 
   const input = target.status === 'hit' ? fileInputOf(target.element) : unseenFileInput(locator);
   if (!input) return target.status === 'hit' ? { status: 'miss', reason: 'not-file-input' } : notPicked(target);
   if (!input.isConnected) {
-    // Scripts also open inputs that they never put into the page; outside of it none can be found.
+    // Scripts may open inputs that are not in the document; attach it so that it can be found.
     input.hidden = true;
     document.body.append(input);
   }
@@ -258,7 +258,7 @@ export function markFileInput({ locator }: PageOperations['markFileInput'][0]): 
 }
 
 export function checkState({ locator }: PageOperations['checkState'][0]): PageOperations['checkState'][1] {
-  // Of several equal boxes, a locator can mean a certain one.
+  // The locator may select a particular one of several identical boxes.
   const target = pick(locator, document);
   const found = target.status === 'hit' ? [target.element] : candidates(locator ?? {}, document);
   const states: boolean[] = [];

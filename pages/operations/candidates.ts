@@ -32,7 +32,7 @@ export function withRoot(root: Root, selector: string): Element[] {
   try {
     return root.matches(selector) ? [root, ...inside] : inside;
   } catch {
-    return []; // not a selector
+    return []; // invalid selector
   }
 }
 
@@ -55,21 +55,21 @@ function labelText(element: Element): string {
   return label ? renderedText(label) : named || (header ? renderedText(header) : '');
 }
 
-/** Whether a text is the recorded one. One as long as recorders keep them was cut, and tells only how the text begins. */
+/** Whether a text equals the recorded one. A recorded text of the maximum length was truncated, so it is compared as a prefix. */
 function isAsRecorded(text: string, recorded: string, cutAt: number): boolean {
   const [now, then] = [text, recorded].map(one => compactText(one, Number.POSITIVE_INFINITY));
   return recorded.length < cutAt ? now === then : now.startsWith(then);
 }
-/** Recorders take a label as it stands in the document; people name it as it is shown. */
+/** Recorders store a label's source text, while users write it as it is displayed. */
 const isLabelled = (element: Element, recorded: string) =>
   isAsRecorded(labelText(element), recorded, 40) || isAsRecorded(labelTextOf(element), recorded, 40);
 
-/** The fields of a locator that tell what an element is, rather than where it stands. */
+/** The fields of a locator that describe what an element is, rather than where it is. */
 function readMeaning(locator: StepLocator) {
   const recorded = !locator.textVolatile && locator.domText?.trim() ? locator.domText : '';
   const text = locator.text ?? '';
   const given = [recorded, text, locator.ariaLabel, locator.placeholder, locator.labelText, locator.role, locator.tag].some(Boolean);
-  const saysRecorded = (element: Element) => isAsRecorded(contentOf(element), recorded, 160);
+  const hasRecordedText = (element: Element) => isAsRecorded(contentOf(element), recorded, 160);
   const sameKind = (element: Element) =>
     (!locator.labelText || isLabelled(element, locator.labelText)) &&
     (!locator.role || roleOf(element) === locator.role.toLowerCase()) &&
@@ -78,15 +78,15 @@ function readMeaning(locator: StepLocator) {
     recorded,
     text,
     given,
-    saysRecorded,
+    hasRecordedText,
     equals: (element: Element) =>
-      (recorded ? saysRecorded(element) : !text || renderedText(element) === text) &&
+      (recorded ? hasRecordedText(element) : !text || renderedText(element) === text) &&
       (!locator.ariaLabel || attributeOf(element, 'aria-label') === locator.ariaLabel.trim()) &&
       (!locator.placeholder || attributeOf(element, 'placeholder') === locator.placeholder.trim()) &&
       sameKind(element),
     /** `bound`: a unique path found the element, so a changed placeholder does not count against it. */
     agrees: (element: Element, bound: boolean) =>
-      (recorded ? saysRecorded(element) : renderedText(element).includes(text)) &&
+      (recorded ? hasRecordedText(element) : renderedText(element).includes(text)) &&
       attributeOf(element, 'aria-label').includes(locator.ariaLabel ?? '') &&
       (bound || attributeOf(element, 'placeholder').includes(locator.placeholder ?? '')) &&
       sameKind(element),
@@ -110,7 +110,7 @@ function evaluateXPath(xpath: string, { root, counts }: Scope): Element[] {
     const node = page.evaluate(xpath, root, null, XPathResult.FIRST_ORDERED_NODE_TYPE).singleNodeValue;
     return counts(node) ? [node] : [];
   } catch {
-    return []; // not an expression
+    return []; // invalid expression
   }
 }
 
@@ -130,13 +130,13 @@ function labelled(recorded: string, scope: Scope): Element[] {
   return [];
 }
 
-/** Ways to find an element whose path is gone, from the surest to the weakest; the first that finds anything counts. */
+/** Searches for an element whose path no longer matches, from most to least reliable; the first that finds anything wins. */
 function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnType<typeof readMeaning>): Generator<Element[]> {
   const { root } = scope;
-  const { recorded, text, saysRecorded } = meaning;
+  const { recorded, text, hasRecordedText } = meaning;
   if (recorded || text) {
     const pool = queryAll(root, textPool);
-    yield innermost(usable(scope, pool, element => (recorded ? saysRecorded(element) : renderedText(element) === text)));
+    yield innermost(usable(scope, pool, element => (recorded ? hasRecordedText(element) : renderedText(element) === text)));
     if (!recorded) yield innermost(usable(scope, pool, element => renderedText(element).includes(text)));
   }
   const { textStable, labelText: label, placeholder, ariaLabel, xpath } = locator;
@@ -157,7 +157,7 @@ function search(locator: StepLocator, scope: Scope): Element[] {
   if (meaning.given) {
     const alike = innermost(usable(scope, withRoot(root, poolFor(locator.tag)), meaning.equals));
     const narrowed = !!locator.anchors?.length || isPositional(locator);
-    // A unique recorded path must not hide duplicates from anchors and positions, nor be swapped for a single twin.
+    // A unique recorded path must not hide duplicates from anchors and positions, nor be replaced by a single look-alike.
     if (alike.length > 1 || (alike.length === 1 && (narrowed || !bound))) {
       if (alike.length > 1 || narrowed) bound = false;
       found = alike;
@@ -184,9 +184,9 @@ function holds(anchor: LocatorAnchor, locator: StepLocator, scope: Scope): (cand
     );
 }
 
-/** The elements that a locator means inside a root. */
+/** The elements inside a root that match a locator. */
 export function candidates(locator: StepLocator, root: Root): Element[] {
-  // A position must not shift with what happens to be covered; whether the target can be reached is asked after the pick.
+  // Positions must not depend on what happens to be covered; reachability is checked after the pick.
   const scope: Scope = { root, counts: isPositional(locator) ? isShown : isHitTestVisible };
   const found = search(locator, scope);
   if (!found.length || !locator.anchors?.length) return found;
@@ -194,8 +194,8 @@ export function candidates(locator: StepLocator, root: Root): Element[] {
   return found.filter(candidate => rules.every(rule => rule(candidate)));
 }
 
-/** The only one that is left of several twins is not the twelfth, unless a recorded path with positions leads to it. */
-function isInDoubt(element: Element, { matchPolicy, matchIndex, css = '', xpath }: StepLocator, root: Root): boolean {
+/** If only one of several duplicates is left, it can't be assumed to be the nth, unless a recorded positional path leads to it. */
+function isPositionUncertain(element: Element, { matchPolicy, matchIndex, css = '', xpath }: StepLocator, root: Root): boolean {
   if (matchPolicy !== 'nth' || !(Number(matchIndex) > 1)) return false;
   const byCss = /:nth-/.test(css) ? withRoot(root, css) : [];
   const byXPath = xpath ? evaluateXPath(xpath, { root, counts: isShown }) : [];
@@ -206,9 +206,9 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
   let list = candidates(locator, root);
   const count = list.length;
   if (count === 0) return { status: 'miss' };
-  if (count === 1 && !isInDoubt(list[0], locator, root)) return { status: 'hit', element: list[0], count };
+  if (count === 1 && !isPositionUncertain(list[0], locator, root)) return { status: 'hit', element: list[0], count };
   const exact = locator.text ? list.filter(element => renderedText(element) === locator.text) : [];
-  if (exact.length === 1 && !isInDoubt(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
+  if (exact.length === 1 && !isPositionUncertain(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
   if (exact.length) list = exact;
   const hit = (element: Element): Pick => ({ status: 'hit', element, count: list.length });
   switch (locator.matchPolicy) {

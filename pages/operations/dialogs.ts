@@ -9,7 +9,7 @@ const closers = 'button, [role="button"], [class*="close"], [aria-label*="close"
 
 const isDialogLike = (element: Element) => element.matches(`${declared}, ${named}`) || isModalSurface(element);
 
-/** The whole dialog that an element like one is, or is a part of: libraries name the parts of a dialog like the dialog. */
+/** The whole dialog that a dialog-like element belongs to: libraries give a dialog's parts class names like the dialog's own. */
 function wholeDialog(element: Element): Element {
   for (let node: Element | null = element; node && node !== document.body; node = node.parentElement) {
     const isWhole = node.matches(declared) || ['fixed', 'absolute'].includes(getComputedStyle(node).position);
@@ -20,12 +20,12 @@ function wholeDialog(element: Element): Element {
 
 function isShown(dialog: Element): boolean {
   const { left, right, width, height } = dialog.getBoundingClientRect();
-  // A closed drawer waits beside the window, and the shade under a dialog holds nothing.
-  const holdsSomething = dialog.childElementCount > 0 || !!dialog.textContent?.trim();
-  return isVisible(dialog) && width >= 80 && height >= 40 && right > 0 && left < innerWidth && holdsSomething;
+  // A closed drawer is positioned outside the window, and a dialog's backdrop is empty.
+  const hasContent = dialog.childElementCount > 0 || !!dialog.textContent?.trim();
+  return isVisible(dialog) && width >= 80 && height >= 40 && right > 0 && left < innerWidth && hasContent;
 }
 
-/** The level on which an element lies: its own, or that of what it lies in. */
+/** An element's stacking level: its own, or that of its container. */
 function levelOf(element: Element): number {
   for (let node: Element | null = element; node; node = node.parentElement) {
     const level = Number.parseInt(getComputedStyle(node).zIndex, 10);
@@ -34,7 +34,7 @@ function levelOf(element: Element): number {
   return 0;
 }
 
-/** The dialog in front: steps of a dialog never touch a same-named button behind it. */
+/** The topmost dialog, so that steps in a dialog never hit a button of the same name behind it. */
 export function topDialog(): Element | undefined {
   const alike = queryAll(document, `body :is(${declared}, ${everySpelling})`).filter(isDialogLike);
   const dialogs = [...new Set(alike.map(wholeDialog))].filter(isShown);

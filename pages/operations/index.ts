@@ -98,7 +98,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
   key: pressKey,
 };
 
-/** Answers one question of a run about this page, or does one thing to it. Never throws. */
+/** Runs one query or action of a run on this page. Never throws. */
 export function runOperation<Kind extends PageOperationKind>(operation: PageOperation<Kind>): PageAnswer<Kind> {
   const run = Object.hasOwn(operations, operation.kind) ? operations[operation.kind as Kind] : undefined;
   if (!run) return { status: 'unknown-op' };

@@ -1,9 +1,9 @@
-// A replayed key, with the events that a person's brings and in their order.
+// Replays a key press with the same events, in the same order, as a real one.
 import type { PageOperations } from '../../common/skill/pageOperations';
 import { pick } from './candidates';
 import { moveFocus } from './pointer';
 
-/** Inputs that don't keep a form without a button from being sent by Enter. */
+/** Input types that don't prevent Enter from submitting a form without a button. */
 const notSubmitting = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/;
 const keyCodes: Record<string, number> = {
   Backspace: 8,
@@ -23,7 +23,7 @@ const keyCodes: Record<string, number> = {
   Delete: 46,
 };
 
-/** The number and the physical key by which many widgets know a key. */
+/** The key code and physical key by which many widgets identify a key. */
 function describeKey(key: string): { keyCode: number; code: string } {
   if (Object.hasOwn(keyCodes, key)) return { keyCode: keyCodes[key], code: key === ' ' ? 'Space' : key };
   if (/^F\d\d?$/.test(key)) return { keyCode: 111 + Number(key.slice(1)), code: key };
@@ -58,7 +58,7 @@ export function pressKey({
   return { status: 'ok' };
 }
 
-/** Enter in a field sends its form. The browser does that for a person's key only. */
+/** Enter in a field submits its form, but the browser does that only for real key presses. */
 function submitForm(field: Element) {
   if (!(field instanceof HTMLInputElement) || !field.isConnected || !field.form) return;
   const controls = Array.from(field.form.elements) as HTMLInputElement[];

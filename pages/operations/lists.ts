@@ -19,10 +19,10 @@ function stateOfList({ over, loadingBaseline }: PageOperations['listState'][0]) 
   return { items, loading, busy: document.readyState === 'loading' || loading.busy };
 }
 
-/** What a document shows; its scripts and hidden parts are no text of it, also while nothing else is there. */
+/** A document's visible text; scripts and hidden parts are excluded, even if there is nothing else. */
 const bodyText = ({ body } = document) => (body?.innerText ?? '').trim();
 
-/** This document and those that it shows in frames, as far as their site lets them be read. */
+/** This document and those of its frames, as far as the same-origin policy allows. */
 function shownDocuments(page = document): Document[] {
   const frames = queryAll(page, 'iframe, frame').filter(isVisible) as HTMLIFrameElement[];
   return [page, ...frames.flatMap(({ contentDocument }) => (contentDocument ? shownDocuments(contentDocument) : []))];
@@ -34,7 +34,7 @@ export function listState(operation: PageOperations['listState'][0]): PageOperat
   return { status: 'ok', count: items.length, busy, loading, explicitEmpty };
 }
 
-/** A fingerprint of the first items: another one means that paging changed the content. */
+/** A fingerprint of the first items; a different one means that paging changed the content. */
 export function listSig(operation: PageOperations['listSig'][0]): PageOperations['listSig'][1] {
   const { items, loading, busy } = stateOfList(operation);
   const texts = items.slice(0, 4).map(item => renderedText(item).slice(0, 30));
@@ -56,7 +56,7 @@ function classesOf(element: Element): string[] {
 }
 const kindOf = (element: Element) => [element.tagName, ...classesOf(element).sort()].join('.');
 
-/** The repeated layer around the elements that a locator finds, after a redesign has changed the recorded one. */
+/** Finds the repeated container around a locator's elements, after a redesign has changed the recorded one. */
 export function deriveItems({ locator }: PageOperations['deriveItems'][0]): PageOperations['deriveItems'][1] {
   const anchors = candidates(locator ?? {}, document).filter(element => {
     const { width, height } = element.getBoundingClientRect();

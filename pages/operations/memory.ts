@@ -1,4 +1,4 @@
-/** What one operation leaves for the next in the same document. */
+/** State that one operation leaves for the next in the same document. */
 interface Memory {
   /** The element that the replayed pointer is over. */
   hovered?: Element;

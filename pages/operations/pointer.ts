@@ -1,4 +1,4 @@
-// A replayed click, with the events that a person's brings and in their order.
+// Replays a click with the same events, in the same order, as a real one.
 import { recordedElement } from '../locator';
 import { memory } from './memory';
 
@@ -24,7 +24,7 @@ function send(target: Element, type: string, { x, y }: Point, more: MouseEventIn
   );
 }
 
-/** An element and those around it, innermost first, as far as they don't hold `other` too. */
+/** An element and its ancestors, innermost first, up to the first that also contains `other`. */
 function ownAncestry(element: Element, other?: Element): Element[] {
   const chain: Element[] = [];
   for (let node: Element | null = element; node && !(other && node.contains(other)); node = node.parentElement) chain.push(node);
@@ -47,7 +47,7 @@ function movePointer(target: Element, at: Point) {
   send(target, 'mousemove', at);
 }
 
-/** Gives the focus to an element or to what takes it for it; where nothing does, the focused element loses it. */
+/** Focuses an element or its focusable stand-in; if there is none, blurs the focused element. */
 export function moveFocus(target: Element) {
   const before = document.activeElement as HTMLElement | null;
   const next = target.closest<HTMLElement>(focusable);
@@ -55,19 +55,19 @@ export function moveFocus(target: Element) {
   else before?.blur();
   const after = document.activeElement;
   if (after === before || document.hasFocus()) return;
-  // In a window in the background the browser moves the focus without telling the page.
-  const tell = (element: Element | null, type: string, bubbles: boolean, relatedTarget: Element | null) =>
+  // In a background window the browser moves the focus without firing events.
+  const dispatchFocus = (element: Element | null, type: string, bubbles: boolean, relatedTarget: Element | null) =>
     element !== document.body && element?.dispatchEvent(new FocusEvent(type, { bubbles, composed: true, relatedTarget }));
-  tell(before, 'blur', false, after);
-  tell(before, 'focusout', true, after);
-  tell(after, 'focus', false, before);
-  tell(after, 'focusin', true, before);
+  dispatchFocus(before, 'blur', false, after);
+  dispatchFocus(before, 'focusout', true, after);
+  dispatchFocus(after, 'focus', false, before);
+  dispatchFocus(after, 'focusin', true, before);
 }
 
 /** Moves to a point of an element, presses and releases. Many lists open when the button goes down. */
 export function pressAt(target: Element, at: Point) {
   movePointer(target, at);
-  // A page that takes the pointer event gets no mouse events for the press.
+  // A page that cancels the pointer event gets no mouse events for the press.
   const wantsMouse = send(target, 'pointerdown', at, { buttons: 1 });
   if (!wantsMouse || send(target, 'mousedown', at, { buttons: 1, detail: 1 })) moveFocus(target);
   send(target, 'pointerup', at);
@@ -75,7 +75,7 @@ export function pressAt(target: Element, at: Point) {
   send(target, 'click', at, { detail: 1 });
 }
 
-/** Clicks an element's centre. The events go to what lies there, unless that is a control of its own. */
+/** Clicks an element's centre. The events go to the element at that point, unless it is a separate control. */
 export function press(element: Element) {
   const centre = centreOf(element);
   const inner = document.elementFromPoint(centre.x, centre.y);

@@ -1,6 +1,6 @@
-import type { LoaderSighting, LoadingBaseline } from '../../common/locator';
+import type { LoaderDescription, LoadingBaseline } from '../../common/locator';
 import type { LoaderState, LoadingState, ReadinessSnapshot, StepLocator } from '../../common/skill/pageOperations';
-import { isVisible, sightLoader, tagOf, visibleLoaders } from '../locator';
+import { describeLoader, isVisible, tagOf, visibleLoaders } from '../locator';
 import { candidates, type Root, renderedText } from './candidates';
 import { topDialog } from './dialogs';
 
@@ -18,7 +18,7 @@ function isMeaningful(element: Element, area: number, overlay: boolean): boolean
   return loadingWord.test(classes) && overlay && area >= 4000;
 }
 
-function isNew({ signature, rect }: LoaderSighting, baseline: Baseline): boolean {
+function isNew({ signature, rect }: LoaderDescription, baseline: Baseline): boolean {
   const known = Array.isArray(baseline?.loaders) ? baseline.loaders.filter(loader => loader?.signature === signature) : [];
   const differs = (side: keyof typeof rect, by: number, old?: Partial<typeof rect>) => Math.abs((old?.[side] ?? 0) - rect[side]) > by;
   return known.every(
@@ -51,7 +51,7 @@ export function collectLoadingState(target?: Element | null, scope?: Element | n
     const inScope =
       !!scopeBox && box.left < scopeBox.right && box.right > scopeBox.left && box.top < scopeBox.bottom && box.bottom > scopeBox.top;
     loaders.push({
-      ...sightLoader(element),
+      ...describeLoader(element),
       meaningful: true,
       overlay,
       coversTarget,
@@ -69,7 +69,7 @@ export function collectLoadingState(target?: Element | null, scope?: Element | n
   };
 }
 
-/** The region whose loading concerns a target. */
+/** The region whose loading state matters for a target. */
 function scopeForTarget(target?: Element): Element | undefined {
   return (
     target?.closest('[role="dialog"], [role="alertdialog"], form, table, [role="grid"], [role="list"], section, main') ??

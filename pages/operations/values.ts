@@ -5,7 +5,7 @@ import { pick, type Root, renderedText, withRoot } from './candidates';
 
 function shownValue(element: Element): string {
   const { value } = element as HTMLInputElement;
-  // Buttons and list items without a value of their own answer an empty text or 0.
+  // Buttons and list items without their own value return an empty string or 0.
   const hasNone = element.matches('button, li') && !element.hasAttribute('value');
   return value !== undefined && value !== null && !hasNone ? String(value) : renderedText(element);
 }
@@ -53,7 +53,7 @@ function extractRegionValue(element: Element, region: RegionRatios, rules: Readi
   return 'status' in kept ? kept : { status: 'ok', value: kept.text, empty: !kept.text, selectedElements: leaves.length };
 }
 
-/** An element without text has no size either, so it is no target; who reads a field finds it empty. */
+/** An element without text has no size, so it is not found as a target; when it is read as a field, it counts as empty. */
 function isEmptyField(css: string | undefined, root: Root): boolean {
   const [element, ...others] = css ? withRoot(root, css) : [];
   return !!element && others.length === 0 && !contentOf(element).trim() && element.checkVisibility({ visibilityProperty: true });

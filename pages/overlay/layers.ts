@@ -1,5 +1,5 @@
-// What the recorder and the element picker draw over a page: each layer is one host element with a shadow tree, which the page's styles
-// can't reach. What the pointer does in a layer never reaches the page.
+// The layers that the recorder and the element picker draw over a page. Each is one host element with a shadow tree, isolated from the
+// page's styles. Pointer events in a layer never reach the page.
 
 const movements = ['pointermove', 'pointerover', 'pointerout', 'pointerenter', 'pointerleave'].flatMap(name => [
   name,
@@ -8,7 +8,7 @@ const movements = ['pointermove', 'pointerover', 'pointerout', 'pointerenter', '
 const presses = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'dblclick', 'auxclick', 'contextmenu'];
 const top = 2_147_483_647;
 
-/** A person's click while it is being passed on inside a layer. */
+/** The user's click while it is being re-dispatched inside a layer. */
 let deliveredClick: Event | undefined;
 
 export interface Layer {
@@ -20,14 +20,14 @@ interface LayerOptions {
   id: string;
   css: string;
   closed?: boolean;
-  /** The host's own place, as CSS properties. */
+  /** The host's position, as CSS properties. */
   place: Record<string, string>;
-  /** Lets the pointer through, and lies under the other layers. */
+  /** Lets pointer events through, and is drawn under the other layers. */
   isPicture?: boolean;
 }
 export type Layers = ReturnType<typeof createLayers>;
 
-/** One host element with a shadow tree. What the pointer does in it is the page's to see, unless it is one of `createLayers`. */
+/** One host element with a shadow tree. The page sees its pointer events, unless it was created through `createLayers`. */
 export function createLayer({ id, css, closed = false, place, isPicture = false }: LayerOptions): Layer {
   const host = document.createElement('div');
   host.id = id;
@@ -39,7 +39,7 @@ export function createLayer({ id, css, closed = false, place, isPicture = false 
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(`${common}${css}`);
   root.adoptedStyleSheets = [sheet];
-  // Everything outside an open modal dialog is out of the pointer's reach, and below it.
+  // Everything outside an open modal dialog is covered by it and gets no pointer events.
   const dialogs = document.querySelectorAll('dialog:modal');
   const dialog = dialogs[dialogs.length - 1];
   const parent = (!isPicture && dialog) || document.documentElement;
@@ -51,24 +51,24 @@ export function createLayer({ id, css, closed = false, place, isPicture = false 
   return { host, root, remove: () => host.remove() };
 }
 
-/** Made before the page's own scripts run, so that its guards come first. */
+/** Create this before the page's own scripts run, so that its listeners are called first. */
 export function createLayers() {
   const tools = new Map<EventTarget, ShadowRoot>();
   const layerOf = (event: Event) => event.composedPath().find(target => tools.has(target));
 
   function captureRecordingToolMovement(event: Event) {
     if (!tools.size) return;
-    // Going from the page into a layer is no leaving: the page would close its popup. Coming back is heard.
+    // Hide the pointer's move from the page into a layer, or the page would close its popup. The move back is not hidden.
     const { relatedTarget } = event as MouseEvent;
     const leavesForLayer = relatedTarget && tools.has(relatedTarget) && /out$|leave$/.test(event.type);
     if (layerOf(event) || leavesForLayer) event.stopImmediatePropagation();
   }
   function preserveRecordingPagePointerState(event: Event) {
     if (!tools.size || !layerOf(event)) return;
-    event.preventDefault(); // the focus stays where it is
+    event.preventDefault(); // keep the focus where it is
     event.stopImmediatePropagation();
   }
-  /** The page's listeners would see the click on its way down, so it goes on as one that stays inside the layer. */
+  /** The page's capturing listeners would see the click, so it is re-dispatched as one that stays inside the layer. */
   function deliverClick(event: MouseEvent) {
     const host = tools.size ? layerOf(event) : undefined;
     const root = host && tools.get(host);
@@ -99,7 +99,7 @@ export function createLayers() {
         },
       };
     },
-    /** Whether an event comes from one of the layers that a person works with. */
+    /** Whether an event comes from one of the interactive layers. */
     recorderUiEvent: (event: Event) => tools.size > 0 && layerOf(event) !== undefined,
     contains: (node: Node | null) => Array.from(tools.keys()).some(host => node && (host as Node).contains(node)),
   };
@@ -113,7 +113,7 @@ button { font: inherit; color: inherit; border: 0; background: none; padding: 0;
 button:disabled { cursor: default; }
 `;
 
-/** Hears a person's clicks on an element of a layer, and none that the page's scripts make. */
+/** Listens for the user's clicks on an element of a layer, ignoring clicks made by the page's scripts. */
 export function onPersonClick(element: HTMLElement, listener: (event: MouseEvent) => void) {
   element.addEventListener('click', event => {
     if (event.isTrusted || event === deliveredClick) listener(event);

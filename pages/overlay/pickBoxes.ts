@@ -1,6 +1,6 @@
 import { draw, type Layer, type Layers } from './layers';
 
-/** Frames over the page while an auxiliary element is picked: one around the operated element, one around the candidate. */
+/** Outlines shown while an auxiliary element is picked: one around the operated element, one around the candidate. */
 export function createPickBoxes(layers: Layers, id: string) {
   let layer: Layer | undefined;
   let boxes: { box: HTMLElement; element?: Element }[] = [];

@@ -1,11 +1,11 @@
 import { draw, type Layers } from './layers';
 
-/** What a person is told about several equal elements. */
+/** The texts shown to the user about several identical elements. */
 export interface ReviewQuestion {
   title: string;
   position: string;
   description: string;
-  /** What is known that could tell them apart: what it is, its value, and what it means. */
+  /** The known feature that could distinguish them: its label, its value, and an explanation. */
   summary: readonly [label: string, value: string, line: string];
 }
 interface ReviewButton {
@@ -34,7 +34,7 @@ export const duplicatesLeft = (count: number) => ({
 export const keepDuplicates = '忽略重复，继续使用';
 export const pickAuxiliary = '手动选择辅助元素';
 
-/** Asks what to do about several equal elements. */
+/** Asks what to do about several identical elements. */
 export function showReview(layers: Layers, { id, question, batch, buttons }: Options) {
   const { title, position, description, summary } = question;
   const button = ({ label, onPress, look = '' }: Pick<ReviewButton, 'label' | 'onPress'> & { look?: string }) =>

@@ -31,7 +31,7 @@ const candidatesOf = (locator: PartialLocator) => semanticCandidates(locator, pi
 /** What a locator matches, its anchors applied. */
 const filteredTargets = (locator: PartialLocator) => applyAnchors(candidatesOf(locator), locator.anchors, pickerDialect);
 
-/** The one of the targets that a stored locator was taken from. */
+/** The target from which a stored locator was taken. */
 function recordedTarget(targets: Element[], { rect }: PartialLocator): Element | undefined {
   if (!rect || targets.length === 0) return targets[0];
   const distance = (element: Element) => {
@@ -55,7 +55,7 @@ function listIterationSuggestion(locator: ElementLocator, targets: Element[]): L
   };
 }
 
-/** Finds out how well a pick is told from its duplicates, and what would help. */
+/** Analyses how well a pick is distinguished from its duplicates, and what would help. */
 export function createAnalysis(context: PickerContext, locate: (element: Element) => ElementLocator) {
   function elementAnalysis(element: Element, locator: ElementLocator): PickAnalysis {
     const deadline = performance.now() + SELECTION_ANALYSIS_BUDGET_MS;
@@ -71,7 +71,7 @@ export function createAnalysis(context: PickerContext, locate: (element: Element
     };
   }
 
-  /** How the picked element stands to the target that was given. */
+  /** The picked element's relation to the given target. */
   function relationAnalysis(element: Element, locator: ElementLocator, target: PartialLocator): PickAnalysis {
     const targets = filteredTargets(target);
     const recorded = recordedTarget(targets, target);

@@ -1,13 +1,13 @@
 import { createLayer, draw } from '../overlay/layers';
 
 const CHECKING_HOST_ID = '__qiwu_element_picker_checking__';
-/** A page that isn't drawn must not hold up the pick. */
+/** A page that isn't being painted must not block the pick. */
 const longestPaintMs = 250;
 
-/** Says that a pick is being analysed; returns what takes the sentence away. */
+/** Shows that a pick is being analysed; returns the function that removes the message. */
 export function showChecking(): () => void {
   document.getElementById(CHECKING_HOST_ID)?.remove();
-  // The pointer goes through: the analysis asks the page which elements lie on top.
+  // Let pointer events through: the analysis hit-tests the page's elements.
   const layer = createLayer({
     id: CHECKING_HOST_ID,
     css,
@@ -25,7 +25,7 @@ export function showChecking(): () => void {
   return layer.remove;
 }
 
-/** Resolves when what was drawn before is on the screen. */
+/** Resolves once the pending changes have been painted. */
 export const waitForCheckingPaint = () =>
   new Promise<void>(done => {
     setTimeout(done, longestPaintMs);

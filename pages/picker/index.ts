@@ -21,8 +21,8 @@ const regionTexts: Record<'browsing' | 'selecting', Omit<PickerMode, 'selecting'
 const auxiliaryTexts = { title: '选择辅助元素', helper: '请点击与目标同一行、同一列或附近的唯一文字或字段' };
 
 /**
- * Lets a person pick an element of the page, in each of its frames. To be called before the page's own scripts run, so
- * that a pick is taken before the page can respond to it.
+ * Lets the user pick an element in any frame of the page. Call it before the page's own scripts run, so that a pick is captured before the
+ * page can react to it.
  */
 export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: PickerContext): void {
   markOwnFrame();
@@ -58,7 +58,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
     for (let index = 0; index < window.length; index++) window[index].postMessage({ type: MODE_MESSAGE, selecting }, '*');
   }
 
-  /** Leaves the modes without telling anyone. */
+  /** Leaves the selection modes without notifying the main process. */
   function endSelecting() {
     selecting = false;
     selectingAuxiliary = false;
@@ -69,7 +69,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
     review?.remove();
     review = undefined;
   }
-  /** What the person did last: this frame takes no part any more. */
+  /** Ends picking in this frame after the user's final action. */
   function end(): boolean {
     if (!active) return false;
     active = false;
@@ -109,7 +109,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
     }
   }
 
-  /** Submits a target that is the only one left; the person decides about others. */
+  /** Submits the target if it is the only one left; otherwise the user decides. */
   function continueReview(next: PendingTarget) {
     pending = next;
     if (next.analysis.matchCount <= 1) return submitSelection(next.locator, next.analysis);
@@ -188,7 +188,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
   });
   listen('scroll', boxes.redrawAuxiliarySelection);
   listen('resize', boxes.redrawAuxiliarySelection);
-  // A field that is secret now may be shown in the clear by the time it is picked.
+  // A field that is secret now may be showing its content by the time it is picked.
   for (const name of ['focusin', 'input'] as const) listen(name, event => void secrets.isSecret(event.target));
 
   function install() {

@@ -1,6 +1,6 @@
 const outline = { outline: '3px solid #FF6B00', 'outline-offset': '2px', cursor: 'crosshair' };
 
-/** The frame around the element under the pointer. The element gets its own style back. */
+/** Outlines the element under the pointer, and restores its own style afterwards. */
 export function createOutline() {
   let highlighted: { style: CSSStyleDeclaration; element: Element; before: [name: string, value: string, priority: string][] } | undefined;
 
@@ -14,7 +14,7 @@ export function createOutline() {
       if (element === highlighted?.element) return;
       unhighlight();
       const { style } = element as HTMLElement;
-      if (typeof style?.setProperty !== 'function') return; // an element of a foreign kind, or a form with a field of this name
+      if (typeof style?.setProperty !== 'function') return; // a non-HTML element, or a form with a field named "style"
       const names = Object.keys(outline);
       highlighted = { element, style, before: names.map(name => [name, style.getPropertyValue(name), style.getPropertyPriority(name)]) };
       for (const [name, value] of Object.entries(outline)) style.setProperty(name, value, 'important');

@@ -5,17 +5,17 @@ import type { PickerContext, PickerSelection } from '../../common/browser/elemen
 import { bundleModule } from '../../tests/support/bundle';
 import { test } from '../../tests/support/page';
 
-type Heard = { mode?: object; selected?: PickerSelection; cancelled?: true };
+type Received = { mode?: object; selected?: PickerSelection; cancelled?: true };
 
-/** Opens a page with the picker in each frame; `heard` is what the picker's window is told. */
+/** Opens a page with the picker in each frame; `received` collects the messages sent to the picker's window. */
 async function openPicker(page: Page, pages: string | Record<string, string>, context: PickerContext = {}) {
   const bodies: Record<string, string> = typeof pages === 'string' ? { '/': pages } : pages;
   await page.route('http://page.test/**', route =>
     route.fulfill({ contentType: 'text/html; charset=utf-8', body: bodies[new URL(route.request().url()).pathname] }),
   );
-  const heard: Heard[] = [];
-  await page.exposeFunction('tell', (message: Heard) => void heard.push(message));
-  // The picker's shadow trees are closed to pages; a test looks into them.
+  const received: Received[] = [];
+  await page.exposeFunction('tell', (message: Received) => void received.push(message));
+  // The picker's shadow trees are closed; open them for the test.
   await page.addInitScript(`const attach = Element.prototype.attachShadow;
     Element.prototype.attachShadow = function (options) { return attach.call(this, { ...options, mode: 'open' }); };
     ${await bundleModule(join(__dirname, 'index.ts'), 'picker')}
@@ -26,13 +26,13 @@ async function openPicker(page: Page, pages: string | Record<string, string>, co
   await page.goto('http://page.test/');
   const review = page.locator('#__qiwu_element_picker_review__ section');
   return {
-    heard,
+    received,
     review,
     select: () => page.evaluate('setMode(true)'),
-    /** What was picked, once it is told. */
+    /** The picked result, once it is reported. */
     async result() {
-      await expect.poll(() => heard.at(-1)?.selected).toBeTruthy();
-      return heard.at(-1)!.selected!;
+      await expect.poll(() => received.at(-1)?.selected).toBeTruthy();
+      return received.at(-1)!.selected!;
     },
     /** Presses a button of the review; returns what the review said. */
     async answer(label: string) {
@@ -64,12 +64,12 @@ const grid = html(
 test('a page is browsed until selecting begins; then a press picks what lies under it and the page sees nothing', async ({ page }) => {
   const body = html(`<button id=a disabled>停用的</button><button id=b><span>图标</span></button><input id=c value=字段>
     <script>seen = []; for (const name of ['pointerdown', 'mousedown', 'click', 'focusin']) addEventListener(name, () => seen.push(name), true)</script>`);
-  const { heard, select, result } = await openPicker(page, body);
+  const { received, select, result } = await openPicker(page, body);
   const seen = () => page.evaluate('seen.splice(0)');
   await page.locator('#b').click();
   expect(await seen()).toEqual(['pointerdown', 'mousedown', 'focusin', 'click']);
   await select();
-  expect(heard.map(({ mode }) => mode)).toEqual([{ selecting: false }, { selecting: true }]);
+  expect(received.map(({ mode }) => mode)).toEqual([{ selecting: false }, { selecting: true }]);
   await page.locator('#b span').hover();
   const style = () => page.locator('#b').getAttribute('style');
   expect(await style()).toContain('outline: rgb(255, 107, 0) solid 3px !important');
@@ -120,11 +120,11 @@ describe('of several equal elements', () => {
   });
 
   test('neighbours picked by hand narrow them until one is left', async ({ page }) => {
-    const { heard, select, answer, result, review } = await openPicker(page, grid);
+    const { received, select, answer, result, review } = await openPicker(page, grid);
     await select();
     await page.getByRole('button').nth(3).click();
     await answer('手动选择辅助元素');
-    expect(heard.at(-1)?.mode).toMatchObject({ selecting: true, title: '选择辅助元素' });
+    expect(received.at(-1)?.mode).toMatchObject({ selecting: true, title: '选择辅助元素' });
     await page.getByText('下午').click();
     await review.getByText('当前页面发现 2 个相同元素').waitFor();
     await answer('手动选择辅助元素');
@@ -165,7 +165,7 @@ test('a region is known by its place in what contains it, and by the text in it'
   const secret = '<input id=password type=password value=机密 style="position:absolute;left:60px;top:42px;width:20px;height:10px">';
   const box = `<div id=box style="position:absolute;left:100px;top:200px;width:400px;height:200px">
     ${item('二', 50, 23)}${item('一', 12, 20)}${item('三', 12, 44)}${item('外', 200, 20)}${secret}</div>`;
-  const { heard, select, result } = await openPicker(page, html(box), { selectionMode: 'region' });
+  const { received, select, result } = await openPicker(page, html(box), { selectionMode: 'region' });
   const drag = async (x: number, y: number) => {
     await page.mouse.move(110, 220);
     await page.mouse.down();
@@ -176,7 +176,7 @@ test('a region is known by its place in what contains it, and by the text in it'
   await page.locator('#password').evaluate(field => field.setAttribute('type', 'text'));
   await select();
   await drag(5, 200);
-  expect(heard.map(({ mode }) => mode)).toMatchObject([{ modeButton: '开始框选' }, { title: '框选采集区域' }]);
+  expect(received.map(({ mode }) => mode)).toMatchObject([{ modeButton: '开始框选' }, { title: '框选采集区域' }]);
   await drag(100, 50);
   expect(await result()).toMatchObject({
     matchCount: 1,
@@ -220,14 +220,14 @@ test('frames at any depth follow the mode, and a pick in one tells where it was 
 });
 
 test('Escape ends it, also while a pick is being checked', async ({ page }) => {
-  const { heard, select } = await openPicker(page, orders);
+  const { received, select } = await openPicker(page, orders);
   await select();
   const box = (await page.getByRole('button').first().boundingBox())!;
   await page.evaluate(`document.querySelector('button').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
     document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))`);
   await page.mouse.click(box.x + 5, box.y + 5);
   await expect.poll(() => page.locator('#__qiwu_element_picker_checking__').count()).toBe(0);
-  expect(heard.slice(2)).toEqual([{ cancelled: true }]);
+  expect(received.slice(2)).toEqual([{ cancelled: true }]);
 });
 
 test('only what outlives the data is recommended', async ({ page }) => {

@@ -14,8 +14,8 @@ import {
   semanticCandidates,
 } from '../locator';
 
-// Finds one element near a picked one that tells it from its duplicates and will still do so when the page shows other
-// data: a label, a fixed action, something with a stable attribute. Never a name, a number or a date.
+// Finds an element near the picked one that distinguishes it from its duplicates even when the page shows other data: a label, a fixed
+// action, or something with a stable attribute. Never a name, a number or a date.
 
 const fieldGroup =
   'fieldset, [role="group"], .ant-form-item, .el-form-item, .arco-form-item, .MuiFormControl-root, .form-item, .form-group, .field-group';
@@ -68,7 +68,7 @@ export function auxiliaryScopes(target: Element): Element[] {
   return [...new Set(scopes)].filter(scope => !!scope && scope !== body && scope !== documentElement) as Element[];
 }
 
-/** An attribute that the page's makers gave the element for good, as `name=value`; empty without one. */
+/** A stable attribute set by the page's authors, as `name=value`; empty if there is none. */
 export function stableAuxiliaryAttribute(element: Element): string {
   const find = (names: string[], passing: RegExp) => {
     for (const name of names) {
@@ -80,7 +80,7 @@ export function stableAuxiliaryAttribute(element: Element): string {
   return find(['data-testid', 'data-test', 'data-cy'], /\{\{|\}\}/) || find(['id', 'name'], /\d{4}|[0-9a-f]{8}|\{\{|\}\}/i);
 }
 
-/** Whether an element will say the same when the page shows other data, and why. */
+/** Whether an element's text will stay the same when the page shows other data, and why. */
 export function auxiliaryTextQuality(element: Element, text: string) {
   const labelLike = !!element.closest(labelElement) || labelClass.test(element.getAttribute('class') ?? '');
   const interactive = element.matches(control);
@@ -114,7 +114,7 @@ interface Candidate {
   score: number;
 }
 
-/** The best element to tell a target from its duplicates. `deadline` is a time of `performance.now()`. */
+/** The best element for distinguishing a target from its duplicates. `deadline` is a `performance.now()` time. */
 export function recommendedAuxiliary(
   target: Element | undefined,
   targets: Element[],
@@ -139,12 +139,12 @@ export function recommendedAuxiliary(
   return choices.sort((one, other) => other.score - one.score)[0];
 }
 
-/** The targets that stand to one of the references in a relation. */
+/** The targets that have the given relation to one of the references. */
 export function targetsNear(targets: Element[], references: Element[], relation: string): Element[] {
   return targets.filter(target => references.some(reference => reference !== target && matchesRelation(target, reference, relation)));
 }
 
-/** The cheap look: what could do, by its text, its kind and its place. */
+/** A cheap first pass that selects candidates by text, kind and position. */
 function collectCandidates(target: Element, deadline: number): Candidate[] {
   const own = compactText(renderedTextOf(target) || controlValue(target), 160);
   const candidates: Candidate[] = [];

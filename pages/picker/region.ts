@@ -26,7 +26,7 @@ const normalizedRect = (startX: number, startY: number, endX: number, endY: numb
 
 const within = (value: number, most: number) => Math.min(Math.max(value, 0), most);
 
-/** The nearest element around the box that holds all of it. */
+/** The nearest element that contains the whole box. */
 function regionContainer({ left, top, right, bottom }: Rect): Element {
   const x = within((left + right) / 2, innerWidth - 1);
   const y = within((top + bottom) / 2, innerHeight - 1);
@@ -37,7 +37,7 @@ function regionContainer({ left, top, right, bottom }: Rect): Element {
   return document.documentElement;
 }
 
-/** The visible text inside the box, line by line. What a secret field holds is no text. */
+/** The visible text inside the box, line by line, excluding the content of secret fields. */
 function regionSelectionText(rect: Rect, isSecret: (element: Element) => boolean): string {
   const inside = leavesWithin(rect, queryAll(document, 'body *').slice(0, mostElements));
   const texts = inside.map(element => (isSecret(element) ? '' : renderedTextOf(element) || controlValue(element)));
@@ -99,7 +99,7 @@ export function createRegionDrag({ locate, isSecret }: Options) {
       overlay = undefined;
     },
     isDraggedBy: ({ pointerId }: PointerEvent) => drag?.pointerId === pointerId,
-    /** Ends the drag; the locator of the region, or nothing for a box that is too small to be meant. */
+    /** Ends the drag. Returns the region's locator, or undefined if the box is too small to be intentional. */
     end(event: PointerEvent): ElementLocator | undefined {
       const rect = rectTo(event);
       region.drop();

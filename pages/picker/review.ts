@@ -37,14 +37,14 @@ function summaryOf(recommendation: AuxiliaryRecommendation | undefined): ReviewQ
 }
 
 interface Choices {
-  /** Keeps the duplicates: the target is known by its position among so many. */
+  /** Keeps the duplicates and identifies the target by its position among them. */
   onKeep(position: number, count: number): void;
   onPick(): void;
   onAccept(recommendation: AuxiliaryRecommendation): void;
   onBatch(): void;
 }
 
-/** Asks which of several equal elements is meant. */
+/** Asks which of several identical elements is meant. */
 export function showDuplicates(layers: Layers, analysis: PickAnalysis, { onKeep, onPick, onAccept, onBatch }: Choices) {
   const { auxiliaryResolution, suggestedAuxiliary, listIteration } = analysis;
   const count = Math.max(2, analysis.matchCount);

@@ -97,7 +97,7 @@ describe('the node menu', () => {
       { annotates: true },
     );
     await page.locator('#t').hover();
-    await page.waitForTimeout(200); // rests on it: 160 ms make a hover
+    await page.waitForTimeout(200); // the pointer must rest for 160 ms to count as a hover
     await page.locator('#i').click();
     await menu.getByRole('button', { name: '点击', exact: true }).hover();
     expect(await page.locator('#i').isVisible()).toBe(true);

@@ -23,12 +23,12 @@ interface Options {
   duplicates: Duplicates;
 }
 
-/** Asks a person what a click or a selected text is, records it, and only then gives the click to the page. */
+/** Asks the user what kind of step a click or a text selection is, records it, and only then passes the click to the page. */
 export function createAnnotations({ session, layers, focus, bar, hovers, inputs, duplicates }: Options) {
   const { state, locate, report } = session;
   let nodeMenu: Layer | null = null;
 
-  /** The step is recorded or dropped: the page is as it was. */
+  /** Restores the page after the step has been recorded or dropped. */
   function leavePage() {
     focus.restoreRecordingPageFocus(true);
     hovers.forget();
@@ -89,7 +89,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
 
   function recordAnnotatedChoice(given: NodeContext, action: RecordingNode['action']) {
     const locator = given.locator ?? locate(given.el);
-    // A page that has drawn itself anew meanwhile shows the same element as another one.
+    // If the page has re-rendered meanwhile, find the element's replacement.
     const el = given.el.isConnected ? given.el : locator && semanticCandidates(locator, recorderDialect)[0];
     if (!locator || !el) return leavePage();
     const context = { ...given, el };
@@ -100,7 +100,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
       const annotation: FormAnnotation = { nodeAction: action, nodeLabel, annotationSource: context.kind, ...(iteration && { iteration }) };
       const send = () => reportChoice(context, annotation);
       if (action === 'input' || action === 'select') {
-        inputs.annotate(el, annotation); // the value that follows carries it
+        inputs.annotate(el, annotation); // attached to the value that is typed next
         replayClick(context);
         return leavePage();
       }
@@ -110,7 +110,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
         return leavePage();
       }
       send();
-      // The popup that a held hover keeps open goes after the page has got the click.
+      // A popup kept open by a held hover closes only after the page has received the click.
       if (action === 'click' || action === 'visualClick') replayClick(context);
       leavePage();
       if (action === 'hover') hovers.replayRecordedHover(el);
@@ -135,7 +135,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
     });
   }
 
-  /** The click that was held back, at the place where it was made. */
+  /** Replays the held-back click at its original position. */
   function replayClick({ el, point }: NodeContext) {
     if (!el.isConnected) return;
     state.replayingClick = true;

@@ -50,7 +50,7 @@ export function createBar(state: RecorderState, layers: Layers, { onAnnotationMo
       layer?.remove();
       layer = undefined;
     },
-    /** An auxiliary element is to be picked. */
+    /** Shows that an auxiliary element is being picked. */
     setPicking(picking: boolean) {
       isPicking = picking;
       updateHudMode();

@@ -124,7 +124,7 @@ describe('clicks without questions', () => {
       ['#c', '#two'],
     ]) {
       await page.locator(opener).hover();
-      await page.waitForTimeout(200); // rests on it: 160 ms make a hover
+      await page.waitForTimeout(200); // the pointer must rest for 160 ms to count as a hover
       if (opener === '#c') await page.locator(opener).click();
       await page.locator(target).click();
     }
@@ -153,7 +153,7 @@ describe('clicks without questions', () => {
     );
     for (const target of ['#one', '#two']) {
       await page.locator('#h').hover();
-      await page.waitForTimeout(200); // rests on it: 160 ms make a hover
+      await page.waitForTimeout(200); // the pointer must rest for 160 ms to count as a hover
       await page.locator(target).click();
     }
     expect((await events()).map(({ element }) => element?.id)).toEqual(['one', 'two']);
@@ -176,7 +176,7 @@ describe('clicks without questions', () => {
     for (const key of ['x', 'Shift+X', 'Control+c', 'ArrowDown']) await page.keyboard.press(key);
     await page.locator('#a').dragTo(page.locator('#b'));
     await page.evaluate('scrollTo(0, 40)');
-    await page.waitForTimeout(400); // the scroll is over after 300 ms of rest
+    await page.waitForTimeout(400); // a scroll ends after 300 ms without movement
     await page.evaluate('scrollTo(0, 300)');
     await expect.poll(async () => (await events()).filter(({ type }) => type === 'scroll').length).toBe(1);
     const [copy, down, drag, scroll] = (await events()).filter(({ type }) => type !== 'click');

@@ -3,7 +3,7 @@ import type { LoopBoundary, PointRatios } from '../../common/recording';
 import { clip } from '../locator';
 import { toOwnWindow } from '../tab/blankFrames';
 
-/** What a person is asked about: a click that was held back, or a selected text. */
+/** What the user is asked about: a held-back click, or selected text. */
 export interface NodeContext {
   kind: 'click' | 'selection';
   el: Element;
@@ -33,7 +33,7 @@ export function clickContext(el: Element, { clientX, clientY }: MouseEvent): Nod
   return { kind: 'click', el, ...toOwnWindow(el, x, y), point: pointIn(el, x, y) };
 }
 
-/** The selected text with its place inside the element that holds all of it. */
+/** The selected text, with its position inside the element that contains all of it. */
 export function selectionContext(): NodeContext | undefined {
   const selection = getSelection();
   if (!selection || selection.isCollapsed || !selection.rangeCount) return undefined;

@@ -13,14 +13,14 @@ import {
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
 const mostTries = 6;
-/** A label that was cut is no whole label. */
+/** A label of this length may have been truncated. */
 const labelLimit = recorderDialect.labelLimit;
 const tableRow = 'tr, [role="row"]';
 const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, div';
 
 const fields = 'textarea, select, input:not([type="button" i], [type="submit" i], [type="reset" i], [type="image" i]), [contenteditable]';
 
-/** The elements that a locator can't tell apart: by what they are, or, where that says nothing, by their place in a list's records. */
+/** The elements that a locator can't distinguish: by their meaning or, if that is empty, by their position in a list's records. */
 export function twinsOf(element: Element, locator: ElementLocator | null): Element[] {
   if (!locator) return [];
   const page = element.ownerDocument;
@@ -31,23 +31,23 @@ export function twinsOf(element: Element, locator: ElementLocator | null): Eleme
   return twins.length > 1 && twins.includes(element) ? twins : [];
 }
 
-/** What a locator says its element is; undefined where it has no identifying text. */
+/** The semantic part of a locator; undefined if it has no identifying text. */
 function meaningOf(element: Element, locator: ElementLocator): ElementLocator | undefined {
-  // What a field holds doesn't tell which one it is.
+  // A field's content doesn't identify it.
   const own = element.matches(fields) ? { ...locator, domText: '', text: '' } : locator;
   const texts = [own.domText, own.text, own.ariaLabel, own.placeholder, own.labelText.length < labelLimit && own.labelText];
-  return texts.some(Boolean) ? { ...own, role: roleOf(element) } : undefined; // a check box is no duplicate of a text field
+  return texts.some(Boolean) ? { ...own, role: roleOf(element) } : undefined; // a check box is not a duplicate of a text field
 }
 
-/** An element's place among its twins, from 0, as a run counts it: without any text, among what its path leads to. */
+/** An element's zero-based position among its duplicates, counted as a run does; without any text, among the matches of its path. */
 export function positionOf(element: Element, twins: Element[], locator: ElementLocator | null): number {
   const byPath = locator && !meaningOf(element, locator) ? queryAll(element.ownerDocument, locator.cssSelector).filter(isShown) : [];
   return Math.max(0, (byPath.length > 1 ? byPath : twins).indexOf(element));
 }
 
 /**
- * What tells an element from its duplicates when nobody was asked: a text beside it that stays with it when the page is
- * sorted anew, else its position.
+ * Distinguishes an element from its duplicates without asking the user: by nearby text that moves with it when the page is re-sorted, else
+ * by its position.
  */
 export function distinctionOf(element: Element, twins: Element[], locate: (element: Element) => ElementLocator | null): Distinction {
   if (!twins.length) return {};
@@ -65,7 +65,7 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
   return inItsRow(element, twins, locate) ?? { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
 }
 
-/** Several equal buttons of one row are told by its name, and then by their order in it. */
+/** Identical buttons in one row are identified by the row's name, then by their order within it. */
 function inItsRow(element: Element, twins: Element[], locate: (element: Element) => ElementLocator | null): Distinction | undefined {
   const row = element.closest(tableRow);
   const own = twins.filter(twin => row?.contains(twin));
@@ -85,18 +85,18 @@ const isName = (text: string | null) => /\p{L}{2}|\d{5}/u.test(text ?? '') && (t
 
 function anchorOf(element: Element, neighbour: Element, twins: Element[], locator: ElementLocator | null): LocatorAnchor | undefined {
   if (!locator) return undefined;
-  const leavesOnlyIt = (anchor: LocatorAnchor) => {
+  const matchesOnlyElement = (anchor: LocatorAnchor) => {
     const left = applyAnchors(twins, [anchor], recorderDialect);
     return left.length === 1 && left[0] === element;
   };
-  const usual = anchorFor(element, neighbour, locator);
-  const isStructural = usual.relation === 'within' || (usual.relation === 'sameRow' && !!element.closest(tableRow));
-  if (isStructural && leavesOnlyIt(usual)) return usual;
-  // Among cards the next one's button can be near too: half way to it is near enough.
+  const defaultAnchor = anchorFor(element, neighbour, locator);
+  const isStructural = defaultAnchor.relation === 'within' || (defaultAnchor.relation === 'sameRow' && !!element.closest(tableRow));
+  if (isStructural && matchesOnlyElement(defaultAnchor)) return defaultAnchor;
+  // Among cards the next card's button can be near too, so limit the distance to halfway there.
   const toOwn = distanceBetween(element, neighbour);
   const toOthers = Math.min(...twins.filter(twin => twin !== element).map(twin => distanceBetween(twin, neighbour)));
   const near: LocatorAnchor = { relation: 'near', maxDistance: Math.round(Math.min(toOwn * 1.25 + 10, (toOwn + toOthers) / 2)), locator };
-  return toOwn < 250 && toOthers > toOwn * 1.4 && leavesOnlyIt(near) ? near : undefined;
+  return toOwn < 250 && toOthers > toOwn * 1.4 && matchesOnlyElement(near) ? near : undefined;
 }
 
 function distanceBetween(one: Element, other: Element): number {

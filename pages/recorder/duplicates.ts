@@ -25,7 +25,7 @@ const reviewed = new Set(
 );
 const auxiliaryKinds = 'a, button, [role], input, select, textarea, label, li, td, th, div, span';
 
-/** The equal elements of the page around the chosen one, and what repeats around them. */
+/** The page's duplicates of the chosen element, and the repeated container around them. */
 function repeatedItem(element: Element, locator: ElementLocator | null): ItemSelectorHint | null {
   const twins = twinsOf(element, locator);
   const hint = twins.length ? deriveItemSelector(element, twins) : null;
@@ -33,7 +33,7 @@ function repeatedItem(element: Element, locator: ElementLocator | null): ItemSel
   return { sel: hint.sel && exactRange(hint.sel, twins), count: twins.length, matchedIndex: positionOf(element, twins, locator) };
 }
 
-/** A heading row is a row too, but holds nothing to act on: where a narrower selector meets only the others, it counts. */
+/** A header row matches too but has no target, so prefer a narrower selector that matches only the other rows. */
 function exactRange(sel: string, twins: Element[]): string {
   const meetsAll = (css: string) => {
     const items = queryAll(document, css).filter(isVisible);
@@ -47,7 +47,7 @@ interface Options {
   layers: Layers;
   focus: PageFocus;
   bar: Bar;
-  /** The step is dropped: nothing of it may stay on the page. */
+  /** Called when the step is dropped, to remove its traces from the page. */
   onDropped(): void;
 }
 type Proceed = (decision: IterationEvidence | null) => void;
@@ -58,7 +58,7 @@ interface PendingPick {
   proceed: Proceed;
 }
 
-/** Settles which of several equal elements a step means, on the live page, before the step is recorded. */
+/** Decides which of several identical elements a step means, on the live page, before the step is recorded. */
 export function createDuplicates({ session, layers, focus, bar, onDropped }: Options) {
   const { state, locate } = session;
   const boxes = createPickBoxes(layers, '__qiwu_rec_auxiliary_selection');
@@ -139,7 +139,7 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
   }
 
   return {
-    /** Calls `proceed` with the decision, or with null when there is nothing to decide; never when the person cancels. */
+    /** Calls `proceed` with the decision, or with null if there is nothing to decide; doesn't call it if the user cancels. */
     reviewRepeatedElement(context: NodeContext, action: string, proceed: Proceed) {
       const item = reviewed.has(action) ? repeatedItem(context.el, locate(context.el)) : null;
       if (!item || item.count < 2) return proceed(null);

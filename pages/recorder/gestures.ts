@@ -5,10 +5,10 @@ import type { RecorderSession } from './session';
 const scrollRestMs = 300;
 const leastScroll = 40;
 
-/** Reports how far the page was scrolled, once it stands still. */
+/** Reports how far the page was scrolled, once the scrolling stops. */
 export function createScrollCapture({ report }: RecorderSession) {
   let scrollTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Where the page last stood still: its first scroll event comes after the first move. */
+  /** The last resting position; the first scroll event fires only after the page has already moved. */
   let restingY = 0;
 
   function onScroll() {
@@ -35,7 +35,7 @@ export function createScrollCapture({ report }: RecorderSession) {
 export function createDragCapture(session: RecorderSession) {
   let dragSource: ElementLocator | null = null;
 
-  // A dragged row or section is meant itself, not what it lies in.
+  // Use the dragged row or section itself, not its container.
   const placeOf = (target: unknown) => {
     const element = pickedElement(target);
     return element && session.describe(element).element;

@@ -10,7 +10,7 @@ const shortestMs = 160;
 const memoryMs = 5000;
 const mostHovers = 12;
 const replayEveryMs = 80;
-/** A surface is larger than what lies on it. */
+/** A surface must be this much larger than the element on it. */
 const surfaceFactor = 1.5;
 
 interface Hover {
@@ -32,10 +32,13 @@ function isInFrame(): boolean {
   }
 }
 
-/** Follows the pointer, so that the hover which opened a popup becomes a step of its own, and can keep that popup open. */
+/** Tracks the pointer, so that a hover that opened a popup becomes its own step, and can keep that popup open. */
 export function createHovers(session: RecorderSession) {
   const { state, api } = session;
-  /** The element under the pointer, from when the pointer has moved on it: what a closing menu lays bare was not gone to. */
+  /**
+   * The element under the pointer. `enteredAt` is set only once the pointer moves on it, so an element uncovered by a closing menu doesn't
+   * count.
+   */
   let current: { element: Element; enteredAt?: number } | undefined;
   let recent: Hover[] = [];
   let lastPageAction: { element: Element; at: number } | undefined;
@@ -60,13 +63,13 @@ export function createHovers(session: RecorderSession) {
       try {
         element.dispatchEvent(new Kind(name, { bubbles, cancelable: true, composed: true, clientX: x, clientY: y }));
       } catch {
-        // one kind of event less; the others still reach the page
+        // skip this event type; the others still reach the page
       }
     }
     return { x, y };
   }
 
-  /** Hovers an element, or holds it hovered, also for the page's `:hover` rules. */
+  /** Hovers an element, or holds it hovered, including for the page's `:hover` rules. */
   function replayHover(element: Element, hold: boolean) {
     const centre = dispatchHoverEvents(element);
     if (!centre) return;
@@ -93,7 +96,7 @@ export function createHovers(session: RecorderSession) {
       if (current) current.enteredAt ??= Date.now();
     },
 
-    /** The hover that opened the surface on which a target lies. */
+    /** The hover that opened a target's surface. */
     automaticHoverPrecondition(target: Element, surface: FloatingSurface | null): Element | undefined {
       if (!surface) return undefined;
       if (surface.implicit && (surface.element === target || areaOf(surface.element) < surfaceFactor * areaOf(target))) return undefined;
@@ -103,7 +106,7 @@ export function createHovers(session: RecorderSession) {
       const clicked = lastPageAction && now - lastPageAction.at <= memoryMs ? lastPageAction.element : undefined;
       return recent.findLast(({ element, enteredAt }) => {
         if (surface.element.contains(element) || element.contains(target)) return false;
-        // What the pointer rested on before a click can't have opened what came after it.
+        // A hover from before a click can't have opened something that appeared after it.
         if (lastPageAction && enteredAt <= lastPageAction.at) return false;
         if (clicked && (element.contains(clicked) || clicked.contains(element))) return false;
         return isInteractive(element);
@@ -126,13 +129,13 @@ export function createHovers(session: RecorderSession) {
       recordedHoverElement = element;
     },
 
-    /** A hover step has been chosen: the page now sees it. */
+    /** Replays a hover step that the user has chosen, so that the page sees it. */
     replayRecordedHover(element: Element) {
       recordedHoverElement = element;
       replayHover(element, false);
     },
 
-    /** Keeps the popup of the recorded hover open while a person chooses what the click on it was. */
+    /** Keeps the recorded hover's popup open while the user annotates the click on it. */
     holdRecordedHover(clicked: Element) {
       const element = recordedHoverElement;
       if (!element?.isConnected || element === clicked || holdTimer) return;
@@ -144,7 +147,7 @@ export function createHovers(session: RecorderSession) {
     },
     releaseRecordedHoverHold,
 
-    /** The step is recorded or dropped: nothing has to stay hovered. */
+    /** Releases all hovers after the step has been recorded or dropped. */
     forget() {
       releaseRecordedHoverHold();
       recordedHoverElement = null;

@@ -11,8 +11,8 @@ import { createPageFocus } from './pageFocus';
 import { createRecorderState, createSession } from './session';
 
 /**
- * The recorder in one document: idle until the main process says that a recording is on. To be called before the page's
- * own scripts run, so that its guards hear each event first.
+ * The recorder in one document, idle until the main process starts a recording. Call it before the page's own scripts run, so that its
+ * listeners get each event first.
  */
 export function startRecorder(api: RecorderPageApi): void {
   markOwnFrame();
@@ -22,9 +22,9 @@ export function startRecorder(api: RecorderPageApi): void {
   const focus = createPageFocus(layers.contains);
   const hovers = createHovers(session);
   const inputs = createInputs(session);
-  const end = (tell: () => void) => () => {
+  const end = (notify: () => void) => () => {
     capture.flush();
-    tell();
+    notify();
   };
   const bar = createBar(state, layers, {
     onAnnotationMode: () => api.annotationMode(setAnnotationMode(!state.annotationMode)),
@@ -61,7 +61,7 @@ export function startRecorder(api: RecorderPageApi): void {
     state.activeIterationCapture = iterationCapture ?? null;
     const isTop = window.top === window;
     state.annotationMode = isTop || annotates !== false;
-    if (isTop && captureEnabled) api.annotationMode(true); // what the page before has switched off is on again
+    if (isTop && captureEnabled) api.annotationMode(true); // switch annotation back on if the previous page switched it off
     if (captureEnabled) capture.attach();
     if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', showBar, { once: true });
     else showBar();
@@ -69,7 +69,7 @@ export function startRecorder(api: RecorderPageApi): void {
 
   api.onFlush(token => {
     capture.flush();
-    api.flushed(token); // after the value: the recording waits for it
+    api.flushed(token); // sent after the value, because the recording waits for this
   });
   api.onToggle(apply);
   api.onAnnotationMode(on => void setAnnotationMode(on === true));
@@ -77,7 +77,7 @@ export function startRecorder(api: RecorderPageApi): void {
     state.stepCount = count;
     bar.updateHudMode();
   });
-  // A page that can't ask stays idle.
+  // If the query fails, the page stays idle.
   api.query().then(
     reply => reply?.active && apply(reply),
     () => {},

@@ -10,7 +10,7 @@ const nativeChoice =
   'select, input[type="date"], input[type="time"], input[type="month"], input[type="week"], input[type="datetime-local"]';
 const toggles = 'input[type="checkbox" i], input[type="radio" i], [role="checkbox"], [role="radio"], [role="switch"]';
 
-/** What a person has said about a field before typing into it. */
+/** The user's annotation of a field, made before typing into it. */
 export type FormAnnotation = Pick<SentAnnotation, 'nodeAction' | 'nodeLabel' | 'annotationSource' | 'iteration'>;
 
 export function isTextInputElement(element: unknown): element is HTMLInputElement {
@@ -27,7 +27,7 @@ function focusedElement(page: Document = document): Element | null {
   return inner?.defaultView && isBlankFrame(inner.defaultView) ? focusedElement(inner) : page.activeElement;
 }
 
-/** Puts the decision about duplicates onto the locator that it belongs to. */
+/** Applies the decision about duplicates to its locator. */
 export function withDecision(locator: ElementLocator, iteration: SentIteration | undefined): ElementLocator {
   const { anchors, matchPolicy, matchIndex } = iteration ?? {};
   return { ...locator, ...(anchors && { anchors }), ...(matchPolicy === 'nth' && { matchPolicy, matchIndex }) };
@@ -39,10 +39,10 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
   const pendingFormAnnotations = new WeakMap<Element, FormAnnotation>();
   const lastReportedInputValues = new WeakMap<Element, string>();
   const composingInputs = new WeakSet<Element>();
-  /** Fields after whose typing the person went on to a choice: what the page then writes into them is that choice's result. */
+  /** Fields in which the user typed and then made a choice; what the page then writes into them is the result of that choice. */
   const settledInputs = new WeakSet<Element>();
   const valuesAtFocus = new WeakMap<Element, string>();
-  /** The surroundings of the field being typed into: they are read once, not for every letter. */
+  /** The UI context of the field being typed into, read once rather than for every letter. */
   let typing: { element: Element; ui: UiSnapshot | null; distinction: Partial<ElementLocator> } | undefined;
 
   function recordedInputValue(element: Element, given: unknown): { value: string; valueSource: ValueSource } {
@@ -112,7 +112,7 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
   }
 
   function flushInput(element: unknown) {
-    // Of an unfinished composition, what was there before is reported already.
+    // During a composition, the text before it has already been reported.
     if (!isTextInputElement(element) || composingInputs.has(element) || settledInputs.has(element)) return;
     const isUntouched = !lastReportedInputValues.has(element) && valuesAtFocus.get(element) === typedValue(element);
     if (!isUntouched) reportTextInput(element);
@@ -137,28 +137,28 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
     },
     onChange({ target, isTrusted }: Event) {
       if (!isElement(target) || !('value' in target) || target.matches(toggles)) return;
-      // Pages fill text fields and hidden lists by themselves, in answer to clicks that are recorded.
+      // Ignore changes that pages make to text fields and hidden lists in response to clicks, which are recorded themselves.
       if (!isTrusted && !(navigator.userActivation.isActive && target.matches(nativeChoice) && isHitTestVisible(target))) return;
       if (target.matches('select')) reportSelection(target as HTMLSelectElement);
       else if (target.matches('input[type="file" i]')) reportChosenFiles(target as HTMLInputElement);
       else if (!settledInputs.has(target)) reportTextInput(target);
     },
-    /** What a field held before anybody typed is no input. */
+    /** Remembers a field's initial value, which doesn't count as input. */
     focused(element: unknown) {
       typing = undefined;
       if (!isTextInputElement(element)) return;
-      isSecret(element); // it stays so when the page later shows the password
+      isSecret(element); // mark it as secret now, in case the page later reveals the password
       valuesAtFocus.set(element, typedValue(element));
     },
     flushFocusedInput: () => flushInput(focusedElement()),
-    /** A press outside the focused field, or a key that moves or confirms: a suggestion or a date may be chosen now. */
+    /** Called on a press outside the focused field, or a navigation or confirmation key, which may choose a suggestion or a date. */
     beforeChoice(pressed?: Element) {
       const field = focusedElement();
       if (!isTextInputElement(field) || field.matches(nativeChoice) || (pressed && field.contains(pressed))) return;
       if (valuesAtFocus.has(field)) flushInput(field);
       settledInputs.add(field);
     },
-    /** The person edits the field again. */
+    /** Called when the user edits the field again. */
     beforeTyping: (field: Element) => void settledInputs.delete(field),
   };
 }

@@ -2,7 +2,7 @@ import type { RecordingNode } from '../../common/recording';
 import { draw, type Layers, onPersonClick } from '../overlay/layers';
 import type { NodeContext } from './context';
 
-/** `auto` leaves the kind of step to the recorder; the others are no steps of the clicked element. */
+/** `auto` leaves the kind of step to the recorder; the other extra choices are not steps on the clicked element. */
 export type MenuChoice = RecordingNode['action'] | 'auto' | 'cancel-selection' | 'page-extract';
 
 const gap = 12;
@@ -22,7 +22,7 @@ interface MenuOptions {
   onChoose(choice: MenuChoice, continuesBatch: boolean): void;
 }
 
-/** Asks what a click or a selected text is as a step. */
+/** Asks what kind of step a click or a text selection is. */
 export function showNodeMenu(layers: Layers, { context, nodes, inBatch, onChoose }: MenuOptions) {
   const isSelection = context.kind === 'selection';
   const choice = (action: MenuChoice, label: string, className: string, more = {}, ...children: (Node | string)[]) =>
@@ -58,8 +58,8 @@ export function showNodeMenu(layers: Layers, { context, nodes, inBatch, onChoose
             .filter(node => node.category === category)
             .map(({ action, label, recordable, reason = '' }) => {
               const isDisabled = recordable === false;
-              const told = isDisabled ? [draw('span', { className: 'reason' }, reason)] : [];
-              return choice(action, label, 'node', { disabled: isDisabled, title: reason }, ...told);
+              const reasonLine = isDisabled ? [draw('span', { className: 'reason' }, reason)] : [];
+              return choice(action, label, 'node', { disabled: isDisabled, title: reason }, ...reasonLine);
             }),
         ]),
       ),
@@ -78,7 +78,7 @@ export function showNodeMenu(layers: Layers, { context, nodes, inBatch, onChoose
   menu.style.width = `${Math.min(width, innerWidth - 2 * gap)}px`;
   menu.style.maxHeight = `${most}px`;
   const height = Math.max(menu.offsetHeight, Math.min(tallest, most));
-  const place = (at: number, size: number, room: number) => `${Math.round(Math.max(gap, Math.min(at + 8, room - size - gap)))}px`;
+  const place = (at: number, size: number, available: number) => `${Math.round(Math.max(gap, Math.min(at + 8, available - size - gap)))}px`;
   layer.host.style.setProperty('left', place(context.x, menu.offsetWidth, innerWidth), 'important');
   layer.host.style.setProperty('top', place(context.y, height, innerHeight), 'important');
   return layer;

@@ -50,14 +50,14 @@ export function createPageFocus(isToolElement: (node: Node | null) => boolean) {
     restoreRecordingPageFocus(clear = false) {
       const kept = recordingPageFocusSnapshot;
       if (clear) recordingPageFocusSnapshot = null;
-      // A focus that never moved is left alone: the page would hear of it.
+      // Don't restore a focus that never moved: the page would get focus events.
       if (!kept?.target.isConnected || document.activeElement === kept.focused) return;
       try {
         kept.target.focus({ preventScroll: true });
         const { caret } = kept;
         if (caret) (kept.target as HTMLInputElement).setSelectionRange(caret.start, caret.end, caret.direction);
       } catch {
-        // the element takes no caret
+        // the element has no caret
       }
     },
   };

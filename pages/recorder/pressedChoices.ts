@@ -3,11 +3,11 @@ import type { Inputs } from './inputs';
 import type { RecorderSession } from './session';
 import { floatingSurfaceOf } from './surfaces';
 
-/** Many lists take a choice when the button goes down or up, and are gone before the browser can send a click. */
+/** Many lists select an option on mouse down or up, and are removed before the browser can send a click. */
 export function createPressedChoices({ report, describe }: RecorderSession, { baselineFor }: Pick<Inputs, 'baselineFor'>) {
   let pressed: { element: Element; isReleased: boolean; record(): void } | undefined;
 
-  /** Records a released press that no click has followed, if its element has gone. */
+  /** Records a released press that no click followed, if its element has been removed. */
   function flush() {
     if (!pressed?.isReleased) return;
     if (!isShown(pressed.element)) pressed.record();
@@ -28,9 +28,9 @@ export function createPressedChoices({ report, describe }: RecorderSession, { ba
     onRelease() {
       if (!pressed) return;
       pressed.isReleased = true;
-      setTimeout(flush); // the click, if there is one, comes before this
+      setTimeout(flush); // the click, if any, fires before this
     },
-    /** A click has come after all, or the recording is over. */
+    /** Called when a click follows after all, or the recording ends. */
     forget() {
       pressed = undefined;
     },

@@ -1,13 +1,13 @@
 import type { ItemSelectorHint, LocatorAnchor } from '../../common/locator';
 import { duplicatesFound, duplicatesLeft, type ReviewQuestion } from '../overlay/reviewDialog';
 
-/** How far a person has come in telling duplicates apart. */
+/** The user's progress in distinguishing duplicates. */
 export interface ReviewState {
   item: ItemSelectorHint;
   anchors: LocatorAnchor[];
   /** How many targets the anchors leave. */
   remainingCount: number;
-  /** The element picked last left no target at all. */
+  /** The last picked element excluded all targets. */
   auxiliaryError: boolean;
 }
 

@@ -3,19 +3,19 @@ import type { LoopBoundary, RecordEvent, RecorderPageApi, RecordingNode } from '
 import { createSecrets, fingerprint, uiSnapshot } from '../locator';
 import { distinctionOf, twinsOf } from './distinction';
 
-/** What one document knows of the recording. A navigation begins with a new one. */
+/** The recording state of one document; each navigation starts with a new one. */
 export interface RecorderState {
   /** A recording is on. */
   active: boolean;
-  /** This page takes part; an active page that doesn't is on standby. */
+  /** This page is being recorded; an active page that isn't is on standby. */
   captureEnabled: boolean;
   stepCount: number;
-  /** Clicks and selections are held back until a person has said what they are. */
+  /** Clicks and selections are held back until the user has annotated them. */
   annotationMode: boolean;
   recordingNodeCatalog: readonly RecordingNode[];
   /** The batch whose steps are being recorded. */
   activeIterationCapture: { overCss: string } | null;
-  /** The recorder itself clicks into the page. */
+  /** The recorder itself is clicking in the page. */
   replayingClick: boolean;
 }
 
@@ -27,9 +27,9 @@ export interface RecorderSession {
   report(event: Omit<RecordEvent, 'ts' | 'url'>): void;
   /** The locator of an element, without anything typed into a secret field. */
   locate(element: unknown): ElementLocator | null;
-  /** An element that nobody was asked about, with what tells it from its duplicates, and the page around it. */
+  /** Describes an element without asking the user: its locator, distinguished from duplicates, and the page around it. */
   describe(element: Element): { element: ElementLocator | null; ui: UiSnapshot | null };
-  /** Whether a field is secret, also after the page has begun to show what it holds. */
+  /** Whether a field is secret, even after the page starts showing its content. */
   isSecret(element: Element): boolean;
 }
 
@@ -66,7 +66,7 @@ export function createSession(state: RecorderState, api: RecorderPageApi, onCoun
   };
 }
 
-/** Says of a step that it belongs to the batch being recorded, or that the batch ends before it. */
+/** Marks a step as belonging to the batch being recorded, or the batch as ending before it. */
 export function iterationContinuationEvidence({ activeIterationCapture }: RecorderState, endBefore = false): LoopBoundary | undefined {
   if (!activeIterationCapture) return undefined;
   const over = { css: activeIterationCapture.overCss };

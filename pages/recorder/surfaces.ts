@@ -5,11 +5,11 @@ const surfaceWord = /popup|popover|popper|dropdown|drop-down|menu|overlay|picker
 
 export interface FloatingSurface {
   element: Element;
-  /** Known only by its positioning. */
+  /** Detected only by its CSS positioning. */
   implicit: boolean;
 }
 
-/** Lies over the page, and is no part of its layout: one that fills the window was not opened by a hover. */
+/** Whether an element floats over the page, outside its layout. One that fills the window was not opened by a hover. */
 function floats(element: Element): boolean {
   const { position, display, visibility } = getComputedStyle(element);
   if ((position !== 'fixed' && position !== 'absolute') || display === 'none' || visibility === 'hidden') return false;
@@ -17,7 +17,7 @@ function floats(element: Element): boolean {
   return width * height < (innerWidth * innerHeight) / 2;
 }
 
-/** The menu, popup or panel floating over the page that a target lies on. */
+/** The floating menu, popup or panel that contains a target. */
 export function floatingSurfaceOf(target: Element): FloatingSurface | null {
   let named: Element | undefined;
   let positioned: Element | undefined;

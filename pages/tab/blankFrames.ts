@@ -1,5 +1,5 @@
-// The runtime runs no preload script in a frame that stays on about:blank, and most rich-text editors are such frames.
-// The script of the frame around one listens in it instead.
+// The runtime runs no preload script in a frame that stays on about:blank, as most rich-text editors do. The parent frame's script listens
+// in it instead.
 
 /** Set on each window that has the script, in the script's own world. */
 const mark = Symbol.for('qiwu.hasPageScript');
@@ -14,7 +14,7 @@ export function isBlankFrame(view: Window): boolean {
   try {
     return !Reflect.get(view, mark) && !!view.document;
   } catch {
-    return false; // of another origin
+    return false; // cross-origin
   }
 }
 
@@ -23,20 +23,20 @@ function blankFramesIn(view: Window): Window[] {
   return frames.flatMap(frame => [frame, ...blankFramesIn(frame)]);
 }
 
-/** Captures these events in all blank frames below this one, present and coming, until the returned function is called. */
+/** Captures these events in all current and future blank frames below this one, until the returned function is called. */
 export function listenInBlankFrames(listeners: Record<string, (event: never) => void>): () => void {
   const listening = new AbortController();
   function dispatch(event: Event) {
-    // A frame keeps its window when it goes on to a page of its origin, which has a script of its own.
+    // A frame keeps its window when it navigates to a same-origin page, which has its own script.
     if (isBlankFrame(event.currentTarget as Window)) listeners[event.type](event as never);
   }
-  // Again and again: `document.open()` removes all listeners without any event. One that is still there isn't added twice.
+  // Called repeatedly, because `document.open()` silently removes all listeners. An existing listener isn't added twice.
   function attach() {
     for (const frame of blankFramesIn(window))
       for (const name of Object.keys(listeners)) frame.addEventListener(name, dispatch, { capture: true, signal: listening.signal });
   }
   const timer = setInterval(attach, searchMs);
-  // A person reaches a frame with the pointer or by moving the focus out of this window.
+  // The user enters a frame with the pointer, or by moving the focus out of this window.
   for (const name of ['pointerover', 'blur']) window.addEventListener(name, attach, { capture: true, signal: listening.signal });
   attach();
   return () => {
@@ -45,7 +45,7 @@ export function listenInBlankFrames(listeners: Record<string, (event: never) => 
   };
 }
 
-/** Where a point of an element's own window lies in this script's window. */
+/** Converts a point from an element's own window to this script's window. */
 export function toOwnWindow(element: Element, x: number, y: number): { x: number; y: number } {
   const frame = element.ownerDocument === document ? null : element.ownerDocument.defaultView?.frameElement;
   if (!frame) return { x, y };

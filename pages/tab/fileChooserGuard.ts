@@ -23,8 +23,8 @@ function fileInputOf(event: Event): HTMLInputElement | undefined {
 }
 
 /**
- * While file choosers are blocked, none of the system opens over the page; whoever wanted one is announced by an event.
- * For a page's own world. Doing it again changes nothing.
+ * While file choosers are blocked, keeps them from opening and reports each attempt with an event. Runs in the page's main world; running
+ * it again has no effect.
  */
 export function guardFileChoosers() {
   const original = page.showOpenFilePicker;
@@ -49,31 +49,31 @@ export function guardFileChoosers() {
     },
     true,
   );
-  // An input outside the document sends its click past the window, and `showPicker` sends none.
+  // A click on a detached input doesn't reach the window, and `showPicker` fires no click.
   for (const name of ['click', 'showPicker'] as const) {
     const open = HTMLInputElement.prototype[name];
     HTMLInputElement.prototype[name] = function (this: HTMLInputElement) {
-      const isUnheard = name === 'showPicker' || !this.isConnected;
-      if (!isBlocked() || this.type !== 'file' || !isUnheard) open.call(this);
+      const bypassesWindow = name === 'showPicker' || !this.isConnected;
+      if (!isBlocked() || this.type !== 'file' || !bypassesWindow) open.call(this);
       else if (this.isConnected) announce(this);
       else announce(page, this);
     };
   }
 }
 
-/** The file input whose chooser an action asks for. The chooser stays closed, also one that comes a little later. */
+/** The file input whose chooser an action tries to open. The chooser stays closed, even if it is requested slightly later. */
 export function fileInputOpenedBy(action: () => void): HTMLInputElement | undefined {
   let opened: HTMLInputElement | undefined;
-  const hear = (event: Event) => {
+  const onBlocked = (event: Event) => {
     for (const one of [event.composedPath()[0], (event as CustomEvent).detail]) if (one instanceof HTMLInputElement) opened ??= one;
   };
   guardFileChoosers();
   page.__qiwuFileChooserHeldUntil = Date.now() + heldMs;
-  page.addEventListener(blockedEvent, hear, true);
+  page.addEventListener(blockedEvent, onBlocked, true);
   try {
     action();
   } finally {
-    page.removeEventListener(blockedEvent, hear, true);
+    page.removeEventListener(blockedEvent, onBlocked, true);
   }
   return opened;
 }

@@ -1,10 +1,10 @@
 import type { BlockedFileChooser } from '../../common/browser/pageBridge';
 import { clip, cssPath, renderedTextOf, tagOf } from '../locator';
 
-/** Reports each file chooser that the guard in the page's own world has kept closed. */
+/** Reports each file chooser that the guard in the page's main world has blocked. */
 export function relayBlockedFileChoosers(report: (chooser: Partial<BlockedFileChooser>) => void) {
   window.addEventListener('qiwu-file-chooser-blocked', ({ target }) => {
-    // Any script can send this event: only after a person's press may its element become a recorded step.
+    // Any script can send this event, so its element may become a recorded step only after a user gesture.
     report(target instanceof Element && navigator.userActivation.isActive ? { url: location.href, element: describe(target) } : {});
   });
 }

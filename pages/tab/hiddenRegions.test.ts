@@ -6,10 +6,10 @@ import { test } from '../../tests/support/page';
 
 test('regions are chosen on the page, which sees no click, and stay chosen on the next one', async ({ page }) => {
   const kept = { active: true, selections: [{ selector: '#gone', note: '' }] as HideRegionSelection[] };
-  const told: string[] = [];
+  const messages: string[] = [];
   await page.exposeFunction('ask', () => kept);
   await page.exposeFunction('tell', (what: string, selections?: HideRegionSelection[]) => {
-    told.push(what);
+    messages.push(what);
     if (selections) kept.selections = selections;
   });
   await page.route('http://page.test/**', route =>
@@ -32,8 +32,8 @@ test('regions are chosen on the page, which sees no click, and stay chosen on th
   await page.getByRole('link', { name: '产品' }).click();
   await page.locator('main').click();
   await page.locator('main').click();
-  await page.mouse.click(600, 700); // the page itself is no region
-  await expect.poll(() => told).toEqual(['update', 'update', 'update']);
+  await page.mouse.click(600, 700); // the page itself is not a region
+  await expect.poll(() => messages).toEqual(['update', 'update', 'update']);
   expect(kept.selections).toEqual([
     { selector: '#gone', note: '' },
     { selector: '#site', note: 'nav·首页 产品' },
@@ -48,7 +48,7 @@ test('regions are chosen on the page, which sees no click, and stay chosen on th
   await hud.getByRole('button', { name: '完成' }).click();
   await page.keyboard.press('a');
   await page.keyboard.press('Escape');
-  await expect.poll(() => told.slice(3)).toEqual(['done', 'cancel']);
+  await expect.poll(() => messages.slice(3)).toEqual(['done', 'cancel']);
   await page.evaluate('toggle({ active: false })');
   expect(await page.locator('[id^=__qiwu]').count()).toBe(0);
 });

@@ -8,7 +8,7 @@ type Api = Pick<BridgeApi<typeof pageBridge>, 'pickQuery' | 'pickUpdate' | 'pick
 
 const siteRegion = 'header, nav, aside, [role="banner" i], [role="navigation" i]';
 
-/** A person who points at a link in a navigation bar means the whole bar. */
+/** A user who points at a link in a navigation bar means the whole bar. */
 function pickTarget(raw: unknown): Element | undefined {
   if (!isElement(raw) || raw === document.documentElement || raw === document.body) return undefined;
   return raw.closest(siteRegion) ?? raw;
@@ -24,8 +24,8 @@ function place(box: HTMLElement, { left, top, width, height }: DOMRect) {
 }
 
 /**
- * Lets an administrator choose on the page which of its regions are to be hidden. The main process says when, and keeps
- * the choice. Only the top document can be styled, so frames take no part.
+ * Lets an administrator pick the page's regions to hide. The main process starts the picking and stores the result. Only the top document
+ * can be styled, so frames are excluded.
  */
 export function startRegionPicking(api: Api): void {
   if (window.top !== window) return;
@@ -69,7 +69,7 @@ export function startRegionPicking(api: Api): void {
   function redrawMarks() {
     if (!drawn) return;
     drawn.count.textContent = String(selections.length);
-    // A region that this page doesn't have stays chosen.
+    // A region that this page doesn't have stays selected.
     const chosen = selections.flatMap(({ selector }) => queryAll(document, selector).slice(0, 1));
     drawn.marks.replaceChildren(
       ...chosen.map(element => {
@@ -140,7 +140,7 @@ export function startRegionPicking(api: Api): void {
   api.onPickToggle(apply);
   api.pickQuery().then(
     reply => reply?.active && apply(reply),
-    () => {}, // a page that can't ask isn't picked on
+    () => {}, // if the query fails, picking stays off
   );
 }
 

@@ -5,6 +5,6 @@ export function element<Kind extends HTMLElement = HTMLElement>(id: string): Kin
   return found as Kind;
 }
 
-/** The sentence of a failed call, without what the message channel puts before it. */
+/** The message of a failed call, without the prefix that the message channel adds. */
 export const reasonOf = (error: unknown) =>
   String((error as Error)?.message ?? error).replace(/^Error invoking remote method '[^']*': (Error: )?/, '');

@@ -1,4 +1,4 @@
-import { besideServer } from '../browser.mjs';
+import { withBrowserAndServer } from '../browser.mjs';
 
 export const title = 'A flow of 500 steps beside one of 20; a run of 1,000 rows beside one of 20';
 const token = process.env.QIWU_DEV_TOKEN || 'development-sign-in';
@@ -6,7 +6,7 @@ const presses = 30;
 
 /** Measures main-thread time per key press in the workflow editor and in the run dialog. */
 export function measure() {
-  return besideServer(async (browser, origin) => {
+  return withBrowserAndServer(async (browser, origin) => {
     const lines = [];
     for (const [costs, size] of [
       [editorCosts, 20],

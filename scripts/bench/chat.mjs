@@ -1,4 +1,4 @@
-import { besideServer } from '../browser.mjs';
+import { withBrowserAndServer } from '../browser.mjs';
 import { mainThreadClock, nextFrame, settled } from '../measures.mjs';
 
 export const title = 'The chat: long sessions, a long streaming reply, older messages';
@@ -7,7 +7,7 @@ const token = process.env.QIWU_DEV_TOKEN || 'development-sign-in';
 const median = values => values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)];
 
 export function measure() {
-  return besideServer(async (browser, origin) => {
+  return withBrowserAndServer(async (browser, origin) => {
     for (const count of [100, 10_000]) await fillSession(origin, count);
     const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
     await page.addInitScript(given => localStorage.setItem('qiwuhe-enterprise-auth-token', given), token);

@@ -1,4 +1,4 @@
-import { besideServer } from '../browser.mjs';
+import { withBrowserAndServer } from '../browser.mjs';
 import { load } from '../typescript.mjs';
 
 export const title = 'The code workspace: switching sessions, and typing while a run reports 200 events a second';
@@ -6,7 +6,7 @@ const token = 'development-sign-in';
 const project = '/api/enterprise/code/projects/tea-orders';
 
 export function measure() {
-  return besideServer(async (browser, origin) => {
+  return withBrowserAndServer(async (browser, origin) => {
     const post = async (path, body) => {
       const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
       return (await fetch(origin + project + path, { method: 'POST', headers, body: JSON.stringify(body) })).json();

@@ -1,4 +1,4 @@
-import { besideServer } from '../browser.mjs';
+import { withBrowserAndServer } from '../browser.mjs';
 
 export const title = 'Opening a task with 2,000 tasks loaded beside 50';
 const token = 'development-sign-in';
@@ -6,7 +6,7 @@ const rounds = 7;
 
 /** Measures main-thread time from clicking a task until its detail view is stable. */
 export function measure() {
-  return besideServer(async (browser, origin) => {
+  return withBrowserAndServer(async (browser, origin) => {
     await createTasks(origin, 0, 50);
     const few = await openingCost(browser, origin, 50);
     await createTasks(origin, 50, 2000);

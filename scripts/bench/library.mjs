@@ -1,4 +1,4 @@
-import { besideServer } from '../browser.mjs';
+import { withBrowserAndServer } from '../browser.mjs';
 import { mainThreadClock, scrollingCost, settled } from '../measures.mjs';
 
 export const title = 'A library folder of 2,000 items beside one of 50';
@@ -6,7 +6,7 @@ const token = process.env.QIWU_DEV_TOKEN || 'development-sign-in';
 
 /** Measures main-thread time per frame of wheel scrolling, and for selecting one item. */
 export function measure() {
-  return besideServer(async (browser, origin) => [await costs(browser, origin, 50), await costs(browser, origin, 2000)]);
+  return withBrowserAndServer(async (browser, origin) => [await costs(browser, origin, 50), await costs(browser, origin, 2000)]);
 }
 
 /** Creates a space with this many text items and returns its id. */

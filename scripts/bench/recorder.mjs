@@ -61,9 +61,9 @@ export async function measure() {
     const spent = await page.evaluate('window.spent');
     // The 10th percentile shows the cost of the work; the median also reflects the machine's load.
     const at = (name, part) => spent[name].sort((one, other) => one - other)[Math.floor(spent[name].length * part)].toFixed(1);
-    const told = name => `${at(name, 0.1)} ms (middle ${at(name, 0.5)})`;
-    const silent = ['pointerover', 'pointermove', 'pointerdown', 'keydown'].map(name => `${name} ${told(name)}`);
-    return [`an event that is not recorded: ${silent.join(', ')}; aim: below 2`, `a recorded click: ${told('click')}; aim: about 10`];
+    const summary = name => `${at(name, 0.1)} ms (middle ${at(name, 0.5)})`;
+    const silent = ['pointerover', 'pointermove', 'pointerdown', 'keydown'].map(name => `${name} ${summary(name)}`);
+    return [`an event that is not recorded: ${silent.join(', ')}; aim: below 2`, `a recorded click: ${summary('click')}; aim: about 10`];
   } finally {
     await browser.close();
   }

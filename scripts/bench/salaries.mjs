@@ -1,10 +1,10 @@
-import { besideServer } from '../browser.mjs';
+import { withBrowserAndServer } from '../browser.mjs';
 import { scrollingCost } from '../measures.mjs';
 
 export const title = 'Salary data of 2,000 employees by 40 columns beside those of 100';
 
 export function measure() {
-  return besideServer(async (browser, origin) => [await cost(browser, origin, 100), await cost(browser, origin, 2000)]);
+  return withBrowserAndServer(async (browser, origin) => [await cost(browser, origin, 100), await cost(browser, origin, 2000)]);
 }
 
 function detailOf(count) {

@@ -1,4 +1,4 @@
-import { besideServer } from '../browser.mjs';
+import { withBrowserAndServer } from '../browser.mjs';
 
 export const title = 'From an opened window to a usable chat, signed in';
 const rounds = 7;
@@ -8,7 +8,7 @@ export async function measure() {
   /** @type {Record<string, number[]>} */
   const times = { empty: [], shell: [] };
   let bytes = 0;
-  await besideServer(async (browser, origin) => {
+  await withBrowserAndServer(async (browser, origin) => {
     for (let round = 0; round < rounds; round++) {
       const context = await browser.newContext();
       // The development server accepts this token as its company's owner.

@@ -1,11 +1,11 @@
-import { besideServer } from '../browser.mjs';
+import { withBrowserAndServer } from '../browser.mjs';
 
 export const title = 'A key in a stock document of 200 lines beside one of 5, with 5,000 items';
 const itemCount = 5000;
 const keys = 60;
 
 export function measure() {
-  return besideServer(async (browser, origin) => {
+  return withBrowserAndServer(async (browser, origin) => {
     await createItems(origin);
     const page = await browser.newPage({ viewport: { width: 1500, height: 900 } });
     await page.addInitScript(() => {

@@ -1,11 +1,11 @@
-import { besideServer } from '../browser.mjs';
+import { withBrowserAndServer } from '../browser.mjs';
 import { mainThreadClock, scrollingCost, settled } from '../measures.mjs';
 
 export const title = 'A table of 10,000 rows beside one of 100';
 
 /** Measures main-thread time per frame of wheel scrolling, and per letter typed into the search field. */
 export function measure() {
-  return besideServer(async (browser, origin) => [await costs(browser, origin, 100), await costs(browser, origin, 10_000)]);
+  return withBrowserAndServer(async (browser, origin) => [await costs(browser, origin, 100), await costs(browser, origin, 10_000)]);
 }
 
 async function costs(browser, origin, rows) {

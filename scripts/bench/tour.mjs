@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { besideServer } from '../browser.mjs';
+import { withBrowserAndServer } from '../browser.mjs';
 import { load } from '../typescript.mjs';
 
 export const title = 'What the first screen loads, and what three rounds through every page leave behind';
@@ -7,7 +7,7 @@ export const title = 'What the first screen loads, and what three rounds through
 const watchMs = 35_000;
 
 export function measure() {
-  return besideServer(async (browser, origin) => {
+  return withBrowserAndServer(async (browser, origin) => {
     const { tourOf } = await load('tests/support/tour.ts');
     const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
     await page.addInitScript(signInAndCountIntervals);

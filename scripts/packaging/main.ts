@@ -26,7 +26,7 @@ const usage = `用法：npm run package                     列出每个平台�
 export async function runPackaging({ root, build }: Context, command: string, args: string[]) {
   const [platform = process.platform, arch = process.arch] = args;
   const commands: Record<string, () => unknown> = {
-    package: () => (args.length === 0 ? makeWhatCanBeMade({ root, build }) : packageFor({ root, build }, args)),
+    package: () => (args.length === 0 ? packAvailableTargets({ root, build }) : packageFor({ root, build }, args)),
     'zaru-engine': () => zaruEngine(args[0], args[1], { sourceRoot: root }),
     'set-build-env': () => setBuildEnv(root, args[0]),
     'node-runtime': () => prepareNodeRuntime(platform, arch, { sourceRoot: root }),
@@ -37,7 +37,7 @@ export async function runPackaging({ root, build }: Context, command: string, ar
   await commands[command]();
 }
 
-async function makeWhatCanBeMade({ root, build }: Context) {
+async function packAvailableTargets({ root, build }: Context) {
   const targets = [...packageTargets.mac, ...packageTargets.win, ...packageTargets.linux];
   const ready: string[] = [];
   for (const [platform, arch] of targets) {

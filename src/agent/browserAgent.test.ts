@@ -8,7 +8,7 @@ import type { AgentProgressEvent } from '../../common/webAgent';
 import { startSite } from '../../tests/support/site';
 import { startTestBrowser, type TestBrowser } from '../browser/testing/browser';
 import { createBrowserAgent } from './browserAgent';
-import { createAgentRoom } from './index';
+import { createAgentModule } from './index';
 import { createAgentRoutes } from './routes';
 
 const page = (title: string, body: string) => `<title>${title}</title><style>button,a{display:block;font-size:20px}</style>${body}`;
@@ -56,7 +56,7 @@ const buy = (prompt: string) => {
 
 let site: Awaited<ReturnType<typeof startSite>>;
 let browser: TestBrowser;
-let room: ReturnType<typeof createAgentRoom>;
+let agentModule: ReturnType<typeof createAgentModule>;
 let proxy: string;
 
 beforeAll(async () => {
@@ -64,7 +64,7 @@ beforeAll(async () => {
   await new Promise<void>(done => model.listen(0, '127.0.0.1', done));
   proxy = `http://127.0.0.1:${(model.address() as AddressInfo).port}/proxy/v1`;
   browser = await startTestBrowser(`${site.origin}/`);
-  room = createAgentRoom({
+  agentModule = createAgentModule({
     ipc: browser.ipc,
     log: browser.log,
     browser: browser.browserView,
@@ -101,15 +101,15 @@ test('a task goes on over links, tells what it does and answers', async () => {
 
 test('what the agent could not do is a failure, and a limited step ends after its actions', async () => {
   think = () => ({ done: { text: '没有找到茶', success: false } });
-  await expect(room.browserAgent.runTask('买茶')).rejects.toThrow('没有找到茶');
+  await expect(agentModule.browserAgent.runTask('买茶')).rejects.toThrow('没有找到茶');
   think = () => ({ refusal: '余额不足' });
-  await expect(room.browserAgent.runTask('买茶')).rejects.toThrow(/^浏览器 AI 任务出错：.*（LLM 代发失败 402：余额不足）$/);
+  await expect(agentModule.browserAgent.runTask('买茶')).rejects.toThrow(/^浏览器 AI 任务出错：.*（LLM 代发失败 402：余额不足）$/);
 
   await browser.browserView.navigateActiveOrNew(`${site.origin}/tea`, false);
   think = prompt => click(prompt, '购物车');
   const events: AgentProgressEvent[] = [];
   const onProgress = (event: AgentProgressEvent) => void events.push(event);
-  await expect(room.browserAgent.runTask('加入购物车', { maxActions: 2, onProgress })).resolves.toBe('已完成该步操作（单步限制）');
+  await expect(agentModule.browserAgent.runTask('加入购物车', { maxActions: 2, onProgress })).resolves.toBe('已完成该步操作（单步限制）');
   const action = { name: 'click_element_by_index', arguments: { index: expect.any(Number) } };
   expect(events.filter(({ stage }) => stage === 'tool')).toMatchObject([
     { text: expect.stringContaining('Clicked'), detail: action },
@@ -119,34 +119,38 @@ test('what the agent could not do is a failure, and a limited step ends after it
 
 test('a stop ends a task at once, also while the model thinks, and the next one starts afresh', async () => {
   think = () => undefined;
-  const running = room.browserAgent.runTask('等待');
+  const running = agentModule.browserAgent.runTask('等待');
   const failed = expect(running).rejects.toThrow('任务已停止');
   await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
-  await expect(room.browserAgent.runTask('第二个')).rejects.toThrow('浏览器已有 AI 任务在执行，请稍候');
-  expect([room.browserAgent.stopTask(), room.browserAgent.isBusy(), room.browserAgent.stopTask()]).toEqual([true, false, false]);
+  await expect(agentModule.browserAgent.runTask('第二个')).rejects.toThrow('浏览器已有 AI 任务在执行，请稍候');
+  expect([agentModule.browserAgent.stopTask(), agentModule.browserAgent.isBusy(), agentModule.browserAgent.stopTask()]).toEqual([
+    true,
+    false,
+    false,
+  ]);
   await failed;
   think = buy;
-  await expect(room.browserAgent.runTask('买茶')).resolves.toContain('购物车');
+  await expect(agentModule.browserAgent.runTask('买茶')).resolves.toContain('购物车');
 });
 
 test('a task goes along to another tab', async () => {
   think = prompt => (prompt.includes('另一个标签页') ? { done: { text: '在新标签页完成', success: true } } : undefined);
   const first = browser.browserView.getActiveWebContents();
-  const running = room.browserAgent.runTask('切换');
+  const running = agentModule.browserAgent.runTask('切换');
   await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
   await browser.browserView.openAutomationTab(`${site.origin}/other`);
   const target = browser.browserView.getActiveWebContents();
   expect([
-    room.browserAgent.migrateToWebContents(first),
+    agentModule.browserAgent.migrateToWebContents(first),
     // Creating an agent for the built-in browser returns the shared agent.
-    room.createAgent(browser.browserView).migrateToWebContents(target, { id: 'tab-2', reason: 'popup' }),
+    agentModule.createAgent(browser.browserView).migrateToWebContents(target, { id: 'tab-2', reason: 'popup' }),
   ]).toEqual([false, true]);
   await expect(running).resolves.toBe('在新标签页完成');
 });
 
 test('a window that only brings a file does not take the task away', async () => {
   const { browserExecutionWindow, browserView, controls } = browser;
-  controls.onTabActivated.mockImplementation((_task, target, tab) => room.browserAgent.migrateToWebContents(target, tab));
+  controls.onTabActivated.mockImplementation((_task, target, tab) => agentModule.browserAgent.migrateToWebContents(target, tab));
   const taken: string[] = [];
   browserView.setAiDownloadHandler(({ item, fileName }) => {
     item?.cancel();
@@ -155,7 +159,9 @@ test('a window that only brings a file does not take the task away', async () =>
   await browserExecutionWindow.openForTask({ taskId: 'T', initialUrl: `${site.origin}/report`, actsThroughBrowser: true });
   think = prompt => (prompt.includes('Clicked') ? { done: { text: '已导出', success: true } } : click(prompt, '导出'));
   const stages: string[] = [];
-  await expect(room.browserAgent.runTask('导出报表', { onProgress: ({ stage }) => void stages.push(stage) })).resolves.toBe('已导出');
+  await expect(agentModule.browserAgent.runTask('导出报表', { onProgress: ({ stage }) => void stages.push(stage) })).resolves.toBe(
+    '已导出',
+  );
   expect(stages.filter(stage => stage === 'inject' || stage === 'tab-migrate')).toEqual(['inject', 'tab-migrate']);
   expect([asked.length, taken]).toEqual([2, ['a.csv']]);
   browserView.setAiDownloadHandler(null);
@@ -165,7 +171,7 @@ test('a window that only brings a file does not take the task away', async () =>
 test('a dialog of the page does not hold up the task, and is confirmed only when the agent insists', async () => {
   await browser.browserView.navigateActiveOrNew(`${site.origin}/delete`, false);
   think = prompt => (prompt.includes('没有订单') ? { done: { text: '已删除', success: true } } : click(prompt, '删除'));
-  await expect(room.browserAgent.runTask('删除订单')).resolves.toBe('已删除');
+  await expect(agentModule.browserAgent.runTask('删除订单')).resolves.toBe('已删除');
   expect(asked).toHaveLength(3);
   expect(asked[1].prompt).toContain('网页询问：“确定删除？”，已取消。');
   expect(asked[2].prompt).toContain('网页提示：“删除成功”');
@@ -174,14 +180,14 @@ test('a dialog of the page does not hold up the task, and is confirmed only when
 test('a dead link ends the task with a reason', async () => {
   await browser.browserView.navigateActiveOrNew(`${site.origin}/dead`, false);
   think = buy;
-  await expect(room.browserAgent.runTask('买茶')).rejects.toThrow('网页打开失败，无法继续浏览器任务');
+  await expect(agentModule.browserAgent.runTask('买茶')).rejects.toThrow('网页打开失败，无法继续浏览器任务');
 });
 
 test('a page can’t put its own agent in place of ours, and its frames reach neither model nor progress', async () => {
   await browser.browserView.navigateActiveOrNew(`${site.origin}/impostor`, false);
   think = () => undefined;
   const stages: string[] = [];
-  const stopped = expect(room.browserAgent.runTask('等待', { onProgress: ({ stage }) => void stages.push(stage) })).rejects.toThrow(
+  const stopped = expect(agentModule.browserAgent.runTask('等待', { onProgress: ({ stage }) => void stages.push(stage) })).rejects.toThrow(
     '任务已停止',
   );
   await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
@@ -190,7 +196,7 @@ test('a page can’t put its own agent in place of ours, and its frames reach ne
     frame.executeJavaScript(`__qiwuAgent.progress({ stage: 'forged' }); __qiwuAgent.llm({ url: '${proxy}/chat/completions', body: '{}' })`),
   ).rejects.toThrow('此页面不能使用该功能');
   expect(stages).not.toContain('forged');
-  room.browserAgent.stopTask();
+  agentModule.browserAgent.stopTask();
   await stopped;
 });
 
@@ -217,19 +223,19 @@ test('pages without a task, and other addresses, get nothing from the relay', as
     browser.browserView.getActiveWebContents()?.executeJavaScript(`__qiwuAgent.llm({ url: ${JSON.stringify(url)}, body: '{}' })`);
   expect(await ask(`${proxy}/chat/completions`)).toEqual({ ok: false, error: '无进行中的浏览器 AI 任务' });
   think = () => undefined;
-  const running = room.browserAgent.runTask('等待').catch(() => {});
+  const running = agentModule.browserAgent.runTask('等待').catch(() => {});
   await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
   for (const url of [`${proxy}/images/generations`, `${proxy}/../secret`, `${proxy}-other/x`, 'http://elsewhere/', 'x'])
     expect(await ask(url)).toEqual({ ok: false, error: '非法的模型请求目标' });
-  room.browserAgent.stopTask();
+  agentModule.browserAgent.stopTask();
   await running;
-  await expect(room.browserAgent.runTask(' ')).rejects.toThrow('任务内容为空');
+  await expect(agentModule.browserAgent.runTask(' ')).rejects.toThrow('任务内容为空');
 });
 
 // Keep this test last: it leaves the tab unusable.
 test('a page that crashes ends its task', async () => {
   think = () => undefined;
-  const running = room.browserAgent.runTask('等待');
+  const running = agentModule.browserAgent.runTask('等待');
   const failed = expect(running).rejects.toThrow('网页已崩溃');
   await vi.waitFor(() => expect(asked).toHaveLength(1), 20_000);
   const tools = browser.browserView.getActiveWebContents()!.debugger;

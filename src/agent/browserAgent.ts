@@ -40,7 +40,7 @@ interface Task {
   maxActions: number;
   heartbeat?: NodeJS.Timeout;
   controller: AbortController;
-  tell(event: AgentProgressEvent): void;
+  report(event: AgentProgressEvent): void;
   broadcasts: boolean;
   /** The page that the agent works on; undefined while it moves to another tab. */
   page?: WebContents;
@@ -105,8 +105,8 @@ export function createBrowserAgent({
       if (migrationCount > 0) await untilUsable(page, task);
       signal.throwIfAborted();
       routeTo(task, page);
-      task.tell({ stage: 'inject', tabUrl: page.getURL(), migrationCount });
-      const outcome = await unlessStopped(signal, workInDocument(task, page, migrationCount).catch(whenDocumentGoes));
+      task.report({ stage: 'inject', tabUrl: page.getURL(), migrationCount });
+      const outcome = await unlessStopped(signal, workInDocument(task, page, migrationCount).catch(ignoreUnloadedDocument));
       await task.decision;
       signal.throwIfAborted();
       const { next } = task;
@@ -130,10 +130,10 @@ export function createBrowserAgent({
       token: task.token,
       deviceToken: task.deviceToken,
       onProgress(event) {
-        task.tell(event);
+        task.report(event);
         if (task.broadcasts) broadcast(event);
       },
-      async goesOn() {
+      async staysOnPage() {
         await task.decision;
         return task.page === page;
       },
@@ -149,8 +149,8 @@ export function createBrowserAgent({
     if (protocol === 'chrome-error:') throw new Error('网页打开失败，无法继续浏览器任务');
     await task.decision;
     if (task.next || task.controller.signal.aborted) return undefined;
-    task.tell({ stage: 'execute', task: task.goal, migrationCount });
-    task.heartbeat ??= setInterval(() => task.tell({ stage: 'thinking' }), heartbeatMs);
+    task.report({ stage: 'execute', task: task.goal, migrationCount });
+    task.heartbeat ??= setInterval(() => task.report({ stage: 'thinking' }), heartbeatMs);
     const run: WebAgentRun = {
       task: migrationCount ? `${task.goal}\n\n${goOn}` : task.goal,
       config: { baseURL: llmProxyBaseUrl(), model: 'qwen3.5-plus', language: 'zh-CN' },
@@ -177,7 +177,7 @@ export function createBrowserAgent({
     task.next = target === task.page ? undefined : target;
     if (!task.next) return false;
     const { id = '', title = '', url = target.getURL(), reason = 'switch' } = tab;
-    task.tell({ stage: 'tab-migrate', tabId: id, tabTitle: title, tabUrl: url, reason });
+    task.report({ stage: 'tab-migrate', tabId: id, tabTitle: title, tabUrl: url, reason });
     log(`检测到活动标签页变化，准备迁移任务：${task.page?.id ?? 'none'} -> ${target.id}`);
     task.openBy = Date.now() + openLimitMs;
     task.decision = leaveFor(task, target);
@@ -232,7 +232,7 @@ function createTask(goal: string, deviceToken: string, options: BrowserAgentTask
     controller: new AbortController(),
     broadcasts: options.broadcastProgressToMainWindow !== false,
     openBy: 0,
-    tell(event) {
+    report(event) {
       try {
         options.onProgress?.(event);
       } catch (error) {
@@ -243,7 +243,7 @@ function createTask(goal: string, deviceToken: string, options: BrowserAgentTask
 }
 
 /** Losing the document is expected: the task continues in the next one. Only a crash is an error. */
-function whenDocumentGoes(error: unknown): undefined {
+function ignoreUnloadedDocument(error: unknown): undefined {
   if (!(error instanceof DocumentGoneError)) throw error;
   if (error.reason === 'crashed') throw new Error('网页已崩溃，无法继续浏览器任务');
 }

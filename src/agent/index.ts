@@ -24,18 +24,18 @@ interface AgentDeps {
 const driverStages = new Set(['inject', 'execute', 'thinking', 'tab-migrate']);
 
 /** Sets up the web agent and data extraction. */
-export function createAgentRoom({ ipc, log, browser, userDataDir, llmProxyBaseUrl, getDeviceToken, reportFailure }: AgentDeps) {
+export function createAgentModule({ ipc, log, browser, userDataDir, llmProxyBaseUrl, getDeviceToken, reportFailure }: AgentDeps) {
   const routes = createAgentRoutes();
   handleAgentPages({ ipc, routes, llmProxyBaseUrl });
 
-  const tellMainWindow = (event: AgentProgressEvent) => ipc.push('main', qiwuBridge.browser.onAiProgress, event);
+  const sendToMainWindow = (event: AgentProgressEvent) => ipc.push('main', qiwuBridge.browser.onAiProgress, event);
   const createDriver = (view: { getActiveWebContents(): WebContents | null | undefined }) =>
     createBrowserAgent({
       browser: view,
       routes,
       llmProxyBaseUrl,
       getDeviceToken,
-      broadcast: tellMainWindow,
+      broadcast: sendToMainWindow,
       log: message => log('info', `[browser-agent] ${message}`),
     });
   const browserAgent = createDriver(browser);
@@ -46,7 +46,7 @@ export function createAgentRoom({ ipc, log, browser, userDataDir, llmProxyBaseUr
     try {
       // Progress from the page is already forwarded to the main window.
       const onProgress = (event: AgentProgressEvent) => {
-        if (driverStages.has(event.stage)) tellMainWindow(event);
+        if (driverStages.has(event.stage)) sendToMainWindow(event);
       };
       return { ok: true, result: await browserAgent.runTask(task, { onProgress }) };
     } catch (error) {

@@ -16,8 +16,8 @@ export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; r
     const route = routes.get(pageId);
     if (!route) return { ok: false, error: '无进行中的浏览器 AI 任务' };
     // Delay the model call while a new tab opens: the agent may be about to move there.
-    const goesOn = await route.goesOn();
-    if (route.stopped || !goesOn) return { ok: false, error: '任务已停止' };
+    const staysOnPage = await route.staysOnPage();
+    if (route.stopped || !staysOnPage) return { ok: false, error: '任务已停止' };
     const { url, method = 'POST', headers, body } = (isRecord(request) ? request : {}) as Partial<LlmRelayRequest>;
     if (!isChatCompletion(method, url, llmProxyBaseUrl())) return { ok: false, error: '非法的模型请求目标' };
     try {

@@ -7,7 +7,7 @@ interface AgentRoute {
   deviceToken: string;
   onProgress?(event: AgentProgressEvent): void;
   /** Resolves to whether the agent stays on the page, once that is decided. */
-  goesOn(): Promise<boolean>;
+  staysOnPage(): Promise<boolean>;
   stopped: boolean;
 }
 

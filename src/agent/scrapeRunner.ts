@@ -83,8 +83,8 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
     const folder = options.userDataDir || userDataDir;
     const asked = Number(options.timeoutMs ?? payload.timeoutMs);
     const timeoutMs = Number.isFinite(asked) && asked > 0 ? Math.min(longestMs, Math.max(1000, asked)) : longestMs;
-    const tell = (event: { stage: string; [field: string]: unknown }) => options.onProgress?.(event);
-    const onProgress = (text: string) => tell({ stage: 'thinking', text });
+    const report = (event: { stage: string; [field: string]: unknown }) => options.onProgress?.(event);
+    const onProgress = (text: string) => report({ stage: 'thinking', text });
 
     function finish(diagnostic: Omit<ScrapeDiagnostic, 'action' | 'finishedAt'>, failure?: unknown) {
       // A failure in diagnostics must not change the job's result.
@@ -101,7 +101,7 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
     }
 
     async function readPage(): Promise<string> {
-      const targetUrl = await openTarget(view, payload.url, tell);
+      const targetUrl = await openTarget(view, payload.url, report);
       signal?.throwIfAborted();
       const cdpUrl = endpoint(folder, 'http');
       const { available, source } = availabilityInfo();
@@ -113,7 +113,7 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
       };
       let reason = available ? 'cdp-unavailable' : source;
       if (available && cdpUrl) {
-        tell({ stage: 'extract', action, targetUrl, engine: 'scrapling' });
+        report({ stage: 'extract', action, targetUrl, engine: 'scrapling' });
         try {
           const data = await sidecar.run(
             { cdpUrl, targetUrl, payload },
@@ -127,12 +127,12 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
           log(`Scrapling 执行失败，改用 Browser DOM：${message}`);
           reason = 'scrapling-runtime-failed';
           base.scraplingError = message.slice(0, 2000);
-          tell({ stage: 'fallback', engine: 'browser-dom', reason, error: message.slice(0, 500) });
+          report({ stage: 'fallback', engine: 'browser-dom', reason, error: message.slice(0, 500) });
         }
-      } else tell({ stage: 'fallback', engine: 'browser-dom', reason });
+      } else report({ stage: 'fallback', engine: 'browser-dom', reason });
       base.fallbackReason = reason;
       try {
-        const data = await runBrowserDom(payload, signal, event => tell({ ...event }), timeoutMs, view);
+        const data = await runBrowserDom(payload, signal, event => report({ ...event }), timeoutMs, view);
         finish({ ...base, engine: 'browser-dom', success: true, fallback: true });
         return data;
       } catch (error) {
@@ -156,7 +156,7 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
       finish({ engine: 'scrapling', success: false, fallback: false, fallbackReason: 'cdp-unavailable' });
       throw new Error('内置浏览器连接尚未就绪，请重新打开桌面端后重试');
     }
-    tell({ stage: 'extract', action, targetUrl: '' });
+    report({ stage: 'extract', action, targetUrl: '' });
     const work = (targetUrl: string) => sidecar.run({ cdpUrl, targetUrl, payload }, { signal, timeoutMs, onProgress });
     try {
       const data = await (action === 'stealth' ? onHiddenPage(view, signal, work) : work(''));
@@ -175,10 +175,10 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
 async function openTarget(
   view: ScrapeView,
   url: string | undefined,
-  tell: (event: { stage: string; url: string }) => void,
+  report: (event: { stage: string; url: string }) => void,
 ): Promise<string> {
   if (url) {
-    tell({ stage: 'navigate', url });
+    report({ stage: 'navigate', url });
     try {
       const asked = await view.navigateActiveOrNew(url, false);
       // The sidecar finds the page by its address, which a redirect may have changed.

@@ -25,7 +25,7 @@ export interface Session {
   isRouted: boolean;
   returnsToConversation: boolean;
   /** Sends the state to the toolbar. */
-  tell: ReturnType<typeof batched>;
+  pushState: ReturnType<typeof batched>;
   setToolbarHeight(height: number): void;
 }
 
@@ -71,7 +71,7 @@ export function createSession(given: Partial<ExecutionWindowOptions>, taskId: st
   }
   const tabs = createTabs({
     openPage,
-    onChange: () => tell(),
+    onChange: () => pushState(),
     onNavigate: page => zoom.apply(page.contents),
     onOpened: page => page.view.setBounds(area()),
     onActivated(page, reason) {
@@ -93,7 +93,7 @@ export function createSession(given: Partial<ExecutionWindowOptions>, taskId: st
     ownZoom: () => toZoomFactor(options.userZoom()) ?? 1,
     areaWidth: () => area().width,
   });
-  const tell = batched(() => ipc.push(window.webContents, executionWindowBridge.onState, toolbarState(session)));
+  const pushState = batched(() => ipc.push(window.webContents, executionWindowBridge.onState, toolbarState(session)));
   const session: Session = {
     state,
     window,
@@ -102,7 +102,7 @@ export function createSession(given: Partial<ExecutionWindowOptions>, taskId: st
     facade: createFacade(window, tabs, zoom, state),
     isRouted: given.actsThroughBrowser === true,
     returnsToConversation: given.returnFocusToConversation ?? state.sourceKind !== 'application',
-    tell,
+    pushState,
     setToolbarHeight(height) {
       top = Math.min(toolbarHeight.most, Math.round(height));
       arrange();
@@ -116,7 +116,7 @@ export function createSession(given: Partial<ExecutionWindowOptions>, taskId: st
     window.hide();
   });
   window.once('closed', () => {
-    tell.cancel();
+    pushState.cancel();
     const pages = tabs.all().map(({ contents }) => contents);
     if (session.isRouted) for (const page of pages) browserView.endRoute(page);
     tabs.dispose();
@@ -164,14 +164,14 @@ function createWindow(given: Partial<ExecutionWindowOptions>, state: TaskState, 
 export function change(session: Session, changed: Partial<TaskState> | undefined) {
   if (!changed) return;
   Object.assign(session.state, changed);
-  session.tell();
+  session.pushState();
 }
 
-export function show({ window, tell }: Session) {
+export function show({ window, pushState }: Session) {
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();
-  tell();
+  pushState();
 }
 
 export const canEdit = ({ canManageSkill, running, skillId }: TaskState) => canManageSkill && !running && skillId !== '';

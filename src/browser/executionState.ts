@@ -31,7 +31,7 @@ const toEndStatus = (value: unknown, otherwise: RunStatus) => statuses.find(stat
 /** The state change for a progress event; undefined for events that the window doesn't show. */
 export function progressChange(state: TaskState, event: ProgressEvent): Change | undefined {
   const isQuiet = state.privacyMode === 'status-only';
-  const said = (otherwise: string) => (isQuiet ? '' : text(event.message)) || otherwise;
+  const messageOr = (otherwise: string) => (isQuiet ? '' : text(event.message)) || otherwise;
   switch (event.stage) {
     case 'start':
       return { status: 'running', total: number(event.total) || state.total, stepText: '开始执行…' };
@@ -51,21 +51,21 @@ export function progressChange(state: TaskState, event: ProgressEvent): Change |
       };
     }
     case 'pause-requested':
-      return { status: 'pausing', stepText: said('正在完成当前步骤，随后暂停') };
+      return { status: 'pausing', stepText: messageOr('正在完成当前步骤，随后暂停') };
     case 'paused':
-      return { status: 'paused', stepText: said('任务已暂停') };
+      return { status: 'paused', stepText: messageOr('任务已暂停') };
     case 'resumed':
-      return { status: 'running', stepText: said('任务已继续执行') };
+      return { status: 'running', stepText: messageOr('任务已继续执行') };
     case 'stopping':
-      return { status: 'stopping', stepText: said('正在停止…') };
+      return { status: 'stopping', stepText: messageOr('正在停止…') };
     case 'tab-migrate':
-      return { stepText: said('已转到当前标签页继续执行') };
+      return { stepText: messageOr('已转到当前标签页继续执行') };
     case 'stopped':
-      return { status: 'stopped', stepText: said('执行已停止') };
+      return { status: 'stopped', stepText: messageOr('执行已停止') };
     case 'error':
-      return { status: toEndStatus(event.status, 'failed'), stepText: said('执行失败') };
+      return { status: toEndStatus(event.status, 'failed'), stepText: messageOr('执行失败') };
     case 'done':
-      return { status: toEndStatus(event.status, 'success'), stepText: said('执行完成') };
+      return { status: toEndStatus(event.status, 'success'), stepText: messageOr('执行完成') };
   }
 }
 

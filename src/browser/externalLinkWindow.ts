@@ -38,13 +38,13 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
       webPreferences: { preload: join(appRoot, 'build/bridges/linkWindow.js'), contextIsolation: true, sandbox: true },
     });
     ipc.admit(window.webContents, 'link', [toolbarPage]);
-    const tell = batched(() => {
+    const pushState = batched(() => {
       if (!window.isDestroyed()) window.setTitle(page.title || '网页');
       ipc.push(window.webContents, linkWindowBridge.onState, state());
     });
     const page = openPage({
-      onChange: tell,
-      onNavigate: tell,
+      onChange: pushState,
+      onNavigate: pushState,
       // Links that would open a new window load in this one instead.
       onNewWindow({ url }) {
         if (isWebAddress(url)) load(page, url);
@@ -62,7 +62,7 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
     window.on('page-title-updated', event => event.preventDefault());
     window.once('closed', () => {
       open = undefined;
-      tell.cancel();
+      pushState.cancel();
       if (!page.contents.isDestroyed()) page.contents.close();
     });
     window.loadURL(toolbarPage).catch(error => log('error', `[browser] 链接窗口工具栏加载失败：${error.message}`));

@@ -3,7 +3,7 @@ import { addStyle } from '../callInPage';
 import type { BrowsedPage } from './pages';
 
 /** Selectors for the navigation that hosted sites usually put around their content. */
-const usualNavigation = ['body > header', 'body > nav', 'body > aside', 'body > div > header', 'body > div > nav', 'body > div > aside'];
+const commonNavigation = ['body > header', 'body > nav', 'body > aside', 'body > div > header', 'body > div > nav', 'body > div > aside'];
 
 export interface RegionRules {
   hideSiteNav: boolean;
@@ -25,7 +25,7 @@ export function createPageStyle(page: BrowsedPage) {
     const url = page.contents.getURL();
     if (hideSiteNav && !isPicked && URL.canParse(url) && new URL(url).origin === origin) {
       const selectors = hideRules.map(({ selector }) => selector).filter(isSelector);
-      for (const selector of hideRules.length ? selectors : usualNavigation) rules.push(`${selector} { display: none !important }`);
+      for (const selector of hideRules.length ? selectors : commonNavigation) rules.push(`${selector} { display: none !important }`);
     }
     const overlap = area ? dragRowHeight - area.y : 0;
     if (overlap > 0)

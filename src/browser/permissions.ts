@@ -23,7 +23,7 @@ const questions: Record<string, string> = {
 };
 const reminderMs = 1500;
 /** After a refusal, a site's requests are denied for this long: it may have requested several permissions at once. */
-const patienceMs = 10_000;
+const refusalCooldownMs = 10_000;
 const privacyPanes = { camera: 'Privacy_Camera', microphone: 'Privacy_Microphone' };
 
 /** Handles the permission requests of a session's pages. Without a handler, a session grants everything. */
@@ -41,16 +41,16 @@ export function guardPermissions(
   const refusals = new Map<string, number>();
   let questionsAsked: Promise<unknown> = Promise.resolve();
 
-  function askUser(origin: string, wish: string, page: WebContents): boolean | Promise<boolean> {
-    const key = `${wish} ${origin}`;
+  function askUser(origin: string, capability: string, page: WebContents): boolean | Promise<boolean> {
+    const key = `${capability} ${origin}`;
     const known = answers.get(key);
     if (known !== undefined) return known;
     const answer = questionsAsked.then(async () => {
-      if (now() - (refusals.get(origin) ?? -patienceMs) < patienceMs) {
+      if (now() - (refusals.get(origin) ?? -refusalCooldownMs) < refusalCooldownMs) {
         answers.delete(key);
         return false;
       }
-      const isAllowed = await showQuestion(origin, wish, page);
+      const isAllowed = await showQuestion(origin, capability, page);
       answers.set(key, isAllowed);
       if (!isAllowed) refusals.set(origin, now());
       return isAllowed;
@@ -60,11 +60,11 @@ export function guardPermissions(
     return answer;
   }
 
-  async function showQuestion(origin: string, wish: string, page: WebContents) {
+  async function showQuestion(origin: string, capability: string, page: WebContents) {
     const box = {
       type: 'question' as const,
       title: '网页请求权限',
-      message: `允许此网页${questions[wish]}？`,
+      message: `允许此网页${questions[capability]}？`,
       detail: origin,
       buttons: ['允许', '拒绝'],
       defaultId: 1,
@@ -88,9 +88,10 @@ export function guardPermissions(
       }
       return withheld.length === 0;
     }
-    const wishes = permission === 'media' ? devices : [permission];
-    if (wishes.length === 0 || !wishes.every(wish => Object.hasOwn(questions, wish)) || origin === 'null') return false;
-    for (const wish of wishes) if (!(await askUser(origin, wish, page))) return false;
+    const capabilities = permission === 'media' ? devices : [permission];
+    if (capabilities.length === 0 || !capabilities.every(capability => Object.hasOwn(questions, capability)) || origin === 'null')
+      return false;
+    for (const capability of capabilities) if (!(await askUser(origin, capability, page))) return false;
     return true;
   }
 
@@ -101,8 +102,8 @@ export function guardPermissions(
   });
   pages.setPermissionCheckHandler((page, permission, origin, { mediaType }) => {
     if (harmless.includes(permission) || (page && applicationOf(page, originOf(origin)) !== undefined)) return true;
-    const wish = permission === 'media' ? (mediaType === 'video' ? 'camera' : 'microphone') : permission;
-    return answers.get(`${wish} ${originOf(origin)}`) === true;
+    const capability = permission === 'media' ? (mediaType === 'video' ? 'camera' : 'microphone') : permission;
+    return answers.get(`${capability} ${originOf(origin)}`) === true;
   });
 }
 

@@ -25,13 +25,13 @@ export function createBrowserSession({ log }: { log: Log }) {
   const observers = new Set<RequestObserver>();
   const takers = new Set<DownloadTaker>();
 
-  const tell = <Name extends keyof RequestObserver>(name: Name, request: Parameters<NonNullable<RequestObserver[Name]>>[0]) => {
+  const notify = <Name extends keyof RequestObserver>(name: Name, request: Parameters<NonNullable<RequestObserver[Name]>>[0]) => {
     for (const observer of observers) observer[name]?.(request as never);
   };
   /** Listen to requests only while there is an observer. */
   const listen = (isWanted: boolean) => {
-    webRequest.onCompleted(isWanted ? request => tell('onCompleted', request) : null);
-    webRequest.onErrorOccurred(isWanted ? request => tell('onErrorOccurred', request) : null);
+    webRequest.onCompleted(isWanted ? request => notify('onCompleted', request) : null);
+    webRequest.onErrorOccurred(isWanted ? request => notify('onErrorOccurred', request) : null);
   };
 
   session.fromPartition(BROWSER_PARTITION).on('will-download', (_event, item, page) => {

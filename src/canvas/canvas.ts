@@ -37,7 +37,7 @@ const escapeHint = `html::after { content: '已进入全屏预览，按 Esc 退�
   font: 13px/1.5 -apple-system, "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; white-space: nowrap; }`;
 
 /** Shows the Escape hint inside the preview, which covers the canvas's own page in full-window mode. */
-async function tellHowToLeave(contents: WebContents) {
+async function showEscapeHint(contents: WebContents) {
   const removeHint = await addStyle(contents, escapeHint, { cssOrigin: 'user' });
   await wait(hintMs, undefined, { ref: false });
   await removeHint();
@@ -145,7 +145,7 @@ export function createCanvas(context: CanvasContext, deps: CanvasDeps) {
       canvas.pushState();
       const shown = activeTab(context);
       const contents = context.focusMode && shown && livePage(shown);
-      if (contents) tellHowToLeave(contents).catch(() => {}); // the page has been closed
+      if (contents) showEscapeHint(contents).catch(() => {}); // the page has been closed
       return publicState();
     },
     /** Escape leaves the full-window preview, wherever the keyboard's focus is; the page gets the key too. */
@@ -155,7 +155,7 @@ export function createCanvas(context: CanvasContext, deps: CanvasDeps) {
       });
     },
     /** The default service for a new tab. */
-    usualService: () => serviceById(context, activeTab(context)?.serviceId ?? '') ?? previewableServices(context)[0],
+    defaultService: () => serviceById(context, activeTab(context)?.serviceId ?? '') ?? previewableServices(context)[0],
   };
   return canvas;
 }

@@ -1,4 +1,4 @@
-import { tellLostConnection } from '../code';
+import { rethrowConnectionError } from '../code';
 import type { Canvas } from './canvas';
 import { runningPreviewServices } from './canvasContext';
 import { serviceOrigin } from './previewAddresses';
@@ -29,7 +29,7 @@ export function createFederatedLogin({ context, deps, appendLog }: Canvas) {
         headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
         body: JSON.stringify({ targetUrl: service.url }),
         signal: AbortSignal.timeout(limitMs),
-      }).catch(tellLostConnection);
+      }).catch(rethrowConnectionError);
       const answer = ((await response.json().catch(() => undefined)) ?? {}) as Refusal;
       if (response.status === 403 && answer.code === 'APPLICATION_API_KEY_REQUIRED') {
         const message = typeof answer.error === 'string' ? answer.error : '';
@@ -74,12 +74,12 @@ export function createFederatedLogin({ context, deps, appendLog }: Canvas) {
 export type FederatedLoginRequests = ReturnType<typeof createFederatedLogin>;
 
 function readRefusal({ error, code, requestId }: Refusal, { status, headers }: Response): FederatedLogin {
-  const told = typeof error === 'object' && error ? error : { message: error as string | undefined };
+  const reported = typeof error === 'object' && error ? error : { message: error as string | undefined };
   return {
     status: 'failed',
     httpStatus: status,
-    code: told.code || code || 'PREVIEW_LOGIN_FAILED',
-    message: told.message || `预览自动登录准备失败（${status}）`,
+    code: reported.code || code || 'PREVIEW_LOGIN_FAILED',
+    message: reported.message || `预览自动登录准备失败（${status}）`,
     requestId: requestId || headers.get('x-qiwu-request-id') || '',
     retryable: status >= 500,
     projectCodeRelated: false,

@@ -1,4 +1,4 @@
-import { tellLostConnection } from '../code';
+import { rethrowConnectionError } from '../code';
 import type { Canvas } from './canvas';
 import { reasonOf } from './startupError';
 
@@ -21,7 +21,7 @@ export function createPreviewHeartbeat({ context, deps: { httpBase }, appendLog 
         method: 'POST',
         headers: { Authorization: `Bearer ${token}` },
         signal: AbortSignal.timeout(heartbeatLimitMs),
-      }).catch(tellLostConnection);
+      }).catch(rethrowConnectionError);
       if (!ok) throw new Error(`开发会话续期失败（${status}）`);
     } catch (error) {
       const message = '预览开发会话暂时无法续期；平台会继续重试，不影响当前页面使用';

@@ -2,7 +2,7 @@ import { spawn, spawnSync } from 'node:child_process';
 
 const graceMs = 3000;
 /** A shell script that waits for the given process groups to exit, and kills them after the grace period. */
-const lastForce = `
+const delayedKillScript = `
   for turn in 1 2 3 4 5 6; do
     sleep 0.5
     left=
@@ -40,7 +40,7 @@ function endGroups() {
     finishAfterQuit() {
       const left = [...underWay.values()].flat().filter(group => signal(-group, 0));
       if (left.length === 0) return;
-      spawn('/bin/sh', ['-c', lastForce, 'sh', ...left.map(group => `-${group}`)], { detached: true, stdio: 'ignore' })
+      spawn('/bin/sh', ['-c', delayedKillScript, 'sh', ...left.map(group => `-${group}`)], { detached: true, stdio: 'ignore' })
         .on('error', () => {})
         .unref();
     },

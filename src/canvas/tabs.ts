@@ -34,7 +34,7 @@ export function createTabs(canvas: Canvas) {
   async function createCanvasTab({ serviceId, path, viewport, title }: NewCanvasTab = {}): Promise<CanvasPublicState> {
     const window = openWindow(context);
     if (!window) throw new Error('AI编程预览窗口尚未打开');
-    const service = serviceById(context, serviceId ?? '') ?? canvas.usualService();
+    const service = serviceById(context, serviceId ?? '') ?? canvas.defaultService();
     if (!service) throw new Error('当前应用没有可用的前端预览服务');
     const view = new WebContentsView({
       webPreferences: {

@@ -32,8 +32,8 @@ function isExecutable(path: string) {
   }
 }
 
-const sizeWithin = (value: unknown, usual: number, least: number, most: number) =>
-  Math.min(most, Math.max(least, Math.round(Number(value) || usual)));
+const sizeWithin = (value: unknown, fallback: number, least: number, most: number) =>
+  Math.min(most, Math.max(least, Math.round(Number(value) || fallback)));
 
 export type Terminals = ReturnType<typeof createTerminals>;
 

@@ -93,8 +93,8 @@ export function createCodeInteractionBridge() {
   function hold(response: ServerResponse, body: BridgeRecord) {
     const requestId = text(body.requestId) || randomUUID();
     const request = { ...body, requestId };
-    const wished = Number(process.env.QIWU_CODE_INTERACTION_TIMEOUT_MS || Number.NaN);
-    const waitMs = Number.isFinite(wished) && wished >= 20 ? wished : defaultWaitMs;
+    const configuredMs = Number(process.env.QIWU_CODE_INTERACTION_TIMEOUT_MS || Number.NaN);
+    const waitMs = Number.isFinite(configuredMs) && configuredMs >= 20 ? configuredMs : defaultWaitMs;
     const timer = setTimeout(() => {
       take(requestId);
       reply(response, 200, { answer: autonomousAnswer });

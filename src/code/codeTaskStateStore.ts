@@ -76,7 +76,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
   }
 
   /** `isLasting` syncs the file to disk, so that it survives a power loss. */
-  function flush(isLasting = false) {
+  function flush(syncToDisk = false) {
     clearTimeout(timer);
     timer = undefined;
     if (!folder) return;
@@ -86,15 +86,15 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       if (isForeign && existsSync(file)) renameSync(file, `${file}.damaged-${now()}`);
       isForeign = false;
       if (tasks.size === 0) return rmSync(file, { force: true });
-      const beside = `${file}.tmp`;
-      const open = openSync(beside, 'w', 0o600);
+      const temporary = `${file}.tmp`;
+      const open = openSync(temporary, 'w', 0o600);
       try {
         writeFileSync(open, JSON.stringify({ version: 1, tasks: [...tasks.values()].sort(byStart) }));
-        if (isLasting) fsyncSync(open);
+        if (syncToDisk) fsyncSync(open);
       } finally {
         closeSync(open);
       }
-      renameSync(beside, file);
+      renameSync(temporary, file);
     } catch (error) {
       log(`[code task state] persist failed: ${(error as Error).message}`);
     }

@@ -2,7 +2,7 @@ export { hasLocalIntroduction } from './codeIntroduction';
 export { type CodeRunner, createCodeRunner } from './codeRunner';
 export type { ActiveCodeTask } from './codeTasks';
 export { stringEnvironment } from './loginShellEnvironment';
-export { tellLostConnection } from './lostConnection';
+export { rethrowConnectionError } from './lostConnection';
 export { assertProjectDirectory } from './projectDirectory';
 export { publicText } from './publicText';
 export { createDesktopAgentJson, createPublishing } from './publishing';

@@ -15,7 +15,7 @@ export function createTaskAudience({ push }: Pick<Ipc, 'push'>) {
     page.once('destroyed', () => pages.delete(page));
   }
 
-  function tell(send: (page: WebContents) => void) {
+  function broadcast(send: (page: WebContents) => void) {
     for (const page of [...pages]) {
       try {
         if (page.isDestroyed()) pages.delete(page);
@@ -31,11 +31,11 @@ export function createTaskAudience({ push }: Pick<Ipc, 'push'>) {
     /** An event that was not recorded (null) is not sent. */
     progress(event: CodeTaskProgressEvent | null, origin?: WebContents) {
       subscribe(origin);
-      if (event) tell(page => push(page, codeBridge.onProgress, event));
+      if (event) broadcast(page => push(page, codeBridge.onProgress, event));
     },
     taskState(snapshot: CodeTaskSnapshot | null, origin?: WebContents) {
       subscribe(origin);
-      if (snapshot) tell(page => push(page, codeBridge.onTaskState, snapshot));
+      if (snapshot) broadcast(page => push(page, codeBridge.onTaskState, snapshot));
     },
   };
 }

@@ -45,7 +45,7 @@ export async function understandCodeMedia(
       headers: { authorization: `Bearer ${deviceToken}`, 'content-type': 'application/json' },
       body: JSON.stringify({
         model: 'platform-code-media',
-        messages: [{ role: 'user', content: [{ type: 'text', text: wish(task, media) }, ...media.map(toPart)] }],
+        messages: [{ role: 'user', content: [{ type: 'text', text: instructionFor(task, media) }, ...media.map(toPart)] }],
         temperature: 0.2,
         max_tokens: 4096,
       }),
@@ -81,7 +81,7 @@ type Medium = StagedTaskAttachment & { type: string };
 const toPart = ({ type, url }: Medium) =>
   type === 'image' ? { type: 'image_url', image_url: { url } } : { type: 'video_url', video_url: { url } };
 
-const wish = (task: string, media: Medium[]) =>
+const instructionFor = (task: string, media: Medium[]) =>
   [
     '你是 Code 开发任务的媒体理解助手。',
     '请逐个分析用户上传的图片或视频，用中文输出编程模型可以直接使用的结构化说明。',

@@ -27,7 +27,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
   /** Incremented by every sign-in, sign-out and unbinding; a step started under an older revision aborts. */
   let authRevision = 0;
   /** The revision of the sign-in in progress, whose response decides which token to connect with. */
-  let asking: number | undefined;
+  let pendingRevision: number | undefined;
   /** The token of a sign-in that the server neither accepted nor rejected; it is retried. */
   let undecided: string | undefined;
   /** The owner and name of a binding that a sign-in has suspended. */
@@ -35,7 +35,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
 
   function disconnect() {
     authRevision++;
-    asking = undefined;
+    pendingRevision = undefined;
     undecided = undefined;
     connection.disconnect();
   }
@@ -55,7 +55,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
 
   function connect() {
     const { deviceToken, securityUserId } = store.getState();
-    if (!deviceToken || asking !== undefined) return;
+    if (!deviceToken || pendingRevision !== undefined) return;
     if (securityUserId) return connection.open(wsUrl(deviceToken));
     void fetchMe().then(() => {
       if (store.getState().securityUserId) connect();
@@ -81,12 +81,12 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     }
     pushStatus();
     const revision = authRevision;
-    asking = revision;
+    pendingRevision = revision;
     const result = await bindSelf(token, signInDigest, suspended ?? current, revision).catch(
       (error): SyncAuthResult => ({ ok: false, error: messageOf(error).replaceAll(token, '…') }),
     );
     if (revision !== authRevision) return superseded;
-    asking = undefined;
+    pendingRevision = undefined;
     if (result.ok) {
       connection.resetDelay();
       connect();
@@ -163,7 +163,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
   /** Asks the server who owns the device token; never rejects. */
   async function fetchMe(): Promise<void> {
     const { deviceToken } = store.getState();
-    if (!deviceToken || asking !== undefined) return;
+    if (!deviceToken || pendingRevision !== undefined) return;
     const revision = authRevision;
     const isStale = () => revision !== authRevision || store.getState().deviceToken !== deviceToken;
     try {
@@ -199,7 +199,7 @@ export function createBinding({ env, store, connection, account, stopTasks, send
     connect,
     /** Called every 30 s while disconnected. An undecided sign-in is retried first, since it can yield a new token. */
     retry() {
-      if (undecided && asking === undefined) void syncAuth(undecided);
+      if (undecided && pendingRevision === undefined) void syncAuth(undecided);
       else connect();
     },
     /** Called once connected: the existing binding is valid, so the failed sign-in needs no retry. */

@@ -46,7 +46,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
   }
 
   /** A pong acknowledges everything sent before its ping. Only one ping is pending at a time: servers drop clients that send too many. */
-  function askForReceipt(socket: DeviceSocket) {
+  function requestAcknowledgement(socket: DeviceSocket) {
     if (awaitsReceipt || kept.length === 0 || !isOpen()) return;
     awaitsReceipt = true;
     socket.ping(String(lastNumber));
@@ -78,7 +78,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
       log('info', '[bridge] 已连接服务器');
       guarded(onOpen);
       for (const { frame } of kept) socket.send(frame);
-      askForReceipt(socket);
+      requestAcknowledgement(socket);
     });
     socket.on('message', data => {
       if (socket === current) guarded(() => onMessage(String(data)));
@@ -89,7 +89,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
       const reached = Number(String(data));
       kept = kept.filter(({ number }) => number > reached);
       awaitsReceipt = false;
-      askForReceipt(socket);
+      requestAcknowledgement(socket);
     });
     socket.on('close', code => {
       if (socket !== current) return;
@@ -120,7 +120,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
     kept.push({ number: ++lastNumber, frame });
     if (!current || !isOpen()) return;
     current.send(frame);
-    askForReceipt(current);
+    requestAcknowledgement(current);
   }
 
   return {

@@ -11,7 +11,7 @@ import { createDeviceBridge } from './deviceBridge';
 import { testContext } from './testing/context';
 
 /** Long enough for a heavily loaded machine. */
-const patience = { timeout: 10_000 };
+const longWait = { timeout: 10_000 };
 
 const ends: (() => unknown)[] = [];
 afterEach(async () => {
@@ -42,7 +42,7 @@ async function start(overrides: Parameters<typeof testContext>[1] = {}) {
     async restartServer() {
       server = await startServer({ data, port, areas: [device] });
     },
-    isOnline: () => vi.waitFor(() => expect(bridge.getStatus().online).toBe(true), patience),
+    isOnline: () => vi.waitFor(() => expect(bridge.getStatus().online).toBe(true), longWait),
   };
 }
 
@@ -67,11 +67,11 @@ test('a computer bound by signing in carries out a task, and its progress and re
   const token = signIn(0);
   expect(await bridge.syncAuth(token)).toMatchObject({ ok: true, bound: true });
   await isOnline();
-  await vi.waitFor(() => expect(bridge.getStatus()).toMatchObject({ bound: true, userDisplayName: '林晓', taskRunning: false }), patience);
+  await vi.waitFor(() => expect(bridge.getStatus()).toMatchObject({ bound: true, userDisplayName: '林晓', taskRunning: false }), longWait);
   const [bound] = hub().devices;
 
   const answer = hub().ask(bound.id, { type: 'execute', task: '整理桌面', conversationId: 'c1' });
-  await vi.waitFor(() => expect(runs).toHaveLength(1), patience);
+  await vi.waitFor(() => expect(runs).toHaveLength(1), longWait);
   expect(bridge.getStatus().taskRunning).toBe(true);
   expect(await hub().ask(bound.id, { type: 'execute', task: '第二件事' })).toMatchObject({
     success: false,
@@ -112,17 +112,17 @@ test('a result that ends while the server is away arrives after it is back, and 
   await bridge.syncAuth(signIn(0));
   await isOnline();
   const taskId = hub().send(hub().devices[0].id, { type: 'execute', task: '长任务' });
-  await vi.waitFor(() => expect(runs).toHaveLength(1), patience);
+  await vi.waitFor(() => expect(runs).toHaveLength(1), longWait);
   await stopServer();
-  await vi.waitFor(() => expect(bridge.getStatus().online).toBe(false), patience);
+  await vi.waitFor(() => expect(bridge.getStatus().online).toBe(false), longWait);
   runs[0].end('终于做完');
-  await vi.waitFor(() => expect(bridge.getStatus().taskRunning).toBe(false), patience);
+  await vi.waitFor(() => expect(bridge.getStatus().taskRunning).toBe(false), longWait);
 
   await restartServer();
   await isOnline();
   await vi.waitFor(
     () => expect(hub().tasks.find(task => task.taskId === taskId)).toMatchObject({ success: true, answer: '终于做完' }),
-    patience,
+    longWait,
   );
 });
 
@@ -135,13 +135,13 @@ test.each([
   await bridge.syncAuth(signIn(0));
   await isOnline();
   hub().send(hub().devices[0].id, { type: 'execute', task: '旧账号的任务' });
-  await vi.waitFor(() => expect(runs).toHaveLength(1), patience);
+  await vi.waitFor(() => expect(runs).toHaveLength(1), longWait);
 
   expect(await bridge.syncAuth(isBound ? signIn(1) : '')).toMatchObject({ ok: true, bound: isBound });
   expect(runs[0].signal.aborted).toBe(true);
   await bridge.syncAuth(signIn(1));
   await isOnline();
-  await vi.waitFor(() => expect(bridge.getStatus().taskRunning).toBe(false), patience);
+  await vi.waitFor(() => expect(bridge.getStatus().taskRunning).toBe(false), longWait);
   // Anything sent by the old task would arrive before this response on the same socket.
   const { id } = hub().devices.find(entry => entry.userId === 'user-2')!;
   await hub().ask(id, { type: 'code_task_state', sessionId: 's' });
@@ -157,7 +157,7 @@ test('a binding that the server revokes is gone at once, with the token', async 
   await bridge.syncAuth(signIn(0));
   await isOnline();
   hub().revoke(hub().devices[0].id);
-  await vi.waitFor(() => expect(bridge.getStatus()).toMatchObject({ bound: false, online: false }), patience);
+  await vi.waitFor(() => expect(bridge.getStatus()).toMatchObject({ bound: false, online: false }), longWait);
   expect(context.store.getState().deviceToken).toBeUndefined();
 });
 

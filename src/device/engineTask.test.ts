@@ -13,7 +13,7 @@ import { createDeviceBridge } from './deviceBridge';
 import { testContext } from './testing/context';
 
 /** Long enough for a heavily loaded machine. */
-const patience = { timeout: 10_000 };
+const longWait = { timeout: 10_000 };
 
 const ends: (() => unknown)[] = [];
 let home: string;
@@ -49,7 +49,7 @@ async function start() {
   await bridge.syncAuth(people.signIn(people.accounts[0].id, people.teams[0].id).token);
   const hub = deviceHub(server.kit);
   const [{ id, token }] = hub.devices;
-  await vi.waitFor(() => expect(hub.isOnline(id)).toBe(true), patience);
+  await vi.waitFor(() => expect(hub.isOnline(id)).toBe(true), longWait);
   const toolCalls = () => hub.events.filter(({ message }) => (message.event as { stream?: string })?.stream === 'tool_call');
   const ask = (task: string) => hub.ask(id, { type: 'execute', task, conversationId: 'talk' });
   return { hub, id, token, ask, toolCalls, lines, engine, userDataDir };

@@ -110,7 +110,7 @@ test('a deaf executor loses its slot after 5 seconds, with file choosers free ag
 });
 
 test('a browser task stops the running one and starts in its own window, beside automations', async () => {
-  const { names, runs, tasks, execute, sent, told } = start();
+  const { names, runs, tasks, execute, sent, windowEvents } = start();
   await execute('automation', 'browser-skill', '{"steps":[]}');
   await execute('old');
   await execute('new', 'browser', '查价格');
@@ -118,10 +118,10 @@ test('a browser task stops the running one and starts in its own window, beside 
   expect(names()).toEqual(['skill {"steps":[]} null', 'engine old', 'agent 查价格']);
   expect(runs[0].signal.aborted).toBe(false);
   expect(sent).toEqual([error('old', '任务已被停止')]);
-  expect(told).toContainEqual({ stage: 'stopping', taskId: 'old' });
+  expect(windowEvents).toContainEqual({ stage: 'stopping', taskId: 'old' });
   runs[2].end('找到了');
   await vi.advanceTimersByTimeAsync(300);
-  expect(told.at(-1)).toMatchObject({ taskId: 'new', status: 'success' });
+  expect(windowEvents.at(-1)).toMatchObject({ taskId: 'new', status: 'success' });
   tasks.stopAll();
 });
 
@@ -141,7 +141,7 @@ test('a browser task is refused when the running one does not end, and one that 
   ]);
 });
 
-test('a blocked file chooser is told with the result', async () => {
+test('a blocked file chooser is reported with the result', async () => {
   const { runs, execute, sent, files } = start();
   await execute('upload');
   files.wasBlocked = true;

@@ -20,7 +20,7 @@ interface TasksOptions {
 }
 
 const stopGraceMs = 5000;
-const makeRoomMs = 6500;
+const stopForNewTaskMs = 6500;
 
 const stoppedOutcome: BrowserOutcome = { success: false, status: 'stopped', message: '执行已停止，当前页面已保留' };
 
@@ -43,7 +43,7 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
     log('info', `[bridge] 收到任务 ${taskId}，通道：${channel || '默认'}`);
     if (channel === 'browser-skill') return skillRuns.run(task, request);
     if (slot.holder && channel === 'browser') {
-      const refusal = await makeRoom(slot.holder, taskId);
+      const refusal = await stopForNewTask(slot.holder, taskId);
       if (refusal) return request.error(refusal);
     }
     let holder: SlotHolder;
@@ -56,11 +56,11 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
   }
 
   /** Stops the running task to make way for a new browser task. Returns an error message if the new one can't start. */
-  async function makeRoom(running: SlotHolder, taskId: string): Promise<string | undefined> {
+  async function stopForNewTask(running: SlotHolder, taskId: string): Promise<string | undefined> {
     stopHolder(running);
     const turn = { taskId, isStopped: false };
     waiting.add(turn);
-    const deadline = Date.now() + makeRoomMs;
+    const deadline = Date.now() + stopForNewTaskMs;
     try {
       while (!turn.isStopped) {
         if (!slot.holder && !browserSkillRunner.isBusy(running.taskId) && !browserAgent.isBusy()) return undefined;

@@ -72,7 +72,7 @@ export function createEngine(deps: EngineDeps) {
         return supervisor.spawnZaruOnce(task, { ...options, environment, cloudSkills }, resumeId, release);
       });
 
-    const startAfresh = () => {
+    const startNewSession = () => {
       sessions.clearZaruSession(conversationId);
       return launch();
     };
@@ -92,12 +92,12 @@ export function createEngine(deps: EngineDeps) {
       try {
         outcome = await launch(sessionId);
       } catch (error) {
-        if (isMissingSession(error)) return startAfresh();
+        if (isMissingSession(error)) return startNewSession();
         throw error;
       }
       if (!outcome.startupStuck || signal?.aborted) return outcome;
       const again = repair(sessionId) ? await launch(sessionId) : undefined;
-      return again && !again.startupStuck ? again : startAfresh();
+      return again && !again.startupStuck ? again : startNewSession();
     }
 
     const saved = sessions.getZaruSession(conversationId);

@@ -82,9 +82,9 @@ export function createEventStream({ maxTurns, sessionId, onProgress, guards, log
     const event = unwrapZaruEvent(rawEvent);
     const type = firstPresent(event.type);
     answer.accept(event);
-    const toldOfSubagents = emitSubagentEvents(rawEvent) > 0;
+    const hadSubagentEvents = emitSubagentEvents(rawEvent) > 0;
     if (TOOL_EVENT_TYPES.has(type)) return handleToolEvent(event, type);
-    if (toldOfSubagents) return;
+    if (hadSubagentEvents) return;
 
     const text = typeof event.data === 'string' ? event.data : '';
     switch (type) {
@@ -212,9 +212,9 @@ function createErrorText() {
       // Checked as the text arrives, because the phrase may be in the part that is dropped.
       hasOverflow ||= overflowPhrases.test(tail + text);
       tail = (tail + text).slice(-100);
-      const room = longestPart - start.length;
-      start += text.slice(0, room);
-      end += text.slice(room);
+      const free = longestPart - start.length;
+      start += text.slice(0, free);
+      end += text.slice(free);
       if (end.length > 2 * longestPart) end = end.slice(-longestPart);
     },
     hasOverflow: () => hasOverflow,

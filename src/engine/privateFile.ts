@@ -3,12 +3,12 @@ import { renameSync, rmSync, writeFileSync } from 'node:fs';
 
 /** Replaces a file atomically with one that only its owner can read, regardless of the old file's permissions. */
 export function replacePrivateFile(file: string, text: string) {
-  const beside = `${file}.${randomUUID().slice(0, 8)}.new`;
+  const temporary = `${file}.${randomUUID().slice(0, 8)}.new`;
   try {
-    writeFileSync(beside, text, { mode: 0o600, flag: 'wx' });
-    renameSync(beside, file);
+    writeFileSync(temporary, text, { mode: 0o600, flag: 'wx' });
+    renameSync(temporary, file);
   } catch (error) {
-    rmSync(beside, { force: true });
+    rmSync(temporary, { force: true });
     throw error;
   }
 }

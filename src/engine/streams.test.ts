@@ -4,7 +4,7 @@ import type { ZaruProgressEvent } from './types';
 import { createZaruResponseTextCollector, summarizeZaruFailure } from './zaruStreamText';
 import { createZaruSubagentEventTracker } from './zaruSubagentEvents';
 
-const say = (data: string) => ({ type: 'text', data });
+const textEvent = (data: string) => ({ type: 'text', data });
 const thought = { type: 'thought', data: '' };
 const end = (stopReason?: string) => ({ type: 'end', stopReason });
 const usage = (stopReason: string) => ({ type: 'usage', stopReason });
@@ -12,14 +12,27 @@ const usage = (stopReason: string) => ({ type: 'usage', stopReason });
 test.each([
   [
     'narration before a tool call is no part of the answer',
-    [say('先读'), say('文件'), { type: 'tool_call' }, usage('tool_use'), say('好\n\n'), say('了'), usage('end_turn'), end('end_turn')],
+    [
+      textEvent('先读'),
+      textEvent('文件'),
+      { type: 'tool_call' },
+      usage('tool_use'),
+      textEvent('好\n\n'),
+      textEvent('了'),
+      usage('end_turn'),
+      end('end_turn'),
+    ],
     ['好\n\n了', '好\n\n了'],
   ],
-  ['an engine that marks turns by thoughts alone', [thought, say('A'), thought, say('B'), thought, say('C'), end('end_turn')], ['C', 'C']],
-  ['the limit after a tool turn leaves no answer', [say('正在读'), usage('tool_use'), end('max_turn_requests')], ['', '正在读']],
-  ['the end of a tool turn in any spelling', [say('A'), end(' Tool_Use ')], ['', 'A']],
-  ['an end without a reason closes an answer', [say('A'), null, 'text', { type: 'text', data: 1 }, end()], ['A', 'A']],
-  ['text under way is the latest', [say('A'), end(), say(' B ')], ['A', 'B']],
+  [
+    'an engine that marks turns by thoughts alone',
+    [thought, textEvent('A'), thought, textEvent('B'), thought, textEvent('C'), end('end_turn')],
+    ['C', 'C'],
+  ],
+  ['the limit after a tool turn leaves no answer', [textEvent('正在读'), usage('tool_use'), end('max_turn_requests')], ['', '正在读']],
+  ['the end of a tool turn in any spelling', [textEvent('A'), end(' Tool_Use ')], ['', 'A']],
+  ['an end without a reason closes an answer', [textEvent('A'), null, 'text', { type: 'text', data: 1 }, end()], ['A', 'A']],
+  ['text under way is the latest', [textEvent('A'), end(), textEvent(' B ')], ['A', 'B']],
 ])('%s', (_behaviour, events, texts) => {
   const collector = createZaruResponseTextCollector();
   events.forEach(collector.accept);
@@ -64,8 +77,8 @@ const poll = (status: string, text: string) => ({
     },
   },
 });
-const told = { stream: 'subagent', subagentId: 'a1', description: '查资料' };
-const spawned = { ...told, action: 'spawned', subagentType: 'explore', model: '' };
+const subagent = { stream: 'subagent', subagentId: 'a1', description: '查资料' };
+const spawned = { ...subagent, action: 'spawned', subagentType: 'explore', model: '' };
 
 test.each([
   ['a spawn is told by its result', [spawnCall, { ...spawnResult, status: 'in_progress' }, spawnResult], [spawned]],
@@ -75,8 +88,8 @@ test.each([
     [spawnCall, spawnResult, poll('running', 'x'.repeat(600)), poll('completed', '查到了')],
     [
       spawned,
-      { ...told, action: 'progress', progress: 'x'.repeat(500), status: 'running', output: '' },
-      { ...told, action: 'finished', progress: '', status: 'completed', output: '查到了' },
+      { ...subagent, action: 'progress', progress: 'x'.repeat(500), status: 'running', output: '' },
+      { ...subagent, action: 'finished', progress: '', status: 'completed', output: '查到了' },
     ],
   ],
   [
@@ -87,7 +100,7 @@ test.each([
       { type: 'tool_call', id: 7, name: 'kill_task', input: { task_id: 'a1' } },
       { type: 'tool_call_update', id: 7, status: 'Error' },
     ],
-    [spawned, { ...told, action: 'finished', status: 'cancelled', output: '' }],
+    [spawned, { ...subagent, action: 'finished', status: 'cancelled', output: '' }],
   ],
   ['results of an unknown id', [poll('completed', '')], []],
   [
@@ -98,7 +111,7 @@ test.each([
         params: { update: { sessionUpdate: 'subagent_finished', child_session_id: 'a1', description: '查资料' } },
       },
     ],
-    [{ ...told, action: 'finished', status: 'completed', output: '' }],
+    [{ ...subagent, action: 'finished', status: 'completed', output: '' }],
   ],
 ])('sub-agents: %s', (_behaviour, events, expected) => {
   const tracker = createZaruSubagentEventTracker();
@@ -154,14 +167,14 @@ test('a receiver that fails costs neither the run nor a second log line', () => 
   const { stream, log, write } = openStream(() => {
     throw new Error('gone');
   });
-  write(say('A'), say('B'), end());
+  write(textEvent('A'), textEvent('B'), end());
   expect(stream.outcome(0).text).toBe('AB');
   expect(log).toHaveBeenCalledTimes(1);
 });
 
 const limit = { type: 'turn_ended', cancellation_context: { reason: 'max_turns_reached' } };
 test.each([
-  ['an answer', [say('好'), end('end_turn')], '', 0, { text: '好', overflow: false }],
+  ['an answer', [textEvent('好'), end('end_turn')], '', 0, { text: '好', overflow: false }],
   ['nothing said', [end()], '', 0, { text: '（任务完成，无文本输出）' }],
   [
     'the limit told on the output, whatever the exit code',
@@ -171,7 +184,13 @@ test.each([
     { status: 'loop_limit', maxTurns: 2 },
   ],
   ['the limit as the reason of the end', [end('max_turn_requests')], '', 0, { status: 'loop_limit', text: '（本轮尚未产生最终结果）' }],
-  ['a full context keeps the answer', [say('一半'), usage('end_turn')], 'exceeds the MODEL limit', 1, { text: '一半', overflow: true }],
+  [
+    'a full context keeps the answer',
+    [textEvent('一半'), usage('end_turn')],
+    'exceeds the MODEL limit',
+    1,
+    { text: '一半', overflow: true },
+  ],
   [
     'a full context without an answer',
     [{ type: 'error', message: 'prompt is too long' }],

@@ -145,19 +145,19 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
     };
   }
 
-  const hear = (handle: (text: string) => void) => (text: string) => {
+  const whileRunning = (handle: (text: string) => void) => (text: string) => {
     if (isSettled) return; // ignore late output from a leftover process
     sawEngineOutput = true;
     releaseStart();
     armStuck();
     handle(text);
   };
-  const hearError = hear(text => {
+  const onErrorOutput = whileRunning(text => {
     timers.cancel('finish');
     stream.stderr(text);
   });
-  engine.stdout?.setEncoding('utf8').on('data', hear(stream.stdout));
-  engine.stderr?.setEncoding('utf8').on('data', hearError);
+  engine.stdout?.setEncoding('utf8').on('data', whileRunning(stream.stdout));
+  engine.stderr?.setEncoding('utf8').on('data', onErrorOutput);
   engine.stdin?.on('error', () => {}); // stdin is unused, so it's fine if the engine closes it
 
   engine.on('error', error => {

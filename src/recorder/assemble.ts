@@ -4,7 +4,7 @@ import type { RecordedStep, Recording, RecordingMeta, RecordingOutcome } from '.
 /** The maximum JSON length of a recording. The server accepts 400000 characters. */
 export const RECORDING_BUDGET = 300_000;
 
-const optionalSurroundings = ['interactive', 'nearby', 'siblings', 'ancestors'] as const;
+const optionalUiFields = ['interactive', 'nearby', 'siblings', 'ancestors'] as const;
 const essentials = [
   ...(['tag', 'id', 'text', 'ariaLabel', 'role', 'placeholder', 'labelText', 'href'] as const),
   ...(['cssSelector', 'xpath', 'rect', 'viewport', 'checked'] as const),
@@ -62,7 +62,7 @@ function withoutSentSecrets(recording: Recording): Recording {
 /** Drops the steps' UI context, least important first, until the recording fits. Steps themselves are never dropped. */
 export function shrinkToFit(recording: Recording, log: (message: string) => void): Recording {
   let size = sizeOf(recording);
-  for (const stage of [...optionalSurroundings, 'ui' as const]) {
+  for (const stage of [...optionalUiFields, 'ui' as const]) {
     if (size <= RECORDING_BUDGET) return recording;
     const steps = recording.steps.filter(step => step.ui);
     for (const step of steps) {

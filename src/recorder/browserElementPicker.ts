@@ -90,10 +90,10 @@ export function createBrowserElementPicker({ ipc, log: writeLog, iconPath, brows
   const log = (message: string) => writeLog('info', `[element-picker] ${message}`);
   let current: Picker | undefined;
 
-  async function open(options: Record<string, unknown>, asking?: BrowserWindow | null): Promise<PickerResult> {
+  async function open(options: Record<string, unknown>, callerWindow?: BrowserWindow | null): Promise<PickerResult> {
     if (current) current.replaced = true;
     current?.close();
-    const owner = [asking, mainWindow()].find(window => window && !window.isDestroyed()) ?? undefined;
+    const owner = [callerWindow, mainWindow()].find(window => window && !window.isDestroyed()) ?? undefined;
     const url = validPageUrl(options.url) || validPageUrl(browser.getActiveTabUrl());
     if (!url) return { ok: false, error: '当前流程没有可打开的网页地址，请先在流程中添加“打开网页”步骤。' };
     return new Promise(settle => {

@@ -127,9 +127,9 @@ test('a product UI that is loaded anew hears of the recording when it shows the 
   await open('/order');
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/order` });
   await browser.ask(browserBridge.setVisible, false);
-  const told = browser.pushed(browserBridge.onRecordState).length;
+  const pushedBefore = browser.pushed(browserBridge.onRecordState).length;
   await browser.ask(browserBridge.setVisible, true);
-  expect(browser.pushed(browserBridge.onRecordState).slice(told)).toMatchObject([{ recording: true, count: 1 }]);
+  expect(browser.pushed(browserBridge.onRecordState).slice(pushedBefore)).toMatchObject([{ recording: true, count: 1 }]);
 });
 
 test('the bar ends a recording, and leaves no tab behind', async () => {

@@ -181,7 +181,7 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
   ipc.listenFrom(recorderPageBridge.flushed, (page, token) => flush.acknowledge(page.id, token));
   ipc.listenFrom(recorderPageBridge.annotationMode, (page, on) => {
     if (!recording || !current.pages.has(page)) return;
-    current.unasked[on === true ? 'delete' : 'add'](page);
+    current.annotationOff[on === true ? 'delete' : 'add'](page);
     pushToFrames(page, recorderPageBridge.onAnnotationMode, on === true);
   });
   ipc.listenFrom(recorderPageBridge.hoverPreview, (page, preview) => {

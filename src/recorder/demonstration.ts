@@ -15,7 +15,7 @@ interface Demonstration {
   unnamedPage?: WebContents;
   iterationCapture: { overCss: string } | null;
   /** Pages whose bar has annotation switched off. */
-  unasked: Set<WebContents>;
+  annotationOff: Set<WebContents>;
 }
 
 const noMeta: RecordingMeta = { name: '', origin: '', startUrl: '', title: '', intent: '' };
@@ -26,7 +26,7 @@ export const begin = (): Demonstration => ({
   pages: new Set(),
   captureStarted: false,
   iterationCapture: null,
-  unasked: new Set(),
+  annotationOff: new Set(),
 });
 
 export const recordableUrl = (url: unknown) => {
@@ -95,7 +95,7 @@ export const toggleFor = (current: Demonstration, page: WebContents, active: boo
   active,
   capture,
   count: current.steps.length,
-  annotates: !current.unasked.has(page),
+  annotates: !current.annotationOff.has(page),
   nodes: RECORDING_NODE_CATALOG,
   iterationCapture: current.iterationCapture,
 });

@@ -57,7 +57,7 @@ function iterationOf({ requested, continuation, endBefore, over, count: found, m
 }
 
 /** Fields in different documents are never the same, even if their selectors match. */
-function concernsSame(step: RecordedStep | undefined, event: Pick<RecordEvent, 'element'>): step is RecordedStep {
+function targetsSameElement(step: RecordedStep | undefined, event: Pick<RecordEvent, 'element'>): step is RecordedStep {
   const [one, other] = [step?.element, event.element];
   return !!one && !!other && one.cssSelector === other.cssSelector && (one.frameUrl ?? '') === (other.frameUrl ?? '');
 }
@@ -74,7 +74,7 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
     return true;
   };
   /** If the last step is a node that was chosen before it had a value, this event supplies the value. */
-  const completes = (nodeAction: string) => last?.nodeAction === nodeAction && concernsSame(last, event);
+  const completes = (nodeAction: string) => last?.nodeAction === nodeAction && targetsSameElement(last, event);
   const complete = (fields: Partial<RecordedStep>) => {
     Object.assign(last as RecordedStep, { type, ts, element, ...fields }, ui && { ui });
     return true;
@@ -83,20 +83,20 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
 
   switch (type) {
     case 'click':
-      if (last?.type === 'click' && concernsSame(last, event) && ts - last.ts < 300) return false;
+      if (last?.type === 'click' && targetsSameElement(last, event) && ts - last.ts < 300) return false;
       return append({ element, ui, ...(event.point && { point: event.point }), ...annotation() });
     case 'input': {
       const { value = '', valueSource } = event;
       const typed = steps.findLast(one => one.type !== 'key');
       const isRepeated =
         typed?.type === 'input' &&
-        concernsSame(typed, event) &&
+        targetsSameElement(typed, event) &&
         typed.url === step.url &&
         String(typed.value ?? '') === String(value) &&
         sameJson(typed.valueSource, valueSource);
       if (isRepeated) return false;
       if (completes('input')) return complete({ value, valueSource });
-      if (last?.type === 'input' && concernsSame(last, event)) {
+      if (last?.type === 'input' && targetsSameElement(last, event)) {
         Object.assign(last, { value, valueSource, ts });
         return true;
       }
@@ -105,7 +105,7 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
     case 'select': {
       const { value = '', optionText = '' } = event;
       if (completes('select')) return complete({ value, optionText });
-      if (last?.type === 'select' && concernsSame(last, event)) {
+      if (last?.type === 'select' && targetsSameElement(last, event)) {
         Object.assign(last, { value, optionText, ts });
         return true;
       }

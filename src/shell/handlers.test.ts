@@ -56,9 +56,9 @@ test('only the signed-in user can change the security settings', async () => {
 });
 
 test('errors of pages reach the log as errors', () => {
-  const { main, tellFrom, log } = setUp();
-  tellFrom(main, qiwuBridge.log, 'error', 'a');
-  tellFrom(main, qiwuBridge.log, 'debug', 'b');
+  const { main, sendFrom, log } = setUp();
+  sendFrom(main, qiwuBridge.log, 'error', 'a');
+  sendFrom(main, qiwuBridge.log, 'debug', 'b');
   expect(log.mock.calls).toEqual([
     ['error', '[renderer] a'],
     ['info', '[renderer] b'],

@@ -48,13 +48,13 @@ interface Options {
 
 /** Registers the bridge methods that the shell handles itself. */
 export function registerShellHandlers(options: Options) {
-  answerBinding(options);
-  answerDiagnostics(options);
-  answerWindow(options);
-  answerSecurity(options);
+  handleBinding(options);
+  handleDiagnostics(options);
+  handleWindow(options);
+  handleSecurity(options);
 }
 
-function answerBinding({ ipc, telemetry, device, stopAnyBrowserTask }: Options) {
+function handleBinding({ ipc, telemetry, device, stopAnyBrowserTask }: Options) {
   ipc.handle(qiwuBridge.getStatus, () => {
     void device.fetchMe(); // its result is delivered with the next status
     return device.getStatus();
@@ -76,7 +76,7 @@ function answerBinding({ ipc, telemetry, device, stopAnyBrowserTask }: Options) 
   ipc.handle(qiwuBridge.stopTask, () => ({ stopped: stopAnyBrowserTask() }));
 }
 
-function answerDiagnostics({ ipc, log, openLogs, mainWindow, notifyUser }: Options) {
+function handleDiagnostics({ ipc, log, openLogs, mainWindow, notifyUser }: Options) {
   ipc.listen(qiwuBridge.log, (level, message) => log(level === 'error' ? 'error' : 'info', `[renderer] ${message}`));
   ipc.handle(qiwuBridge.openDevTools, () => mainWindow.openDevTools());
   ipc.handle(qiwuBridge.openLogs, openLogs);
@@ -99,7 +99,7 @@ export function resolveServerUrl(url: unknown): string {
   return address.startsWith('/') ? httpBase() + address : address;
 }
 
-function answerWindow({ ipc, mainWindow, tray }: Options) {
+function handleWindow({ ipc, mainWindow, tray }: Options) {
   ipc.handle(qiwuBridge.windowMinimize, () => mainWindow.get()?.minimize());
   ipc.handle(qiwuBridge.windowMaximizeToggle, () => mainWindow.toggleMaximized());
   ipc.handle(qiwuBridge.windowClose, () => mainWindow.get()?.close());
@@ -110,7 +110,7 @@ function answerWindow({ ipc, mainWindow, tray }: Options) {
   ipc.listen(qiwuBridge.trayResize, height => tray()?.popover.resize(height));
 }
 
-function answerSecurity({ ipc, store, engine, device, restart }: Options) {
+function handleSecurity({ ipc, store, engine, device, restart }: Options) {
   const securityRecord = (): SecurityRecord => ({
     ...engine.getSecuritySettings(),
     securityUserId: store.getState().securityUserId ?? '',

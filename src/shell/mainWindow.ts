@@ -45,7 +45,7 @@ export function createMainWindow(options: Options) {
     created.once('closed', () => {
       if (window === created) window = undefined;
     });
-    tellWindowState(created);
+    reportWindowState(created);
     watchPage(created);
     handleKeys(created);
     followLoads(created);
@@ -55,17 +55,17 @@ export function createMainWindow(options: Options) {
     return created;
   }
 
-  function tellWindowState(created: BrowserWindow) {
-    const tellMaximized = () => ipc.push(created.webContents, qiwuBridge.onWindowMaxState, isMaximized());
-    const tellFocus = () => ipc.push(created.webContents, qiwuBridge.onWindowFocus, isFocused());
-    created.on('maximize', tellMaximized);
-    created.on('unmaximize', tellMaximized);
-    created.on('enter-full-screen', tellMaximized);
-    created.on('leave-full-screen', tellMaximized);
-    created.on('focus', tellFocus);
-    created.on('blur', tellFocus);
-    created.on('show', tellFocus);
-    created.on('hide', tellFocus);
+  function reportWindowState(created: BrowserWindow) {
+    const reportMaximized = () => ipc.push(created.webContents, qiwuBridge.onWindowMaxState, isMaximized());
+    const reportFocus = () => ipc.push(created.webContents, qiwuBridge.onWindowFocus, isFocused());
+    created.on('maximize', reportMaximized);
+    created.on('unmaximize', reportMaximized);
+    created.on('enter-full-screen', reportMaximized);
+    created.on('leave-full-screen', reportMaximized);
+    created.on('focus', reportFocus);
+    created.on('blur', reportFocus);
+    created.on('show', reportFocus);
+    created.on('hide', reportFocus);
   }
 
   function watchPage(created: BrowserWindow) {

@@ -18,16 +18,16 @@ const setup = setUpRunner();
 async function connect() {
   const browser = await openTestBrowser(site.origin);
   const own = await openTestBrowser(site.origin);
-  const told: [what: string, ...rest: unknown[]][] = [];
+  const windowCalls: [what: string, ...rest: unknown[]][] = [];
   const windows: RunWindows = {
     async openForTask(options) {
-      told.push(['open', options]);
+      windowCalls.push(['open', options]);
       return { browserViewFacade: own.facade };
     },
-    updateProgress: ({ stage, taskId }) => void (stage === 'start' && told.push(['start', taskId])),
-    finishTask: ({ taskId, status, message }) => told.push(['finish', taskId, status, message]),
-    openInspection: async () => told.push(['inspect']),
-    closeInspection: () => told.push(['close']),
+    updateProgress: ({ stage, taskId }) => void (stage === 'start' && windowCalls.push(['start', taskId])),
+    finishTask: ({ taskId, status, message }) => windowCalls.push(['finish', taskId, status, message]),
+    openInspection: async () => windowCalls.push(['inspect']),
+    closeInspection: () => windowCalls.push(['close']),
   };
   const { ipc, ask } = createTestIpc();
   const { browserSkillScheduler } = createSkills({
@@ -40,7 +40,7 @@ async function connect() {
     windows,
   });
   return {
-    told,
+    windowCalls,
     ask,
     dispose() {
       browserSkillScheduler.dispose();
@@ -60,27 +60,31 @@ const flow = {
 };
 
 test('a skill of the library runs in a window of its own, which learns who may manage it', async () => {
-  const { ask, told, dispose } = await connect();
+  const { ask, windowCalls, dispose } = await connect();
   const specJson = JSON.stringify({ ...flow, meta: { ...flow.meta, startUrl: 'https://a.cn/{{path}}' } });
   const run = (canManageSkill: boolean) => ask(browserBridge.runSkillInWindow, { specJson, skillId: 's1', canManageSkill });
   expect(await run(true)).toMatchObject({ ok: true, result: expect.stringContaining('"status":"success"') });
-  const [[, opened], [, started], [, ended, status]] = told as [[string, { taskId: string }], [string, string], [string, string, string]];
+  const [[, opened], [, started], [, ended, status]] = windowCalls as [
+    [string, { taskId: string }],
+    [string, string],
+    [string, string, string],
+  ];
   expect(opened).toMatchObject({ skillId: 's1', skillName: '归档', canManageSkill: true, initialUrl: 'https://a.cn/x', total: 3 });
   expect([started, ended, status]).toEqual([opened.taskId, opened.taskId, 'success']);
 
-  told.length = 0;
+  windowCalls.length = 0;
   expect(await ask(browserBridge.runSkillInWindow, '{')).toMatchObject({ ok: false });
   expect(await ask(browserBridge.runSkillInWindow, { specJson: '{}' })).toEqual({
     ok: false,
     error: '技能内容无效（缺少 steps）',
   });
-  expect(told).toEqual([]);
+  expect(windowCalls).toEqual([]);
   expect(await ask(browserBridge.skillStop)).toEqual({ ok: false });
   dispose();
 });
 
-test('the window of a debug session is told its end once', async () => {
-  const { ask, told, dispose } = await connect();
+test('the window of a debug session is notified of its end once', async () => {
+  const { ask, windowCalls, dispose } = await connect();
   expect(await ask(browserBridge.debugStart, { spec: flow, breakBeforeStepId: 'b' })).toMatchObject({
     ok: true,
     result: { stepId: 'b' },
@@ -90,6 +94,8 @@ test('the window of a debug session is told its end once', async () => {
   expect(await ask(browserBridge.debugContinue)).toMatchObject({ ok: true, result: { status: 'completed' } });
   await expect.poll(() => ask(browserBridge.busyState)).toMatchObject({ skill: false, progress: null });
   await ask(browserBridge.debugStop);
-  expect(told.filter(([what]) => what === 'finish')).toMatchObject([['finish', expect.stringMatching(/^local-debug-/), 'success', '']]);
+  expect(windowCalls.filter(([what]) => what === 'finish')).toMatchObject([
+    ['finish', expect.stringMatching(/^local-debug-/), 'success', ''],
+  ]);
   dispose();
 });

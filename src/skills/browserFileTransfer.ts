@@ -69,14 +69,14 @@ async function readResponse(asked: Promise<Response>): Promise<{ bytes: Buffer; 
 }
 
 function fileNameFromUrl(url: string, contentType: string): string {
-  const usual = `file-${Date.now()}`;
+  const fallback = `file-${Date.now()}`;
   try {
     const name = decodeURIComponent(new URL(url).pathname.split('/').at(-1) ?? '');
-    if (name.includes('.')) return safeFileName(name, usual);
+    if (name.includes('.')) return safeFileName(name, fallback);
   } catch {
     // an address that can't be decoded names no file
   }
-  return `${usual}.${contentType.split(';')[0].split('/')[1]?.trim() || 'bin'}`;
+  return `${fallback}.${contentType.split(';')[0].split('/')[1]?.trim() || 'bin'}`;
 }
 
 const safeFileName = (name: string, fallback: string) => (name.split(/[\\/]/).at(-1) ?? '').replace(/[:*?"<>|]/g, '').trim() || fallback;

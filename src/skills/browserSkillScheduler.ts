@@ -171,9 +171,9 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
 
 function normalize(input: Input, before: Schedule | undefined, at: Date): Schedule {
   const clamp = (low: number, value: unknown, high: number) => Math.min(high, Math.max(low, Math.floor(Number(value)) || 1));
-  const timeOf = (field: 'time' | 'windowStart' | 'windowEnd', usual: string) => {
+  const timeOf = (field: 'time' | 'windowStart' | 'windowEnd', fallback: string) => {
     const value = input[field] || before?.[field];
-    return isTime(value) ? value : usual;
+    return isTime(value) ? value : fallback;
   };
   const days = Array.isArray(input.daysOfWeek) ? input.daysOfWeek : (before?.daysOfWeek ?? [1]);
   const cadence = (['weekly', 'monthly', 'interval'] as const).find(name => name === input.cadence) ?? 'daily';

@@ -59,8 +59,8 @@ const valueNamed = (name: string, vars: Variables) => (Object.hasOwn(vars, name)
 export async function matchesCondition(step: { condition?: unknown } & StepCondition, run: SkillRun): Promise<boolean> {
   const condition: StepCondition = step.condition && typeof step.condition === 'object' ? step.condition : step;
   const { type, variable, operator } = condition;
-  const compare = (actual: unknown, expected: unknown, usual: string) =>
-    compareConditionValue(actual, subst(expected, run.vars), operator || usual);
+  const compare = (actual: unknown, expected: unknown, defaultOperator: string) =>
+    compareConditionValue(actual, subst(expected, run.vars), operator || defaultOperator);
   if (variable) return compare(valueNamed(variable, run.vars), condition.value, 'equals');
 
   const page = run.browser.getActiveWebContents();

@@ -18,11 +18,11 @@ export async function runAnyStep(step: BrowserSkillStep, run: SkillRun): Promise
   if (step.enabled === false) return skippedEntry(step);
   if (step.action === 'forEach') return execForEach(step, run);
   if (isControlStep(step)) return execControlStep(step, run);
-  return run.listItem && aimsAtListItem(step) ? execInItem(step, run, run.listItem) : execStep(step, run);
+  return run.listItem && targetsListItem(step) ? execInItem(step, run, run.listItem) : execStep(step, run);
 }
 
 /** In a branch inside a list loop, only steps that opt in act on the current item; the others act on the whole page. */
-const aimsAtListItem = ({ locator, fields }: BrowserSkillStep) =>
+const targetsListItem = ({ locator, fields }: BrowserSkillStep) =>
   [locator, ...(Array.isArray(fields) ? fields.map(field => field?.locator) : [])].some(target => target?.scope === 'loopItem');
 
 export const isControlStep = ({ action }: BrowserSkillStep) => action === 'if' || action === 'while' || action === 'subflow';

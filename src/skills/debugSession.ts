@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { DebugSessionState, SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
-import type { Seat } from './runner';
+import type { BrowserRunner } from './runner';
 import type { SkillRun, SkillRunOptions } from './skillRun';
 import { hiddenValue } from './variables';
 
@@ -46,7 +46,7 @@ function shownVariables({ vars, secretNames, conceal }: SkillRun): Variables {
 }
 
 /** Runs a skill up to a chosen step, then step by step. One session at a time, by default in the main window's browser. */
-export function createDebugSessions({ main, stop }: { main: Seat; stop(): boolean }) {
+export function createDebugSessions({ main, stop }: { main: BrowserRunner; stop(): boolean }) {
   let session: Session | undefined;
 
   const nextPause = (of: Session) =>

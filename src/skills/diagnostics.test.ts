@@ -55,9 +55,9 @@ test.each([
     },
     { meta: { technicalLogPolicy } },
   );
-  const told = result.runTrace.map(({ technicalEvidence }) =>
+  const evidence = result.runTrace.map(({ technicalEvidence }) =>
     (technicalEvidence ?? []).map(({ type, level, statusCode }) => `${type} ${statusCode ?? level}`).sort(),
   );
-  expect(told).toEqual([[], kept]);
+  expect(evidence).toEqual([[], kept]);
   expect(JSON.stringify(result)).not.toContain('token=1');
 });

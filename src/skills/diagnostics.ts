@@ -44,17 +44,17 @@ export function createTechnicalDiagnostics({ technicalLogPolicy, observeRequests
     if (technicalEvents.length > mostEvents) technicalEvents.splice(0, technicalEvents.length - mostEvents);
   }
 
-  const concerns = ({ webContentsId, url }: { webContentsId?: number; url: string }) =>
+  const isFromWatchedPage = ({ webContentsId, url }: { webContentsId?: number; url: string }) =>
     webContentsId !== undefined && watched.has(webContentsId) && /^https?:/i.test(url);
   function observe() {
     const end = observeRequests?.({
       onCompleted(request) {
-        if (!concerns(request)) return;
+        if (!isFromWatchedPage(request)) return;
         const { method, url, resourceType, statusCode, fromCache } = request;
         pushTechnicalEvent({ type: 'network', method, url: diagnosticUrl(url), resourceType, statusCode, fromCache });
       },
       onErrorOccurred(request) {
-        if (!concerns(request)) return;
+        if (!isFromWatchedPage(request)) return;
         const { method, url, resourceType, error } = request;
         pushTechnicalEvent({ type: 'network-error', level: 'error', method, url: diagnosticUrl(url), resourceType, error });
       },

@@ -144,8 +144,8 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     }
     const { summary: plain, rest } = outcome(artifacts);
     const { fastSteps, escalatedSteps } = plain;
-    const hasDoneSomething = fastSteps + escalatedSteps + (plain.outcome.processedItems ?? 0) > 0;
-    const status = aborted ? 'stopped' : hasDoneSomething ? 'partial' : 'failed';
+    const hasMadeProgress = fastSteps + escalatedSteps + (plain.outcome.processedItems ?? 0) > 0;
+    const status = aborted ? 'stopped' : hasMadeProgress ? 'partial' : 'failed';
     const summary = { ...plain, status } as const;
     run.progress({ stage: aborted ? 'stopped' : 'error', status, message: error, summary });
     return { ok: false, status, error, aborted, summary, ...rest() };

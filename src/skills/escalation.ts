@@ -165,7 +165,7 @@ function positionHint({ rect }: StepLocator = {}): string {
   return `示范时它出现在页面的这个位置：距页面左边约 ${Math.round(x)}px、距顶部约 ${Math.round(y)}px${windowHint}`;
 }
 
-function surroundings({ ui }: BrowserSkillStep): string {
+function describeSurroundings({ ui }: BrowserSkillStep): string {
   const names = (briefs?: { text?: string; tag?: string }[]) =>
     (Array.isArray(briefs) ? briefs : [])
       .map(brief => brief?.text || brief?.tag)
@@ -184,7 +184,7 @@ function taskText({ step, locator, intent, recoveryKind, recoveryError }: Escala
     valueLine(step),
     clues.length > 0 && `示范录制时的线索：\n- ${clues.join('\n- ')}`,
     positionHint(locator),
-    surroundings(step),
+    describeSurroundings(step),
     hasValue(notes) && `背景说明：${notes}`,
     isLost
       ? '自动定位没有找到唯一目标，说明页面和示范时不一样。'

@@ -5,7 +5,7 @@ import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { setUpRunner } from './testing/run';
 
-const told = `onchange="top.document.title = Array.from(this.files, file => file.name + file.size).join()"`;
+const reportFiles = `onchange="top.document.title = Array.from(this.files, file => file.name + file.size).join()"`;
 let site: Site;
 beforeAll(async () => {
   const attachment = {
@@ -13,8 +13,8 @@ beforeAll(async () => {
     'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent('离职名单.csv')}`,
   };
   site = await startSite({
-    '/upload': `<label id="area">选择附件<input type="file" multiple ${told}></label><iframe src="/inner"></iframe>`,
-    '/inner': `<input id="inner" type="file" ${told}>`,
+    '/upload': `<label id="area">选择附件<input type="file" multiple ${reportFiles}></label><iframe src="/inner"></iframe>`,
+    '/inner': `<input id="inner" type="file" ${reportFiles}>`,
     '/downloads': '<a id="get" href="/list.csv">导出</a> <button id="idle">没有文件</button>',
     '/list.csv': { body: 'a,b\n', headers: attachment },
   });

@@ -8,7 +8,7 @@ import type { BrowserViewFacade } from '../browser';
 import { callInPage } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { progressIntent } from './progress';
-import { invalidSpec, type Seat } from './runner';
+import { type BrowserRunner, invalidSpec } from './runner';
 import type { RunRecords } from './runRecords';
 import type { SkillRun, SkillRunOptions } from './skillRun';
 import { runOp } from './transport';
@@ -93,7 +93,7 @@ function toStepProbe(step: BrowserSkillStep, url: string, probes: LocatorEntry[]
 }
 
 interface Deps {
-  main: Seat;
+  main: BrowserRunner;
   browser: BrowserViewFacade;
   records: RunRecords;
   log(message: string): void;

@@ -14,6 +14,7 @@ import { resolveStepInputs, subst } from './variables';
 import {
   askDialog,
   limitOf,
+  retryUntilOptionExists,
   type ShownList,
   stateBefore,
   waitForDialog,
@@ -21,7 +22,6 @@ import {
   waitForList,
   waitForListChange,
   waitForTarget,
-  whenOptionComes,
 } from './waits';
 
 const mostItems = 200;
@@ -268,7 +268,7 @@ async function interactInItem(step: BrowserSkillStep, run: SkillRun, item: ListI
   const dialogBefore = locator.scope === 'dialog' ? await askDialog(run, page, step, before) : undefined;
   const target = { action, locator, value: subst(step.value, run.vars), optionText: step.optionText ?? '' };
   const act = () => run.operate(page, isInItem ? { kind: 'actItem', ...item, ...target } : { kind: 'act', ...target });
-  let answer = await whenOptionComes(run, Date.now() + limitOf(step.waitForMs), act);
+  let answer = await retryUntilOptionExists(run, Date.now() + limitOf(step.waitForMs), act);
   const isUnanswered = () => action === 'click' && answer.status === 'timeout';
   if (answer.status !== 'ok' && !isUnanswered()) {
     await run.waitDuration(600);

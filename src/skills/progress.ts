@@ -67,9 +67,9 @@ export function createProgress({ runId, conceal, onProgress, broadcast }: Option
       for (const field of contextFields) if (event[field] !== undefined) context[field] = event[field];
     }
     last = conceal({ ...(boundaries.has(event.stage) ? {} : context), ...event, runId });
-    for (const tell of [onProgress, broadcast]) {
+    for (const listener of [onProgress, broadcast]) {
       try {
-        tell?.(last);
+        listener?.(last);
       } catch {
         // a listener's error must not affect the run
       }

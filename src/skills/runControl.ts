@@ -24,10 +24,10 @@ function createBarrier() {
  * current step to end so that no load or download is left half done.
  */
 export function createRunControl({
-  tell,
+  report,
   signal: outside,
 }: {
-  tell(event: { stage: string; message: string }): void;
+  report(event: { stage: string; message: string }): void;
   signal?: AbortSignal;
 }) {
   const controller = new AbortController();
@@ -66,7 +66,7 @@ export function createRunControl({
     async taskBoundaryGate() {
       check();
       if (!taskPause.isDown()) return;
-      tell({ stage: 'paused', message: '当前步骤已完成，任务已暂停' });
+      report({ stage: 'paused', message: '当前步骤已完成，任务已暂停' });
       await hold(taskPause);
     },
     /** A stop ends the wait at once. */
@@ -89,7 +89,7 @@ export function createRunControl({
     pause(): boolean {
       if (signal.aborted || taskPause.isDown()) return false;
       taskPause.lower();
-      tell({ stage: 'pause-requested', message: '正在完成当前步骤，随后暂停' });
+      report({ stage: 'pause-requested', message: '正在完成当前步骤，随后暂停' });
       return true;
     },
     /** Lifts the debug pause first, and the task pause the next time. */
@@ -100,7 +100,7 @@ export function createRunControl({
       }
       if (!taskPause.isDown()) return false;
       taskPause.raise();
-      tell({ stage: 'resumed', message: '任务已继续执行' });
+      report({ stage: 'resumed', message: '任务已继续执行' });
       return true;
     },
     stop,

@@ -31,7 +31,7 @@ export function taskRunId(taskId: unknown, sequence: number): string {
 }
 
 /** Runs skills in one browser, one at a time. */
-function createSeat(browser: BrowserViewFacade, deps: SkillRunnerDeps) {
+function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) {
   const agent = deps.createAgent(browser);
   const log = (message: string) => {
     try {
@@ -85,26 +85,26 @@ function createSeat(browser: BrowserViewFacade, deps: SkillRunnerDeps) {
     },
   };
 }
-export type Seat = ReturnType<typeof createSeat>;
+export type BrowserRunner = ReturnType<typeof createBrowserRunner>;
 
 /**
  * The web skill runner. The built-in browser runs one skill at a time; tasks that bring their own browser run concurrently and share no
  * state.
  */
 export function createSkillRunner(deps: SkillRunnerDeps) {
-  const main = createSeat(deps.browser, deps);
-  const isolated = new Map<string, Seat>();
-  const seatOf = (taskId?: string) => (taskId && isolated.get(taskId)) || main;
+  const main = createBrowserRunner(deps.browser, deps);
+  const isolated = new Map<string, BrowserRunner>();
+  const runnerOf = (taskId?: string) => (taskId && isolated.get(taskId)) || main;
 
   async function run(spec: BrowserSkillSpec, options: SkillRunOptions = {}): Promise<string> {
     const { browserViewFacade } = options;
     if (!browserViewFacade) return main.run(spec, options);
     const taskId = options.taskId ? String(options.taskId) : `isolated-${Date.now()}-${randomUUID()}`;
     if (isolated.has(taskId)) throw new Error('该浏览器任务已经在执行');
-    const seat = createSeat(browserViewFacade, deps);
-    isolated.set(taskId, seat);
+    const runner = createBrowserRunner(browserViewFacade, deps);
+    isolated.set(taskId, runner);
     try {
-      return await seat.run(spec, options);
+      return await runner.run(spec, options);
     } finally {
       isolated.delete(taskId);
     }
@@ -113,17 +113,17 @@ export function createSkillRunner(deps: SkillRunnerDeps) {
   return {
     main,
     run,
-    pause: (taskId?: string) => seatOf(taskId).current()?.control.pause() ?? false,
-    resume: (taskId?: string) => seatOf(taskId).current()?.control.resume() ?? false,
+    pause: (taskId?: string) => runnerOf(taskId).current()?.control.pause() ?? false,
+    resume: (taskId?: string) => runnerOf(taskId).current()?.control.resume() ?? false,
     /** Without a task id, stops all runs. */
     stop(taskId?: string): boolean {
-      if (taskId) return seatOf(taskId).stop();
-      return [...isolated.values(), main].map(seat => seat.stop()).includes(true);
+      if (taskId) return runnerOf(taskId).stop();
+      return [...isolated.values(), main].map(runner => runner.stop()).includes(true);
     },
     isBusy: (taskId?: string) => main.isBusy() || (taskId ? isolated.has(taskId) : isolated.size > 0),
     /** Moves a running task's web agent to another tab. */
     migrateTendril: (taskId: string, page: WebContents, tab: Record<string, unknown>) =>
-      seatOf(taskId).agent.migrateToWebContents(page, tab),
+      runnerOf(taskId).agent.migrateToWebContents(page, tab),
     async probeLocator(locator?: StepLocator): Promise<LocatorProbeResult | PageAnswer<'probe'>> {
       const page = deps.browser.getActiveWebContents();
       if (!page) throw new Error('没有可探测的活动网页');

@@ -153,7 +153,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     onProgress: options.onProgress,
     broadcast: options.broadcastProgressToMainWindow === false ? undefined : services.broadcast,
   });
-  const control = createRunControl({ tell: progress, signal: options.signal });
+  const control = createRunControl({ report: progress, signal: options.signal });
 
   const run: SkillRun = {
     id,

@@ -91,7 +91,7 @@ async function holdForDebugging(
   run: SkillRun,
   phase: CapturePhase,
   extra: Record<string, unknown>,
-  told?: Pick<DebugSessionState, 'phase' | 'result'>,
+  pauseState?: Pick<DebugSessionState, 'phase' | 'result'>,
 ) {
   const { records } = run.services;
   const snapshot = await records.captureStepSnapshot(step, phase, run, extra);
@@ -100,7 +100,7 @@ async function holdForDebugging(
   const state: DebugSessionState = run.conceal({
     sessionId: run.id,
     status: 'paused',
-    ...told,
+    ...pauseState,
     stepId: String(step.id ?? ''),
     action: String(step.action ?? ''),
     intent: progressIntent(step),

@@ -113,7 +113,7 @@ const structuralFields = new Set(
   ),
 );
 /** A run's own events, results, screenshots and files have one of these keys, unlike data from a page or a script. */
-const marksOfRun = ['stage', 'stepId', 'localPath', 'fileName', 'kind'];
+const runRecordKeys = ['stage', 'stepId', 'localPath', 'fileName', 'kind'];
 
 /** Replaces the values of secret parameters in whatever is shown or stored about a run. */
 export function createConcealer(vars: Variables, secretNames: ReadonlySet<string>) {
@@ -134,7 +134,7 @@ export function createConcealer(vars: Variables, secretNames: ReadonlySet<string
     if (typeof value === 'number') return (secrets.includes(String(value)) ? hiddenValue : value) as Value;
     if (Array.isArray(value)) return value.map(conceal) as Value;
     if (!value || typeof value !== 'object') return value;
-    const isOfRun = marksOfRun.some(mark => mark in value);
+    const isOfRun = runRecordKeys.some(mark => mark in value);
     const keeps = (name: string, field: unknown) => isOfRun && structuralFields.has(name) && typeof field !== 'object';
     return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, keeps(name, field) ? field : conceal(field)])) as Value;
   }

@@ -14,8 +14,8 @@ import { addressOf } from './transport';
 // A replayed step acts when the page is ready and is done when the page has reacted. Waits always check something visible on the page,
 // because many sites never stop making network requests.
 
-export const usualWaitMs = 15_000;
-export const limitOf = (ms: unknown, usual = usualWaitMs, least = 1000) => Math.max(least, Number(ms) || usual);
+export const defaultWaitMs = 15_000;
+export const limitOf = (ms: unknown, fallback = defaultWaitMs, least = 1000) => Math.max(least, Number(ms) || fallback);
 
 interface Wait<Found> {
   limitMs: number;
@@ -182,7 +182,7 @@ export async function waitForNavigationEffect(run: SkillRun, page: WebContents, 
 }
 
 /** Retries a selection until its option exists: options that depend on another field are loaded from the server. */
-export async function whenOptionComes<Answer extends { status: string }>(
+export async function retryUntilOptionExists<Answer extends { status: string }>(
   run: SkillRun,
   deadline: number,
   choose: () => Promise<Answer>,

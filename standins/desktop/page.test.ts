@@ -138,14 +138,14 @@ test('history is known when the page tells of a navigation', async () => {
 
 test('a debugger session has its own commands and events, and what it set ends with it', async () => {
   const { debugger: inspector } = window.webContents;
-  const heard: string[] = [];
-  inspector.on('message', (_event, method) => heard.push(method));
+  const events: string[] = [];
+  inspector.on('message', (_event, method) => events.push(method));
   inspector.attach('1.3');
   await inspector.sendCommand('DOM.enable');
   const { root } = await inspector.sendCommand('DOM.getDocument');
   const { nodeId } = await inspector.sendCommand('DOM.querySelector', { nodeId: root.nodeId, selector: 'input' });
   await inspector.sendCommand('DOM.setAttributeValue', { nodeId, name: 'name', value: 'field' });
-  await expect.poll(() => heard).toContain('DOM.attributeModified');
+  await expect.poll(() => events).toContain('DOM.attributeModified');
   await expect(inspector.sendCommand('DOM.querySelector', { nodeId: 0, selector: 'x' })).rejects.toThrow('Could not find node');
   inspector.detach();
   expect(inspector.isAttached()).toBe(false);
@@ -153,14 +153,14 @@ test('a debugger session has its own commands and events, and what it set ends w
 
 test('a page that fails to load is reported as Electron does, and a call into the document before it never ends', async () => {
   const { webContents } = window;
-  const heard: string[] = [];
+  const events: string[] = [];
   for (const name of ['did-navigate', 'did-fail-load', 'did-finish-load'])
-    webContents.on(name as 'did-finish-load', () => heard.push(name));
-  webContents.executeJavaScript('new Promise(() => {})').finally(() => heard.push('call ended'));
+    webContents.on(name as 'did-finish-load', () => events.push(name));
+  webContents.executeJavaScript('new Promise(() => {})').finally(() => events.push('call ended'));
   const before = webContents.getURL();
   const loading = webContents.loadURL('http://127.0.0.1:1/');
   expect(webContents.getURL()).toBe(before);
   await expect(loading).rejects.toThrow('ERR_UNSAFE_PORT');
   expect(await webContents.executeJavaScript('location.protocol')).toBe('chrome-error:');
-  expect(heard).toEqual(['did-fail-load', 'did-finish-load']);
+  expect(events).toEqual(['did-fail-load', 'did-finish-load']);
 });

@@ -68,14 +68,14 @@ export function spawnSubagentTool(run: Pick<AgentRun, 'settings' | 'tools' | 'ma
     run({ description, prompt, subagent_type = 'general' }) {
       const id = randomUUID();
       const stop = new AbortController();
-      const tell = (type: string, fields: object) => run.emit({ type, subagent_id: id, description, ...fields });
-      tell('subagent_spawned', { subagent_type, model: run.settings.model });
+      const emitSubagent = (type: string, fields: object) => run.emit({ type, subagent_id: id, description, ...fields });
+      emitSubagent('subagent_spawned', { subagent_type, model: run.settings.model });
       const done = runAgent({
         ...run,
         messages: [{ role: 'user', content: String(prompt) }],
         signal: stop.signal,
         emit(event) {
-          if (event.type === 'tool_call') tell('subagent_progress', { progress: String(event.toolName) });
+          if (event.type === 'tool_call') emitSubagent('subagent_progress', { progress: String(event.toolName) });
         },
       }).then(({ answer }) => answer);
       tasks.add({ kind: 'subagent', description, done, stop: () => stop.abort() }, id);

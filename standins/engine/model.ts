@@ -45,7 +45,7 @@ export async function askModel(
   signal?: AbortSignal,
 ): Promise<Message> {
   const functions = tools.map(tool => ({ type: 'function', function: tool }));
-  const response = await fetchPatiently(`${baseUrl}/chat/completions`, {
+  const response = await fetchWithRetry(`${baseUrl}/chat/completions`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${key}` },
     body: JSON.stringify({ model, messages, stream: true, ...(functions.length > 0 && { tools: functions }) }),
@@ -81,7 +81,7 @@ export async function askModel(
 }
 
 /** Retries if the server is busy or unreachable. */
-async function fetchPatiently(url: string, request: RequestInit) {
+async function fetchWithRetry(url: string, request: RequestInit) {
   for (const delayMs of [1000, 3000, 9000]) {
     const response = await fetch(url, request).catch(() => undefined);
     if (response && response.status !== 429 && response.status !== 503) return response;

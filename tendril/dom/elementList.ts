@@ -7,7 +7,7 @@ interface ListedElement {
   children: (ListedElement | FlatTreeText)[];
 }
 
-/** The page as the model reads it: a line for each numbered element, indented under the numbered one it lies in. */
+/** The page as the model reads it: one line per numbered element, indented under its numbered ancestor. */
 export function flatTreeToString(tree: FlatTree, includeAttributes: string[] = [], keepSemanticTags = false): string {
   const root = tree.rootId === undefined ? undefined : link(tree, tree.rootId);
   if (!root || 'type' in root) return '';
@@ -92,7 +92,7 @@ function selectAttributes({ attributes, tagName }: FlatTreeElement, names: strin
   return selected;
 }
 
-/** The attributes with a value that the names, or patterns with `*`, pick; in the order of the names. */
+/** The non-empty attributes that match the names or `*` patterns, in the order of the names. */
 function matchAttributes(attributes: Record<string, string>, names: string[]): Map<string, string> {
   const selected = new Map<string, string>();
   const select = (name: string) => {

@@ -13,7 +13,7 @@ export interface FlatTreeText {
 export interface FlatTreeElement {
   type?: undefined;
   tagName: string;
-  /** Without a prototype, so that names which the page added to every object are not taken for attributes. */
+  /** Has no prototype, so that properties the page added to every object aren't mistaken for attributes. */
   attributes: Record<string, string>;
   children: string[];
   isVisible?: boolean;
@@ -104,7 +104,7 @@ function snapshotDomTree(config: PageOptions): { tree: FlatTree; targets: Highli
       }
     }
 
-    // An element that is numbered only because it scrolls is no control: what it holds is numbered as anywhere else.
+    // An element numbered only because it scrolls is not a control, so its contents are numbered normally.
     const isControl = isIndexed && !extraOf(element);
     if (tagName === 'iframe') {
       const inner = frameDocument(element as HTMLIFrameElement);
@@ -215,7 +215,7 @@ function isInViewport(element: Element, layout: Layout): boolean {
   return rects.some(rect => isFilled(rect) && layout.isNear(rect));
 }
 
-/** Whether the user sees the element itself, not something that lies over it. */
+/** Whether the element itself is visible, rather than covered by another. */
 function isTopLayerElement(element: Element, layout: Layout): boolean {
   if (layout.isWhole) return true;
   const rects = [...layout.rects(element)].filter(isFilled);
@@ -237,7 +237,7 @@ function isHit(root: DocumentOrShadowRoot, element: Element, [x, y]: [number, nu
       if (hit === element) return true;
     return false;
   } catch {
-    return true; // nothing is known of what lies there
+    return true; // hit testing failed, so assume that it is on top
   }
 }
 

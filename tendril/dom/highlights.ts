@@ -10,7 +10,7 @@ declare global {
 
 export interface HighlightTarget {
   element: Element;
-  /** The frame element that the target lives in. */
+  /** The frame element that contains the target. */
   frame?: Element;
 }
 
@@ -24,7 +24,7 @@ export const highlightContainerId = 'playwright-highlight-container';
 const palette = '#FF0000 #00FF00 #0000FF #FFA500 #800080 #008080 #FF69B4 #4B0082 #FF4500 #2E8B57 #DC143C #4682B4'.split(' ');
 const labelSize = { width: 20, height: 16 };
 
-/** Draws a numbered box over each target; its place in the list is its number. */
+/** Draws a numbered box over each target; the number is its index in the list. */
 export function drawHighlights(targets: HighlightTarget[], { highlightOpacity = 0, highlightLabelOpacity = 0.1 }: PageOptions) {
   if (!targets.length) return;
   const looks = palette.map(colour => createLook(colour + alpha(highlightOpacity), colour + alpha(highlightLabelOpacity)));
@@ -59,20 +59,20 @@ export function drawHighlights(targets: HighlightTarget[], { highlightOpacity = 
   container().appendChild(drawing);
 }
 
-/** Removes every highlight of the page, also those that an earlier copy of the script drew. */
+/** Removes every highlight from the page, including those drawn by an earlier copy of the script. */
 export function cleanUpHighlights() {
   const cleanups = window._highlightCleanupFunctions ?? [];
   window._highlightCleanupFunctions = [];
   for (const cleanUp of cleanups) cleanUp();
 }
 
-/** Takes the empty container out of the page too. */
+/** Also removes the empty container from the page. */
 export function removeHighlightContainer() {
   const found = document.getElementById(highlightContainerId);
   if (found && !found.firstChild) found.parentNode?.removeChild(found);
 }
 
-/** Highlights belong to one state of the page: they go when its address changes. */
+/** Highlights belong to one state of the page, so they are removed when its address changes. */
 export function cleanUpOnNavigation() {
   for (const type of ['popstate', 'hashchange', 'beforeunload']) window.addEventListener(type, cleanUpHighlights);
   if ('navigation' in window) return window.navigation.addEventListener('navigate', cleanUpHighlights);
@@ -117,7 +117,7 @@ function offsetOf(frame?: Element) {
 
 type Offset = ReturnType<typeof offsetOf>;
 
-/** What lies beyond the view is not shown: moving thousands of boxes with each scroll would hold the page up. */
+/** Boxes outside the view are not shown: moving thousands of them on each scroll would slow the page down. */
 function isInView(rect: DOMRect, { x, y }: Offset): boolean {
   return rect.bottom + y >= 0 && rect.top + y <= innerHeight && rect.right + x >= 0 && rect.left + x <= innerWidth;
 }
@@ -158,7 +158,7 @@ function followPage(highlights: Highlight[]) {
   const reposition = () => {
     if (now() - lastRun < 16) return;
     lastRun = now();
-    // All places are read before the first is written, so that the page is laid out once.
+    // Read all positions before writing any, so that the page is laid out only once.
     const places = [...left].map(highlight => ({
       highlight,
       rects: highlight.element.getClientRects(),

@@ -7,7 +7,7 @@ export interface ScrollExtra {
   scrollData: { top: number; right: number; bottom: number; left: number };
 }
 
-/** Some environments offer the page's listeners; in an ordinary page there are none of these. */
+/** Some environments expose the page's event listeners; an ordinary page has none of these functions. */
 interface ListenerInspection {
   getEventListeners?(element: Element): Record<string, unknown[] | undefined>;
   getEventListenersForNode?(element: Element): { type: string }[];
@@ -23,7 +23,7 @@ const clickableClass = /(?<![a-z0-9_])(btn|clickable|menu|item|entry|link)(?![a-
 export function createInteractivityTests(layout: Layout, blacklist: ReadonlySet<unknown>, whitelist: ReadonlySet<unknown>) {
   const extras = new WeakMap<Element, ScrollExtra>();
 
-  /** Records and tells whether the element scrolls its own content. */
+  /** Records and returns whether the element scrolls its own content. */
   function measureScrollContainer(element: Element): boolean {
     const style = layout.style(element);
     const { display, overflowX, overflowY } = style;
@@ -81,7 +81,7 @@ export function createInteractivityTests(layout: Layout, blacklist: ReadonlySet<
       element.hasAttribute('tabindex') ||
       clickableClass.test(element.getAttribute('class') ?? '');
     if (!hints || !layout.isRendered(element)) return false;
-    // `children` would be a field of that name where the element is a form.
+    // Not `children`, which a form field of that name would shadow.
     for (let child = element.firstElementChild; child; child = child.nextElementSibling) if (layout.isRendered(child)) return true;
     return false;
   }
@@ -89,7 +89,7 @@ export function createInteractivityTests(layout: Layout, blacklist: ReadonlySet<
   return { isInteractiveTarget, isDistinctTarget, extraOf: (element: Element) => extras.get(element) };
 }
 
-/** The style asks for a scrollbar of its own, which only scrolling content needs. */
+/** Whether the style customizes the scrollbar, which only scrolling content needs. */
 export function hasOwnScrollbar({ scrollbarWidth, scrollbarGutter }: CSSStyleDeclaration & { scrollbarGutter?: string }): boolean {
   return (!!scrollbarWidth && scrollbarWidth !== 'auto') || (!!scrollbarGutter && scrollbarGutter !== 'auto');
 }
@@ -109,7 +109,7 @@ function hasClickHandler(element: HTMLElement): boolean {
     const { onclick, onmousedown, onmouseup, ondblclick } = element;
     return !!(onclick || onmousedown || onmouseup || ondblclick);
   } catch {
-    return false; // an inspection that fails tells nothing about the element
+    return false; // a failed inspection says nothing about the element
   }
 }
 
@@ -120,6 +120,6 @@ function isListenedTo(element: Element): boolean {
   try {
     return inspect(element).some(({ type }) => anyListeners.has(type));
   } catch {
-    return false; // as above
+    return false; // a failed inspection says nothing about the element
   }
 }

@@ -1,4 +1,4 @@
-/** What one snapshot has read of the page's layout; each value is asked for once. */
+/** Caches the layout values that one snapshot reads from the page. */
 export function createLayout(expansion: number) {
   const styles = new WeakMap<Element, CSSStyleDeclaration>();
   const bounds = new WeakMap<Element, DOMRect>();

@@ -8,7 +8,7 @@ export const pointerEvents = {
   capture: 'Tendril::DisablePassThrough',
 } as const;
 
-// Elements of frames have classes of their own, so kinds are told by tag name.
+// Elements in frames have their own classes, so check the tag name instead of using `instanceof`.
 const isHTMLElement = (value: unknown): value is HTMLElement => (value as Node | null | undefined)?.nodeType === 1;
 const isTag = (value: unknown, tag: string) => isHTMLElement(value) && value.tagName.toUpperCase() === tag;
 const isInputElement = (value: unknown): value is HTMLInputElement => isTag(value, 'INPUT');
@@ -35,7 +35,10 @@ async function movePointerToElement(element: Element, x: number, y: number) {
   await sleep(0.3);
 }
 
-/** A window in the background keeps its focus events back until it is in front, but what a field opens or checks waits for them. */
+/**
+ * A background window defers focus events until it is in front, but a field's popups and validation depend on them, so they are dispatched
+ * here.
+ */
 function moveFocus(element: HTMLElement, isGiven: boolean) {
   const isActive = () => (element.getRootNode() as Document | ShadowRoot).activeElement === element;
   const wasActive = isActive();
@@ -63,7 +66,7 @@ function scrollIntoViewIfNeeded(element: Element & { scrollIntoViewIfNeeded?(): 
   else element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'nearest' });
 }
 
-/** Clicks as a user does: the pointer travels there, hovers, presses, focuses and lets go. A stop on the way there prevents the click. */
+/** Clicks as a user does: the pointer moves there, hovers, presses, focuses and releases. An abort during the move prevents the click. */
 export async function clickElement(element: HTMLElement, signal?: AbortSignal) {
   blurLastClickedElement();
   lastClickedElement = element;
@@ -78,7 +81,7 @@ export async function clickElement(element: HTMLElement, signal?: AbortSignal) {
   signal?.throwIfAborted();
   clickPointer();
   await sleep(0.1, signal);
-  // A page that redraws itself may have put another element in its place while the pointer was on its way.
+  // A re-render may have replaced the element while the pointer was moving.
   if (!isOnPage(element)) throw new Error('Element is no longer on the page');
 
   const target = targetAt(element, x, y);
@@ -98,7 +101,7 @@ export async function clickElement(element: HTMLElement, signal?: AbortSignal) {
   await sleep(0.2);
 }
 
-/** An option of an open list: the browser picks only for a real pointer. Where several may be chosen, the others stay. */
+/** Selects an option of an open list, which the browser does only for a real pointer. In a multi-select, the other selections are kept. */
 function pickOption(option: HTMLOptionElement) {
   const select = option.closest('select');
   if (!select || option.matches(':disabled')) return;
@@ -122,18 +125,18 @@ export async function inputTextElement(element: HTMLElement, text: string, signa
   await clickElement(element, signal);
   signal?.throwIfAborted();
   if (isField) {
-    // Asked only now: some fields can be typed into from the moment they have the focus.
+    // Checked only now, because some fields become editable when they get the focus.
     if (element.readOnly || element.matches(':disabled'))
       throw new Error('Element takes no typed text; the click may have opened something to choose from');
     getNativeValueSetter(element).call(element, text);
     element.dispatchEvent(new Event('input', { bubbles: true }));
-    // In a document that is editable as a whole, the text of its root would take the place of the body.
+    // In a fully editable document, setting the root's text would replace the body.
   } else replaceEditableText(isTag(element, 'HTML') ? element.ownerDocument.body : element, text);
   await sleep(0.1);
   blurLastClickedElement();
 }
 
-/** A field for dates or numbers takes a text of another form for none: it would be emptied. */
+/** A date or number field treats text in another format as no value, which would empty it. */
 function assertAccepted(field: HTMLInputElement, text: string) {
   const probe = field.cloneNode() as HTMLInputElement;
   probe.value = text;
@@ -141,7 +144,7 @@ function assertAccepted(field: HTMLInputElement, text: string) {
     throw new Error(`A field of type "${field.type}" does not accept "${text}"; use the value format that HTML defines for it`);
 }
 
-/** The browser's own setter: frameworks put one of theirs on the element and would take the change for their own. */
+/** The browser's own setter: frameworks put their own on the element and would mistake the change for theirs. */
 function getNativeValueSetter(element: HTMLInputElement | HTMLTextAreaElement): (value: string) => void {
   for (let owner = Object.getPrototypeOf(element); owner; owner = Object.getPrototypeOf(owner)) {
     const setter = Object.getOwnPropertyDescriptor(owner, 'value')?.set;
@@ -222,7 +225,7 @@ async function scroll(axis: Axis, amount: number, element?: HTMLElement): Promis
   if (element) return scrollAround(axis, amount, element);
   const page = document.scrollingElement ?? document.documentElement;
   const chosen = findMainContainer(axis) ?? page;
-  // The window scrolls for the body, unless the root element has a scrolling of its own.
+  // The window does the body's scrolling, unless the root element scrolls separately.
   const isBodyPage = chosen === document.body && getComputedStyle(document.documentElement)[axis.overflow] === 'visible';
   return chosen === page || chosen === document.documentElement || isBodyPage
     ? scrollWindow(axis, amount)
@@ -236,7 +239,7 @@ const scrolls = (element: Element, { overflow, scrollSize, clientSize }: Axis, o
   );
 };
 
-/** Scrolls the nearest container around the element that has room, by a third of the amount. */
+/** Scrolls the element's nearest container that can still scroll, by a third of the amount. */
 function scrollAround(axis: Axis, amount: number, element: HTMLElement): string {
   const { scrollSize, clientSize, offset } = axis;
   let candidate: Element | null = element;
@@ -255,7 +258,7 @@ function scrollAround(axis: Axis, amount: number, element: HTMLElement): string 
   return `${axis.none} found for element (${element.tagName})`;
 }
 
-/** The container that takes the place of the page: around the focus, else the first large one. */
+/** The container that scrolls instead of the page: the one around the focus, else the first large one. */
 function findMainContainer(axis: Axis): Element | undefined {
   const isMain = (element: Element) => element[axis.clientSize] >= window[axis.windowSize] / 2 && scrolls(element, axis, false);
   for (let element = document.activeElement; element && element !== document.body; element = element.parentElement)
@@ -288,7 +291,7 @@ async function scrollContainer(axis: Axis, amount: number, container: Element): 
   // A hidden page draws nothing, so a smooth scroll would never begin there.
   container.scrollBy({ [axis.side]: amount, behavior: document.hidden ? 'instant' : 'smooth' });
   const hasRoom = amount > 0 ? before < max - 1 : amount < 0 && before > 1;
-  // A busy page may take longer to begin, which would look like the end of the container.
+  // A busy page may start scrolling late, which would look like the end of the container.
   let tries = 0;
   do await sleep(0.1);
   while (hasRoom && container[offset] === before && ++tries < 10);

@@ -43,7 +43,7 @@ export function getPageInfo(): PageInfo {
   };
 }
 
-/** What stands around the element list: where the page is, how large it is, and what lies beyond the list. */
+/** The header and footer of the element list: the page's address, its size, and what is outside the list. */
 export function describePage(url: string, title: string, info: PageInfo, expansion: number): { header: string; footer: string } {
   const isWhole = expansion === -1;
   const pages = (count: number) => count.toFixed(1);

@@ -15,7 +15,7 @@ const InvokeErrorTypes = {
 } as const;
 type InvokeErrorType = keyof typeof InvokeErrorTypes;
 
-// A second attempt can mend only what the network or the model's mood caused. A tool that failed half-way is not run twice.
+// Only network errors and bad model output are worth retrying. A tool that failed halfway is not run twice.
 const retryable: ReadonlySet<InvokeErrorType> = new Set([
   'NETWORK_ERROR',
   'RATE_LIMIT',

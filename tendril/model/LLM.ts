@@ -32,7 +32,7 @@ function parseLLMConfig(config: LLMOptions): LLMConfig {
   };
 }
 
-/** Asks the model and tries again where that can help; dispatches `retry` with a `RetryDetail` before each new attempt. */
+/** Calls the model and retries where that can help; dispatches `retry` with a `RetryDetail` before each new attempt. */
 export class LLM extends EventTarget {
   readonly config: LLMConfig;
   private readonly client: OpenAIClient;

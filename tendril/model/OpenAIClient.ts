@@ -29,7 +29,7 @@ export interface InvokeResult {
 
 export type LLMConfig = LLMOptions & Required<Pick<LLMOptions, 'apiKey' | 'maxRetries' | 'disableNamedToolChoice' | 'customFetch'>>;
 
-/** A model that has not answered by then is taken for unreachable, so that no task waits for ever. */
+/** A model that hasn't responded by then counts as unreachable, so that no task waits forever. */
 const answerLimitMs = 180_000;
 
 /** One chat-completions request with one tool that the model has to call, and the run of that tool. */
@@ -85,7 +85,7 @@ export class OpenAIClient {
     const late = new AbortController();
     const limit = startTimer(() => late.abort(new Error(`No answer within ${this.limitMs / 1000} s`)), this.limitMs);
     const signal = AbortSignal.any([stop, late.signal]);
-    // A fetch that relays the request elsewhere may not know the signal, so the wait itself ends with it.
+    // A relaying `fetch` may ignore the signal, so the wait itself is aborted.
     const within = <T>(work: Promise<T>) => orAbort(work, signal);
     const passAbort = (error: unknown) => {
       if (stop.aborted) throw stop.reason;

@@ -1,11 +1,11 @@
 import type { Body } from '../types';
 
-/** The host whose proxy wants `reasoning` in place of each maker's own field. */
+/** The host whose proxy expects `reasoning` instead of each vendor's own field. */
 const openRouterHost = 'openrouter.ai';
 
 const disabled = { type: 'disabled' };
 
-/** Each family of models, by the start of its name, with what its endpoint needs changed in the body. */
+/** Each model family, by name prefix, with the changes that its endpoint needs in the request body. */
 const families: [start: string, change: (body: Body, name: string, isOpenRouter: boolean) => void][] = [
   [
     'qwen',
@@ -115,6 +115,6 @@ function hostOf(address: string) {
   try {
     return new URL(address).hostname;
   } catch {
-    return ''; // relative to the page: no known provider
+    return ''; // a relative address has no known provider
   }
 }

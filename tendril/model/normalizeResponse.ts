@@ -15,7 +15,7 @@ export interface Reply {
 
 const answerKeys = ['action', 'evaluation_previous_goal', 'memory', 'next_goal', 'thinking'];
 
-/** Brings the ways in which models miss the forced tool back to one `AgentOutput` call with a checked action. */
+/** Normalizes the various ways in which models miss the forced tool into one `AgentOutput` call with a validated action. */
 export function normalizeResponse(reply: Reply, tools: ReadonlyMap<string, AgentTool>): Reply {
   const choice = reply.choices?.[0];
   if (!choice) throw new Error('No choices in response');
@@ -33,7 +33,7 @@ export function normalizeResponse(reply: Reply, tools: ReadonlyMap<string, Agent
       answer.action = { wait: { seconds: 1 } };
     }
   }
-  // What is still no object goes on as it came, and fails the check of the arguments.
+  // A value that is still not an object is passed on unchanged, and fails the argument validation.
   const text = typeof output === 'string' ? output : toJsonText(output);
   const onlyCall = { ...call, function: { ...call?.function, name: 'AgentOutput', arguments: text } };
   return { ...reply, choices: [{ ...choice, message: { ...message, tool_calls: [onlyCall] } }] };
@@ -97,13 +97,13 @@ function safeJsonParse(value: unknown): unknown {
   try {
     return JSON.parse(value);
   } catch {
-    return value; // the caller's checks tell what is wrong with it
+    return value; // the caller's validation reports the problem
   }
 }
 
 /** The first JSON object in a text: the text itself, or one among other words or in a code block. */
 function retrieveJsonFromString(text: string): string | undefined {
-  // A broken answer can hold thousands of braces; the object is expected at one of the first.
+  // A malformed reply can contain thousands of braces; the object is expected at one of the first.
   let tries = 0;
   for (let start = text.indexOf('{'); start >= 0 && tries++ < 20; start = text.indexOf('{', start + 1)) {
     const candidate = text.slice(start, endOfObject(text, start));

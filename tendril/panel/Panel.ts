@@ -64,7 +64,7 @@ export class Panel {
   show() {
     keepInPage(this.#wrapper);
     this.#wrapper.classList.add('displayed');
-    void this.#wrapper.offsetHeight; // the change below is then seen as a movement
+    void this.#wrapper.offsetHeight; // forces a reflow, so that the change below is animated
     this.#wrapper.classList.add('open');
   }
 
@@ -136,8 +136,8 @@ export class Panel {
       event.preventDefault();
       this.#submit();
     });
-    // The page sees these events as coming from a plain element: it would take typed letters for its shortcuts, and a
-    // dialog of its own would fetch the focus back.
+    // The page sees these events as coming from a plain element: it would treat typed letters as its shortcuts, and its dialogs would take
+    // the focus back.
     for (const type of ['click', 'keydown', 'keypress', 'keyup', 'focusin'])
       this.#inputSection.addEventListener(type, event => event.stopPropagation());
   }
@@ -170,7 +170,7 @@ export class Panel {
   }
 
   #onActivity(activity: AgentActivity) {
-    // Some pages remove what they did not build.
+    // Some pages remove foreign elements.
     keepInPage(this.#wrapper);
     switch (activity.type) {
       case 'thinking':

@@ -9,7 +9,7 @@ declare global {
   }
 }
 
-/** What a model sees of a step, and how it finds its way in it. */
+/** What a fake model sees of a step, with helpers for finding elements. */
 interface Sight {
   step: number;
   system: string;
@@ -30,7 +30,7 @@ export interface Run {
   history: AgentHistoryEntry[];
 }
 
-/** Runs an expression in the page as its host does: in the page's own world, beyond the reach of its content policy. */
+/** Evaluates an expression as the host does: in the page's main world, bypassing its content security policy. */
 export async function evaluate<T = unknown>(page: Page, expression: string): Promise<T> {
   const session = await page.context().newCDPSession(page);
   try {
@@ -47,7 +47,7 @@ export async function evaluate<T = unknown>(page: Page, expression: string): Pro
   }
 }
 
-/** Puts the built agent into the page, with a model that answers from here. The agent is `agent` in the page. */
+/** Injects the built agent into the page, with a model that responds from the test. The agent is `agent` in the page. */
 export async function putAgent(page: Page, script: string, model: Model, config: Partial<TendrilConfig> & { hooks?: string } = {}) {
   let step = 0;
   const answer = async (text: string) => {
@@ -61,7 +61,7 @@ export async function putAgent(page: Page, script: string, model: Model, config:
     };
     return toReply(await model({ step: step++, system: system!.content, prompt, body, find }));
   };
-  // A bare binding: the page may have changed whatever richer ways into it rely on.
+  // Use a bare binding: the page may have changed the built-ins that higher-level mechanisms rely on.
   const session = await page.context().newCDPSession(page);
   await session.send('Runtime.enable');
   await session.send('Runtime.addBinding', { name: 'askModel' });
@@ -103,7 +103,7 @@ export const calling = (args: unknown, name = 'AgentOutput') => ({
   usage: { prompt_tokens: 10, completion_tokens: 5, total_tokens: 15 },
 });
 
-/** Answers for a site with the files of a folder, or with what the function gives for a path. Nothing else is reachable, and no pictures. */
+/** Serves a site from a folder, or from a function of the path. All other requests, and pictures, are blocked. */
 export async function serve(
   page: Page,
   origin: string,

@@ -37,7 +37,7 @@ export async function measureSnapshot(page: Page, script: string, rounds = 7): P
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
-/** A business page as they come: navigation, a form, and a long table with controls in every row. */
+/** A typical business page: navigation, a form, and a long table with controls in every row. */
 function largePage(): string {
   const rows = Array.from(
     { length: 920 },

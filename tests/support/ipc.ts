@@ -33,6 +33,6 @@ export function createTestIpc() {
     async askFrom(page: object, method: { channel: string }, ...sent: unknown[]) {
       return handlers.get(method.channel)?.(page, ...sent);
     },
-    tellFrom: (page: object, method: { channel: string }, ...sent: unknown[]) => listeners.emit(method.channel, page, ...sent),
+    sendFrom: (page: object, method: { channel: string }, ...sent: unknown[]) => listeners.emit(method.channel, page, ...sent),
   };
 }

@@ -34,12 +34,12 @@ export function tourOf(page: Page) {
   const loaded = watchLoading(page);
   const main = page.getByRole('main');
   const shown = (selector: string) => main.locator(selector).filter({ visible: true });
+  const dialogs = page.locator('[role=dialog]').filter({ visible: true });
   const modules = shown('nav:is([data-workspace-subnav], [data-application-module-navigation], [data-center-section-nav]) button:enabled');
   const tabs = shown('[role=tablist]:not([aria-label^="AI 应用"]) [role=tab]:enabled');
 
   /** A guide or notice that a page opens by itself is left by Escape, or else by its last button. */
   async function dismissDialogs(path: string[]) {
-    const dialogs = page.locator('[role=dialog]').filter({ visible: true });
     for (let tries = 0; (await dialogs.count()) > 0; tries++) {
       if (tries === 6) throw new Error(`${path.join(' › ')}: a dialog can't be left`);
       if (tries % 2 === 0) await page.keyboard.press('Escape');
@@ -68,6 +68,18 @@ export function tourOf(page: Page) {
     }
     const throughModules = async (path: string[]) => ((await modules.count()) > 0 ? each(modules, path, throughTabs) : throughTabs(path));
 
+    /** Follows a section's button to a page that no menu lists. The way may lead through a dialog. */
+    async function throughLinkedPage(path: string[]) {
+      const link = shown('[data-opens-page]');
+      if ((await link.count()) === 0) return;
+      const inner = [...path, await labelOf(link)];
+      const opensDialog = (await link.getAttribute('aria-haspopup')) === 'dialog';
+      await link.click();
+      if (opensDialog) await dialogs.locator('[data-opens-page]').click();
+      await loaded(inner);
+      await throughModules(inner);
+    }
+
     const sections = page.getByRole('navigation', { name: '主导航' }).getByRole('button').or(page.locator('[data-developer-center-nav]'));
     await sections.first().waitFor();
     await loaded([]);
@@ -79,10 +91,11 @@ export function tourOf(page: Page) {
         await sections.filter({ hasText: path[0] }).click();
         await loaded(path);
       });
+      await throughLinkedPage(path);
     });
 
     const profile = page.locator('[data-sidebar-profile]');
-    const links = page.getByRole('menu', { name: '个人菜单' }).locator('[data-opens-section]');
+    const links = page.getByRole('menu', { name: '个人菜单' }).locator('[data-opens-page]');
     await profile.click();
     await page.getByRole('menu').waitFor();
     await loaded(['个人菜单']);

@@ -1,4 +1,4 @@
-// The toolbar above the pages in which a task works: how far it is, its tabs, and the buttons to hold or end it.
+// The toolbar above a task's pages: its progress, its tabs, and the buttons to pause or stop it.
 import '../../toolbar.css';
 import './styles.css';
 import type { BridgeApi } from '../../../common/bridge/contract';
@@ -103,8 +103,8 @@ element('variables').onsubmit = async event => {
   }
 };
 
-/** What a step or the rest of the run can't do is said where the steps are shown. */
-const tellFailure = (call: Promise<unknown>) =>
+/** Shows a failure to step or continue in the area that shows the steps. */
+const showFailure = (call: Promise<unknown>) =>
   call.catch(error => {
     element('step').textContent = reasonOf(error);
   });
@@ -114,12 +114,12 @@ element('showVariables').onclick = () => {
   if (isShown) void readVariables();
 };
 element('debugStep').onclick = async () => {
-  await tellFailure(task.debugStep());
+  await showFailure(task.debugStep());
   if (!element('variables').hidden) await readVariables();
 };
 element('debugContinue').onclick = () => {
   showVariables(false);
-  void tellFailure(task.debugContinue());
+  void showFailure(task.debugContinue());
 };
 element('pause').onclick = () => task.pause();
 element('resume').onclick = () => task.resume();

@@ -1,4 +1,4 @@
-// The browser's home page. It has no bridge: what is typed here leads on like a link.
+// The browser's home page. It has no bridge: typed text navigates like a link.
 import './styles.css';
 import { toAddress } from '../../../common/browser/address';
 import { element } from '../elements';

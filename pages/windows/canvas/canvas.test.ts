@@ -25,7 +25,7 @@ const state: CanvasPublicState = {
   previewRunning: true,
 };
 
-/** The page with a bridge that answers with the state, and `push` to speak as the main process. */
+/** Opens the page with a bridge that returns the state; `push` sends events as the main process. */
 async function openCanvas(page: Page, refused: Record<string, string> = {}) {
   await page.addInitScript(
     ({ state, refused }) => {
@@ -70,8 +70,8 @@ test('an address that someone types outlasts what the main process tells, and no
   await page.keyboard.type('omers');
   expect(await field.inputValue()).toBe('/customers');
   await page.keyboard.press('Enter');
-  const told = await page.getByText('预览标签页只能打开已登记的应用预览服务').boundingBox();
-  expect(told!.y + told!.height).toBeLessThan(96); // the application's page covers what lies below
+  const noticeBox = await page.getByText('预览标签页只能打开已登记的应用预览服务').boundingBox();
+  expect(noticeBox!.y + noticeBox!.height).toBeLessThan(96); // the application's page covers everything below
   expect(await calls('navigateCanvas')).toEqual([['tab-1', '/customers']]);
   expect(await calls('writeCanvasTerminal')).toEqual([]);
   await field.blur();

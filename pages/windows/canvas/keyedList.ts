@@ -1,7 +1,4 @@
-/**
- * Draws a list in which an element stays the same as long as its item is there: a press that a redraw falls into still
- * becomes a click, and the keyboard's focus stays.
- */
+/** Renders a list, reusing each item's element, so that a press during a redraw still becomes a click and the keyboard focus is kept. */
 export function drawKeyed<Item extends { id: string }>(
   list: HTMLElement,
   items: readonly Item[],
@@ -30,7 +27,7 @@ export function make<Name extends keyof HTMLElementTagNameMap>(name: Name, class
   return made;
 }
 
-/** Answers a click, and Enter or Space while the element itself has the focus. */
+/** Handles a click, and Enter or Space while the element itself has the focus. */
 export function onPress(target: HTMLElement, press: () => void) {
   target.addEventListener('click', press);
   target.addEventListener('keydown', event => {

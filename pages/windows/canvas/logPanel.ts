@@ -54,7 +54,7 @@ export function createLogPanel(entries: () => readonly CanvasLogEntry[]) {
 
   return {
     draw,
-    /** What the filter shows, for people to paste elsewhere. */
+    /** The filtered entries as text, for copying. */
     asText() {
       const rows = shown();
       const text = rows

@@ -1,5 +1,5 @@
-// The page around an application's preview: tabs and address above, terminals and log below. The application's own
-// pages lie between them, placed there by the main process.
+// The page around an application's preview: tabs and address above, terminals and log below. The main process places the application's own
+// pages between them.
 import '@xterm/xterm/css/xterm.css';
 import './styles.css';
 import type { Qiwu } from '../../../common/bridge/index';
@@ -44,7 +44,7 @@ function toast(message: string) {
   }, toastMs);
 }
 
-/** Asks the main process. A failure is told to the user, and there is no answer. */
+/** Awaits a request to the main process. A failure is shown to the user and resolves to undefined. */
 async function ask<Answer>(request: Promise<Answer>): Promise<Answer | undefined> {
   try {
     return await request;
@@ -81,7 +81,7 @@ function render(next: CanvasPublicState | undefined) {
     activate: id => void ask(code.activateCanvasTab(id)),
     close: id => void ask(code.closeCanvasTab(id)),
   });
-  // Someone who types an address keeps it, and the keyboard.
+  // Don't overwrite an address that the user is typing.
   if (document.activeElement !== address) address.value = tab?.url || tab?.path || '';
   element<HTMLButtonElement>('back').disabled = !tab?.canGoBack;
   element<HTMLButtonElement>('forward').disabled = !tab?.canGoForward;
@@ -237,7 +237,7 @@ window.addEventListener('resize', () => {
 });
 
 let isLogPending = false;
-/** A server may write faster than anyone reads: the log is drawn once for each picture. */
+/** A server may write very fast, so the log is drawn at most once per frame. */
 function drawLogsSoon() {
   if (isLogPending) return;
   isLogPending = true;

@@ -12,7 +12,7 @@ function closeButton(label: string, close: () => void) {
   button.type = 'button';
   button.ariaLabel = button.title = label;
   button.onclick = event => {
-    event.stopPropagation(); // the press is not for the tab below
+    event.stopPropagation(); // don't also activate the tab
     close();
   };
   return button;

@@ -8,13 +8,13 @@ interface TerminalActions {
   write(id: string, data: string): void;
   resize(id: string, columns: number, rows: number): void;
   openLink(url: string): void;
-  /** Whether the view is to be seen. */
+  /** Whether the view is visible. */
   isShown(): boolean;
-  /** Answers the keys that are not for the shell; true when it was one. */
+  /** Handles keys that are not for the shell; returns true if it handled the key. */
   takeKey(event: KeyboardEvent, view: Terminal): boolean;
 }
 
-/** No more is taken at once, so a long paste goes in pieces of whole characters. */
+/** The size limit of one write, so a long paste is sent in chunks of whole characters. */
 const pieces = /.{1,32768}/gsu;
 
 const theme = {
@@ -63,8 +63,8 @@ export function createTerminalView({ write, resize, openLink, isShown, takeKey }
     if (active?.running) for (const piece of data.match(pieces) ?? []) write(active.id, piece);
   });
 
-  /** Each shell learns the size of the view that it is shown in. */
-  function tellSize() {
+  /** Reports the view's size to the shell that it shows. */
+  function reportSize() {
     const size = `${active?.id} ${view.cols} ${view.rows}`;
     if (!active || size === sentSize) return;
     sentSize = size;
@@ -81,14 +81,14 @@ export function createTerminalView({ write, resize, openLink, isShown, takeKey }
       } catch {
         return; // the view has no size yet
       }
-      tellSize();
+      reportSize();
     });
   }
 
   return {
     fit,
     focus: () => view.focus(),
-    /** Takes over what the active shell has written, and only that where the view has the rest. */
+    /** Writes the active shell's output to the view, or only the new part if the view has the rest. */
     synchronize(terminal: typeof active, mayFocus: boolean) {
       active = terminal;
       const { id, output } = terminal ?? { id: '', output: '' };
@@ -101,7 +101,7 @@ export function createTerminalView({ write, resize, openLink, isShown, takeKey }
       fit();
       if (terminal && isShown() && mayFocus) view.focus();
     },
-    /** One more piece of the active shell's output, which is now `output`. */
+    /** Appends a chunk of the active shell's output; `output` is the whole output so far. */
     append(id: string, data: string, output: string) {
       if (id !== rendered.id) return;
       view.write(data);

@@ -13,13 +13,13 @@ const texts = {
 };
 let selecting = false;
 
-/** The page says in which mode it is, and what it calls it. */
+/** The page reports its mode and the texts for it. */
 function show({ selecting: isSelecting, title, helper, modeButton }: PickerMode) {
   selecting = isSelecting === true;
-  const usual = texts[selecting ? 'selecting' : 'browsing'];
-  element('picker-title').textContent = title || usual.title;
-  element('picker-helper').textContent = element('picker-helper').title = helper || usual.helper;
-  element('picker-mode').textContent = modeButton || usual.modeButton;
+  const defaults = texts[selecting ? 'selecting' : 'browsing'];
+  element('picker-title').textContent = title || defaults.title;
+  element('picker-helper').textContent = element('picker-helper').title = helper || defaults.helper;
+  element('picker-mode').textContent = modeButton || defaults.modeButton;
 }
 
 element('picker-mode').onclick = () => picker.setMode(!selecting);

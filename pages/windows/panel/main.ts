@@ -1,4 +1,4 @@
-// What the main window shows where the product UI was not built: binding, connection and security settings.
+// What the main window shows if the product UI was not built: binding, connection and security settings.
 import type { Qiwu } from '../../../common/bridge/index';
 import { createBinding } from './binding';
 import { element, showView } from './elements';
@@ -24,7 +24,7 @@ element('logo').onerror = () => {
 element('newCode').onclick = binding.start;
 element('rebind').onclick = binding.start;
 element('signOut').onclick = async () => {
-  await qiwu.unbind().catch(() => {}); // a new binding replaces the old one all the same
+  await qiwu.unbind().catch(() => {}); // a new binding replaces the old one anyway
   await binding.start();
 };
 element('stop').onclick = async () => {

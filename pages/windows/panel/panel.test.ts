@@ -7,7 +7,7 @@ const address = pathToFileURL('build/windows/panel/index.html').href;
 const bound = { bound: true, online: true, deviceName: 'PC', userDisplayName: '李四', taskRunning: false, enterpriseName: '梧桐公司' };
 const security = { allowedDirs: ['/home/li/文档'], allowOpenApps: false, allowComputerUse: true, securityUserId: 'li' };
 
-/** The panel with a bridge whose answers are values; a value `{ fails }` rejects. `window.calls` has what was asked. */
+/** The panel with a bridge that returns the given values; a value `{ fails }` rejects. `window.calls` lists the calls. */
 async function openPanel(page: Page, answers: Record<string, unknown>) {
   await page.addInitScript(answers => {
     const calls: unknown[][] = [];

@@ -1,7 +1,7 @@
 import type { Qiwu } from '../../../common/bridge/index';
 import { element } from './elements';
 
-/** Tells which permissions of the system are missing, and looks again until none is. */
+/** Shows which system permissions are missing, and rechecks until none is. */
 export function createPermissionNotice(qiwu: Qiwu, mayUseComputer: () => boolean) {
   let timer: ReturnType<typeof setInterval> | undefined;
 
@@ -30,7 +30,7 @@ export function createPermissionNotice(qiwu: Qiwu, mayUseComputer: () => boolean
   return async function check() {
     if (!mayUseComputer()) return rest();
     const permissions = await qiwu.getPermissions().catch(() => undefined);
-    if (!permissions) return; // what is shown stays
+    if (!permissions) return; // keep the current display
     const { platform, accessibility, screenRecording } = permissions;
     const missing = [
       !accessibility && button('① 去授权「辅助功能」（鼠标键盘操作需要）›', () => qiwu.openPermission('accessibility')),

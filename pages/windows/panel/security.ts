@@ -2,7 +2,7 @@ import type { Qiwu, SecurityPatch, SecurityRecord } from '../../../common/bridge
 import { element, reasonOf, showError } from './elements';
 import { createPermissionNotice } from './permissions';
 
-/** The folders and switches of what the AI may do. What is shown is always what is in force. */
+/** The folders and switches that limit the AI. It always shows the settings in effect. */
 export function createSecuritySection(qiwu: Qiwu) {
   let current: SecurityRecord | undefined;
   let savedTimer: ReturnType<typeof setTimeout> | undefined;
@@ -26,7 +26,7 @@ export function createSecuritySection(qiwu: Qiwu) {
     }
     return folders.map(folder => {
       const [row, path, remove] = [document.createElement('li'), document.createElement('span'), document.createElement('button')];
-      // the mark keeps the path's slashes in place in a text that is cut at its start
+      // the left-to-right mark keeps the slashes in place in text that is truncated at its start
       path.textContent = `\u200e${folder}`;
       path.title = folder;
       remove.type = 'button';
@@ -54,7 +54,7 @@ export function createSecuritySection(qiwu: Qiwu) {
   }
 
   async function addFolders() {
-    // The picker may stay open while another user signs in: the choice belongs to who opened it.
+    // Another user may sign in while the picker is open; the choice belongs to the user who opened it.
     const securityUserId = current?.securityUserId;
     const chosen = await qiwu.pickFolders().catch(error => {
       showError(reasonOf(error));

@@ -1,7 +1,7 @@
 import type { DeviceStatus } from '../../../common/bridge/index';
 import { element, showView } from './elements';
 
-/** Shows whose computer this is and what it does. */
+/** Shows this computer's owner and its current activity. */
 export function showBound(status: DeviceStatus) {
   const name = status.userDisplayName || status.deviceName || '已绑定';
   const avatar = element('avatar');

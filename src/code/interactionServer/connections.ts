@@ -56,7 +56,7 @@ export function createConnections(settings: TaskSettings) {
   }
   return {
     settings,
-    askBridge: (path: string, request: Request) => send(askPatiently, settings.bridgeUrl + path, settings.secret, request),
+    askBridge: (path: string, request: Request) => send(requestWithoutTimeout, settings.bridgeUrl + path, settings.secret, request),
     /** Requests a resource of the task's project. */
     askServer: (resource: string, request: Request) =>
       send(
@@ -83,7 +83,7 @@ const askWeb: Ask = async (address, request) => {
 };
 
 /** `fetch` times out after five minutes, but a question may wait longer for the user. */
-const askPatiently: Ask = (address, { body, ...options }) =>
+const requestWithoutTimeout: Ask = (address, { body, ...options }) =>
   new Promise((done, fail) => {
     const sent = httpRequest(address, options, async response => {
       try {

@@ -11,8 +11,8 @@ export const platformTools: CodeTool[] = [
     enabled: { by: settings => settings.releaseHistoryEnabled, refusal: '当前编程助手未开启发布历史查询工具' },
     async run({ limit, includeErrors }, { settings, askServer }) {
       need(settings, serverSettings, '当前应用的发布查询能力未完成配置');
-      const wished = limit === undefined ? Number.NaN : Number(limit);
-      const count = Number.isFinite(wished) ? Math.min(50, Math.max(1, Math.trunc(wished))) : 20;
+      const requested = limit === undefined ? Number.NaN : Number(limit);
+      const count = Number.isFinite(requested) ? Math.min(50, Math.max(1, Math.trunc(requested))) : 20;
       const history = await askServer('releases', {
         query: { limit: String(count), includeErrors: String(includeErrors !== false) },
         limitMs: 15_000,

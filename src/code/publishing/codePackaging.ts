@@ -69,9 +69,9 @@ async function zipFiles(files: ProjectFileEntry[], texts: { name: string; conten
     entry.ondata?.(null, packed, true);
   }
   let pausedAt = performance.now();
-  const room = Buffer.allocUnsafe(smallBytes);
+  const scratch = Buffer.allocUnsafe(smallBytes);
   for (const file of files) {
-    const content = readIfThere(file, room);
+    const content = readIfExists(file, scratch);
     if (content) await add(file.relativePath, content);
     if (performance.now() - pausedAt < workMs) continue;
     await setImmediate();
@@ -89,11 +89,11 @@ const compress = (content: Buffer) =>
     : deflateElsewhere(content, { level: 9 });
 
 /** Small files are read into the reusable `scratch` buffer, which is much faster for thousands of files. */
-function readIfThere({ absolutePath, size }: ProjectFileEntry, room: Buffer) {
+function readIfExists({ absolutePath, size }: ProjectFileEntry, scratch: Buffer) {
   let file: number | undefined;
   try {
     file = openSync(absolutePath, 'r');
-    if (size < room.length && readSync(file, room, 0, room.length, 0) === size) return room.subarray(0, size);
+    if (size < scratch.length && readSync(file, scratch, 0, scratch.length, 0) === size) return scratch.subarray(0, size);
     return readFileSync(absolutePath);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined; // deleted since the folder was read

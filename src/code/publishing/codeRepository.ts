@@ -5,7 +5,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { CodeRepositoryStatus, CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
-import { tellLostConnection } from '../lostConnection';
+import { rethrowConnectionError } from '../lostConnection';
 import type { DesktopAgentJson } from './desktopAgentJson';
 import { isEmptyFolder, unpackTemplate } from './installTemplate';
 import {
@@ -71,7 +71,7 @@ function openRepository(
 
   async function download(path: string, failure: string) {
     const headers = { Authorization: `Bearer ${deviceToken()}` };
-    const response = await fetch(apiBase() + path, { headers }).catch(tellLostConnection);
+    const response = await fetch(apiBase() + path, { headers }).catch(rethrowConnectionError);
     if (response.ok) return response;
     const answer = (await response.json().catch(() => undefined)) as { error?: unknown } | undefined;
     throw new Error((typeof answer?.error === 'string' && answer.error) || `${failure}（${response.status}）`);
@@ -99,7 +99,7 @@ function openRepository(
   const fetchCloud = (folder: string, projectId: string) =>
     withBundleFile(projectId, async file => {
       const { body } = await download(`${pathOf(projectId)}/repository/bundle`, '仓库下载失败');
-      if (body) await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(file)).catch(tellLostConnection);
+      if (body) await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(file)).catch(rethrowConnectionError);
       if (!statSync(file, { throwIfNoEntry: false })?.size) throw new Error('云端仓库没有返回可下载的代码内容');
       // Force the update: the folder may have been synced with a different project before.
       await git(folder, ['fetch', file, `+refs/heads/main:${cloudHead}`]);
@@ -185,7 +185,7 @@ function openRepository(
       if (!isEmptyFolder(folder)) throw new Error('模板只能安装到空文件夹，请重新选择');
       const response = await download(`/api/desktop-agent/code/templates/${encodeURIComponent(templateId)}/download`, '模板下载失败');
       const values = replacements && typeof replacements === 'object' ? (replacements as Record<string, unknown>) : {};
-      unpackTemplate(new Uint8Array(await response.arrayBuffer().catch(tellLostConnection)), folder, values);
+      unpackTemplate(new Uint8Array(await response.arrayBuffer().catch(rethrowConnectionError)), folder, values);
       return { installed: true, cwd: folder };
     },
   };

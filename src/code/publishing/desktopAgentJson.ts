@@ -1,4 +1,4 @@
-import { tellLostConnection } from '../lostConnection';
+import { rethrowConnectionError } from '../lostConnection';
 
 export type DesktopAgentJson = ReturnType<typeof createDesktopAgentJson>;
 
@@ -13,7 +13,7 @@ export const createDesktopAgentJson =
     new Headers(init.headers).forEach((value, name) => {
       headers.set(name, value);
     });
-    const response = await fetch(httpBase() + path, { ...init, headers }).catch(tellLostConnection);
+    const response = await fetch(httpBase() + path, { ...init, headers }).catch(rethrowConnectionError);
     const parsed: unknown = await response.json().catch(() => ({}));
     const answer = (parsed && typeof parsed === 'object' ? parsed : {}) as Record<string, unknown>;
     if (response.ok) return answer;

@@ -1,4 +1,4 @@
-import { tellLostConnection } from '../lostConnection';
+import { rethrowConnectionError } from '../lostConnection';
 
 interface UploadCredential {
   uploadUrl: string;
@@ -22,7 +22,7 @@ export async function uploadFile(credential: UploadCredential, file: File, failu
   for (const [name, value] of Object.entries(credential.formData)) form.append(name, String(value ?? ''));
   form.append('file', file);
   const request = { method: credential.method || 'POST', body: form };
-  const response = await fetch(credential.uploadUrl, request).catch(tellLostConnection);
+  const response = await fetch(credential.uploadUrl, request).catch(rethrowConnectionError);
   if (!response.ok) throw new Error(`${failure}（${response.status}）`);
   return String(credential.accessUrl);
 }

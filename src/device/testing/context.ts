@@ -16,7 +16,7 @@ export function testContext(origin: string, overrides: Overrides = {}) {
   const userDataDir = mkdtempSync(join(tmpdir(), 'device-'));
   const statuses: DeviceStatus[] = [];
   const lines: string[] = [];
-  const told: Record<string, unknown>[] = [];
+  const windowEvents: Record<string, unknown>[] = [];
   const files = { handle: (_request: AiDownloadRequest) => false, blocked: false, wasBlocked: false };
   const unused = async () => '';
   const context: BridgeContext = {
@@ -70,14 +70,14 @@ export function testContext(origin: string, overrides: Overrides = {}) {
     scrapeRunner: { availabilityInfo: () => ({ available: false, source: '没有' }), run: unused, stopAll: () => 0 },
     input: { capabilities: () => ({ screenshot: true, input: false }), screenshotPng: async () => new Uint8Array([137, 80, 78, 71]) },
     onStatus: status => void statuses.push(status),
-    onBrowserExecutionProgress: event => void told.push(event),
-    finishBrowserExecution: outcome => void told.push({ ...outcome }),
+    onBrowserExecutionProgress: event => void windowEvents.push(event),
+    finishBrowserExecution: outcome => void windowEvents.push({ ...outcome }),
   };
   for (const [name, part] of Object.entries(overrides)) {
     const own = context[name as keyof BridgeContext];
     Object.assign(context, { [name]: typeof part === 'object' && !Array.isArray(part) ? { ...(own as object), ...part } : part });
   }
-  return { context, statuses, lines, told, files, userDataDir };
+  return { context, statuses, lines, windowEvents, files, userDataDir };
 }
 
 /** A store with a new state file and fake encryption that tests can read. */

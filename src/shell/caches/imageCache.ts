@@ -16,11 +16,11 @@ interface Options {
 export function createImageCache({ userDataDir, log, fetch }: Options) {
   const folder = join(userDataDir, 'image-cache');
   const downloads = new Map<string, Promise<boolean>>();
-  const say = (level: string, message: string) => log(level, `[image-cache] ${message}`);
+  const writeLog = (level: string, message: string) => log(level, `[image-cache] ${message}`);
   try {
     mkdirSync(folder, { recursive: true });
   } catch (error) {
-    say('error', `初始化目录失败：${(error as Error).message}`);
+    writeLog('error', `初始化目录失败：${(error as Error).message}`);
   }
 
   async function fetchInto(url: string) {
@@ -37,7 +37,7 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
     } catch (error) {
       // Omit the query: in a signed link it grants access to the file.
       const shown = url.replace(/[?#].*$/s, '');
-      say('info', `下载失败：${String((error as Error).message).replaceAll(url, shown)} ${shown}`);
+      writeLog('info', `下载失败：${String((error as Error).message).replaceAll(url, shown)} ${shown}`);
       await rm(part, { force: true }).catch(() => {}); // it is overwritten by the next download
       return false;
     } finally {
@@ -95,7 +95,7 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
       try {
         for (const path of entries()) addFile(total, path, () => rmSync(path));
       } catch (error) {
-        say('error', `清除失败：${(error as Error).message}`);
+        writeLog('error', `清除失败：${(error as Error).message}`);
       }
       return total;
     },

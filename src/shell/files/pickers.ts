@@ -9,23 +9,30 @@ interface Kind {
   filter: string;
   unit: string;
   unitBytes: number;
-  usualBytes: number;
+  defaultBytes: number;
   mostBytes: number;
 }
 const KB = 1024;
 const MB = 1024 * KB;
-const textFile: Kind = { title: '选择文本文件', filter: '支持的脚本', unit: 'KB', unitBytes: KB, usualBytes: 64 * KB, mostBytes: 512 * KB };
+const textFile: Kind = {
+  title: '选择文本文件',
+  filter: '支持的脚本',
+  unit: 'KB',
+  unitBytes: KB,
+  defaultBytes: 64 * KB,
+  mostBytes: 512 * KB,
+};
 const dataFile: Kind = {
   title: '选择数据文件',
   filter: '支持的数据文件',
   unit: 'MB',
   unitBytes: MB,
-  usualBytes: 20 * MB,
+  defaultBytes: 20 * MB,
   mostBytes: 50 * MB,
 };
 
 /** Clamps a requested amount to the allowed range; uses the default if none was requested. */
-const limited = (asked: unknown, usual: number, most: number) => Math.min(most, Math.max(1, Number(asked) || usual));
+const limited = (asked: unknown, fallback: number, most: number) => Math.min(most, Math.max(1, Number(asked) || fallback));
 const extensionsOf = (given: unknown) => (Array.isArray(given) ? given.map(extension => String(extension).toLowerCase()) : []);
 const withoutDot = (extension: string) => extension.replace(/^\./, '');
 
@@ -42,7 +49,7 @@ export function createPickers({ pickPaths }: { pickPaths(options: OpenDialogOpti
     const path = resolve(chosen);
     if (!isFile(path)) throw new Error('文件不存在');
     if (extensions.length > 0 && !extensions.includes(extname(path).toLowerCase())) throw new Error(`只支持 ${extensions.join('、')} 文件`);
-    const limit = limited(options?.maxBytes, kind.usualBytes, kind.mostBytes);
+    const limit = limited(options?.maxBytes, kind.defaultBytes, kind.mostBytes);
     if ((await stat(path)).size > limit) throw new Error(`文件不能超过 ${Math.round(limit / kind.unitBytes)}${kind.unit}`);
     return { path, content: await readFile(path) };
   }

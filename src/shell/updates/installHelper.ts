@@ -44,18 +44,18 @@ export async function runInstallHelper(payload: HelperPayload, tools: Tools) {
 }
 
 async function replaceAppImage({ appPath, installerPath, version, markerPath }: HelperPayload, startDetached: StartDetached) {
-  const beside = join(dirname(appPath), `.${basename(appPath)}.updating`);
+  const temporary = join(dirname(appPath), `.${basename(appPath)}.updating`);
   try {
     // Copy first, then rename over the old file, so that a full disk or a power cut leaves the old version intact.
-    copyFileSync(installerPath, beside);
-    chmodSync(beside, 0o755);
-    const file = openSync(beside, 'r+');
+    copyFileSync(installerPath, temporary);
+    chmodSync(temporary, 0o755);
+    const file = openSync(temporary, 'r+');
     fsyncSync(file);
     closeSync(file);
-    renameSync(beside, appPath);
+    renameSync(temporary, appPath);
     writeMarker(markerPath, { version, installerPath, completedAt: Date.now() });
   } finally {
-    rmSync(beside, { force: true });
+    rmSync(temporary, { force: true });
     await startDetached(appPath, [], applicationEnvironment());
   }
 }

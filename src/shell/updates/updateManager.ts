@@ -103,8 +103,8 @@ export function createUpdateManager(options: Options) {
   function removeBackups(): boolean {
     const bundle = resolve(app.getAppPath(), '../../..');
     if (platform !== 'darwin' || !bundle.endsWith('.app') || basename(bundle).startsWith('.')) return false;
-    const beside = readdirSync(dirname(bundle)).map(name => join(dirname(bundle), name));
-    const backups = beside.filter(path => canonicalPathForBackup(path) === bundle);
+    const siblings = readdirSync(dirname(bundle)).map(name => join(dirname(bundle), name));
+    const backups = siblings.filter(path => canonicalPathForBackup(path) === bundle);
     for (const path of backups) {
       rmSync(path, { recursive: true, force: true });
       log('info', `正式版本已成功启动，遗留更新备份已清理：${path}`);

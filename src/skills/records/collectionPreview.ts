@@ -1,6 +1,6 @@
 import type { CollectedDataset } from './collections';
 
-const usualBudget = 3600;
+const defaultBudget = 3600;
 const mostSamples = 20;
 const longestSample = 1200;
 const sensitiveKey =
@@ -19,7 +19,7 @@ function stringifyCollectedPreviewValue(value: unknown): string {
 }
 
 /** A small sample of everything collected, for the assistant that reports on the run; null when there is nothing. */
-export function buildCollectedDataPreview(collected: Iterable<CollectedDataset>, maxChars = usualBudget): CollectionPreview | null {
+export function buildCollectedDataPreview(collected: Iterable<CollectedDataset>, maxChars = defaultBudget): CollectionPreview | null {
   const all = [...collected];
   if (all.length === 0) return null;
   let budget = Math.max(500, maxChars);

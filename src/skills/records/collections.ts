@@ -153,13 +153,13 @@ async function resolveExtractDirectory({ mode, directory, value, parameter }: Co
 
 /** Replaces a file atomically, so that readers never see a partial file. */
 export function replaceFile(path: string, text: string) {
-  const beside = join(dirname(path), `.${basename(path)}.new`);
-  writeFileSync(beside, text);
+  const temporary = join(dirname(path), `.${basename(path)}.new`);
+  writeFileSync(temporary, text);
   try {
-    renameSync(beside, path);
+    renameSync(temporary, path);
   } catch {
     // Windows can't replace a file that another program has open.
-    rmSync(beside, { force: true });
+    rmSync(temporary, { force: true });
     writeFileSync(path, text);
   }
 }

@@ -1,14 +1,14 @@
 import { basename, parse } from 'node:path';
 
-const usualName = '网页采集结果';
+const defaultName = '网页采集结果';
 
 /** Converts text to a file or folder name that is valid on every system. */
 export function safeArtifactName(value: unknown, fallback?: string): string {
-  const name = String(value || fallback || usualName)
+  const name = String(value || fallback || defaultName)
     .replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
     .trim()
     .slice(0, 100);
-  return name || usualName;
+  return name || defaultName;
 }
 
 const lastPart = (name: string) => basename(name.replaceAll('\\', '/'));

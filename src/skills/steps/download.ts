@@ -7,7 +7,7 @@ import { locatorFailureEvidence, prepareInteractiveTarget, waitForTarget } from 
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
-const usualLimitMs = 120_000;
+const defaultLimitMs = 120_000;
 
 interface Destination {
   mode?: string;
@@ -37,7 +37,7 @@ export const download: PageStepHandler = async (step, run, page) => {
   if (readiness.status !== 'ok') return fail(readiness.status, '下载按钮尚未进入可点击状态');
 
   const { fileName, collision } = destinationOf(step);
-  const { outcome, end } = run.services.steps.downloads.observeNextDownload(page, Number(step.timeoutMs) || usualLimitMs, {
+  const { outcome, end } = run.services.steps.downloads.observeNextDownload(page, Number(step.timeoutMs) || defaultLimitMs, {
     directory: folder.directory,
     fileName: String(subst(fileName, run.vars) ?? '').trim(),
     collision,

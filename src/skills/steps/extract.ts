@@ -5,12 +5,12 @@ import { collectIntoFile, extractWritesFile, rememberCollectedValue } from '../r
 import { writeExtractionDiagnostics } from '../records/extractionDiagnostics';
 import { stoppedSentence } from '../runControl';
 import type { SkillRun } from '../skillRun';
-import { usualWaitMs } from '../waits';
+import { defaultWaitMs } from '../waits';
 import { entryOf } from './entry';
 import type { ListItem, StepHandler } from './handler';
 
-const between = (low: number, value: unknown, high: number, usual: number) =>
-  Math.min(high, Math.max(low, Math.floor(Number(value)) || usual));
+const between = (low: number, value: unknown, high: number, fallback: number) =>
+  Math.min(high, Math.max(low, Math.floor(Number(value)) || fallback));
 const messageOf = (error: unknown) => String((error as Error)?.message ?? error);
 /** A field that still shows nothing after this time is empty. */
 const emptyMs = 1000;
@@ -32,8 +32,8 @@ async function extractElement(step: BrowserSkillStep, run: SkillRun, item?: List
   const fail = (error: string, reason: string) => entry({ ok: false, reason, ...namesOf(step), value: '', collected: 0, error });
   const answer = await waitForExtractValue(step, run, readingOf(step, item), step.waitForMs ?? step.timeoutMs);
   if (answer.status !== 'ok') {
-    const told = answer.status === 'error' ? answer.error : '';
-    return fail(told || '未找到要采集的字段，请重新选择元素或确认页面已打开到正确位置', answer.status);
+    const pageError = answer.status === 'error' ? answer.error : '';
+    return fail(pageError || '未找到要采集的字段，请重新选择元素或确认页面已打开到正确位置', answer.status);
   }
   const value = String(answer.value ?? '');
   try {
@@ -71,7 +71,7 @@ async function extractPage(step: BrowserSkillStep, run: SkillRun) {
   const intent = step.intent || '自动采集整页数据';
   const base = { stepId: step.id, index: run.index, total: run.total, action: 'extract', intent };
   run.progress({ stage: 'scrape-page', ...base });
-  const timeoutMs = between(1000, step.waitForMs ?? step.timeoutMs, 240_000, usualWaitMs);
+  const timeoutMs = between(1000, step.waitForMs ?? step.timeoutMs, 240_000, defaultWaitMs);
   try {
     const answer = await run.services.steps.scrape(
       { action: 'extract', paginate: step.paginate === true, maxPages: between(1, step.maxPages, 50, 20), timeoutMs },
@@ -162,7 +162,7 @@ async function runExtractAttempt(run: SkillRun, reading: Reading): Promise<Value
 
 /** Polls until the field appears. Errors that waiting can't fix are returned immediately. */
 export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun, reading: Reading, limit: unknown): Promise<Value> {
-  const timeoutMs = Math.max(1000, Number(limit) || usualWaitMs);
+  const timeoutMs = Math.max(1000, Number(limit) || defaultWaitMs);
   const deadline = Date.now() + timeoutMs;
   let emptySince: number | undefined;
   for (let isFirst = true; ; isFirst = false) {

@@ -12,12 +12,12 @@ import {
   limitOf,
   locatorFailureEvidence,
   prepareInteractiveTarget,
+  retryUntilOptionExists,
   stateBefore,
   waitForDialog,
   waitForDialogClosed,
   waitForNavigationEffect,
   waitForTarget,
-  whenOptionComes,
 } from '../waits';
 import { entryOf } from './entry';
 
@@ -83,7 +83,9 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
   const urlBefore = addressOf(page);
   const deadline = Date.now() + limitOf(step.waitForMs);
   const act = (): Promise<Answer> =>
-    whenOptionComes(run, deadline, () => run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '' }));
+    retryUntilOptionExists(run, deadline, () =>
+      run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '' }),
+    );
 
   const isReady = readiness === undefined || readiness.status === 'ok';
   const result: Answer = isReady ? await act() : readiness;

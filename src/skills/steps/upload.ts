@@ -85,11 +85,11 @@ async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promis
   return files.length > 0 ? { files } : { error: '没有匹配到可上传的文件' };
 
   async function choose(): Promise<Files> {
-    if (mode === 'prompt') return ask(source.title || usualTitle, source.multiple !== false);
+    if (mode === 'prompt') return ask(source.title || defaultTitle, source.multiple !== false);
     if (mode === 'folder') return filesOfFolder(source, String(subst(source.directory, run.vars) ?? '').trim());
     const parameter = `{{${source.parameter || 'filePath'}}}`;
     const files = listOf(mode === 'fixed' ? (source.files ?? source.file ?? step.value) : (source.value ?? step.value ?? parameter));
-    return files.length === 0 && mode === 'parameter' ? ask(usualTitle, source.multiple === true) : { files };
+    return files.length === 0 && mode === 'parameter' ? ask(defaultTitle, source.multiple === true) : { files };
   }
   function listOf(raw: unknown): string[] {
     const value = subst(raw, run.vars);
@@ -108,7 +108,7 @@ async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promis
     return files.length > 0 ? { files } : { error: '已取消选择上传文件' };
   }
 }
-const usualTitle = '选择本次要上传的文件';
+const defaultTitle = '选择本次要上传的文件';
 
 function statOf(path: string) {
   try {

@@ -13,9 +13,9 @@ export const wait: StepHandler = async (step, run) => {
     return entryOf(step)({ ok: false, error: '等待时间配置无效，请检查固定时长或随机范围' });
   }
   const durationMs = least + Math.floor(Math.random() * (most - least + 1));
-  const told = { stepId: step.id, action: step.action, mode, durationMs };
-  run.progress({ stage: 'waiting', ...told, minMs, maxMs });
+  const details = { stepId: step.id, action: step.action, mode, durationMs };
+  run.progress({ stage: 'waiting', ...details, minMs, maxMs });
   await run.waitDuration(durationMs);
-  run.progress({ stage: 'waiting-done', ...told });
+  run.progress({ stage: 'waiting-done', ...details });
   return entryOf(step)({ ok: true, mode, durationMs });
 };

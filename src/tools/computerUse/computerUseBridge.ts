@@ -15,7 +15,7 @@ export interface DisplayAnswer extends Size {
 }
 
 /** Restore the clipboard after this time, in case the tool server has exited without restoring it. */
-const longestLoanMs = 5000;
+const restoreAfterMs = 5000;
 const restorable = ['text/plain', 'text/html', 'text/rtf', 'image/png'];
 const failureKind = 'computer_use_bridge';
 
@@ -62,7 +62,7 @@ export function createComputerUseBridge({
     const before = loan?.before ?? (await keepContent());
     clearTimeout(loan?.timer);
     const overdue = () => void returnClipboard().catch(error => reportFailure(error, failureKind));
-    loan = { text, before, timer: setTimeout(overdue, longestLoanMs) };
+    loan = { text, before, timer: setTimeout(overdue, restoreAfterMs) };
     await clipboard.writeText(text);
   }
 

@@ -91,7 +91,7 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     if (entry) return entry;
     const found = kind === 'skill' ? unmanaged().find(item => item.name === name) : undefined;
     if (!found) throw new Error('技能不存在');
-    replaceFolder(kept(name), beside => copyFiles(deployed(name), beside));
+    replaceFolder(kept(name), staging => copyFiles(deployed(name), staging));
     const { kind: _kind, name: _name, ...taken } = found;
     change('skill', name, taken);
     writeFileSync(join(deployed(name), libraryMarker), '');
@@ -174,9 +174,9 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
       for (const { name, version = '' } of wanted) {
         if (!existsSync(join(kept(name), 'SKILL.md'))) continue;
         attempt(name, () =>
-          replaceFolder(deployed(name), beside => {
-            writeFileSync(join(beside, libraryMarker), version);
-            copyFiles(kept(name), beside);
+          replaceFolder(deployed(name), staging => {
+            writeFileSync(join(staging, libraryMarker), version);
+            copyFiles(kept(name), staging);
           }),
         );
       }

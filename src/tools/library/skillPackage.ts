@@ -77,9 +77,9 @@ function decodeName(bytes: Uint8Array) {
 
 /** Replaces the folder's contents with a skill's files, all or nothing. */
 export function writeSkillFolder(folder: string, files: SkillFiles) {
-  replaceFolder(folder, beside => {
+  replaceFolder(folder, staging => {
     for (const [path, content] of files) {
-      const file = join(beside, ...path.split('/'));
+      const file = join(staging, ...path.split('/'));
       mkdirSync(dirname(file), { recursive: true });
       writeFileSync(file, content, { flag: 'wx' });
     }

@@ -76,10 +76,10 @@ class App extends EventEmitter {
   takeSetting(name: string): string | undefined {
     const value = process.env[name];
     delete process.env[name];
-    if (value) this.bequeath({ [name]: value });
+    if (value) this.passToRelaunch({ [name]: value });
     return value;
   }
-  bequeath(settings: Record<string, string>) {
+  passToRelaunch(settings: Record<string, string>) {
     Object.assign(this.#inheritance, settings);
   }
   getPath(name: string): string {

@@ -36,7 +36,7 @@ export function holdInstanceLock(folder: string, data: unknown, onStart: (...sta
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
       }
-      const holder = readIfThere(lock);
+      const holder = readIfExists(lock);
       if (holder !== undefined && holder === identity(Number.parseInt(holder, 10))) {
         const note = join(starts, String(process.pid));
         writeFileSync(`${note}.part`, JSON.stringify([process.argv, process.cwd(), data] satisfies Start));
@@ -51,7 +51,7 @@ export function holdInstanceLock(folder: string, data: unknown, onStart: (...sta
 
   const read = () => {
     for (const name of readdirSync(starts).filter(name => name.endsWith('.json'))) {
-      const text = readIfThere(join(starts, name));
+      const text = readIfExists(join(starts, name));
       rmSync(join(starts, name), { force: true });
       if (text) onStart(...(JSON.parse(text) as Start));
     }
@@ -65,7 +65,7 @@ export function holdInstanceLock(folder: string, data: unknown, onStart: (...sta
   };
 }
 
-function readIfThere(path: string): string | undefined {
+function readIfExists(path: string): string | undefined {
   try {
     return readFileSync(path, 'utf8');
   } catch {

@@ -120,7 +120,7 @@ export class ChromiumProcess {
     });
     this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
       if (!waitingForDebugger) return; // requested by `attach`
-      if (targetInfo.type !== 'page') return this.#connection.session(sessionId).tell('Runtime.runIfWaitingForDebugger');
+      if (targetInfo.type !== 'page') return this.#connection.session(sessionId).trySend('Runtime.runIfWaitingForDebugger');
       this.#unclaimed.set(targetInfo.targetId, {
         id: targetInfo.targetId,
         session: this.#connection.session(sessionId),
@@ -133,8 +133,8 @@ export class ChromiumProcess {
       throw new Error(`Chromium did not start: ${lastWords.trim() || 'no message'}`);
     });
     this.version.catch(() => {});
-    this.browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
-    this.browser.tell('Target.setAutoAttach', {
+    this.browser.trySend('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
+    this.browser.trySend('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
@@ -180,7 +180,7 @@ export class ChromiumProcess {
   }
 
   async dispose() {
-    this.browser.tell('Browser.close');
+    this.browser.trySend('Browser.close');
     await this.exited;
   }
 

@@ -32,7 +32,7 @@ export class DevtoolsSession extends EventEmitter<{ [Name in keyof Protocol.Even
   sibling = (id: string) => this.connection.session(id);
 
   /** Sends a command and ignores failure, for cases where the target may already be closing. */
-  tell<M extends Method>(method: M, params?: Protocol.CommandParameters[M]): void {
+  trySend<M extends Method>(method: M, params?: Protocol.CommandParameters[M]): void {
     this.send(method, params).catch(() => {});
   }
 }

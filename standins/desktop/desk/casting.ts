@@ -33,14 +33,14 @@ export class Casting {
     let lookAgain: NodeJS.Timeout | undefined;
     let isSecondLook = false;
     const onFrame: (frame: { data: string; sessionId: number }) => void = ({ data, sessionId }) => {
-      session!.tell('Page.screencastFrameAck', { sessionId });
+      session!.trySend('Page.screencastFrameAck', { sessionId });
       // Chromium drops frames while two are unacknowledged, and the last change may be among them, so request a final one.
       clearTimeout(lookAgain);
       if (!isSecondLook)
         lookAgain = setTimeout(() => {
           isSecondLook = true;
-          session!.tell('Page.stopScreencast'); // starting a stream that is already running sends no frame
-          session!.tell('Page.startScreencast', stream);
+          session!.trySend('Page.stopScreencast'); // starting a stream that is already running sends no frame
+          session!.trySend('Page.startScreencast', stream);
         }, settledMs);
       isSecondLook = false;
       const jpeg = Buffer.from(data, 'base64');
@@ -54,7 +54,7 @@ export class Casting {
       this.#latest.delete(page.id);
       page.off('destroyed', stop);
       session?.off('Page.screencastFrame', onFrame);
-      session?.tell('Page.stopScreencast');
+      session?.trySend('Page.stopScreencast');
     };
     this.#running.set(page, stop);
     page.once('destroyed', stop);
@@ -63,7 +63,7 @@ export class Casting {
         if (this.#running.get(page) !== stop) return;
         session = opened;
         session.on('Page.screencastFrame', onFrame);
-        session.tell('Page.startScreencast', stream);
+        session.trySend('Page.startScreencast', stream);
       },
       () => {}, // closed before it opened
     );

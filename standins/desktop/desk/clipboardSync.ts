@@ -17,11 +17,11 @@ function bridge(chromium: ChromiumProcess): Promise<DevtoolsSession> {
 
 async function open(chromium: ChromiumProcess): Promise<DevtoolsSession> {
   const { session } = await chromium.createPage();
-  session.tell('Page.enable');
-  session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
+  session.trySend('Page.enable');
+  session.trySend('Emulation.setFocusEmulationEnabled', { enabled: true });
   await session.send('Runtime.runIfWaitingForDebugger');
-  session.tell('Runtime.enable');
-  session.tell('Runtime.addBinding', { name: 'copied' });
+  session.trySend('Runtime.enable');
+  session.trySend('Runtime.addBinding', { name: 'copied' });
   session.on('Runtime.bindingCalled', ({ payload: text }) => {
     if (text && text !== clipboard.readText()) clipboard.writeText(text);
   });

@@ -44,16 +44,16 @@ export async function startDeskServer({
     const seen = desk.windows
       .filter(({ visible }) => visible)
       .flatMap(({ surfaces }) => surfaces.map(surface => WebContents.fromId(surface.page)));
-    for (const viewer of viewers) viewer.tell({ do: 'desk', desk });
+    for (const viewer of viewers) viewer.send({ do: 'desk', desk });
     casting.show(new Set(seen.filter(page => page !== undefined)));
   };
   const stopListening = [
     onDeskChange(refresh),
     onOpened(opened => {
-      for (const viewer of viewers) viewer.tell({ do: 'open', target: opened.target, link: files.linkTo(opened) });
+      for (const viewer of viewers) viewer.send({ do: 'open', target: opened.target, link: files.linkTo(opened) });
     }),
     onCopied(text => {
-      for (const viewer of viewers) viewer.tell({ do: 'clipboard', text });
+      for (const viewer of viewers) viewer.send({ do: 'clipboard', text });
     }),
   ];
 
@@ -109,7 +109,7 @@ export async function showDesk() {
   app.ends.add(() => server.close());
   // a restarted application keeps its address
   const { port, pathname } = new URL(server.address);
-  app.bequeath({ QIWU_DESK_PORT: port, QIWU_DESK_TOKEN: pathname.slice(1, -1) });
+  app.passToRelaunch({ QIWU_DESK_PORT: port, QIWU_DESK_TOKEN: pathname.slice(1, -1) });
   const file = join(app.getPath('appData'), 'desktop.json');
   writeFileSync(`${file}.part`, JSON.stringify({ address: server.address, pid: process.pid }), { mode: 0o600 });
   renameSync(`${file}.part`, file);

@@ -93,8 +93,8 @@ export const writeText = (text: string, composing: boolean): Promise<void> =>
     const page = focusedPage();
     if (!page) return;
     await pointerOver(page).idle;
-    if (composing) page.tell('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
-    else page.tell('Input.insertText', { text });
+    if (composing) page.trySend('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    else page.trySend('Input.insertText', { text });
   });
 
 /** Pastes what the user has copied outside the desktop. */

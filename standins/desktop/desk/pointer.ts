@@ -49,7 +49,7 @@ export class Pointer {
   async #pass({ kind, button, buttons, clicks, deltaX, deltaY, modifiers, ...at }: Turn) {
     const x = at.x / this.page.getZoomFactor();
     const y = at.y / this.page.getZoomFactor();
-    if (kind === 'press' && button === 'left') this.page.tell('Input.setInterceptDrags', { enabled: true });
+    if (kind === 'press' && button === 'left') this.page.trySend('Input.setInterceptDrags', { enabled: true });
     const data = this.#dragged;
     if (data && (kind === 'move' || kind === 'release')) {
       for (const type of kind === 'move' ? (['dragEnter', 'dragOver'] as const) : (['dragOver', 'drop'] as const))
@@ -68,6 +68,6 @@ export class Pointer {
       clickCount: clicks,
       ...(kind === 'wheel' && { deltaX, deltaY }),
     });
-    if (kind === 'release') this.page.tell('Input.setInterceptDrags', { enabled: false });
+    if (kind === 'release') this.page.trySend('Input.setInterceptDrags', { enabled: false });
   }
 }

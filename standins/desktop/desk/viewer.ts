@@ -17,11 +17,11 @@ export class Viewer implements Watcher {
 
   constructor(private readonly socket: WebSocket) {
     socket.on('message', data => {
-      this.#hear(JSON.parse(String(data))).catch(error => console.error(error));
+      this.#receive(JSON.parse(String(data))).catch(error => console.error(error));
     });
   }
 
-  tell(message: ToViewer) {
+  send(message: ToViewer) {
     this.socket.send(JSON.stringify(message));
   }
 
@@ -34,7 +34,7 @@ export class Viewer implements Watcher {
     this.socket.send(Buffer.concat([head, jpeg]));
   }
 
-  async #hear(message: FromViewer) {
+  async #receive(message: FromViewer) {
     switch (message.do) {
       case 'drawn': {
         const next = this.#drawing.get(message.page);
@@ -84,10 +84,10 @@ export class Viewer implements Watcher {
         return page && chooseOption(page, message.steps);
       }
       case 'list':
-        return this.tell({ do: 'folder', listing: await listFolder(message.path) });
+        return this.send({ do: 'folder', listing: await listFolder(message.path) });
       case 'makeFolder':
         await mkdir(message.path);
-        return this.tell({ do: 'folder', listing: await listFolder(message.path) });
+        return this.send({ do: 'folder', listing: await listFolder(message.path) });
     }
   }
 
@@ -96,9 +96,9 @@ export class Viewer implements Watcher {
     const window = BrowserWindow.fromId(mouse.window);
     if (!page || !window) return;
     const { drag, select } = await moveMouse(window, page, mouse);
-    if (drag) this.tell({ do: 'drag', window: window.id });
-    if (select) this.tell({ do: 'choose', page: page.id, ...select });
+    if (drag) this.send({ do: 'drag', window: window.id });
+    if (select) this.send({ do: 'choose', page: page.id, ...select });
     const cursor = mouse.kind === 'move' && (await cursorOver(page, mouse));
-    if (cursor) this.tell({ do: 'cursor', page: page.id, cursor });
+    if (cursor) this.send({ do: 'cursor', page: page.id, cursor });
   }
 }

@@ -8,7 +8,7 @@ const levelOf: Record<string, Level> = { error: 'error', assert: 'error', warnin
 
 /** Reports a page's console output, uncaught errors and browser warnings as `console-message`. */
 export function reportConsole(page: WebContents, session: DevtoolsSession) {
-  const say = (level: Level, message: string, lineNumber: number, sourceId: string) =>
+  const emitMessage = (level: Level, message: string, lineNumber: number, sourceId: string) =>
     page.emit(
       'console-message',
       createEvent({ level, message, lineNumber, sourceId, frame: page.frames.main }),
@@ -22,14 +22,14 @@ export function reportConsole(page: WebContents, session: DevtoolsSession) {
       typeof value === 'object' || value === undefined ? (description ?? unserializableValue ?? String(value)) : String(value),
     );
     const { lineNumber = -1, url = '' } = stackTrace?.callFrames[0] ?? {};
-    say(levelOf[type] ?? 'info', text.join(' '), lineNumber + 1, url);
+    emitMessage(levelOf[type] ?? 'info', text.join(' '), lineNumber + 1, url);
     // logged objects would otherwise stay in memory for the lifetime of the page
-    if (args.some(({ objectId }) => objectId)) session.tell('Runtime.releaseObjectGroup', { objectGroup: 'console' });
+    if (args.some(({ objectId }) => objectId)) session.trySend('Runtime.releaseObjectGroup', { objectGroup: 'console' });
   });
   session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url = '', lineNumber } }) =>
-    say('error', `${text} ${exception?.description ?? exception?.value ?? ''}`.trim(), lineNumber + 1, url),
+    emitMessage('error', `${text} ${exception?.description ?? exception?.value ?? ''}`.trim(), lineNumber + 1, url),
   );
   session.on('Log.entryAdded', ({ entry: { level, text, lineNumber = 0, url = '' } }) =>
-    say(levelOf[level] ?? 'info', text, lineNumber, url),
+    emitMessage(levelOf[level] ?? 'info', text, lineNumber, url),
   );
 }

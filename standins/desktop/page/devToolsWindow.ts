@@ -33,7 +33,7 @@ export const closeDevTools = (page: WebContents) => windows.get(page)?.destroy()
 async function connect(page: WebContents, tools: WebContents) {
   const [inspected, session] = await Promise.all([page.openSession(), tools.opened()]);
   const answer = (message: object) =>
-    session.tell('Runtime.callFunctionOn', {
+    session.trySend('Runtime.callFunctionOn', {
       executionContextId: tools.frames.main.contexts.get(''),
       functionDeclaration: 'text => globalThis.hearInspectedPage(text)',
       arguments: [{ value: JSON.stringify(message) }],
@@ -62,7 +62,7 @@ async function connect(page: WebContents, tools: WebContents) {
     );
   });
   tools.once('destroyed', () => page.closeSession(inspected.id!));
-  session.tell('Runtime.addBinding', { name: binding });
-  session.tell('Page.addScriptToEvaluateOnNewDocument', { source: withSettings('devToolsSocket', { binding }) });
+  session.trySend('Runtime.addBinding', { name: binding });
+  session.trySend('Page.addScriptToEvaluateOnNewDocument', { source: withSettings('devToolsSocket', { binding }) });
   await tools.loadURL(frontend).catch(() => {}); // the window has been closed
 }

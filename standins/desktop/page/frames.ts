@@ -143,7 +143,7 @@ export class FrameTree {
     const executionContextId = frame.contexts.get(preloadWorld.name);
     const value = encode(message);
     if (executionContextId === undefined) return;
-    this.#session?.tell('Runtime.callFunctionOn', {
+    this.#session?.trySend('Runtime.callFunctionOn', {
       executionContextId,
       functionDeclaration: `text => globalThis.${preloadWorld.receive}?.(text)`,
       arguments: [{ value }],

@@ -33,8 +33,8 @@ export class NavigationHistory {
   goToIndex(index: number) {
     if (!this.#entries[index]) return;
     // an entry's id changes when its address is reloaded, so look it up now
-    const going = this.#read().then(() => this.page.command('Page.navigateToHistoryEntry', { entryId: this.#entries[index].id }));
-    going.catch(() => {}); // the page is closing, or the entry was just removed
+    const navigation = this.#read().then(() => this.page.command('Page.navigateToHistoryEntry', { entryId: this.#entries[index].id }));
+    navigation.catch(() => {}); // the page is closing, or the entry was just removed
   }
   length = () => this.#entries.length;
   clear() {

@@ -40,7 +40,7 @@ export function pressKey(page: WebContents, { type, key, code, keyCode, location
   page.emit('input-event', createEvent(), { type: type === 'keyDown' ? 'rawKeyDown' : type, modifiers });
   const writes = type === 'keyDown' && !has('control') && !has('meta') && !has('alt');
   const text = writes ? (key === 'Enter' ? '\r' : [...key].length === 1 ? key : undefined) : undefined;
-  page.tell('Input.dispatchKeyEvent', {
+  page.trySend('Input.dispatchKeyEvent', {
     type: type === 'keyUp' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown',
     key,
     code,
@@ -106,11 +106,12 @@ export function sendInputEvent(page: WebContents, event: MouseInputEvent | Mouse
   const modifiers = (event.modifiers ?? []) as Modifier[];
   if ('keyCode' in event && (event.type === 'keyDown' || event.type === 'keyUp' || event.type === 'rawKeyDown'))
     return pressKey(page, { ...namedKey(event.keyCode), type: event.type === 'keyUp' ? 'keyUp' : 'keyDown', modifiers });
-  if ('keyCode' in event) return page.tell('Input.dispatchKeyEvent', { type: 'char', text: event.keyCode, modifiers: toBits(modifiers) });
+  if ('keyCode' in event)
+    return page.trySend('Input.dispatchKeyEvent', { type: 'char', text: event.keyCode, modifiers: toBits(modifiers) });
   const mouse = event as MouseInputEvent & MouseWheelInputEvent;
   const type = mouseTypes[mouse.type] ?? 'mouseMoved';
   page.emit('input-event', createEvent(), event);
-  page.tell('Input.dispatchMouseEvent', {
+  page.trySend('Input.dispatchMouseEvent', {
     type,
     x: mouse.x / page.getZoomFactor(),
     y: mouse.y / page.getZoomFactor(),

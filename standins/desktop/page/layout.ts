@@ -23,7 +23,7 @@ export class PageLayout {
     this.apply();
   }
   apply() {
-    this.#session?.tell('Emulation.setDeviceMetricsOverride', {
+    this.#session?.trySend('Emulation.setDeviceMetricsOverride', {
       width: Math.round(this.size.width / this.zoom),
       height: Math.round(this.size.height / this.zoom),
       deviceScaleFactor: this.zoom,

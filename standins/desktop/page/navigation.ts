@@ -82,14 +82,14 @@ export class Navigation {
     const settled = this.#settled(url);
     if (!this.loading) this.page.emit('did-start-loading', createEvent());
     this.#asked++;
-    if (userAgent) this.page.tell('Emulation.setUserAgentOverride', { userAgent });
+    if (userAgent) this.page.trySend('Emulation.setUserAgentOverride', { userAgent });
     const headers = Object.fromEntries(
       (extraHeaders ?? '')
         .split('\n')
         .filter(Boolean)
         .map(line => line.split(/:\s*/, 2)),
     );
-    if (extraHeaders) this.page.tell('Network.setExtraHTTPHeaders', { headers });
+    if (extraHeaders) this.page.trySend('Network.setExtraHTTPHeaders', { headers });
     this.page
       .command('Page.navigate', { url, referrer: typeof httpReferrer === 'string' ? httpReferrer : httpReferrer?.url })
       .then(
@@ -109,14 +109,14 @@ export class Navigation {
         },
       )
       .finally(() => {
-        if (extraHeaders) this.page.tell('Network.setExtraHTTPHeaders', { headers: {} });
+        if (extraHeaders) this.page.trySend('Network.setExtraHTTPHeaders', { headers: {} });
       });
     settled.catch(() => {}); // many callers listen to the events instead
     return settled;
   }
 
   reload(ignoreCache = false) {
-    this.page.tell('Page.reload', { ignoreCache });
+    this.page.trySend('Page.reload', { ignoreCache });
   }
 
   #settled(url: string): Promise<void> {

@@ -8,18 +8,18 @@ import type { WebContents } from './webContents';
 export function handlePageDialogs(page: WebContents, session: DevtoolsSession) {
   session.on('Page.javascriptDialogOpening', async ({ type, message }) => {
     // Electron lets the user leave a page without asking, and doesn't support `prompt`
-    if (type === 'beforeunload') return session.tell('Page.handleJavaScriptDialog', { accept: true });
-    if (type === 'prompt') return session.tell('Page.handleJavaScriptDialog', { accept: false });
+    if (type === 'beforeunload') return session.trySend('Page.handleJavaScriptDialog', { accept: true });
+    if (type === 'prompt') return session.trySend('Page.handleJavaScriptDialog', { accept: false });
     const buttons = type === 'confirm' ? ['确定', '取消'] : ['确定'];
     const { response } = await dialog.showMessageBox(BrowserWindow.fromWebContents(page), {
       message,
       buttons,
       cancelId: buttons.length - 1,
     });
-    session.tell('Page.handleJavaScriptDialog', { accept: response === 0 });
+    session.trySend('Page.handleJavaScriptDialog', { accept: response === 0 });
   });
 
-  session.tell('Page.setInterceptFileChooserDialog', { enabled: true });
+  session.trySend('Page.setInterceptFileChooserDialog', { enabled: true });
   session.on('Page.fileChooserOpened', async ({ mode, backendNodeId }) => {
     if (backendNodeId === undefined) return;
     const { node } = await session.send('DOM.describeNode', { backendNodeId });
@@ -32,7 +32,7 @@ export function handlePageDialogs(page: WebContents, session: DevtoolsSession) {
       filters: extensions.length ? [{ name: accept, extensions }] : [],
     };
     const { filePaths } = await dialog.showOpenDialog(BrowserWindow.fromWebContents(page), options);
-    if (filePaths.length) session.tell('DOM.setFileInputFiles', { files: filePaths, backendNodeId });
+    if (filePaths.length) session.trySend('DOM.setFileInputFiles', { files: filePaths, backendNodeId });
   });
 }
 

@@ -24,8 +24,8 @@ export function noteWindowOpen(page: WebContents, opening: Protocol.Page.windowO
  * closing it while still paused would freeze its opener permanently.
  */
 function refuse({ id, session }: PageTarget, close: (targetId: string) => void) {
-  session.tell('Network.enable');
-  session.tell('Network.emulateNetworkConditions', { offline: true, latency: 0, downloadThroughput: 0, uploadThroughput: 0 });
+  session.trySend('Network.enable');
+  session.trySend('Network.emulateNetworkConditions', { offline: true, latency: 0, downloadThroughput: 0, uploadThroughput: 0 });
   session
     .send('Runtime.runIfWaitingForDebugger')
     .finally(() => close(id))

@@ -69,7 +69,7 @@ export class Requests {
       const open = this.#open.get(requestId);
       this.#open.delete(requestId);
       if (open)
-        this.page.session.webRequest.tell('onErrorOccurred', {
+        this.page.session.webRequest.notify('onErrorOccurred', {
           ...open.details,
           timestamp: Date.now(),
           fromCache: open.fromCache ?? false,
@@ -91,7 +91,7 @@ export class Requests {
       patterns.push({ resourceType: 'Document', requestStage: 'Request' });
     if (patterns.length === 0 && !this.#enabled) return;
     this.#enabled = patterns.length > 0;
-    this.#session?.tell(this.#enabled ? 'Fetch.enable' : 'Fetch.disable', this.#enabled ? { patterns } : undefined);
+    this.#session?.trySend(this.#enabled ? 'Fetch.enable' : 'Fetch.disable', this.#enabled ? { patterns } : undefined);
   }
 
   async #paused(paused: Protocol.Fetch.requestPausedPayload) {
@@ -101,25 +101,25 @@ export class Requests {
       else await this.#asked(paused);
     } catch (error) {
       console.error(error);
-      this.#session?.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' });
+      this.#session?.trySend('Fetch.failRequest', { requestId, errorReason: 'Failed' });
     }
   }
 
   async #asked({ requestId, request, resourceType, frameId, redirectedRequestId }: Protocol.Fetch.requestPausedPayload) {
     const session = this.#session!;
-    const refuse = (errorReason: Protocol.Network.ErrorReason) => session.tell('Fetch.failRequest', { requestId, errorReason });
+    const refuse = (errorReason: Protocol.Network.ErrorReason) => session.trySend('Fetch.failRequest', { requestId, errorReason });
     const url = request.url + (request.urlFragment ?? '');
     if (resourceType === 'Document' && !this.#mayNavigate(frameId, url, redirectedRequestId !== undefined)) return refuse('Aborted');
     const { webRequest, protocol } = this.page.session;
     const frame = this.page.frames.get(frameId);
     const answer = await protocol.answer(request, (resourceType === 'Document' ? (frame?.parent ?? frame) : frame)?.origin);
-    if (answer) return session.tell('Fetch.fulfillRequest', { requestId, ...answer });
+    if (answer) return session.trySend('Fetch.fulfillRequest', { requestId, ...answer });
     const details = this.#details(request, resourceType, frameId);
     const { cancel, redirectURL } = await webRequest.ask('onBeforeRequest', details);
     if (cancel) return refuse('BlockedByClient');
     const { cancel: late, requestHeaders } = await webRequest.ask('onBeforeSendHeaders', { ...details, requestHeaders: request.headers });
     if (late) return refuse('BlockedByClient');
-    session.tell('Fetch.continueRequest', { requestId, url: redirectURL, headers: requestHeaders && toList(requestHeaders) });
+    session.trySend('Fetch.continueRequest', { requestId, url: redirectURL, headers: requestHeaders && toList(requestHeaders) });
   }
 
   async #answered(paused: Protocol.Fetch.requestPausedPayload) {
@@ -133,10 +133,10 @@ export class Requests {
       responseHeaders: record,
       ...{ statusCode: responseStatusCode },
     });
-    if (verdict.cancel) return session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
-    if (!verdict.responseHeaders || responseStatusCode === undefined) return session.tell('Fetch.continueResponse', { requestId });
+    if (verdict.cancel) return session.trySend('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+    if (!verdict.responseHeaders || responseStatusCode === undefined) return session.trySend('Fetch.continueResponse', { requestId });
     const responseCode = Number(verdict.statusLine?.split(' ')[1]) || responseStatusCode;
-    session.tell('Fetch.continueResponse', { requestId, responseCode, responseHeaders: toList(verdict.responseHeaders) });
+    session.trySend('Fetch.continueResponse', { requestId, responseCode, responseHeaders: toList(verdict.responseHeaders) });
   }
 
   #mayNavigate(frameId: string, url: string, redirect: boolean): boolean {
@@ -160,7 +160,7 @@ export class Requests {
     this.#open.delete(requestId);
     const status = response ?? open?.status;
     if (!open || !status) return;
-    this.page.session.webRequest.tell('onCompleted', {
+    this.page.session.webRequest.notify('onCompleted', {
       ...open.details,
       timestamp: Date.now(),
       statusCode: status.status,

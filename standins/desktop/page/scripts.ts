@@ -5,16 +5,16 @@ import { versions } from '../app/versions';
 import type { DevtoolsSession } from '../chromium/devtools';
 import { root } from '../root';
 import { guardPermissions } from '../session/permissions';
-import { schemeDoor } from '../session/protocolHandlers';
+import { schemeProxyUrl } from '../session/protocolHandlers';
 import { ipcMain } from './ipcMain';
 import type { WebContents } from './webContents';
 
 /** The isolated world in which preload scripts run, and the names visible only in that world. */
-export const preloadWorld = { name: 'desktop-preload', binding: 'tellMainProcess', receive: 'hearMainProcess' } as const;
+export const preloadWorld = { name: 'desktop-preload', binding: 'sendToMainProcess', receive: 'receiveFromMainProcess' } as const;
 
 const texts = new Map<string, string>();
 /** The world of the watcher script, which provides information that the protocol doesn't. */
-export const watcher = { worldName: 'desktop-watcher', binding: 'tellDesktop' } as const;
+export const watcher = { worldName: 'desktop-watcher', binding: 'reportToDesktop' } as const;
 
 /** The bundled text of a stand-in script that runs in pages. */
 export function ownPageScript(name: string): string {
@@ -66,16 +66,16 @@ function preloadScripts({ preload, additionalArguments = [], nodeIntegrationInSu
 export function addScripts(page: WebContents, session: DevtoolsSession) {
   const { protocol, permissionHandler, permissionCheck } = page.session;
   const schemes = protocol.schemes();
-  const add = (script: DocumentScript) => session.tell('Page.addScriptToEvaluateOnNewDocument', script);
+  const add = (script: DocumentScript) => session.trySend('Page.addScriptToEvaluateOnNewDocument', script);
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name === watcher.binding) return page.navigation.noticed(JSON.parse(payload));
     const frame = name === preloadWorld.binding && page.frames.ofContext(executionContextId);
     if (frame) ipcMain.receive(payload, page, frame);
   });
-  session.tell('Runtime.addBinding', { name: watcher.binding, executionContextName: watcher.worldName });
+  session.trySend('Runtime.addBinding', { name: watcher.binding, executionContextName: watcher.worldName });
   add({ source: ownPageScript('watcher'), worldName: watcher.worldName });
-  if (schemes.length) add({ source: withSettings('schemes', { schemes, door: schemeDoor }) });
+  if (schemes.length) add({ source: withSettings('schemes', { schemes, door: schemeProxyUrl }) });
   if (permissionHandler || permissionCheck) guardPermissions(page, session);
-  session.tell('Runtime.addBinding', { name: preloadWorld.binding, executionContextName: preloadWorld.name });
+  session.trySend('Runtime.addBinding', { name: preloadWorld.binding, executionContextName: preloadWorld.name });
   for (const script of preloadScripts(page.preferences)) add(script);
 }

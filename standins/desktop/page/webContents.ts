@@ -74,7 +74,7 @@ export class WebContents extends EventEmitter {
     const { chromium, contextId } = await this.session.home();
     const { id, session } = popup ?? (await chromium.createPage(contextId));
     if (this.#destroyed) {
-      chromium.browser.tell('Target.closeTarget', { targetId: id });
+      chromium.browser.trySend('Target.closeTarget', { targetId: id });
       throw new Error('The page was closed before it opened');
     }
     this.targetId = id;
@@ -93,22 +93,22 @@ export class WebContents extends EventEmitter {
     reportConsole(this, session);
     handlePageDialogs(this, session);
 
-    session.tell('Page.enable');
-    session.tell('Runtime.enable');
-    session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // response bodies are never read later
-    session.tell('Log.enable');
-    session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
+    session.trySend('Page.enable');
+    session.trySend('Runtime.enable');
+    session.trySend('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // response bodies are never read later
+    session.trySend('Log.enable');
+    session.trySend('Emulation.setFocusEmulationEnabled', { enabled: true });
     this.layout.attach(session);
     const { userAgent } = await chromium.version;
     this.#userAgent ||=
       this.session.getUserAgent() || app.userAgentFallback.replace(/Chrome\/\S+/, /Chrome\/\S+/.exec(userAgent)?.[0] ?? '$&');
-    session.tell('Emulation.setUserAgentOverride', { userAgent: this.#userAgent, userAgentMetadata: browserOf(userAgent) });
+    session.trySend('Emulation.setUserAgentOverride', { userAgent: this.#userAgent, userAgentMetadata: browserOf(userAgent) });
     // let the initial blank page run first, so that the application's scripts only apply to the next document
     if (!popup) await session.send('Runtime.runIfWaitingForDebugger');
     addScripts(this, session);
     if (popup) {
       session.once('Page.domContentEventFired', () => this.look('watchDocument()'));
-      session.tell('Runtime.runIfWaitingForDebugger');
+      session.trySend('Runtime.runIfWaitingForDebugger');
     } else await session.send('Runtime.enable'); // wait for confirmation: a new renderer process starts without the settings that the old one hasn't confirmed
     return session;
   }
@@ -121,7 +121,7 @@ export class WebContents extends EventEmitter {
     return (await this.#ready).send(method, params);
   }
   /** Like `command`, but ignores failure, because the page may close meanwhile. */
-  tell<M extends keyof Protocol.CommandParameters>(method: M, params?: Protocol.CommandParameters[M]): void {
+  trySend<M extends keyof Protocol.CommandParameters>(method: M, params?: Protocol.CommandParameters[M]): void {
     this.command(method, params).catch(() => {});
   }
 
@@ -167,7 +167,7 @@ export class WebContents extends EventEmitter {
   /** The drawn desktop has no menu. */
   setIgnoreMenuShortcuts(_ignore: boolean) {}
   reloadIgnoringCache = () => this.navigation.reload(true);
-  stop = () => this.tell('Page.stopLoading');
+  stop = () => this.trySend('Page.stopLoading');
 
   setWindowOpenHandler = (handler: Parameters<typeof setWindowOpenHandler>[1]) => setWindowOpenHandler(this, handler);
 
@@ -182,7 +182,7 @@ export class WebContents extends EventEmitter {
   getUserAgent = () => this.#userAgent;
   setUserAgent(userAgent: string) {
     this.#userAgent = userAgent;
-    this.tell('Emulation.setUserAgentOverride', { userAgent });
+    this.trySend('Emulation.setUserAgentOverride', { userAgent });
   }
 
   async capturePage(area?: Rectangle): Promise<NativeImage> {
@@ -241,7 +241,7 @@ export class WebContents extends EventEmitter {
     return (await this.session.home()).chromium.attach(this.targetId);
   }
   closeSession(sessionId: string) {
-    void this.session.home().then(({ chromium }) => chromium.browser.tell('Target.detachFromTarget', { sessionId }));
+    void this.session.home().then(({ chromium }) => chromium.browser.trySend('Target.detachFromTarget', { sessionId }));
     this.layout.apply(); // detaching a session that set a size also resets the stand-in's own
   }
 
@@ -252,7 +252,7 @@ export class WebContents extends EventEmitter {
   destroy() {
     if (this.#destroyed) return;
     void this.session.home().then(({ chromium }) => {
-      if (this.targetId) chromium.browser.tell('Target.closeTarget', { targetId: this.targetId });
+      if (this.targetId) chromium.browser.trySend('Target.closeTarget', { targetId: this.targetId });
     });
     this.#gone();
   }

@@ -35,19 +35,19 @@ let pointer = { x: 0, y: 0 };
 addEventListener('pointermove', event => (pointer = { x: event.clientX, y: event.clientY }), true);
 
 const link = connect({
-  message: hear,
+  message: onMessage,
   picture: (page, jpeg) => void screens.draw(page, jpeg),
   state(open) {
     ended.hidden = open;
-    tellRoom();
+    reportViewport();
   },
 });
-const tellRoom = () => link.tell({ do: 'room', width: innerWidth, height: innerHeight });
+const reportViewport = () => link.send({ do: 'room', width: innerWidth, height: innerHeight });
 let resized: ReturnType<typeof setTimeout>;
 addEventListener('resize', () => {
   fitTab();
   clearTimeout(resized);
-  resized = setTimeout(tellRoom, 200);
+  resized = setTimeout(reportViewport, 200);
 });
 const keyboard = createKeyboard(link, desktop);
 const screens = createScreens(link, keyboard.focusAt);
@@ -67,7 +67,7 @@ function show(desk: Desk) {
   document.title = desk.windows.findLast(({ focused }) => focused)?.title ?? '桌面';
 }
 
-function hear(message: ToViewer) {
+function onMessage(message: ToViewer) {
   switch (message.do) {
     case 'desk':
       return show(message.desk);

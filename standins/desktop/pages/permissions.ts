@@ -4,7 +4,7 @@ declare const settings: { binding: string; answer: string };
 
 type Details = { mediaTypes?: string[] };
 const world = window as unknown as Record<string, (text: string) => void>;
-const tell = world[settings.binding];
+const sendToMain = world[settings.binding];
 delete world[settings.binding];
 
 const waiting = new Map<number, (allowed: boolean) => void>();
@@ -17,7 +17,7 @@ document.addEventListener(settings.answer, event => {
 const ask = (permission: string, details: Details = {}, isCheck = false) =>
   new Promise<boolean>(resolve => {
     waiting.set(++lastId, resolve);
-    tell(JSON.stringify({ id: lastId, permission, details, isCheck }));
+    sendToMain(JSON.stringify({ id: lastId, permission, details, isCheck }));
   });
 const refused = () => new DOMException('Permission denied', 'NotAllowedError');
 

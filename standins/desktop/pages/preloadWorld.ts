@@ -10,7 +10,7 @@ type Listener = (event: unknown, ...values: unknown[]) => void;
 
 function start() {
   const world = globalThis as unknown as Record<string, (value: string) => void>;
-  const tell = world[settings.binding];
+  const sendToMain = world[settings.binding];
   const line = document.createElement('i');
   document.dispatchEvent(new MouseEvent('desktop-worlds', { relatedTarget: line }));
   const mainWorld = joinWorlds(line, 'preload', 'main');
@@ -34,17 +34,17 @@ function start() {
     invoke(channel: string, ...values: unknown[]) {
       const id = ++lastId;
       return new Promise((resolve, reject) => {
-        tell(`invoke ${encode([id, channel, ...values])}`);
+        sendToMain(`invoke ${encode([id, channel, ...values])}`);
         asked.set(id, { resolve, reject });
       });
     },
-    send: (channel: string, ...values: unknown[]) => tell(`send ${encode([channel, ...values])}`),
+    send: (channel: string, ...values: unknown[]) => sendToMain(`send ${encode([channel, ...values])}`),
     on,
     addListener: on,
     once(channel: string, listener: Listener) {
-      const call: Listener = (...heard) => {
+      const call: Listener = (...args) => {
         remove(channel, listener);
-        listener(...heard);
+        listener(...args);
       };
       listeners.set(channel, [...(listeners.get(channel) ?? []), { call, original: listener }]);
       return ipcRenderer;

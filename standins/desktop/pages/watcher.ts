@@ -1,15 +1,15 @@
 // Runs in an isolated world of every page's main frame and reports to the main process what no protocol event does.
-declare const tellDesktop: (text: string) => void;
+declare const reportToDesktop: (text: string) => void;
 
 function start() {
   let title: string | undefined;
   let icons = '';
   const look = () => {
-    if (document.title !== title && document.querySelector('title')) tellDesktop(JSON.stringify({ title: (title = document.title) }));
+    if (document.title !== title && document.querySelector('title')) reportToDesktop(JSON.stringify({ title: (title = document.title) }));
     const links = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i]')].map(link => link.href).filter(Boolean);
     if (links.join(' ') !== icons) {
       icons = links.join(' ');
-      tellDesktop(JSON.stringify({ icons: links }));
+      reportToDesktop(JSON.stringify({ icons: links }));
     }
   };
   const head = new MutationObserver(look);

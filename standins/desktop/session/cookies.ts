@@ -14,7 +14,7 @@ export class Cookies {
     return cookies
       .filter(
         cookie =>
-          (url === undefined || goesTo(cookie, new URL(url))) &&
+          (url === undefined || appliesTo(cookie, new URL(url))) &&
           (name === undefined || cookie.name === name) &&
           (domain === undefined || isWithin(cookie.domain.replace(/^\./, ''), domain.replace(/^\./, ''))) &&
           (path === undefined || cookie.path === path) &&
@@ -45,7 +45,7 @@ export class Cookies {
   async header(url: URL): Promise<string> {
     const cookies = await this.#all();
     return cookies
-      .filter(cookie => goesTo(cookie, url))
+      .filter(cookie => appliesTo(cookie, url))
       .map(({ name, value }) => `${name}=${value}`)
       .join('; ');
   }
@@ -58,7 +58,7 @@ export class Cookies {
 
 const isWithin = (host: string, domain: string) => host === domain || host.endsWith(`.${domain}`);
 
-function goesTo({ domain, path, secure }: Protocol.Network.Cookie, url: URL): boolean {
+function appliesTo({ domain, path, secure }: Protocol.Network.Cookie, url: URL): boolean {
   const host = domain.startsWith('.') ? isWithin(url.hostname, domain.slice(1)) : url.hostname === domain;
   const folder = path.endsWith('/') ? path : `${path}/`;
   return (

@@ -101,7 +101,7 @@ export function followDownloads(
   { browser, browserContextId, folder }: { browser: DevtoolsSession; browserContextId?: string; folder: string },
 ) {
   mkdirSync(folder, { recursive: true });
-  browser.tell('Browser.setDownloadBehavior', { behavior: 'allowAndName', browserContextId, downloadPath: folder, eventsEnabled: true });
+  browser.trySend('Browser.setDownloadBehavior', { behavior: 'allowAndName', browserContextId, downloadPath: folder, eventsEnabled: true });
   const begun = new Map<string, Protocol.Browser.downloadWillBeginPayload>();
   const items = new Map<string, DownloadItem>();
 
@@ -123,7 +123,7 @@ export function followDownloads(
 
   function offer(start: Protocol.Browser.downloadWillBeginPayload, { totalBytes }: Protocol.Browser.downloadProgressPayload) {
     const page = WebContents.ofFrame(start.frameId);
-    const cancel = () => browser.tell('Browser.cancelDownload', { guid: start.guid, browserContextId });
+    const cancel = () => browser.trySend('Browser.cancelDownload', { guid: start.guid, browserContextId });
     const item = new DownloadItem(start, join(folder, start.guid), page?.requests.documentResponse(start.url) ?? {}, totalBytes, cancel);
     const event = createEvent();
     session.emit('will-download', event, item, page);

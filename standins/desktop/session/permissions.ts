@@ -21,8 +21,8 @@ export type PermissionCheck = (
 export function guardPermissions(page: WebContents, session: DevtoolsSession) {
   const binding = `ask${randomBytes(8).toString('hex')}`;
   const answer = randomBytes(8).toString('hex');
-  session.tell('Runtime.addBinding', { name: binding });
-  session.tell('Page.addScriptToEvaluateOnNewDocument', { source: withSettings('permissions', { binding, answer }) });
+  session.trySend('Runtime.addBinding', { name: binding });
+  session.trySend('Page.addScriptToEvaluateOnNewDocument', { source: withSettings('permissions', { binding, answer }) });
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     const frame = page.frames.ofContext(executionContextId);
     if (name !== binding || !frame) return;
@@ -33,7 +33,7 @@ export function guardPermissions(page: WebContents, session: DevtoolsSession) {
       isCheck: boolean;
     };
     const decide = (allowed: boolean) =>
-      session.tell('Runtime.evaluate', {
+      session.trySend('Runtime.evaluate', {
         contextId: executionContextId,
         expression: `document.dispatchEvent(new CustomEvent('${answer}', { detail: [${id}, ${Boolean(allowed)}] }))`,
       });

@@ -2,7 +2,7 @@ import type { CustomScheme } from 'electron';
 import type { Protocol } from '../chromium/protocol';
 
 /** The address through which page scripts request the application's schemes; see `pages/schemes.ts`. */
-export const schemeDoor = 'https://desktop-schemes.invalid/';
+export const schemeProxyUrl = 'https://desktop-schemes.invalid/';
 
 type Handler = (request: Request) => Response | Promise<Response>;
 
@@ -25,14 +25,14 @@ export class ProtocolHandlers {
 
   schemes = () => [...this.#handlers.keys()];
   patterns = (): Protocol.Fetch.RequestPattern[] =>
-    this.#handlers.size ? [...this.schemes().map(scheme => ({ urlPattern: `${scheme}:*` })), { urlPattern: `${schemeDoor}*` }] : [];
+    this.#handlers.size ? [...this.schemes().map(scheme => ({ urlPattern: `${scheme}:*` })), { urlPattern: `${schemeProxyUrl}*` }] : [];
 
   /** The response to a request for one of the schemes, in the protocol's format. */
   async answer(
     { url, method, headers, postData }: Pick<Protocol.Network.Request, 'url' | 'method' | 'headers' | 'postData'>,
     initiatorOrigin?: string,
   ) {
-    const asked = url.startsWith(schemeDoor) ? url.slice(schemeDoor.length).replace('/', '://') : url;
+    const asked = url.startsWith(schemeProxyUrl) ? url.slice(schemeProxyUrl.length).replace('/', '://') : url;
     const handler = this.#handlers.get(asked.slice(0, asked.indexOf(':')));
     if (!handler) return undefined;
     const response = await handler(Object.assign(new Request(asked, { method, headers, body: postData }), { initiatorOrigin }));

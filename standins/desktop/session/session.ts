@@ -109,7 +109,7 @@ export class Session extends EventEmitter {
     const chromium = new ChromiumProcess({
       profile,
       switches,
-      onPopup: target => takePopup(target, targetId => chromium.browser.tell('Target.closeTarget', { targetId })),
+      onPopup: target => takePopup(target, targetId => chromium.browser.trySend('Target.closeTarget', { targetId })),
       onExit: code => {
         if (isReplaceable && !app.isEnding) return;
         this.#home = undefined;
@@ -132,7 +132,7 @@ export class Session extends EventEmitter {
         await new Promise(done => setTimeout(done, 20));
       copyFileSync(portFile, join(app.getPath('userData'), 'DevToolsActivePort'));
     }
-    return this.#furnished({ chromium });
+    return this.#configured({ chromium });
   }
 
   async #share(): Promise<Home> {
@@ -144,13 +144,13 @@ export class Session extends EventEmitter {
       // schemes without their own entry, which means WebSockets, use the SOCKS proxy
       ...(gate && { proxyServer: `http=direct://;https=direct://;socks=socks5://${gate}`, proxyBypassList: '<-loopback>' }),
     });
-    return this.#furnished({ chromium, contextId: browserContextId });
+    return this.#configured({ chromium, contextId: browserContextId });
   }
 
-  #furnished(home: Home): Home {
+  #configured(home: Home): Home {
     const { browser } = home.chromium;
     const browserContextId = home.contextId;
-    browser.tell('Browser.grantPermissions', { permissions: grantedByDefault, browserContextId });
+    browser.trySend('Browser.grantPermissions', { permissions: grantedByDefault, browserContextId });
     followDownloads(this, { browser, browserContextId, folder: join(app.getPath('userData'), 'profiles', 'downloads') });
     return home;
   }

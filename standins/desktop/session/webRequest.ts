@@ -60,7 +60,7 @@ export class WebRequest {
     if (!rule?.matches(details)) return Promise.resolve({});
     return new Promise(resolve => rule.listener(details as never, (verdict = {}) => resolve(verdict)));
   }
-  tell(moment: Moment, details: RequestDetails & { statusCode?: number; statusLine?: string; fromCache?: boolean; error?: string }) {
+  notify(moment: Moment, details: RequestDetails & { statusCode?: number; statusLine?: string; fromCache?: boolean; error?: string }) {
     const rule = this.#rules.get(moment);
     if (rule?.matches(details)) rule.listener(details as never, () => {});
   }

@@ -72,7 +72,7 @@ async function decide(socket: Socket, { host, port }: Target, handshake: Buffer,
   };
   const { cancel } = await webRequest.ask('onBeforeRequest', details);
   if (cancel) {
-    webRequest.tell('onErrorOccurred', { ...details, fromCache: false, error: 'net::ERR_BLOCKED_BY_CLIENT' });
+    webRequest.notify('onErrorOccurred', { ...details, fromCache: false, error: 'net::ERR_BLOCKED_BY_CLIENT' });
     return secure ? socket.destroy() : socket.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n');
   }
   const server = connect(port, host, () => server.write(handshake));

@@ -207,7 +207,7 @@ export class BrowserWindow extends EventEmitter {
     const area = workArea();
     const width = Math.min(bounds.width, area.width);
     const height = Math.min(bounds.height, area.height);
-    const within = (place: number, length: number, room: number) => Math.max(0, Math.min(place, room - length));
+    const within = (place: number, length: number, available: number) => Math.max(0, Math.min(place, available - length));
     const whole = workArea(true);
     this.#move({
       x: within(bounds.x + (whole.width - screen.width) / 2, width, area.width),
@@ -282,11 +282,11 @@ export class BrowserWindow extends EventEmitter {
     if (placement === 'fullscreen') this.emit('enter-full-screen');
     deskChanged();
   }
-  #resized(tell = false) {
+  #resized(emitEvents = false) {
     const { width, height } = this.getContentBounds();
     this.contentView.setBounds({ x: 0, y: 0, width, height });
     this.webContents.setSize({ width, height });
-    if (!tell) return;
+    if (!emitEvents) return;
     this.emit('resize');
     this.emit('resized');
   }

@@ -18,7 +18,7 @@ class BrowserAgentHttpError extends Error {
 }
 
 /** Wraps an operation so that it fails with the server's message or, if there is none, with `fallback`. */
-function saying<Args extends unknown[], Answer>(fallback: string, request: (...args: Args) => Promise<Answer>) {
+function withFallbackError<Args extends unknown[], Answer>(fallback: string, request: (...args: Args) => Promise<Answer>) {
   return async (...args: Args): Promise<Answer> => {
     try {
       return await request(...args);
@@ -44,29 +44,32 @@ export function normalizeSiteUrl(typed: string): string {
 
 /** Skills, their sharing, their plans and their runs. */
 export const automationApi = {
-  listBrowserSkills: saying('获取技能列表失败', async (...args: ArgsOf<'listBrowserSkills'>) => {
+  listBrowserSkills: withFallbackError('获取技能列表失败', async (...args: ArgsOf<'listBrowserSkills'>) => {
     const { skills = [], page = 1, ...rest } = await client.listBrowserSkills(...args);
     return { ...rest, skills, page };
   }),
-  getBrowserSkill: saying('获取技能失败', async (...args: ArgsOf<'getBrowserSkill'>) => (await client.getBrowserSkill(...args)).skill),
-  getBrowserSkillByName: saying('获取技能失败', async (name: string) => (await client.getBrowserSkillByName(name)).skill),
-  updateBrowserSkill: saying(
+  getBrowserSkill: withFallbackError(
+    '获取技能失败',
+    async (...args: ArgsOf<'getBrowserSkill'>) => (await client.getBrowserSkill(...args)).skill,
+  ),
+  getBrowserSkillByName: withFallbackError('获取技能失败', async (name: string) => (await client.getBrowserSkillByName(name)).skill),
+  updateBrowserSkill: withFallbackError(
     '保存技能失败',
     async (id: string, changes: BrowserSkillChanges) => (await client.updateBrowserSkill(id, changes)).skill,
   ),
-  deleteBrowserSkill: saying('删除技能失败', client.deleteBrowserSkill),
-  importBrowserSkill: saying(
+  deleteBrowserSkill: withFallbackError('删除技能失败', client.deleteBrowserSkill),
+  importBrowserSkill: withFallbackError(
     '导入技能失败',
     async (skill: PackagedSkill, requestKey?: string) => (await client.importBrowserSkill(skill, requestKey)).skill,
   ),
-  listBrowserSkillVersions: saying('获取版本历史失败', async (...args: ArgsOf<'listBrowserSkillVersions'>) => {
+  listBrowserSkillVersions: withFallbackError('获取版本历史失败', async (...args: ArgsOf<'listBrowserSkillVersions'>) => {
     const { versions = [], page = 1, hasMore } = await client.listBrowserSkillVersions(...args);
     return { versions, page, hasMore };
   }),
 
   /** Only a response that identifies the stored skill counts as success. */
   async saveBrowserRecording(content: Recording, requestKey?: string) {
-    const answer = await saying('保存网页录制失败', client.saveBrowserRecording)({ content }, requestKey);
+    const answer = await withFallbackError('保存网页录制失败', client.saveBrowserRecording)({ content }, requestKey);
     if (answer.recordingKey && answer.skill?.id) return answer;
     throw new Error('保存网页录制失败：服务端未返回已保存技能');
   },
@@ -77,23 +80,23 @@ export const automationApi = {
     const step = { id: `step-${Date.now()}-1`, action: 'navigate', intent: '打开网页', enabled: true, failurePolicy: 'stop', url };
     const spec = JSON.stringify({ meta: { name, source: 'manual' }, params: {}, steps: [step] });
     const about = { name, description: '手动创建的网页自动化技能', triggers: name, siteOrigin: new URL(url).origin, spec };
-    const create = saying('创建技能失败', client.createBrowserSkill);
+    const create = withFallbackError('创建技能失败', client.createBrowserSkill);
     return (await create({ ...about, createOnly: true, allowDuplicateName: true }, requestKey)).skill;
   },
 
-  getBrowserSkillShares: saying('获取共享状态失败', async (id: string): Promise<BrowserSkillShares> => {
+  getBrowserSkillShares: withFallbackError('获取共享状态失败', async (id: string): Promise<BrowserSkillShares> => {
     const { mode, departmentIds = [], memberIds = [], departments = [], members = [] } = await client.getBrowserSkillShares(id);
     const isKnown = mode === 'enterprise' || mode === 'department' || mode === 'member';
     return { mode: isKnown ? mode : 'private', departmentIds, memberIds, departments, members };
   }),
-  saveBrowserSkillShares: saying('保存共享范围失败', client.saveBrowserSkillShares),
+  saveBrowserSkillShares: withFallbackError('保存共享范围失败', client.saveBrowserSkillShares),
 
-  listServerRunPlans: saying('获取执行方案失败', async (id: string) => (await client.listServerRunPlans(id)).plans ?? []),
-  saveServerRunPlan: saying('暂时无法连接服务器', client.saveServerRunPlan),
-  deleteServerRunPlan: saying('暂时无法连接服务器', client.deleteServerRunPlan),
+  listServerRunPlans: withFallbackError('获取执行方案失败', async (id: string) => (await client.listServerRunPlans(id)).plans ?? []),
+  saveServerRunPlan: withFallbackError('暂时无法连接服务器', client.saveServerRunPlan),
+  deleteServerRunPlan: withFallbackError('暂时无法连接服务器', client.deleteServerRunPlan),
 
-  reportBrowserSkillRun: saying('上报执行结果失败', client.reportBrowserSkillRun),
-  listBrowserSkillRuns: saying('获取执行历史失败', async (query: { page?: number; pageSize?: number } = {}) => {
+  reportBrowserSkillRun: withFallbackError('上报执行结果失败', client.reportBrowserSkillRun),
+  listBrowserSkillRuns: withFallbackError('获取执行历史失败', async (query: { page?: number; pageSize?: number } = {}) => {
     const { runs = [], running = [], hasMore, page } = await client.listBrowserSkillRuns(query);
     return { runs, running, hasMore, page: Number(page) || query.page || 1 };
   }),

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type DiagnosticEvent, getDiagnosticsSnapshot, installUiDiagnostics, redactDiagnosticText, reportUiError } from '.';
 
-const told = (path: string, answer: object) => `${path}?answer=${encodeURIComponent(JSON.stringify(answer))}`;
+const respondingWith = (path: string, answer: object) => `${path}?answer=${encodeURIComponent(JSON.stringify(answer))}`;
 
 let token = 'one';
 /** The events that the server received, per delivery, and its response. */
@@ -74,13 +74,13 @@ test('events never leave under another account', async () => {
 });
 
 test('requests get an id and a trail; refusals and reported failures become events', async () => {
-  const answer = await fetch(told('/api/tasks/t1/x', { status: 500, body: {} }), { headers: { 'X-Request-ID': 'mine' } });
+  const answer = await fetch(respondingWith('/api/tasks/t1/x', { status: 500, body: {} }), { headers: { 'X-Request-ID': 'mine' } });
   expect(answer.status).toBe(500);
-  await fetch(told('/api/y', { body: { success: false, error: '余额不足', code: 'LOW' } }));
-  await fetch(told('/api/z', { delayMs: 500 }), { signal: AbortSignal.abort() }).catch(() => {});
+  await fetch(respondingWith('/api/y', { body: { success: false, error: '余额不足', code: 'LOW' } }));
+  await fetch(respondingWith('/api/z', { delayMs: 500 }), { signal: AbortSignal.abort() }).catch(() => {});
   await new Promise<void>(done => {
     const request = new XMLHttpRequest();
-    request.open('GET', told('/api/w', { status: 404 }));
+    request.open('GET', respondingWith('/api/w', { status: 404 }));
     request.onloadend = () => done();
     request.send();
   });

@@ -135,7 +135,7 @@ function createDiagnostics({ getToken, version, getVersion, platform, baseUrl }:
     }
   }
 
-  function leaveTrail(step: Omit<DiagnosticBreadcrumb, 'at'>) {
+  function addBreadcrumb(step: Omit<DiagnosticBreadcrumb, 'at'>) {
     trail = [...trail, { at: Date.now(), ...step } as DiagnosticBreadcrumb].slice(-mostBreadcrumbs);
   }
 
@@ -168,7 +168,7 @@ function createDiagnostics({ getToken, version, getVersion, platform, baseUrl }:
     waitUntil = 0;
     void deliver();
   });
-  return { capture, leaveTrail, snapshot };
+  return { capture, addBreadcrumb, snapshot };
 }
 
 type Diagnostics = ReturnType<typeof createDiagnostics>;
@@ -187,7 +187,7 @@ function describeAddress(address: string | URL, baseUrl: string) {
   return { url, owned, unwatched: owned && url.pathname.startsWith('/api/diagnostics/') };
 }
 
-function watchFetch(baseUrl: string, { capture, leaveTrail }: Diagnostics) {
+function watchFetch(baseUrl: string, { capture, addBreadcrumb }: Diagnostics) {
   const original = window.fetch;
   window.fetch = async (input, init) => {
     const { url, owned, unwatched } = describeAddress(input instanceof Request ? input.url : input, baseUrl);
@@ -211,7 +211,7 @@ function watchFetch(baseUrl: string, { capture, leaveTrail }: Diagnostics) {
         status: response.status,
         durationMs: Date.now() - startedAt,
       };
-      leaveTrail({ kind: 'request', ...result });
+      addBreadcrumb({ kind: 'request', ...result });
       if (!response.ok) capture(`HTTP ${response.status} ${context.method} ${url.pathname}`, { kind: 'http', ...result });
       else if (owned)
         void checkBusiness(response, failure => capture(failure.message, { ...result, kind: 'business', code: failure.code }));
@@ -347,9 +347,9 @@ function watchWebSockets({ capture }: Diagnostics) {
   };
 }
 
-function watchPage({ capture, leaveTrail }: Diagnostics) {
+function watchPage({ capture, addBreadcrumb }: Diagnostics) {
   window.addEventListener('hashchange', () =>
-    leaveTrail({ kind: 'navigation', route: redactDiagnosticText(location.hash.split('?')[0], 300) }),
+    addBreadcrumb({ kind: 'navigation', route: redactDiagnosticText(location.hash.split('?')[0], 300) }),
   );
   document.addEventListener(
     'click',
@@ -357,7 +357,7 @@ function watchPage({ capture, leaveTrail }: Diagnostics) {
       const element = target instanceof Element && target.closest('button, a, [data-diagnostic-action]');
       if (!element) return;
       const action = element.getAttribute('data-diagnostic-action') || element.tagName;
-      leaveTrail({ kind: 'click', action: redactDiagnosticText(action, 100) });
+      addBreadcrumb({ kind: 'click', action: redactDiagnosticText(action, 100) });
     },
     true,
   );

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { financeRequest, setAuthToken } from '.';
 
-const told = (answer: object) => `/x?answer=${encodeURIComponent(JSON.stringify(answer))}`;
+const respondingWith = (answer: object) => `/x?answer=${encodeURIComponent(JSON.stringify(answer))}`;
 
 test.each([
   ['an error page', { status: 502, body: '<h1>' }, '请求失败 (502)'],
@@ -9,12 +9,12 @@ test.each([
   ['a message', { status: 400, body: { message: '金额有误', error: 'x' } }, '金额有误'],
   ['an error text', { status: 400, body: { error: '金额有误' } }, '金额有误'],
 ])('%s fails in words', async (_case, answer, message) => {
-  await expect(financeRequest(told(answer))).rejects.toThrow(message);
+  await expect(financeRequest(respondingWith(answer))).rejects.toThrow(message);
 });
 
 test('an empty answer is an empty envelope, and a lost connection is explained', async () => {
   setAuthToken('t');
-  expect(await financeRequest(told({ status: 200 }))).toEqual({});
+  expect(await financeRequest(respondingWith({ status: 200 }))).toEqual({});
   await expect(financeRequest('/x', { signal: AbortSignal.abort() })).rejects.toThrow('网络错误，请确认后端服务已启动: ');
   vi.spyOn(window, 'fetch').mockRejectedValueOnce(new TypeError('Failed to fetch'));
   await expect(financeRequest('/x')).rejects.toThrow('网络错误，请确认后端服务已启动: 连接已断开');

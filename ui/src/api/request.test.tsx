@@ -13,7 +13,7 @@ import {
   setAuthToken,
 } from '.';
 
-const told = (path: string, answer: object) => `${path}?answer=${encodeURIComponent(JSON.stringify(answer))}`;
+const respondingWith = (path: string, answer: object) => `${path}?answer=${encodeURIComponent(JSON.stringify(answer))}`;
 const expired = vi.fn();
 const projectDeleted = vi.fn();
 const onDeleted = (event: Event) => projectDeleted((event as CustomEvent).detail);
@@ -33,7 +33,7 @@ test.each([
   ['an answer that is no JSON', { body: '<p>' }, {}],
   ['a record', { body: { a: 1 } }, { a: 1 }],
 ])('%s becomes a record', async (_case, answer, expected) => {
-  expect(await apiRequest(told('/api/x', answer))).toEqual(expected);
+  expect(await apiRequest(respondingWith('/api/x', answer))).toEqual(expected);
 });
 
 test.each([
@@ -46,7 +46,7 @@ test.each([
   ],
   ['details before errors', { status: 400, body: { error: '不行', details: 1, errors: 2 } }, { message: '不行', status: 400, details: 1 }],
 ])('a refusal with %s', async (_case, answer, expected) => {
-  const error = await apiRequest(told('/api/x', answer)).catch(failure => failure);
+  const error = await apiRequest(respondingWith('/api/x', answer)).catch(failure => failure);
   expect({ message: error.message, ...error }).toEqual({ name: 'ApiError', ...expected });
 });
 
@@ -60,14 +60,14 @@ describe('401', () => {
   test.each(Object.entries(refusals))('%s signs out, with the feedback draft', async (_name, send) => {
     setAuthToken('old');
     sessionStorage.setItem('qiwu-feedback-draft', 'x');
-    await expect(send(told('/api/x', { status: 401, body: { error: '登录已失效' } }))).rejects.toThrow('登录已失效');
+    await expect(send(respondingWith('/api/x', { status: 401, body: { error: '登录已失效' } }))).rejects.toThrow('登录已失效');
     expect([getAuthToken(), sessionStorage.getItem('qiwu-feedback-draft')]).toEqual(['', null]);
     expect(expired).toHaveBeenCalledOnce();
   });
 
   test.each(Object.entries(refusals))('a late one of %s leaves the account that has signed in meanwhile', async (_name, send) => {
     setAuthToken('old');
-    const late = send(told('/api/x', { status: 401, delayMs: 150 })).catch(() => {});
+    const late = send(respondingWith('/api/x', { status: 401, delayMs: 150 })).catch(() => {});
     setAuthToken('new');
     await late;
     expect(getAuthToken()).toBe('new');
@@ -81,13 +81,13 @@ test.each([
   ['its id in the body', '/api/enterprise/code/releases', { projectId: 'p1' }, 'p1'],
   ['no id', '/api/enterprise/code/releases', undefined, ''],
 ])('a deleted code project is announced, with %s', async (_case, path, body, projectId) => {
-  const answer = told(path, { status: 404, body: { error: '该项目不存在' } });
+  const answer = respondingWith(path, { status: 404, body: { error: '该项目不存在' } });
   await expect(apiRequest(answer, { method: 'POST', body })).rejects.toMatchObject({ code: 'CODE_PROJECT_DELETED' });
   expect(projectDeleted).toHaveBeenCalledExactlyOnceWith({ projectId });
 });
 
 test('elsewhere the same answer is an ordinary refusal', async () => {
-  const answer = told('/api/enterprise/ai-apps', { status: 404, body: { error: '应用已被删除', code: 'GONE' } });
+  const answer = respondingWith('/api/enterprise/ai-apps', { status: 404, body: { error: '应用已被删除', code: 'GONE' } });
   await expect(apiRequest(answer)).rejects.toMatchObject({ code: 'GONE' });
   expect(projectDeleted).not.toHaveBeenCalled();
 });

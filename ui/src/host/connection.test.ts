@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createConnection } from './connection';
 
 test('a server that keeps silent is out of reach, one that refuses is not', async () => {
-  const connection = createConnection({ patienceMs: 20 });
+  const connection = createConnection({ timeoutMs: 20 });
   await expect(connection.watch(new Promise(() => {}))).rejects.toThrow(TypeError);
   expect(connection.isOnline()).toBe(false);
   await expect(connection.watch(Promise.reject(new Error('没有权限')))).rejects.toThrow('没有权限');

@@ -4,7 +4,7 @@ import { useSyncExternalStore } from 'react';
 const isConnectionFailure = (error: unknown): boolean => error instanceof TypeError;
 
 /** Tracks whether the server is reachable, based on the page's regular requests. */
-export function createConnection({ patienceMs = 20_000 } = {}) {
+export function createConnection({ timeoutMs = 20_000 } = {}) {
   const callbacks = new Set<() => void>();
   let online = true;
   let recoveries = 0;
@@ -25,7 +25,7 @@ export function createConnection({ patienceMs = 20_000 } = {}) {
     async watch<Answer>(request: Promise<Answer>): Promise<Answer> {
       let timer: ReturnType<typeof setTimeout> | undefined;
       const silence = new Promise<never>((_, reject) => {
-        timer = setTimeout(() => reject(new TypeError('The server keeps silent')), patienceMs);
+        timer = setTimeout(() => reject(new TypeError('The server keeps silent')), timeoutMs);
       });
       try {
         const answer = await Promise.race([request, silence]);

@@ -5,15 +5,15 @@ import { desktopBridge } from '../kit';
 export const qiwu = desktopBridge as Qiwu | undefined;
 
 /** Some bridge listeners can't be removed, so each is registered once per page and shared by all subscribers. */
-function share<Heard>(listen: ((callback: (heard: Heard) => void) => void) | undefined) {
-  const callbacks = new Set<(heard: Heard) => void>();
+function share<Payload>(listen: ((callback: (payload: Payload) => void) => void) | undefined) {
+  const callbacks = new Set<(payload: Payload) => void>();
   let listening = false;
-  return (callback: (heard: Heard) => void): (() => void) => {
+  return (callback: (payload: Payload) => void): (() => void) => {
     callbacks.add(callback);
     if (!listening) {
       listening = true;
-      listen?.(heard => {
-        for (const each of [...callbacks]) each(heard);
+      listen?.(payload => {
+        for (const each of [...callbacks]) each(payload);
       });
     }
     return () => callbacks.delete(callback);

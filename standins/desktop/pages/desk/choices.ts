@@ -10,7 +10,7 @@ export function showChoices({ page, at, options, selected }: Extract<ToViewer, {
   const choose = (steps?: number) => {
     list.remove();
     removeEventListener('pointerdown', outside, true);
-    link.tell({ do: 'choice', page, steps });
+    link.send({ do: 'choice', page, steps });
   };
   const outside = (event: Event) => {
     if (!list.contains(event.target as Node)) choose();

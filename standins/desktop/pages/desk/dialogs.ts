@@ -34,7 +34,7 @@ function box(title: string, ...content: (Node | false | undefined)[]) {
 
 function messageBox({ id, title, message, detail, buttons, defaultButton, cancelButton, checkbox }: DrawnDialog, link: Link) {
   const check = make('input', { type: 'checkbox' });
-  const answer = (button: number) => () => link.tell({ do: 'answer', dialog: id, button, checked: check.checked });
+  const answer = (button: number) => () => link.send({ do: 'answer', dialog: id, button, checked: check.checked });
   const choices = buttons.map((text, at) => {
     const button = make('button', { onclick: answer(at) }, text);
     button.classList.toggle('default', at === defaultButton);
@@ -55,8 +55,8 @@ function fileDialog(dialog: DrawnDialog, link: Link) {
   const { id, kind, extensions, files, folders, several } = dialog;
   const chosen = new Set<string>();
   let folder = dialog.folder;
-  const go = (path: string) => link.tell({ do: 'list', path });
-  const answer = (paths: string[]) => link.tell({ do: 'answer', dialog: id, paths });
+  const go = (path: string) => link.send({ do: 'list', path });
+  const answer = (paths: string[]) => link.send({ do: 'answer', dialog: id, paths });
 
   const address = make('input', { value: folder, onchange: () => go(address.value) });
   const name = make('input', { className: 'name', value: dialog.fileName, placeholder: '文件名' });
@@ -78,7 +78,7 @@ function fileDialog(dialog: DrawnDialog, link: Link) {
     {
       onclick: () => {
         const made = prompt('新文件夹的名称');
-        if (made) link.tell({ do: 'makeFolder', path: `${folder.replace(/\/$/, '')}/${made}` });
+        if (made) link.send({ do: 'makeFolder', path: `${folder.replace(/\/$/, '')}/${made}` });
       },
     },
     '新建文件夹',

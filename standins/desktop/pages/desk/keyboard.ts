@@ -20,26 +20,26 @@ export function createKeyboard(link: Link, desktop: HTMLElement) {
     const pastes = (event.ctrlKey || event.metaKey) && key.toLowerCase() === 'v';
     if (pastes) return; // the browser reports the pasted content in a separate event
     event.preventDefault();
-    link.tell({ do: 'key', type, key, code, keyCode, location, repeat, modifiers: modifiersOf(event) });
+    link.send({ do: 'key', type, key, code, keyCode, location, repeat, modifiers: modifiersOf(event) });
   };
   field.onkeydown = event => pass(event, 'keyDown');
   field.onkeyup = event => pass(event, 'keyUp');
-  field.addEventListener('compositionupdate', ({ data }) => link.tell({ do: 'compose', text: data }));
+  field.addEventListener('compositionupdate', ({ data }) => link.send({ do: 'compose', text: data }));
   field.addEventListener('compositionend', ({ data }) => {
-    link.tell(data ? { do: 'write', text: data } : { do: 'compose', text: '' });
+    link.send(data ? { do: 'write', text: data } : { do: 'compose', text: '' });
     field.value = '';
   });
   field.oninput = event => {
     // text from neither a key nor an input method: emoji pickers, dictation
     const { isComposing, data, inputType } = event as InputEvent;
-    if (!isComposing && data && inputType === 'insertText') link.tell({ do: 'write', text: data });
+    if (!isComposing && data && inputType === 'insertText') link.send({ do: 'write', text: data });
     if (!isComposing) field.value = '';
   };
   field.onpaste = async event => {
     event.preventDefault();
     const text = event.clipboardData?.getData('text/plain') ?? '';
     const picture = Array.from(event.clipboardData?.files ?? []).find(({ type }) => type.startsWith('image/'));
-    link.tell({ do: 'paste', text, picture: picture && (await toPng(picture)) });
+    link.send({ do: 'paste', text, picture: picture && (await toPng(picture)) });
   };
 
   // a clicked desktop button must not keep the keyboard focus

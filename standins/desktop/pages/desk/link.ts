@@ -2,34 +2,34 @@ import type { FromViewer, ToViewer } from '../../desk/deskMessages';
 
 /** The connection to the main process. */
 export interface Link {
-  tell(message: FromViewer): void;
+  send(message: FromViewer): void;
 }
-interface Heard {
+interface LinkListener {
   message(message: ToViewer): void;
   picture(page: number, jpeg: Blob): void;
   /** Called when the application has exited or restarted. */
   state(open: boolean): void;
 }
 
-export function connect(heard: Heard): Link {
+export function connect(listener: LinkListener): Link {
   let socket: WebSocket;
   const open = () => {
     socket = new WebSocket(new URL('view', location.href.replace(/^http/, 'ws')));
     socket.binaryType = 'arraybuffer';
-    socket.onopen = () => heard.state(true);
+    socket.onopen = () => listener.state(true);
     socket.onclose = () => {
-      heard.state(false);
+      listener.state(false);
       setTimeout(open, 1000);
     };
     socket.onmessage = ({ data }) => {
-      if (typeof data === 'string') return heard.message(JSON.parse(data));
+      if (typeof data === 'string') return listener.message(JSON.parse(data));
       const page = new DataView(data as ArrayBuffer).getUint32(0, true);
-      heard.picture(page, new Blob([(data as ArrayBuffer).slice(4)], { type: 'image/jpeg' }));
+      listener.picture(page, new Blob([(data as ArrayBuffer).slice(4)], { type: 'image/jpeg' }));
     };
   };
   open();
   return {
-    tell: message => {
+    send: message => {
       if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
     },
   };

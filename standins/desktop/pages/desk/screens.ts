@@ -12,10 +12,10 @@ export function createScreens(link: Link, onPress: (x: number, y: number) => voi
 
   function create(page: number): HTMLCanvasElement {
     const canvas = make('canvas', { className: 'page' });
-    const tell = (event: MouseEvent, rest: Pick<MouseMessage, 'kind'> & Partial<MouseMessage>) => {
+    const sendMouse = (event: MouseEvent, rest: Pick<MouseMessage, 'kind'> & Partial<MouseMessage>) => {
       const { left, top, width } = canvas.getBoundingClientRect();
       const scale = canvas.offsetWidth / (width || 1);
-      link.tell({
+      link.send({
         do: 'mouse',
         window: Number(canvas.closest<HTMLElement>('.window')?.dataset.id),
         page,
@@ -36,7 +36,7 @@ export function createScreens(link: Link, onPress: (x: number, y: number) => voi
         requestAnimationFrame(() => {
           const newest = moved!;
           moved = undefined;
-          tell(newest, { kind: 'move', button: newest.buttons & 1 ? 'left' : 'none' });
+          sendMouse(newest, { kind: 'move', button: newest.buttons & 1 ? 'left' : 'none' });
         });
       moved = event;
     };
@@ -47,16 +47,16 @@ export function createScreens(link: Link, onPress: (x: number, y: number) => voi
     // only mouse events carry the click count
     canvas.onmousedown = event => {
       event.preventDefault();
-      tell(event, { kind: 'press', button: buttonNames[event.button], clicks: Math.max(1, event.detail) });
+      sendMouse(event, { kind: 'press', button: buttonNames[event.button], clicks: Math.max(1, event.detail) });
     };
-    canvas.onmouseup = event => tell(event, { kind: 'release', button: buttonNames[event.button], clicks: Math.max(1, event.detail) });
+    canvas.onmouseup = event => sendMouse(event, { kind: 'release', button: buttonNames[event.button], clicks: Math.max(1, event.detail) });
     canvas.oncontextmenu = event => event.preventDefault();
     canvas.addEventListener(
       'wheel',
       event => {
         event.preventDefault();
         const unit = event.deltaMode === WheelEvent.DOM_DELTA_LINE ? 40 : 1;
-        tell(event, { kind: 'wheel', deltaX: event.deltaX * unit, deltaY: event.deltaY * unit });
+        sendMouse(event, { kind: 'wheel', deltaX: event.deltaX * unit, deltaY: event.deltaY * unit });
       },
       { passive: false },
     );
@@ -69,7 +69,7 @@ export function createScreens(link: Link, onPress: (x: number, y: number) => voi
       const hand = (file: File) =>
         fetch(`files/${encodeURIComponent(file.name)}`, { method: 'POST', body: file }).then(answer => answer.text());
       const files = await Promise.all(Array.from(event.dataTransfer?.files ?? [], hand));
-      if (files.length) link.tell({ do: 'drop', page, ...at, files });
+      if (files.length) link.send({ do: 'drop', page, ...at, files });
     };
     return canvas;
   }
@@ -89,7 +89,7 @@ export function createScreens(link: Link, onPress: (x: number, y: number) => voi
         canvas.getContext('2d', { alpha: false })!.drawImage(picture, 0, 0);
         picture.close();
       } finally {
-        link.tell({ do: 'drawn', page });
+        link.send({ do: 'drawn', page });
       }
     },
     keep(pages: Set<number>) {

@@ -35,9 +35,9 @@ export function createStrip(link: Link, desktop: HTMLElement) {
       {
         className: 'choices',
         style: { right: '12px', bottom: notes.style.bottom },
-        onmouseleave: () => link.tell({ do: 'trayMenu', tray }),
+        onmouseleave: () => link.send({ do: 'trayMenu', tray }),
       },
-      ...labels.map(label => make('button', { onclick: () => link.tell({ do: 'trayMenu', tray, label }) }, label)),
+      ...labels.map(label => make('button', { onclick: () => link.send({ do: 'trayMenu', tray, label }) }, label)),
     );
 
   return {
@@ -54,7 +54,7 @@ export function createStrip(link: Link, desktop: HTMLElement) {
               {
                 className: focused ? 'focused' : '',
                 title,
-                onclick: () => link.tell({ do: 'window', window: id, action: focused ? 'minimize' : 'focus' }),
+                onclick: () => link.send({ do: 'window', window: id, action: focused ? 'minimize' : 'focus' }),
               },
               title,
             ),
@@ -64,7 +64,7 @@ export function createStrip(link: Link, desktop: HTMLElement) {
         ...desk.trays.map(({ icon, toolTip, bounds }, tray) => {
           const press = (kind: 'click' | 'right-click' | 'double-click') => (event: Event) => {
             event.preventDefault();
-            link.tell({ do: 'tray', tray, kind });
+            link.send({ do: 'tray', tray, kind });
           };
           const style = { left: px(bounds.x), width: px(bounds.width), height: px(bounds.height) };
           return make(
@@ -79,13 +79,13 @@ export function createStrip(link: Link, desktop: HTMLElement) {
           note(
             title,
             body,
-            () => link.tell({ do: 'notification', at, open: true }),
-            () => link.tell({ do: 'notification', at, open: false }),
+            () => link.send({ do: 'notification', at, open: true }),
+            () => link.send({ do: 'notification', at, open: false }),
           ),
         ),
         ...desk.trays.flatMap(({ menu }, tray) => (menu ? [trayMenu(menu, tray)] : [])),
         ...desk.trays.flatMap(({ balloon }, tray) => {
-          const close = () => link.tell({ do: 'balloon', tray });
+          const close = () => link.send({ do: 'balloon', tray });
           return balloon ? [note(balloon.title, balloon.content, close, close)] : [];
         }),
       );

@@ -17,7 +17,7 @@ export function createWindows(link: Link, screens: Screens, desktop: HTMLElement
     const frame = frames.get(id);
     if (!window || !frame || window.fullscreen || window.maximized) return;
     const start = window.bounds;
-    const [least, leastHeight] = [Math.max(120, window.least[0]), Math.max(60, window.least[1])];
+    const [least, minHeight] = [Math.max(120, window.least[0]), Math.max(60, window.least[1])];
     let planned = false;
     let bounds = start;
     held = id;
@@ -26,7 +26,7 @@ export function createWindows(link: Link, screens: Screens, desktop: HTMLElement
       const y = (event.clientY - startY) / scale();
       const width = edge.includes('e') ? start.width + x : edge.includes('w') ? start.width - x : start.width;
       const height = edge.includes('s') ? start.height + y : edge.includes('n') ? start.height - y : start.height;
-      const size = { width: edge ? Math.max(least, width) : width, height: edge ? Math.max(leastHeight, height) : height };
+      const size = { width: edge ? Math.max(least, width) : width, height: edge ? Math.max(minHeight, height) : height };
       bounds = {
         x: Math.round(edge === '' ? start.x + x : edge.includes('w') ? start.x + start.width - size.width : start.x),
         y: Math.round(edge === '' ? Math.max(0, start.y + y) : edge.includes('n') ? start.y + start.height - size.height : start.y),
@@ -38,7 +38,7 @@ export function createWindows(link: Link, screens: Screens, desktop: HTMLElement
       planned = true;
       setTimeout(() => {
         planned = false;
-        link.tell({ do: 'place', window: id, bounds });
+        link.send({ do: 'place', window: id, bounds });
       }, 50);
     };
     const end = () => {
@@ -52,18 +52,18 @@ export function createWindows(link: Link, screens: Screens, desktop: HTMLElement
 
   function build(window: DrawnWindow): HTMLElement {
     const { id } = window;
-    const act = (action: 'minimize' | 'maximize' | 'close') => () => link.tell({ do: 'window', window: id, action });
+    const act = (action: 'minimize' | 'maximize' | 'close') => () => link.send({ do: 'window', window: id, action });
     const button = (text: string, title: string, action: 'minimize' | 'maximize' | 'close') =>
       make('button', { className: action, title, onclick: act(action), onpointerdown: event => event.stopPropagation() }, text);
     const bar = make(
       'header',
       {
         onpointerdown: event => {
-          link.tell({ do: 'window', window: id, action: 'focus' });
+          link.send({ do: 'window', window: id, action: 'focus' });
           follow(id, '', event.clientX, event.clientY);
         },
         ondblclick: () => {
-          if (known.get(id)?.can.maximize) link.tell({ do: 'window', window: id, action: 'maximize' });
+          if (known.get(id)?.can.maximize) link.send({ do: 'window', window: id, action: 'maximize' });
         },
       },
       make('span'),

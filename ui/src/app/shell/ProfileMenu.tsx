@@ -58,7 +58,7 @@ export function ProfileMenu(props: ProfileMenuProps) {
         </Box>
       </Box>
       {walletCents !== undefined && (
-        <MenuItem data-opens-section="" onClick={and(props.onOpenWallet)}>
+        <MenuItem data-opens-page="" onClick={and(props.onOpenWallet)}>
           钱包余额
           <Box component="span" sx={{ fontFamily: '"Roboto", "Helvetica Neue", Arial, sans-serif', fontVariantNumeric: 'tabular-nums' }}>
             {formatYuanFromCents(walletCents)}
@@ -73,7 +73,7 @@ export function ProfileMenu(props: ProfileMenuProps) {
       <MenuItem onClick={and(props.onEditProfile)}>编辑个人资料</MenuItem>
       <MenuItem onClick={and(props.onNewAccount)}>创建新账号</MenuItem>
       {props.ambassadorActive && (
-        <MenuItem data-opens-section="" onClick={and(props.onOpenAmbassador)}>
+        <MenuItem data-opens-page="" onClick={and(props.onOpenAmbassador)}>
           代理中心
         </MenuItem>
       )}

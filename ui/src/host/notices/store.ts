@@ -40,7 +40,7 @@ const mostNotices = 100;
 /** How many ids of cleared entries are remembered, since the server keeps sending those entries. */
 const mostCleared = 500;
 const serverPrefixes = ['enterprise-notification-', 'enterprise-task-'];
-const comesBack = (id: string) => id.startsWith('scheduled-run-') || serverNoticeId(id) !== undefined;
+const isResentByServer = (id: string) => id.startsWith('scheduled-run-') || serverNoticeId(id) !== undefined;
 const noticeStorageKey = 'qiwu-desktop-notices-v2';
 const clearedStorageKey = 'qiwu-desktop-notices-cleared';
 
@@ -58,14 +58,14 @@ export function createNoticeStore({ bridge, onUpdate }: Options) {
   let installed = false;
   const subscribers = new Set<() => void>();
 
-  const tell = () => {
+  const notify = () => {
     for (const each of [...subscribers]) each();
   };
   const keyOf = (start: string, userId: string) => `${start}:${encodeURIComponent(userId)}`;
   function put(next: DesktopNotice[]) {
     list = next.slice(0, mostNotices);
     if (owner) jsonStorage.set(keyOf(noticeStorageKey, owner.userId), list);
-    tell();
+    notify();
   }
   /** Applies `change` to every entry; stores nothing if none changed. */
   function change(change: (notice: DesktopNotice) => DesktopNotice) {
@@ -111,7 +111,7 @@ export function createNoticeStore({ bridge, onUpdate }: Options) {
       list = valid ? readList(jsonStorage.get(keyOf(noticeStorageKey, valid.userId), [])) : [];
       const gone = valid ? jsonStorage.get<unknown>(keyOf(clearedStorageKey, valid.userId), []) : [];
       cleared = new Set(Array.isArray(gone) ? gone : []);
-      tell();
+      notify();
     },
     countUnreadNotices: () => list.filter(notice => !notice.read).length,
     countAppUnreadNotices(): Record<string, number> {
@@ -125,14 +125,14 @@ export function createNoticeStore({ bridge, onUpdate }: Options) {
     markAppNoticesRead(appKey: string) {
       const key = appKey.trim();
       if (!key) return;
-      const isMeant = ({ read, target }: DesktopNotice) => !read && target?.section === 'apps' && target.appKey === key;
-      change(notice => (isMeant(notice) ? { ...notice, read: true } : notice));
+      const isUnreadOfApplication = ({ read, target }: DesktopNotice) => !read && target?.section === 'apps' && target.appKey === key;
+      change(notice => (isUnreadOfApplication(notice) ? { ...notice, read: true } : notice));
     },
     retargetNotice: (id: string, target: NoticeTarget) =>
       change(notice => (notice.id === id && !isSame(notice.target, target) ? { ...notice, target } : notice)),
     /** Empties the list. Entries from the server stay hidden, although the server keeps sending them. */
     clearDesktopNotices() {
-      cleared = new Set([...cleared, ...list.map(({ id }) => id).filter(comesBack)].slice(-mostCleared));
+      cleared = new Set([...cleared, ...list.map(({ id }) => id).filter(isResentByServer)].slice(-mostCleared));
       if (owner) jsonStorage.set(keyOf(clearedStorageKey, owner.userId), [...cleared]);
       put([]);
     },

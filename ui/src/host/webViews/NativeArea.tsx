@@ -50,9 +50,9 @@ export function NativeArea({ owner, shown = true, children }: { owner: string; s
 
   useEffect(
     () =>
-      qiwu?.browser.onOverlayFrozen(({ frozen, image, requestId, owner: meant }) => {
+      qiwu?.browser.onOverlayFrozen(({ frozen, image, requestId, owner: frozenOwner }) => {
         if (!frozen) setStill(undefined);
-        else if (meant === owner && image && typeof requestId === 'number') setStill({ image, requestId });
+        else if (frozenOwner === owner && image && typeof requestId === 'number') setStill({ image, requestId });
       }),
     [owner],
   );

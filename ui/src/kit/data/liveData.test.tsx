@@ -238,14 +238,14 @@ test('a stopped stream makes way for the next at once', async () => {
 
 test('a stream runs once, hands over its messages, and a stop is no failure', async () => {
   const end = later<string>();
-  const heard: string[] = [];
+  const received: string[] = [];
   let send = (_text: string) => {};
   const work = vi.fn((_input: string, onMessage: (text: string) => void, signal: AbortSignal) => {
     send = onMessage;
     signal.addEventListener('abort', () => end.reject(new DOMException('', 'AbortError')));
     return end.promise;
   });
-  const hook = await renderHook(() => useStream(work, (text: string) => heard.push(text), '生成失败'));
+  const hook = await renderHook(() => useStream(work, (text: string) => received.push(text), '生成失败'));
   const run = hook.current.run('写一段话');
   void hook.current.run('写一段话');
   await until(() => hook.current.running);
@@ -254,7 +254,7 @@ test('a stream runs once, hands over its messages, and a stop is no failure', as
   send('太晚了');
   expect(await run).toMatchObject({ ok: false, reported: true, error: '' });
   await until(() => !hook.current.running);
-  expect([heard, work.mock.calls.length, hook.current.error]).toEqual([['你好'], 1, undefined]);
+  expect([received, work.mock.calls.length, hook.current.error]).toEqual([['你好'], 1, undefined]);
   work.mockImplementationOnce(async () => {
     throw new Error('余额不足');
   });

@@ -45,7 +45,7 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
   const instance = useId();
   const queryKey = useMemo(() => keyOf(name, owner, instance, resetKey), [name, owner, instance, resetKey]);
   const latest = useLatest({ ...options, idOf });
-  const told = useRef<string>(undefined);
+  const reportedFailure = useRef<string>(undefined);
 
   const query = useInfiniteQuery({
     queryKey,
@@ -68,18 +68,18 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
       const { idOf } = latest.current;
       client.setQueryData<Pages<Item, Extra>>(queryKey, old => {
         if (!old || old.pages.length === 0) return old;
-        const news = new Map(items.map(item => [idOf(item), item]));
+        const updates = new Map(items.map(item => [idOf(item), item]));
         const pages = old.pages.map(page => ({
           ...page,
           items: page.items.map(item => {
             const id = idOf(item);
-            const changed = news.get(id);
+            const changed = updates.get(id);
             if (changed === undefined) return item;
-            news.delete(id);
+            updates.delete(id);
             return changed;
           }),
         }));
-        return { ...old, pages: [{ ...pages[0], items: [...news.values(), ...pages[0].items] }, ...pages.slice(1)] };
+        return { ...old, pages: [{ ...pages[0], items: [...updates.values(), ...pages[0].items] }, ...pages.slice(1)] };
       });
     },
     [client, queryKey, latest],
@@ -93,11 +93,11 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
       if (client.isFetching({ queryKey }) > 0) return;
       try {
         const page = await latest.current.fetchPage(1, undefined, control.signal);
-        told.current = undefined;
+        reportedFailure.current = undefined;
         if (!control.signal.aborted) put(page.items);
       } catch (error) {
-        if (control.signal.aborted || told.current === resetKey) return;
-        told.current = resetKey;
+        if (control.signal.aborted || reportedFailure.current === resetKey) return;
+        reportedFailure.current = resetKey;
         toast.error(sentenceOf(error, latest.current.errorMessage));
       }
     }, refreshEvery);

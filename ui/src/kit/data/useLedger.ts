@@ -72,7 +72,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
   const [stored, setPlace] = useState<Place<Filters>>({ start: filters, changes: {}, page: 1, pageSize: options.pageSize ?? 20 });
   let place = stored;
   if (!isEqual(stored.start, filters)) {
-    place = { ...stored, start: filters, changes: changesThatStay(stored, filters), page: 1 };
+    place = { ...stored, start: filters, changes: retainedChanges(stored, filters), page: 1 };
     setPlace(place);
   }
   const { page, pageSize } = place;
@@ -80,8 +80,8 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
   const question: Query<Filters> = local ? { ...place.start, page: 1, pageSize: options.pageSize ?? 20 } : { ...current, page, pageSize };
 
   const [asked, setAsked] = useState(false);
-  const asking = useRef(false);
-  const told = useRef<unknown>(undefined);
+  const isManualReload = useRef(false);
+  const reportedFailure = useRef<unknown>(undefined);
   const latest = useLatest(load);
   const queryKey = keyOf(name, owner, instance, question);
   const query = useQuery({
@@ -91,13 +91,13 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
     queryFn: async ({ signal }): Promise<Page<Row, Extra>> => {
       try {
         const answer = await latest.current(question, signal);
-        told.current = undefined;
+        reportedFailure.current = undefined;
         return local ? answer : asOnePage(answer, page, pageSize);
       } catch (error) {
         // An auto-reloading list reports a failure once, not every few seconds.
-        const news = asking.current || !isEqual(told.current, question);
-        if (!signal.aborted && failure === 'toast' && news) toast.error(sentenceOf(error, failureText));
-        if (!signal.aborted) told.current = question;
+        const isNewFailure = isManualReload.current || !isEqual(reportedFailure.current, question);
+        if (!signal.aborted && failure === 'toast' && isNewFailure) toast.error(sentenceOf(error, failureText));
+        if (!signal.aborted) reportedFailure.current = question;
         throw error;
       }
     },
@@ -128,9 +128,9 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
 
   const reload = useCallback(async () => {
     setAsked(true);
-    asking.current = true;
+    isManualReload.current = true;
     await refetch();
-    asking.current = false;
+    isManualReload.current = false;
     setAsked(false);
   }, [refetch]);
 
@@ -186,7 +186,7 @@ function asOnePage<Answer extends Page<unknown>>(answer: Answer, page: number, p
 }
 
 /** Keeps the user's filter choices, except for filters that have just been changed from outside. */
-function changesThatStay<Filters extends object>({ start, changes }: Place<Filters>, next: Filters): Partial<Filters> {
+function retainedChanges<Filters extends object>({ start, changes }: Place<Filters>, next: Filters): Partial<Filters> {
   const entries = Object.entries(changes) as [keyof Filters, unknown][];
   return Object.fromEntries(entries.filter(([key]) => isEqual(start[key], next[key]))) as Partial<Filters>;
 }

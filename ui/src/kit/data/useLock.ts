@@ -11,19 +11,19 @@ interface Locks {
 export function createLocks(): Locks {
   const taken = new Set<string>();
   const listeners = new Set<() => void>();
-  const tell = () => {
+  const notify = () => {
     for (const listener of listeners) listener();
   };
   return {
     take(name) {
       if (taken.has(name)) return false;
       taken.add(name);
-      tell();
+      notify();
       return true;
     },
     release(name) {
       taken.delete(name);
-      tell();
+      notify();
     },
     isTaken: name => taken.has(name),
     subscribe(onChange) {

@@ -29,12 +29,12 @@ test.each([
   ['the server’s sentence', refusal(409, '车牌号已存在'), undefined, { error: '车牌号已存在', reported: true }, ['车牌号已存在']],
   ['its own one without a connection', new TypeError('Failed to fetch'), undefined, { error: '保存失败', reported: true }, ['保存失败']],
   ['nothing when the caller shows it', refusal(409, '车牌号已存在'), 'caller' as const, { error: '车牌号已存在', reported: false }, []],
-])('a failure never rejects and tells %s', async (_what, cause, report, outcome, told) => {
+])('a failure never rejects and tells %s', async (_what, cause, report, outcome, expectedToasts) => {
   const hook = await renderHook(() => useSave('cars', () => Promise.reject(cause), { failure: '保存失败', report, success: '已保存' }));
   expect(await hook.current.run('甲')).toEqual({ ok: false, cause, ...outcome });
   await until(() => !hook.current.busy && hook.current.error === outcome.error);
-  if (told.length > 0) await until(() => toasts().length > 0);
-  expect(toasts()).toEqual(told);
+  if (expectedToasts.length > 0) await until(() => toasts().length > 0);
+  expect(toasts()).toEqual(expectedToasts);
 });
 
 test('a repeated save carries the same request key while nobody knows how the last one ended', async () => {

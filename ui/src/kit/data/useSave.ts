@@ -68,7 +68,7 @@ export function useSave<Input, Value>(
   const lock = useLock(options.lock);
   const latest = useLatest({ work, options, refreshes });
   const running = useRef(new Map<string, Running<Input, Value>[]>());
-  const unsure = useRef(new Map<string, Attempt<Input>>());
+  const unresolved = useRef(new Map<string, Attempt<Input>>());
   const steps = useRef(new Map<string, Map<string, unknown>>());
   const [busyIds, setBusyIds] = useState<ReadonlySet<string>>(new Set());
   const [error, setError] = useState<string>();
@@ -76,7 +76,7 @@ export function useSave<Input, Value>(
   const attempt = useCallback(
     async (id: string, input: Input): Promise<Outcome<Value>> => {
       const { work, options, refreshes } = latest.current;
-      const earlier = unsure.current.get(id);
+      const earlier = unresolved.current.get(id);
       const requestKey = earlier && isEqual(earlier.input, input) ? earlier.requestKey : newRequestKey();
       const first = earlier?.first ?? earlier ?? { input, requestKey };
       const made = steps.current.get(id) ?? new Map<string, unknown>();
@@ -87,8 +87,8 @@ export function useSave<Input, Value>(
         const once = onceIn(made);
         value = await work(input, { requestKey, once, store: storeWith(once, made, first, input) });
       } catch (cause) {
-        if (isRefusal(cause)) unsure.current.delete(id);
-        else unsure.current.set(id, { input, requestKey, first });
+        if (isRefusal(cause)) unresolved.current.delete(id);
+        else unresolved.current.set(id, { input, requestKey, first });
         const sentence = sentenceOf(cause, options.failure ?? '操作失败，请重试');
         const reported = options.report !== 'caller';
         if (reported) toast.error(sentence);
@@ -97,10 +97,10 @@ export function useSave<Input, Value>(
         if (made.size > 0 || isOutdated(cause)) refresh(client, refreshes);
         return { ok: false, error: sentence, reported, cause };
       }
-      unsure.current.delete(id);
+      unresolved.current.delete(id);
       steps.current.delete(id);
       refresh(client, refreshes);
-      tellSuccess(options.success, value, input);
+      reportSuccess(options.success, value, input);
       return { ok: true, value };
     },
     [client, latest],
@@ -139,7 +139,7 @@ export function useSave<Input, Value>(
 }
 
 /** A stored change is still a success if its message can't be built from an unexpected response. */
-function tellSuccess<Input, Value>(success: SaveOptions<Input, Value>['success'], value: Value, input: Input): void {
+function reportSuccess<Input, Value>(success: SaveOptions<Input, Value>['success'], value: Value, input: Input): void {
   try {
     toast.success((typeof success === 'function' ? success(value, input) : success) ?? '');
   } catch (error) {

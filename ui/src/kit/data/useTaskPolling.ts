@@ -20,13 +20,13 @@ export function useTaskPolling<Task extends { id: string }>(
   },
 ): Loaded & { tasks: Task[] } {
   const latest = useLatest({ load, options });
-  const seen = useRef<{ resetKey: string; active: Set<string>; told: boolean }>(undefined);
+  const seen = useRef<{ resetKey: string; active: Set<string>; failureReported: boolean }>(undefined);
   const { resetKey } = options;
   const query = useQuery({
     queryKey: keyOf('tasks', useOwner(), useId(), resetKey),
     gcTime: 0,
     queryFn: async ({ signal }): Promise<Task[]> => {
-      if (seen.current?.resetKey !== resetKey) seen.current = { resetKey, active: new Set(), told: false };
+      if (seen.current?.resetKey !== resetKey) seen.current = { resetKey, active: new Set(), failureReported: false };
       const state = seen.current;
       try {
         const tasks = await latest.current.load(signal);
@@ -34,14 +34,14 @@ export function useTaskPolling<Task extends { id: string }>(
         const { isActive, onFinished } = latest.current.options;
         const finished = tasks.filter(task => state.active.has(task.id) && !isActive(task));
         state.active = new Set(tasks.filter(task => isActive(task)).map(task => task.id));
-        state.told = false;
+        state.failureReported = false;
         // An error in the callback must not count as a failed poll.
         for (const task of finished) queueMicrotask(() => onFinished?.(task));
         return tasks;
       } catch (error) {
         const { failureText = loadFailure } = latest.current.options;
-        if (!signal.aborted && !state.told && failureText) toast.error(sentenceOf(error, failureText));
-        if (!signal.aborted) state.told = true;
+        if (!signal.aborted && !state.failureReported && failureText) toast.error(sentenceOf(error, failureText));
+        if (!signal.aborted) state.failureReported = true;
         throw error;
       }
     },

@@ -85,7 +85,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
     latest.current = { ...latest.current, ...change };
     setState(latest.current);
   };
-  const tell = (error: string | undefined) => {
+  const reportError = (error: string | undefined) => {
     if (options.report !== 'toast') update({ error });
     else if (error) toast.error(error);
   };
@@ -107,11 +107,11 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
   const countText = texts.tooMany ?? `最多上传 ${max} 个文件`;
 
   /** Returns the acceptable files of a selection, and reports the problems with the others. */
-  function sift(chosen: File[]): File[] {
+  function acceptedFiles(chosen: File[]): File[] {
     const free = max - latest.current.files.length;
     if (free <= 0 && tooMany === 'warn') toast.warning(countText);
     if (tooMany === 'refuse' && chosen.length > free) {
-      tell(countText);
+      reportError(countText);
       return [];
     }
     const typeText = texts.type ?? (dropBatch ? '文件格式不支持' : '部分文件格式不支持，已跳过');
@@ -120,11 +120,11 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
     if (dropBatch) {
       const kept = chosen.slice(0, Math.max(0, free));
       const fault = kept.map(faultOf).find(Boolean);
-      tell(fault);
+      reportError(fault);
       return fault ? [] : kept;
     }
     const known = (file: File) => latest.current.files.some(entry => entry.file?.name === file.name && entry.file.size === file.size);
-    tell([...new Set(chosen.map(faultOf).filter(Boolean))].join('；') || undefined);
+    reportError([...new Set(chosen.map(faultOf).filter(Boolean))].join('；') || undefined);
     return chosen.filter(file => !faultOf(file) && !known(file)).slice(0, Math.max(0, free));
   }
 
@@ -161,7 +161,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
       .filter(entry => entry.state === 'stored')
       .map(entry => entry.stored!);
     update({ busy: false });
-    if (fault) tell(fault.error);
+    if (fault) reportError(fault.error);
     if (stored.length && !fault) onStored.current?.(stored);
     if (options.handOver)
       drop(
@@ -185,7 +185,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
 
   async function add(chosen: File[]): Promise<void> {
     if (!chosen.length || latest.current.busy) return;
-    const entries = sift(chosen).map(newEntry<Stored>);
+    const entries = acceptedFiles(chosen).map(newEntry<Stored>);
     if (!entries.length) return;
     update({ files: [...latest.current.files, ...entries] });
     if (when === 'chosen') await upload(({ key }) => entries.some(entry => entry.key === key));
@@ -200,7 +200,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
       const free = max - latest.current.files.length;
       if (free > 0) await add(await chooseFiles({ accept, multiple: free > 1 }));
       else if (tooMany === 'warn') toast.warning(countText);
-      else tell(countText);
+      else reportError(countText);
     },
     remove: key => drop([key]),
     retry: key => void upload(entry => entry.key === key && entry.state === 'failed'),

@@ -58,9 +58,9 @@ export function settlePending(pending: Pending, picking: Picking): { value: Beij
   const [start, end, min, max] = [pending.start, pending.end, picking.min, picking.max].map(value =>
     normalizeBeijingValue(value, mode, precision),
   );
-  const stands = (value: string) => value !== '' && (!min || value >= min) && (!max || value <= max);
-  if (!range) return stands(start) ? { value: { start, end: '' } } : { problem: '请选择有效的北京时间' };
-  if (!stands(start) || !stands(end)) return { problem: '请选择有效的北京时间范围' };
+  const isWithinBounds = (value: string) => value !== '' && (!min || value >= min) && (!max || value <= max);
+  if (!range) return isWithinBounds(start) ? { value: { start, end: '' } } : { problem: '请选择有效的北京时间' };
+  if (!isWithinBounds(start) || !isWithinBounds(end)) return { problem: '请选择有效的北京时间范围' };
   return end < start ? { problem: '结束时间不能早于开始时间' } : { value: { start, end } };
 }
 

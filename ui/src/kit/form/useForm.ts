@@ -77,8 +77,8 @@ export function useFormStore<Form extends object>(
     set,
     fillEmpty(values) {
       const current = read().values;
-      const news = Object.entries(values).filter(([key, value]) => isEmptyValue(current[key as keyof Form]) && !isEmptyValue(value));
-      if (news.length) set(Object.fromEntries(news) as Partial<Form>);
+      const additions = Object.entries(values).filter(([key, value]) => isEmptyValue(current[key as keyof Form]) && !isEmptyValue(value));
+      if (additions.length) set(Object.fromEntries(additions) as Partial<Form>);
     },
     reset(next = read().start) {
       setMarked([]);

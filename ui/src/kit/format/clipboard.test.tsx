@@ -5,7 +5,7 @@ import { copyText } from './copyText';
 import { downloadFile } from './downloadFile';
 import { exportSheet, readSheet } from './sheets';
 
-const told = () => {
+const collectToasts = () => {
   const messages: string[] = [];
   setToastSink((message, level) => messages.push(`${level}: ${message}`));
   return messages;
@@ -34,7 +34,7 @@ test('a copy returns the focus to where it was, and an empty one is told', async
   );
   const button = page.getByRole('button', { name: '复制' });
   await expect.element(button).toBeVisible();
-  const messages = told();
+  const messages = collectToasts();
   await button.click();
   await until(() => copied.mock.calls.length);
   expect(copied.mock.calls).toEqual([[true, false]]);
@@ -44,7 +44,7 @@ test('a copy returns the focus to where it was, and an empty one is told', async
 });
 
 test('a download is saved with the extension of its type; a refusal is told', async () => {
-  const messages = told();
+  const messages = collectToasts();
   const address = URL.createObjectURL(new Blob(['x'], { type: 'image/png' }));
   expect((await saved(() => downloadFile(address, '现场照片')))?.name).toBe('现场照片.png');
   vi.spyOn(console, 'error').mockImplementation(() => {});

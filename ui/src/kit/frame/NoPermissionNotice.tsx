@@ -6,15 +6,15 @@ import { OverlayFrame } from '../overlay/OverlayFrame';
 
 /** Informs a member that they have no access to an application: once in a dialog, and permanently on the page. */
 export function NoPermissionNotice({ text }: { text: string }) {
-  const [told, setTold] = useState(false);
+  const [dismissed, setDismissed] = useState(false);
   return (
     <Box sx={{ display: 'grid', placeItems: 'center', height: '100%', minHeight: 420, p: 3 }}>
       <Box sx={{ maxWidth: 420, textAlign: 'center', color: uiColors.muted }}>{text}</Box>
-      {!told && (
+      {!dismissed && (
         <OverlayFrame
           title="你暂无权限"
           width="small"
-          onClose={() => setTold(true)}
+          onClose={() => setDismissed(true)}
           footer={close => (
             <Button variant="contained" onClick={close}>
               知道了

@@ -46,6 +46,6 @@ test('a toast leaves the buttons of a form on the page free', async () => {
   await expect.element(button).toBeVisible();
   toast.error('保存失败');
   await expect.element(page.getByText('保存失败')).toBeVisible();
-  const told = document.querySelector('[data-global-toast]')!.getBoundingClientRect();
-  expect(told.bottom).toBeLessThan(button.element().getBoundingClientRect().top);
+  const toastBox = document.querySelector('[data-global-toast]')!.getBoundingClientRect();
+  expect(toastBox.bottom).toBeLessThan(button.element().getBoundingClientRect().top);
 });

@@ -7,7 +7,7 @@ type NoticeAlertProps = AlertProps & { colorMode?: 'neutral' | 'semantic' };
 export function NoticeAlert({ colorMode = 'neutral', severity = 'success', sx, ...rest }: NoticeAlertProps) {
   const tone = semanticTones[severity];
   const semantic = colorMode === 'semantic';
-  const loud = severity === 'error' || severity === 'warning';
+  const isUrgent = severity === 'error' || severity === 'warning';
   return (
     <Alert
       variant="outlined"
@@ -20,7 +20,7 @@ export function NoticeAlert({ colorMode = 'neutral', severity = 'success', sx, .
           color: semantic ? tone.main : uiColors.muted,
           backgroundColor: semantic ? tone.light : uiColors.canvas,
           borderColor: semantic ? tone.border : uiColors.border,
-          '& .MuiAlert-icon': { color: semantic || loud ? tone.main : uiColors.muted },
+          '& .MuiAlert-icon': { color: semantic || isUrgent ? tone.main : uiColors.muted },
           '& .MuiAlert-message': { minWidth: 0, overflowWrap: 'anywhere' },
         },
         ...(Array.isArray(sx) ? sx : [sx]),

@@ -23,7 +23,7 @@ export interface PageHeaderProps {
 }
 
 export function PageHeader({ title, description, actions, eyebrow, tabs, level = 'page', heading, sx }: PageHeaderProps) {
-  const { heading: usual, fontSize, minHeight } = levels[level];
+  const { heading: defaultHeading, fontSize, minHeight } = levels[level];
   return (
     <Box component="header" data-clean-header="" sx={sx}>
       <Box
@@ -44,7 +44,7 @@ export function PageHeader({ title, description, actions, eyebrow, tabs, level =
             <Box sx={{ fontSize: fontSizes.caption, fontWeight: 600, letterSpacing: '0.04em', color: 'text.secondary' }}>{eyebrow}</Box>
           )}
           <Box
-            component={heading ?? usual}
+            component={heading ?? defaultHeading}
             sx={{
               m: 0,
               fontSize,

@@ -70,7 +70,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const form = useForm(start, rules);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
-  const [toldProblem, setToldProblem] = useState('');
+  const [shownProblem, setShownProblem] = useState('');
   const sending = useRef(false);
   const element = useRef<HTMLFormElement>(null);
   const formId = useId();
@@ -84,7 +84,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     if (form) focusFirstText(form);
   }, []);
   // The message disappears as soon as the user has fixed the problem.
-  const line = error || (toldProblem && problemsIn(rules, form.values).some(([, text]) => text === toldProblem) ? toldProblem : '');
+  const line = error || (shownProblem && problemsIn(rules, form.values).some(([, text]) => text === shownProblem) ? shownProblem : '');
   const cannotSave = blocked || waiting || !(ready?.(form.values) ?? true);
 
   function findProblem(): boolean {
@@ -93,7 +93,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     form.check(problemsAs === 'field' ? undefined : 'first');
     if (problemsAs === 'toast' || (problemsAs === 'field' && !problem[0])) toast.error(problem[1]);
     if (problemsAs === 'warning') toast.warning(problem[1]);
-    if (problemsAs === 'line') setToldProblem(problem[1]);
+    if (problemsAs === 'line') setShownProblem(problem[1]);
     element.current?.querySelector<HTMLElement>(`[name="${CSS.escape(problem[0])}"]`)?.focus();
     return true;
   }
@@ -104,7 +104,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     // Submit events from forms in nested dialogs bubble here too.
     if (event.target !== element.current || sending.current || cannotSave) return;
     setError('');
-    setToldProblem('');
+    setShownProblem('');
     // A file that is still uploading would be missing from the saved record.
     if (element.current.querySelector('[aria-busy="true"]')) return toast.warning('文件正在上传，请稍候');
     if (stopAtUnsettled(element.current) || findProblem()) return;

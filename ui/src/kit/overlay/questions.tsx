@@ -36,11 +36,11 @@ let lastId = 0;
 const listeners = new Set<() => void>();
 const setOpen = (next: readonly OpenQuestion[]) => {
   open = next;
-  for (const tell of listeners) tell();
+  for (const listener of listeners) listener();
 };
-const subscribe = (tell: () => void) => {
-  listeners.add(tell);
-  return () => void listeners.delete(tell);
+const subscribe = (listener: () => void) => {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
 };
 
 function ask(question: OpenQuestion['question'], run: OpenQuestion['run'] = async () => {}): Promise<string | undefined> {

@@ -5,7 +5,7 @@ const later = (ms: number) => new Promise<void>(done => setTimeout(done, ms));
 
 export default function Questions() {
   const [answer, setAnswer] = useState('');
-  const tell = async (question: Promise<unknown>) => setAnswer(String(await question));
+  const showAnswer = async (question: Promise<unknown>) => setAnswer(String(await question));
   return (
     <PageContainer>
       <PageHeader title="提问" description="等待操作结束后才关闭；失败时留在原处说明原因" />
@@ -13,7 +13,7 @@ export default function Questions() {
         <Button
           variant="outlined"
           onClick={() =>
-            tell(
+            showAnswer(
               confirm({ message: '确定删除“2025 年度采购框架合同”吗？删除后无法恢复。', danger: true, confirmText: '删除' }, () =>
                 later(900),
               ),
@@ -25,7 +25,7 @@ export default function Questions() {
         <Button
           variant="outlined"
           onClick={() =>
-            tell(
+            showAnswer(
               confirm('确定停用“王小明”吗？', async () => {
                 await later(300);
                 throw new Error('该成员还有 3 个待审批的申请，请先转交');
@@ -38,7 +38,7 @@ export default function Questions() {
         <Button
           variant="outlined"
           onClick={() =>
-            tell(
+            showAnswer(
               confirm({
                 title: '开启自动续费',
                 message: '开启后每月 1 日从团队余额扣除。\n余额不足时会提前三天提醒团队负责人。',
@@ -53,7 +53,7 @@ export default function Questions() {
         <Button
           variant="outlined"
           onClick={() =>
-            tell(
+            showAnswer(
               askText(
                 {
                   title: '取消订单',
@@ -70,7 +70,10 @@ export default function Questions() {
         >
           填写原因
         </Button>
-        <Button variant="outlined" onClick={() => tell(askText({ title: '插入链接', message: '', label: '链接地址', start: 'https://' }))}>
+        <Button
+          variant="outlined"
+          onClick={() => showAnswer(askText({ title: '插入链接', message: '', label: '链接地址', start: 'https://' }))}
+        >
           填写链接
         </Button>
       </Stack>

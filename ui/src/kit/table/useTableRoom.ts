@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useLayoutEffect } from 'react';
 
 /** The minimum height to which a table shrinks to keep its page from scrolling. */
-const leastHeight = 280;
+const minHeight = 280;
 /** Space for the pager and a margin, if the page scrolls anyway. */
-const roomBesides = 96;
+const reservedHeight = 96;
 
 function ancestorsOf(element: HTMLElement): HTMLElement[] {
   return element.parentElement ? [element.parentElement, ...ancestorsOf(element.parentElement)] : [];
@@ -19,7 +19,7 @@ function fitHeight(box: HTMLElement) {
   const page = ancestorsOf(box).find(scrolls);
   if (page) {
     const fitting = box.offsetHeight - (page.scrollHeight - page.clientHeight);
-    const room = fitting >= leastHeight ? fitting : Math.max(leastHeight, page.clientHeight - roomBesides);
+    const room = fitting >= minHeight ? fitting : Math.max(minHeight, page.clientHeight - reservedHeight);
     if (room < box.offsetHeight) box.style.maxHeight = `${room}px`;
   }
   for (const [element, top] of scrolled) if (element.scrollTop !== top) element.scrollTop = top;

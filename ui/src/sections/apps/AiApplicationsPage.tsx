@@ -88,6 +88,7 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
   const discoverButton = applicationMarketplaceEnabled && isEnterpriseAdmin && (
     <Button
       variant="outlined"
+      data-opens-page=""
       startIcon={<DiscoverIcon />}
       onClick={() => setMarketplaceSince(props.taskRequestVersion)}
       sx={{ flexShrink: 0 }}

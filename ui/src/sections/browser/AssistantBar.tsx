@@ -47,7 +47,14 @@ export function AssistantBar(props: AssistantBarProps) {
       <Button variant="contained" startIcon={<TeachIcon />} disabled={props.teachingBlocked} onClick={props.onStartTeach}>
         教 AI 操作网页
       </Button>
-      <Button variant="outlined" color="inherit" startIcon={<AutomationIcon />} onClick={props.onOpenAutomation}>
+      <Button
+        data-opens-page=""
+        aria-haspopup="dialog"
+        variant="outlined"
+        color="inherit"
+        startIcon={<AutomationIcon />}
+        onClick={props.onOpenAutomation}
+      >
         自动化技能
       </Button>
       <Status {...props} />

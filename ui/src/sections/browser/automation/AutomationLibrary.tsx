@@ -199,7 +199,7 @@ function Frame({ presentation, onClose, onShowAsPage, children }: AutomationLibr
           title="自动化技能"
           headerActions={
             onShowAsPage && (
-              <Button title="从整页里执行的技能会打开独立窗口" onClick={onShowAsPage}>
+              <Button data-opens-page="" title="从整页里执行的技能会打开独立窗口" onClick={onShowAsPage}>
                 整页查看
               </Button>
             )
