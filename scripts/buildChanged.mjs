@@ -9,23 +9,26 @@ const inputs = {
   ui: ['ui', 'common', 'package-lock.json'],
 };
 
-/** The files under a path with their sizes and modification times; contents are not read. */
-export function fingerprint(path) {
+/** The files under a path with their sizes and modification times; contents are not read. `counts` chooses the files. */
+export function fingerprint(path, counts = _file => true) {
   const full = join(root, path);
   if (!existsSync(full)) return '';
   const { size, mtimeMs } = statSync(full);
-  if (!statSync(full).isDirectory()) return `${path}:${size}:${mtimeMs}`;
+  if (!statSync(full).isDirectory()) return counts(path) ? `${path}:${size}:${mtimeMs}` : '';
   return readdirSync(full)
     .filter(name => name !== 'node_modules' && name !== 'dist' && !/\.test\.tsx?$/.test(name))
     .sort()
-    .map(name => fingerprint(`${path}/${name}`))
+    .map(name => fingerprint(`${path}/${name}`, counts))
+    .filter(Boolean)
     .join('|');
 }
 
 export async function buildChanged({ ui = true } = {}) {
   const built = existsSync(stamp) ? JSON.parse(readFileSync(stamp, 'utf8')) : {};
   const origin = process.env.QIWU_API_PROD ?? '';
-  const now = Object.fromEntries(Object.entries(inputs).map(([part, paths]) => [part, [origin, ...paths.map(fingerprint)].join('|')]));
+  const now = Object.fromEntries(
+    Object.entries(inputs).map(([part, paths]) => [part, [origin, ...paths.map(path => fingerprint(path))].join('|')]),
+  );
   const changed = part => now[part] !== built[part];
   const buildUi = ui && changed('ui');
   if (!changed('scripts') && !buildUi) return;

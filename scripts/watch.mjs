@@ -24,7 +24,7 @@ export function shouldRestartApp(relativePath) {
 }
 
 /** Changes whenever a file of the application does. */
-const sourceFingerprint = () => [...entries, ...folders].map(fingerprint).join('|');
+const sourceFingerprint = () => [...entries, ...folders].map(path => fingerprint(path, shouldRestartApp)).join('|');
 
 /** Chooses the drawn desktop's address, which stays the same across restarts. */
 async function choosePlace() {

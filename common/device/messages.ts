@@ -1,15 +1,15 @@
 // The messages of a bound computer's WebSocket, in both directions: one JSON object with a `type` per text frame. Both parsers accept any
 // text: an unknown message yields undefined, and a field of the wrong type counts as absent.
 
-type Fields = Record<string, unknown>;
+import { isRecord, recordOf } from '../looseValues';
 
+const record = (value: unknown): Record<string, unknown> => recordOf(value);
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 /** Distinguishes a missing id from an invalid one. */
 const optionalId = (value: unknown) =>
   value === undefined || value === null ? '' : typeof value === 'object' ? '[invalid]' : String(value);
 const flag = (value: unknown) => value === true;
 const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0);
-const record = (value: unknown): Fields => (isRecord(value) ? value : {});
 const texts = (value: unknown) => (Array.isArray(value) ? value.filter(entry => typeof entry === 'string') : []);
 const any = (value: unknown) => value;
 
@@ -71,8 +71,4 @@ function parse(frame: string): unknown {
   } catch {
     return undefined; // not a message
   }
-}
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,13 +1,6 @@
 // Skills are stored as JSON written by other versions and other users; these helpers read such untyped values.
 
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-/** The value when it is a record, else an empty one. */
-export const recordOf = <Fields = Record<string, unknown>>(value: unknown) => (isRecord(value) ? value : {}) as Partial<Fields>;
-
-/** The value when it is a list, else an empty one. */
-export const listOf = <Item = unknown>(value: unknown) => (Array.isArray(value) ? value : []) as Item[];
+export { isRecord, listOf, recordOf } from '../looseValues';
 
 /** Converts a value to text: a string unchanged, a missing value as the empty string, anything else as JSON. */
 export function textOf(value: unknown): string {

@@ -1,3 +1,4 @@
+import { clamp } from '../../common/clamp';
 import type { ElementLocator, RegionRatios } from '../../common/locator';
 import { compactText, controlValue, leavesWithin, queryAll, renderedTextOf } from '../locator';
 import { createLayer, draw, type Layer } from '../overlay/layers';
@@ -24,12 +25,10 @@ const normalizedRect = (startX: number, startY: number, endX: number, endY: numb
   height: Math.abs(endY - startY),
 });
 
-const within = (value: number, most: number) => Math.min(Math.max(value, 0), most);
-
 /** The nearest element that contains the whole box. */
 function regionContainer({ left, top, right, bottom }: Rect): Element {
-  const x = within((left + right) / 2, innerWidth - 1);
-  const y = within((top + bottom) / 2, innerHeight - 1);
+  const x = clamp((left + right) / 2, 0, innerWidth - 1);
+  const y = clamp((top + bottom) / 2, 0, innerHeight - 1);
   for (let node = document.elementFromPoint(x, y) ?? document.body; node; node = node.parentElement as HTMLElement) {
     const box = node.getBoundingClientRect();
     if (box.left <= left + 2 && box.top <= top + 2 && box.right >= right - 2 && box.bottom >= bottom - 2) return node;
@@ -49,10 +48,10 @@ function ratiosIn(container: Element, rect: Rect): RegionRatios {
   const width = Math.max(1, box.width);
   const height = Math.max(1, box.height);
   return {
-    xRatio: within((rect.left - box.left) / width, 1),
-    yRatio: within((rect.top - box.top) / height, 1),
-    widthRatio: within(rect.width / width, 1),
-    heightRatio: within(rect.height / height, 1),
+    xRatio: clamp((rect.left - box.left) / width, 0, 1),
+    yRatio: clamp((rect.top - box.top) / height, 0, 1),
+    widthRatio: clamp(rect.width / width, 0, 1),
+    heightRatio: clamp(rect.height / height, 0, 1),
   };
 }
 

@@ -1,3 +1,4 @@
+import { clamp } from '../../common/clamp';
 import type { ElementLocator, LoadingBaseline, RegionRatios, UiSnapshot } from '../../common/locator';
 import type { LoopBoundary, PointRatios } from '../../common/recording';
 import { clip } from '../locator';
@@ -18,8 +19,6 @@ export interface NodeContext {
   loadingBaseline?: LoadingBaseline;
   iterationCapture?: LoopBoundary;
 }
-
-const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 
 export function pointIn(element: Element, x: number, y: number): PointRatios {
   const { left, top, width, height } = element.getBoundingClientRect();
@@ -46,10 +45,10 @@ export function selectionContext(): NodeContext | undefined {
   const outer = el.getBoundingClientRect();
   if (!box.width || !box.height || !outer.width || !outer.height) return undefined;
   const region = {
-    xRatio: within((box.left - outer.left) / outer.width, 0, 1),
-    yRatio: within((box.top - outer.top) / outer.height, 0, 1),
-    widthRatio: within(box.width / outer.width, 0.001, 1),
-    heightRatio: within(box.height / outer.height, 0.001, 1),
+    xRatio: clamp((box.left - outer.left) / outer.width, 0, 1),
+    yRatio: clamp((box.top - outer.top) / outer.height, 0, 1),
+    widthRatio: clamp(box.width / outer.width, 0.001, 1),
+    heightRatio: clamp(box.height / outer.height, 0.001, 1),
   };
   return { kind: 'selection', el, x: box.right, y: box.bottom, selectionText, region };
 }

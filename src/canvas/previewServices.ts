@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join, relative, resolve, sep } from 'node:path';
+import { isRecord } from '../../common/looseValues';
 
 /** A development server of an application: its discovered settings and its current run state. */
 export interface PreviewService extends DiscoveredService {
@@ -163,7 +164,6 @@ function readManifest(folder: string): Manifest | undefined {
     return undefined; // most folders have no manifest
   }
 }
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const isFrontend = ({ manifest }: Package) => frontendDependencies.some(name => manifest.dependencies.has(name));
 function isBackend({ manifest, folder }: Package) {

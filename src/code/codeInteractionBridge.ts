@@ -1,6 +1,8 @@
-import { randomUUID, timingSafeEqual } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { isRecord, trimmed } from '../../common/looseValues';
+import { isSameSecret } from '../isSameSecret';
 
 export type BridgeRecord = Record<string, unknown>;
 /** A thrown error is returned to the model as a message, with the error's `statusCode` or 500. */
@@ -25,8 +27,6 @@ const maxBodyLength = 256 * 1024;
 const unauthorised = '本地编程能力鉴权失败';
 
 const text = (value: unknown) => String(value ?? '');
-const trim = (value: unknown) => text(value).trim();
-const isRecord = (value: unknown): value is BridgeRecord => !!value && typeof value === 'object' && !Array.isArray(value);
 
 /** The answer that leaves the decision to the model. */
 const autonomousAnswer = {
@@ -62,8 +62,7 @@ export function createCodeInteractionBridge() {
   }
 
   function isAuthorised({ headers }: IncomingMessage) {
-    const [given, wanted] = [Buffer.from(headers.authorization ?? ''), Buffer.from(`Bearer ${secret}`)];
-    return !!secret && given.length === wanted.length && timingSafeEqual(given, wanted);
+    return !!secret && isSameSecret(headers.authorization ?? '', `Bearer ${secret}`);
   }
 
   async function answerWith(
@@ -165,8 +164,8 @@ export function createCodeInteractionBridge() {
   }
 
   function consumeSubagentControls(sessionId: unknown): SubagentControl[] {
-    const waiting = controls.get(trim(sessionId)) ?? [];
-    controls.delete(trim(sessionId));
+    const waiting = controls.get(trimmed(sessionId)) ?? [];
+    controls.delete(trimmed(sessionId));
     return waiting;
   }
 
@@ -211,7 +210,7 @@ export function createCodeInteractionBridge() {
         if (held.sessionId === sessionId) reply(take(requestId)!.response, 409, { error: '会话已停止' });
     },
     requestSubagentCancel(request: { sessionId?: unknown; subagentId?: unknown }) {
-      const [sessionId, subagentId] = [trim(request.sessionId), trim(request.subagentId)];
+      const [sessionId, subagentId] = [trimmed(request.sessionId), trimmed(request.subagentId)];
       if (!sessionId || !subagentId) return { queued: false };
       const waiting = controls.get(sessionId) ?? [];
       controls.set(sessionId, waiting);

@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { isFile } from '../pathKinds';
 
 const folders = ['public', 'static', '.', 'web/public', 'web/static', 'frontend/public', 'client/public'];
 const marker = /<meta\s+name=["']qiwu-page["']\s+content=["']introduction["']\s*\/?>/i;
@@ -42,11 +42,3 @@ export async function hasPublishedIntroduction(address: string, request: typeof 
 
 /** Whether a service's folder has an introduction page of its own. */
 export const hasLocalIntroduction = (folder: string) => folders.some(name => isFile(join(folder, name, 'introduction.html')));
-
-function isFile(path: string) {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false; // the file is missing or inaccessible
-  }
-}

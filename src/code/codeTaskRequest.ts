@@ -1,4 +1,5 @@
 import type { CodeTaskAttachment, CodeTaskRequest } from '../../common/codeTask';
+import { listOf, trimmed } from '../../common/looseValues';
 import { type OpenApiApplication, readOpenApiApplication } from './openApiApplication';
 import { assertProjectDirectory } from './projectDirectory';
 
@@ -38,9 +39,6 @@ const maxWorkspaces = 12;
 const defaultMaxTurns = 40;
 const maxMaxTurns = 80;
 
-const trim = (value: unknown) => String(value ?? '').trim();
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-
 /** Throws a user-facing error if a folder can't be used. */
 export function readCodeTaskRequest(request: Partial<CodeTaskRequest> = {}): CodeTask {
   const cwd = assertProjectDirectory(request.cwd);
@@ -52,18 +50,18 @@ export function readCodeTaskRequest(request: Partial<CodeTaskRequest> = {}): Cod
     cwd,
     workspacePaths,
     readOnlyWorkspacePaths,
-    task: trim(request.task),
-    sessionId: trim(request.sessionId),
-    executionId: trim(request.executionId),
-    projectId: trim(request.projectId),
-    mode: trim(request.mode) === 'full' ? 'full' : 'standard',
+    task: trimmed(request.task),
+    sessionId: trimmed(request.sessionId),
+    executionId: trimmed(request.executionId),
+    projectId: trimmed(request.projectId),
+    mode: trimmed(request.mode) === 'full' ? 'full' : 'standard',
     apiManifest: listOf(request.apiManifest),
     allowedDomains: listOf(request.allowedDomains),
     openApiApplication: readOpenApiApplication(request.externalApiApplication),
     attachments: listOf(request.attachments) as CodeTaskAttachment[],
     maxTurns: readMaxTurns(request.maxTurns),
-    instructions: trim(request.instructions).slice(0, 12_000),
-    modelId: trim(request.modelId).slice(0, 64),
+    instructions: trimmed(request.instructions).slice(0, 12_000),
+    modelId: trimmed(request.modelId).slice(0, 64),
     mediaUnderstandingEnabled: request.mediaUnderstandingEnabled !== false,
     templateWorkspace,
     tools: {

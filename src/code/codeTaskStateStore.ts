@@ -1,6 +1,7 @@
 import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CodeTaskProgressEvent, CodeTaskSnapshot } from '../../common/codeTask';
+import { isRecord, trimmed } from '../../common/looseValues';
 
 export const RESTART_INTERRUPTED_MESSAGE = '桌面应用退出，任务未能继续执行';
 
@@ -31,9 +32,7 @@ const keptEvents = 1200;
 const keptTextLength = 120_000;
 const endings = new Set(['completed', 'failed', 'aborted']);
 
-const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object' && !Array.isArray(value);
 const copy = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value;
-const trim = (value: unknown) => String(value ?? '').trim();
 const kindOf = ({ stream, type }: Record<string, unknown>) => stream || type || 'progress';
 const byStart = (one: CodeTaskSnapshot, other: CodeTaskSnapshot) => one.startedAt - other.startedAt || one.updatedAt - other.updatedAt;
 
@@ -113,7 +112,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
 
   return {
     start({ projectId, resourceDeviceId, ...ids }: NewExecution): CodeTaskSnapshot {
-      const [executionId, sessionId, project] = [trim(ids.executionId), trim(ids.sessionId), trim(projectId)];
+      const [executionId, sessionId, project] = [trimmed(ids.executionId), trimmed(ids.sessionId), trimmed(projectId)];
       if (!executionId || !sessionId) throw new Error('Code task executionId and sessionId are required');
       const snapshot: CodeTaskSnapshot = {
         executionId,
@@ -171,14 +170,14 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
 
     /** The session's most recently started execution. */
     snapshot(sessionId: string): CodeTaskSnapshot | null {
-      const task = latestOf(trim(sessionId));
+      const task = latestOf(trimmed(sessionId));
       return task ? copy(task) : null;
     },
 
     /** Removes a finished execution, by default the session's latest. */
     acknowledge(sessionId: string, executionId = ''): boolean {
-      const session = trim(sessionId);
-      const named = trim(executionId);
+      const session = trimmed(sessionId);
+      const named = trimmed(executionId);
       const task = named ? tasks.get(named) : latestOf(session, ({ status }) => status !== 'running');
       if (!task || task.sessionId !== session || task.status === 'running') return false;
       tasks.delete(task.executionId);

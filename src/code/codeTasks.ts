@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
 import type { CodeTaskRequest, CodeTaskResult } from '../../common/codeTask';
+import { messageOf, trimmed } from '../../common/looseValues';
 import type { Engine, Log } from '../engine';
 import type { BridgeRecord, CodeInteractionBridge } from './codeInteractionBridge';
 import { readCodeTaskRequest } from './codeTaskRequest';
@@ -41,9 +42,6 @@ export interface CodeTasksDeps {
   reportFailure(failure: unknown, kind: string): void;
   log: Log;
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-const trim = (value: unknown) => String(value ?? '').trim();
 
 /** Runs AI programming tasks on the engine: one per chat session, and at most three in total. */
 export function createCodeTasks(deps: CodeTasksDeps) {
@@ -127,7 +125,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
 
   /** Stops a session's task immediately, without waiting for its engine to exit. */
   function stopTask(request: { sessionId?: string; executionId?: string }): { stopped: boolean; executionId?: string } {
-    const [sessionId, executionId] = [trim(request?.sessionId), trim(request?.executionId)];
+    const [sessionId, executionId] = [trimmed(request?.sessionId), trimmed(request?.executionId)];
     // Resuming the engine session would repeat the interrupted tool calls, which would hang again.
     if (sessionId) engine.discardZaruSession(conversationOf(sessionId));
     const slot = activeCodeTasks.get(sessionId);
@@ -148,7 +146,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
 
     /** Called when a project is deleted. */
     stopProjectTasks(request: { projectId?: string } | string) {
-      const projectId = trim(typeof request === 'string' ? request : request?.projectId);
+      const projectId = trimmed(typeof request === 'string' ? request : request?.projectId);
       const found = projectId ? [...activeCodeTasks].filter(([, slot]) => slot.projectId === projectId) : [];
       for (const [sessionId, slot] of found) {
         activeCodeTasks.delete(sessionId);
@@ -177,7 +175,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
 
     /** Asks the engine to cancel one sub-agent, which counts as ended immediately. */
     cancelSubagent(page: WebContents | undefined, request: { sessionId: string; subagentId: string }) {
-      const [sessionId, subagentId] = [trim(request?.sessionId), trim(request?.subagentId)];
+      const [sessionId, subagentId] = [trimmed(request?.sessionId), trimmed(request?.subagentId)];
       const slot = activeCodeTasks.get(sessionId);
       if (!slot || !subagentId) return { queued: false };
       const answer = bridge.requestSubagentCancel({ sessionId, subagentId });

@@ -1,7 +1,9 @@
-import { copyFileSync, mkdirSync, mkdtempSync, statSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve, sep } from 'node:path';
 import type { TemplateWorkspace, TemplateWorkspaceRequest } from '../../common/bridge/code';
+import { trimmed } from '../../common/looseValues';
+import { isFolder } from '../pathKinds';
 import { collectProjectFiles } from './publishing';
 
 interface Options extends TemplateWorkspaceRequest {
@@ -12,12 +14,10 @@ interface Options extends TemplateWorkspaceRequest {
 const copyMark = 'qiwu-template-';
 const recoveryFolder = '.qiwu-template-recovery';
 
-const trim = (value: unknown) => String(value ?? '').trim();
 const safeName = (value: unknown) =>
-  trim(value)
+  trimmed(value)
     .replace(/[^A-Za-z0-9_-]/g, '-')
     .slice(0, 64);
-const isFolder = (path: string) => !!statSync(path, { throwIfNoEntry: false })?.isDirectory();
 
 /** True for a folder created for a template submission, and for paths inside it. */
 const isTemplateCopy = (path: string) =>
@@ -29,7 +29,7 @@ const isTemplateCopy = (path: string) =>
  * Copies the application for a template submission, with a pristine second copy inside for recovery, or reuses an earlier copy unchanged.
  */
 export function prepareCodeTemplateWorkspace(options: Options): TemplateWorkspace {
-  const [existing, source] = [trim(options.existingWorkspacePath), trim(options.sourcePath)];
+  const [existing, source] = [trimmed(options.existingWorkspacePath), trimmed(options.sourcePath)];
   const answer = (workspacePath: string, fileCount: number) => ({
     workspacePath,
     sourcePath: source ? resolve(source) : workspacePath,
@@ -40,7 +40,7 @@ export function prepareCodeTemplateWorkspace(options: Options): TemplateWorkspac
     return answer(resolve(existing), collectProjectFiles(resolve(existing)).length);
 
   if (!source || !isFolder(resolve(source))) throw new Error('模板来源目录不存在');
-  const base = resolve(trim(options.basePath) || tmpdir());
+  const base = resolve(trimmed(options.basePath) || tmpdir());
   mkdirSync(base, { recursive: true });
   const folder = mkdtempSync(join(base, `${copyMark}${safeName(options.projectId) || 'project'}-`));
   const workspace = join(folder, safeName(options.templateName) || 'template');

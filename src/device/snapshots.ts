@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { isRecord } from '../../common/looseValues';
 import { messageOf } from './accountTime';
 import type { Uploaded } from './context';
 
@@ -17,7 +18,7 @@ export async function publishRunSnapshots(runs: unknown, upload: UploadPicture):
       for (const entry of value) copies.push(await walk(entry));
       return copies;
     }
-    if (!isItem(value)) return value;
+    if (!isRecord(value)) return value;
     const copy: Item = { ...value };
     const { localPath } = value;
     if (published < picturesPerAnswer && typeof localPath === 'string' && /\.(jpe?g|png)$/i.test(localPath) && (await isFile(localPath))) {
@@ -33,7 +34,7 @@ export async function publishRunSnapshots(runs: unknown, upload: UploadPicture):
 
 /** Copies the state of a debug session, with an address for its page image. */
 export async function publishDebugSnapshot(state: unknown, upload: UploadPicture): Promise<unknown> {
-  if (!isItem(state) || !isItem(state.snapshot)) return state;
+  if (!isRecord(state) || !isRecord(state.snapshot)) return state;
   const { localPath } = state.snapshot;
   if (typeof localPath !== 'string' || !(await isFile(localPath))) return state;
   return { ...state, snapshot: { ...state.snapshot, ...(await publish(localPath, `网页技能断点 ${state.stepId ?? ''}`, upload)) } };
@@ -47,7 +48,6 @@ async function publish(path: string, hint: string, upload: UploadPicture): Promi
   }
 }
 
-const isItem = (value: unknown): value is Item => typeof value === 'object' && value !== null && !Array.isArray(value);
 const isFile = (path: string) =>
   stat(path).then(
     found => found.isFile(),

@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { recordOf } from '../../common/looseValues';
 import { createAddresses, type Env } from '../env';
 import { appRoot } from '../paths';
 import { replaceFolder } from '../replaceFolder';
@@ -7,7 +8,6 @@ import { BUILTIN_SKILLS } from './builtinSkills';
 import { zaruHome } from './homeFolder';
 import { resourcesFolder } from './runtimePath';
 import type { EngineSkillLibrary } from './zaruConfig';
-import { record } from './zaruEvent';
 
 type Usage = 'code' | 'desktop';
 
@@ -72,7 +72,7 @@ export async function fetchCloudSkills(deviceToken: string, env: Env, signal?: A
       headers: { Authorization: `Bearer ${deviceToken}` },
       signal: signal ? AbortSignal.any([signal, limit]) : limit,
     });
-    const { skills } = response.ok ? record(await response.json()) : {};
+    const { skills } = response.ok ? recordOf(await response.json()) : {};
     return Array.isArray(skills) ? skills : [];
   } catch {
     return [];

@@ -1,5 +1,6 @@
+import { recordOf } from '../../common/looseValues';
 import type { Log, ZaruProgressEvent, ZaruRunOutcome } from './types';
-import { firstPresent, metaToolName, record, toolCallId, toolInput, unwrapZaruEvent, type ZaruEvent } from './zaruEvent';
+import { firstPresent, metaToolName, toolCallId, toolInput, unwrapZaruEvent, type ZaruEvent } from './zaruEvent';
 import { createZaruResponseTextCollector, summarizeZaruFailure } from './zaruStreamText';
 import { createZaruSubagentEventTracker } from './zaruSubagentEvents';
 
@@ -100,7 +101,7 @@ export function createEventStream({ maxTurns, sessionId, onProgress, guards, log
       case 'task_failed':
       case 'task_cancelled':
         backgroundTaskIds.delete(
-          firstPresent(event.task_id, event.taskId, record(event.task_snapshot).task_id, record(event.taskSnapshot).taskId),
+          firstPresent(event.task_id, event.taskId, recordOf(event.task_snapshot).task_id, recordOf(event.taskSnapshot).taskId),
         );
         lastActivity = '后台命令结束';
         return report({ stream: 'engine_event', name: type });
@@ -169,8 +170,8 @@ export function createEventStream({ maxTurns, sessionId, onProgress, guards, log
 
     /** Takes a record of the session's `events.jsonl`, the only place where some engine versions report the turn limit. */
     onLifecycleEvent(event: unknown) {
-      const { type, cancellation_context } = record(event);
-      if (type !== 'turn_ended' || record(cancellation_context).reason !== 'max_turns_reached') return;
+      const { type, cancellation_context } = recordOf(event);
+      if (type !== 'turn_ended' || recordOf(cancellation_context).reason !== 'max_turns_reached') return;
       hitTurnLimit = true;
       lastActivity = `已达到最大循环次数 ${maxTurns}`;
       answer.accept({ type: 'end', stopReason: 'max_turn_requests' });
@@ -195,7 +196,7 @@ export function createEventStream({ maxTurns, sessionId, onProgress, guards, log
 }
 
 function zaruToolName(event: ZaruEvent) {
-  const nested = [event.tool, event.toolUse, event.tool_use, event.function].map(value => record(value).name);
+  const nested = [event.tool, event.toolUse, event.tool_use, event.function].map(value => recordOf(value).name);
   return firstPresent(event.name, event.toolName, event.tool_name, event.tool, ...nested);
 }
 

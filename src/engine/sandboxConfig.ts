@@ -2,11 +2,12 @@ import { existsSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve, sep } from 'node:path';
 import type { Env } from '../env';
+import { isFolder } from '../pathKinds';
 import { appRoot } from '../paths';
 import { expandHome, isGlob, zaruHome } from './homeFolder';
 import { replacePrivateFile } from './privateFile';
 import { resourcesFolder, searchPath, type Variables } from './runtimePath';
-import { CODE_SANDBOX_PROFILE, isFolder, SANDBOX_PROFILE, type Security } from './securitySettings';
+import { CODE_SANDBOX_PROFILE, SANDBOX_PROFILE, type Security } from './securitySettings';
 import { tomlArr } from './toml';
 import type { RunKind } from './types';
 

@@ -1,6 +1,7 @@
-import { mkdirSync, statSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { Env } from '../env';
+import { isFolder } from '../pathKinds';
 import { expandHome } from './homeFolder';
 import type { RunKind, SandboxArg, SavedSecurity, SecuritySettings } from './types';
 
@@ -86,12 +87,4 @@ export function createSecuritySettings({ store, env, homeDir }: { store: EngineS
   }
 
   return { getSecuritySettings, saveSecuritySettings, workspaceRoot, allowedDirs, outputRoot, currentSandboxArg };
-}
-
-export function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
 }

@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import { isRecord } from '../../common/looseValues';
 import type { EngineStore } from './securitySettings';
 import type { RunKind, SandboxArg, ZaruSessionEntry, ZaruTaskOptions } from './types';
-import { isRecord } from './zaruEvent';
 import { zaruSessionFolder } from './zaruSessionUpdateFollower';
 
 /** What a session is created with, apart from its id. */

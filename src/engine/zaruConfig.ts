@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isRecord, recordOf } from '../../common/looseValues';
 import { createAddresses, type Env } from '../env';
 import { appRoot } from '../paths';
 import { zaruHome } from './homeFolder';
@@ -6,7 +7,6 @@ import { replacePrivateFile } from './privateFile';
 import type { Security } from './securitySettings';
 import { tomlArr, tomlKey, toToml } from './toml';
 import type { RunKind, SandboxArg, ZaruTaskOptions } from './types';
-import { isRecord, record } from './zaruEvent';
 
 /** The variable that holds the model proxy's key in the engine's environment. */
 export const TOKEN_ENV = 'QIWU_DESKTOP_TOKEN';
@@ -118,7 +118,7 @@ export function createConfigWriter(deps: {
       return deps.skillLibrary
         .mcpServersForUsage(isCode ? 'code' : 'desktop')
         .filter(({ name }) => !ownPrograms.has(name)) // a table written twice would make the whole file unreadable
-        .map(({ name, config }) => userServer(name, record(config)));
+        .map(({ name, config }) => userServer(name, recordOf(config)));
     } catch {
       return []; // the run continues without the user's servers
     }

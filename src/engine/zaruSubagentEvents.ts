@@ -1,4 +1,5 @@
-import { firstText, isRecord, metaToolName, record, toolCallId, toolInput, unwrapZaruEvent, type ZaruEvent } from './zaruEvent';
+import { isRecord, recordOf } from '../../common/looseValues';
+import { firstText, metaToolName, toolCallId, toolInput, unwrapZaruEvent, type ZaruEvent } from './zaruEvent';
 
 export interface ZaruSubagentEvent {
   stream: 'subagent';
@@ -52,7 +53,11 @@ export function createZaruSubagentEventTracker() {
 
   function spawnResult(input: ZaruEvent, output: unknown) {
     const text = textOf(output);
-    const subagentId = firstText(record(output).subagent_id, record(output).subagentId, /(?:^|\n)subagent_id:\s*(\S+)/i.exec(text)?.[1]);
+    const subagentId = firstText(
+      recordOf(output).subagent_id,
+      recordOf(output).subagentId,
+      /(?:^|\n)subagent_id:\s*(\S+)/i.exec(text)?.[1],
+    );
     if (!subagentId) return [];
     return spawn(
       subagentId,
@@ -63,7 +68,7 @@ export function createZaruSubagentEventTracker() {
   }
 
   function taskResult(result: unknown): ZaruSubagentEvent[] {
-    const { task_id, taskId, subagent_id, subagentId, ...rest } = record(result);
+    const { task_id, taskId, subagent_id, subagentId, ...rest } = recordOf(result);
     const known = spawned.get(firstText(task_id, taskId, subagent_id, subagentId));
     if (!known) return []; // not a sub-agent: shell commands use the same tools
     const text = textOf(result);
@@ -108,20 +113,20 @@ export function createZaruSubagentEventTracker() {
 }
 
 function nameOfTool(event: ZaruEvent) {
-  return firstText(event.name, event.toolName, event.tool_name, event.tool, record(event.tool).name, event.title, metaToolName(event));
+  return firstText(event.name, event.toolName, event.tool_name, event.tool, recordOf(event.tool).name, event.title, metaToolName(event));
 }
 
 const valueOfLine = (text: string, key: string) => new RegExp(`(?:^|\\n)${key}:\\s*([^\\n]+)`, 'i').exec(text)?.[1];
 
 function textOf(value: unknown): string {
   if (typeof value === 'string') return value;
-  const { text, output, output_for_prompt } = record(value);
+  const { text, output, output_for_prompt } = recordOf(value);
   return firstText(text, output, output_for_prompt);
 }
 
 function taskResults(output: unknown): unknown[] {
-  const { Result, MultiResult, multiResult, multi_result, results } = record(output);
+  const { Result, MultiResult, multiResult, multi_result, results } = recordOf(output);
   if (isRecord(Result)) return [Result];
-  const list = record(MultiResult ?? multiResult ?? multi_result).results ?? results;
+  const list = recordOf(MultiResult ?? multiResult ?? multi_result).results ?? results;
   return Array.isArray(list) ? list : [];
 }

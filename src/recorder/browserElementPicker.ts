@@ -9,6 +9,7 @@ import {
   type PickerSelection,
   pickerContextArgument,
 } from '../../common/browser/elementPicker';
+import { clamp } from '../../common/clamp';
 import { type BrowserViewFacade, browsedPagePreferences, watchBrowsedPage, windowPage } from '../browser';
 import type { Ipc } from '../ipc';
 import { appRoot } from '../paths';
@@ -63,11 +64,9 @@ export function toPickerContext(options: Record<string, unknown>): PickerContext
   };
 }
 
-const between = (least: number, value: number, most: number) => Math.min(most, Math.max(least, value));
-
 export function pickerWindowSize(area: { width: number; height: number } | undefined) {
-  const width = area ? between(720, area.width - 48, 1280) : 1280;
-  const height = area ? between(520, area.height - 48, 820) : 820;
+  const width = area ? clamp(area.width - 48, 720, 1280) : 1280;
+  const height = area ? clamp(area.height - 48, 520, 820) : 820;
   return { width, height, minWidth: Math.min(900, width), minHeight: Math.min(600, height) };
 }
 

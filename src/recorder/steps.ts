@@ -1,4 +1,5 @@
 import type { LoadingBaseline } from '../../common/locator';
+import { isRecord } from '../../common/looseValues';
 import type {
   RecordEvent,
   RecordedAnnotation,
@@ -8,7 +9,6 @@ import type {
   SentIteration,
 } from '../../common/recording';
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 const count = (value: unknown) => Math.max(0, Number(value) || 0);
 const whole = (value: unknown) => Math.round(Number(value) || 0);
 

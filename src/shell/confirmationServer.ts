@@ -1,9 +1,10 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { type BrowserWindow, dialog, type MessageBoxOptions } from 'electron';
 import { ENV } from '../env';
+import { isSameSecret } from '../isSameSecret';
 
 interface ConfirmServerOptions {
   enabled?: boolean;
@@ -33,7 +34,7 @@ export async function startConfirmServer({
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
     if (request.method !== 'POST') return response.writeHead(405).end();
-    if (pathname !== '/confirm' || !isEqual(searchParams.get('token') ?? '', token)) return response.writeHead(403).end();
+    if (pathname !== '/confirm' || !isSameSecret(searchParams.get('token') ?? '', token)) return response.writeHead(403).end();
     // A stopped task closes the connection, which dismisses its dialog.
     const hungUp = new AbortController();
     response.once('close', () => {
@@ -83,9 +84,4 @@ function readAction(body: string) {
     // the dialog then shows the default texts
   }
   return { action: String(fields?.action || '操作'), detail: String(fields?.detail || '') };
-}
-
-function isEqual(given: string, expected: string) {
-  const [a, b] = [Buffer.from(given), Buffer.from(expected)];
-  return a.length === b.length && timingSafeEqual(a, b);
 }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import type { SavedSecurity } from '../../common/bridge/index';
+import { isRecord } from '../../common/looseValues';
 import { openStateFile } from '../stateFile';
 
 export interface LocalState {
@@ -48,7 +49,6 @@ const survivesUnbinding = [
   'legacySecurity',
 ] as const;
 const sealed = 'protected:';
-const isRecord = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** The application's local state: one small file, read once and rewritten after every change. */
 export function createStore({ userDataDir, protection, onFailure }: Options) {

@@ -1,8 +1,7 @@
+import { isRecord } from '../../common/looseValues';
 import type { SkillBatchItem, SkillBatchOutcome, SkillRunSummary, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
 import type { SkillRun } from './skillRun';
-
-const isRecord = (value: unknown): value is Variables => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** The parameters of each row of a batch; none for an ordinary run. */
 export function batchRowsOf({ runtime }: BrowserSkillSpec): Variables[] {

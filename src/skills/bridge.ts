@@ -1,4 +1,5 @@
 import { browserBridge, type SkillProgressEvent } from '../../common/bridge/browser';
+import { isRecord, messageOf } from '../../common/looseValues';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
@@ -43,10 +44,7 @@ interface Deps {
   windows: RunWindows;
 }
 
-type Payload = Record<string, unknown>;
 const parse = (given: unknown) => (typeof given === 'string' ? JSON.parse(given) : given);
-const isRecord = (value: unknown): value is Payload => typeof value === 'object' && value !== null && !Array.isArray(value);
-const messageOf = (error: unknown) => String((error as Error)?.message ?? error);
 async function reply<Result>(work: () => Promise<Result> | Result) {
   try {
     return { ok: true, result: await work() };

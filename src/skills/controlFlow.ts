@@ -1,3 +1,4 @@
+import { isRecord } from '../../common/looseValues';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import { controlChildrenSucceeded, failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
@@ -11,7 +12,6 @@ import { entryOf } from './steps/entry';
 import { resolveStepInputs, subst } from './variables';
 
 const deepestNesting = 50;
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Runs any step, including containers. */
 export async function runAnyStep(step: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {

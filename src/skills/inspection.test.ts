@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { createInspection } from './inspection';
-import { createPlainRecords } from './runRecords';
+import { createPlainRecords } from './testing/plainRecords';
 import { setUpRunner } from './testing/run';
 
 let site: Site;

@@ -119,23 +119,3 @@ const about = ({ id, meta, outputDirectory }: SkillRun) => ({
   name: String(meta.name ?? ''),
   outputDirectory,
 });
-
-/** Minimal records that only create a folder for each run. */
-export const createPlainRecords = (folder: string): RunRecords => ({
-  createRunOutputDirectory(runId) {
-    const path = join(folder, runId);
-    mkdirSync(path, { recursive: true });
-    return path;
-  },
-  startCollections,
-  begin() {},
-  note() {},
-  captureStepSnapshot: async () => null,
-  captureDomSnapshot: async () => null,
-  downloadArtifactsFromTrace: () => [],
-  runArtifacts: () => [],
-  writeExtractionDiagnostics() {},
-  buildCollectedDataPreview: () => null,
-  persistLocalRun() {},
-  listLocalRuns: () => [],
-});

@@ -1,3 +1,4 @@
+import { listOf } from '../../common/looseValues';
 import { maxPackageBytes, tooLarge } from './library/skillPackage';
 
 /** The server endpoints that the tools use, relative to the device API and authenticated with the device token. */
@@ -93,8 +94,6 @@ export function createDeviceApi({ base, token }: { base: string; token: string }
   };
 }
 export type DeviceApi = ReturnType<typeof createDeviceApi>;
-
-const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
 
 /** Downloads a web address, up to a size limit. */
 export async function download(

@@ -1,6 +1,7 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { isSameSecret } from '../isSameSecret';
 
 export interface BridgeConnection {
   url: string;
@@ -25,7 +26,7 @@ export function createLoopbackBridge({ path, answer }: { path: string; answer(re
     const token = randomBytes(32).toString('hex');
     const own = createServer(async (request, response) => {
       const refuse = (status: number) => response.writeHead(status, { connection: 'close' }).end();
-      if (!isEqual(request.headers.authorization ?? '', `Bearer ${token}`)) return refuse(401);
+      if (!isSameSecret(request.headers.authorization ?? '', `Bearer ${token}`)) return refuse(401);
       if (request.url !== path) return refuse(404);
       if (request.method !== 'POST') return refuse(405);
       const reply = (status: number, value: unknown) =>
@@ -76,9 +77,4 @@ async function readRequest(request: IncomingMessage): Promise<BridgeRequest> {
   }
   const value: unknown = JSON.parse(Buffer.concat(pieces).toString('utf8') || '{}');
   return value && typeof value === 'object' && !Array.isArray(value) ? (value as BridgeRequest) : {};
-}
-
-function isEqual(given: string, expected: string) {
-  const [a, b] = [Buffer.from(given), Buffer.from(expected)];
-  return a.length === b.length && timingSafeEqual(a, b);
 }

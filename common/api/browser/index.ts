@@ -1,3 +1,4 @@
+import { clamp } from '../../clamp';
 import type { Recording } from '../../recording';
 import type { PackagedSkill } from '../../skill/skillPackage';
 import { operation, type PageQuery } from '../contract';
@@ -31,8 +32,6 @@ export interface BrowserSkillChanges {
   reason?: string;
   isEnabled?: boolean;
 }
-
-const between = (least: number, value: number, most: number) => Math.min(most, Math.max(least, value));
 
 export const browserAgentTable = {
   listBrowserSkills: operation(
@@ -84,6 +83,6 @@ export const browserAgentTable = {
     body: { result },
   })).returns<{ runId: string; recoveryIds: string[] }>(),
   listBrowserSkillRuns: operation('GET /api/browser-agent/runs', ({ page, pageSize }: PageQuery = {}) => ({
-    query: { page: Math.max(1, Number(page) || 1), pageSize: between(1, Number(pageSize) || 20, 50) },
+    query: { page: Math.max(1, Number(page) || 1), pageSize: clamp(Number(pageSize) || 20, 1, 50) },
   })).returns<{ runs: BrowserSkillRun[]; running: RunningBrowserTask[]; hasMore: boolean; page: number }>(),
 };

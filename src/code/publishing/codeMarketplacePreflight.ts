@@ -1,8 +1,8 @@
+import { listOf } from '../../../common/looseValues';
 import { hasPublishedIntroduction } from '../codeIntroduction';
 
 type Fields = Record<string, unknown>;
 export const fieldsOf = (value: unknown) => (value && typeof value === 'object' ? (value as Fields) : {});
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 interface MarketplaceMedia {
   /** The introduction page of the current formal release; empty when it has none. */

@@ -1,5 +1,6 @@
 import { sep } from 'node:path';
 import type { ReleaseBundle } from '../../../common/bridge/code';
+import { messageOf, trimmed } from '../../../common/looseValues';
 import type { ActiveCodeTask } from '../codeTasks';
 import { publicText } from '../publicText';
 import { packageNodeProject } from './codePackaging';
@@ -38,8 +39,6 @@ export interface CodePublishingDeps {
 }
 
 const SYNC_REQUIRED = 'CODE_REPOSITORY_SYNC_REQUIRED';
-const trim = (value: unknown) => String(value ?? '').trim();
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const codeOf = (error: unknown) => String((error as { code?: unknown } | undefined)?.code ?? '');
 const failure = (stage: Extract<CodePublishResult, { success: false }>['stage'], issue: PublishIssue): CodePublishResult => ({
   success: false,
@@ -81,8 +80,9 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
 
   /** Accepts a request only from the running task, and only for its own folder. */
   function taskOf(request: Request, refusal: string) {
-    const task = activeCodeTasks.get(trim(request.sessionId));
-    if (!task || task.executionId !== trim(request.executionId) || task.projectId !== trim(request.projectId)) throw new Error(refusal);
+    const task = activeCodeTasks.get(trimmed(request.sessionId));
+    if (!task || task.executionId !== trimmed(request.executionId) || task.projectId !== trimmed(request.projectId))
+      throw new Error(refusal);
     return task;
   }
   /** Read once per publication, so that it can't continue under a different account. */
@@ -177,8 +177,8 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
   async function submitCurrentCodeTemplate(request: Request): Promise<unknown> {
     const given = request.templateSubmission;
     const template = (given && typeof given === 'object' ? given : {}) as Request;
-    const [categoryId, name] = [trim(template.categoryId), trim(template.name)];
-    const description = trim(request.description || request.releaseNote);
+    const [categoryId, name] = [trimmed(template.categoryId), trimmed(template.name)];
+    const description = trimmed(request.description || request.releaseNote);
     const includePaths = Array.isArray(template.includePaths) ? template.includePaths : [];
     const { cwd, projectId, ...task } = taskOf(request, '模板投稿工具只能操作当前正在执行的模板副本');
     if (!task.templateWorkspace || !cwd.includes(`${sep}qiwu-template-`))
@@ -206,7 +206,7 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
 
     async publishCurrentCodeProject(request: Request): Promise<unknown> {
       if (request.templateSubmission) return submitCurrentCodeTemplate(request);
-      const releaseNote = trim(request.releaseNote);
+      const releaseNote = trimmed(request.releaseNote);
       const task = taskOf(request, '正式发布工具只能操作当前正在执行的编程应用');
       if (!releaseNote || releaseNote.length > 500) throw new Error('发布说明必须为 1 至 500 个字符');
       const { projectId } = task;
@@ -225,7 +225,7 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
       const { cwd, projectId } = taskOf(request, '应用协作只能操作当前会话的应用');
       if (request.action === 'pull') return repository.pull({ cwd, projectId });
       if (request.action === 'push')
-        return repository.push({ cwd, projectId, commitMessage: trim(request.commitMessage) || 'AI 助手同步代码' });
+        return repository.push({ cwd, projectId, commitMessage: trimmed(request.commitMessage) || 'AI 助手同步代码' });
       return repository.status({ cwd, projectId });
     },
   };

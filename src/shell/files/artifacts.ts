@@ -1,6 +1,6 @@
-import { statSync } from 'node:fs';
 import { extname, resolve, sep } from 'node:path';
 import type { ImagePreview } from '../../../common/bridge/index';
+import { isFile } from '../../pathKinds';
 
 interface Options {
   /** Electron's `shell`. */
@@ -10,14 +10,6 @@ interface Options {
 
 const previewTypes = ['.png', '.jpg', '.jpeg', '.webp', '.gif', '.bmp', '.heic'];
 const listOf = (value: unknown, most: number): unknown[] => (Array.isArray(value) ? value.slice(0, most) : []);
-
-export function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false; // missing or inaccessible
-  }
-}
 
 /** The absolute path of an existing file that is neither hidden nor in a hidden folder; else the empty string. */
 function resolveVisibleArtifactFile(path: unknown): string {

@@ -2,7 +2,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
 import type { OpenDialogOptions } from 'electron';
 import type { PickFileOptions, PickFolderOptions, PickOptions } from '../../../common/bridge/index';
-import { isFile } from './artifacts';
+import { isFile } from '../../pathKinds';
 
 interface Kind {
   title: string;

@@ -1,3 +1,4 @@
+import { isRecord, listOf, messageOf } from '../../../common/looseValues';
 import type { PageAnswer, PageOperation, StepLocator } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { aiAnalyze } from '../aiAnalyze';
@@ -11,7 +12,6 @@ import type { ListItem, StepHandler } from './handler';
 
 const between = (low: number, value: unknown, high: number, fallback: number) =>
   Math.min(high, Math.max(low, Math.floor(Number(value)) || fallback));
-const messageOf = (error: unknown) => String((error as Error)?.message ?? error);
 /** A field that still shows nothing after this time is empty. */
 const emptyMs = 1000;
 const unsaved = (error: unknown) => `已读取采集内容，但写入结果文件失败：${messageOf(error)}`;
@@ -109,7 +109,6 @@ function parsePage(answer: unknown): unknown {
   }
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 const lengthOf = (value: unknown) => (Array.isArray(value) ? value.length : 0);
 const sum = (values: unknown, countOf: (value: unknown) => number) =>
   (Array.isArray(values) ? values : []).reduce<number>((total, value) => total + countOf(value), 0);
@@ -188,4 +187,3 @@ async function saveExtractValue(step: BrowserSkillStep, run: SkillRun, value: un
   const format = step.outputFormat === 'csv' || step.outputFormat === 'json' ? step.outputFormat : 'txt';
   await collectIntoFile(step, run, String(step.outputKey || step.id || 'extracted-content'), value, { format });
 }
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

@@ -1,8 +1,9 @@
+import { listOf } from '../../../common/looseValues';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { collectIntoFile, extractWritesFile, rememberCollectedValue } from '../records/collections';
 import type { SkillRun } from '../skillRun';
 import { entryOf } from './entry';
-import { listOf, readingOf, waitForExtractValue } from './extract';
+import { readingOf, waitForExtractValue } from './extract';
 import type { StepHandler } from './handler';
 
 interface Field extends Pick<BrowserSkillStep, 'locator' | 'attribute' | 'regex' | 'regexFlags' | 'group' | 'waitForMs'> {

@@ -1,8 +1,9 @@
-import { readdirSync, statSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { basename, extname, join, resolve } from 'node:path';
 import type { WebContents } from 'electron';
 import type { PageAnswer } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { statOf } from '../../pathKinds';
 import { progressIntent } from '../progress';
 import { globRegExp } from '../records/fileNames';
 import type { SkillRun } from '../skillRun';
@@ -110,13 +111,6 @@ async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promis
 }
 const defaultTitle = '选择本次要上传的文件';
 
-function statOf(path: string) {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined; // missing or inaccessible
-  }
-}
 const inNaturalOrder = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' }).compare;
 
 function filesOfFolder({ pattern, extensions, sortBy, direction, limit }: UploadSource, directory: string): Files {

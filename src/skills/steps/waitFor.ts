@@ -1,13 +1,12 @@
+import { clamp } from '../../../common/clamp';
 import { matchesCondition } from '../conditions';
 import { entryOf } from './entry';
 import type { StepHandler } from './handler';
 
-const bounded = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value));
-
 /** Waits until a condition holds. */
 export const waitFor: StepHandler = async (step, run) => {
-  const timeoutMs = bounded(100, Number(step.timeoutMs ?? step.waitForMs) || 15_000, 300_000);
-  const pollIntervalMs = bounded(50, Number(step.pollIntervalMs) || 200, 5000);
+  const timeoutMs = clamp(Number(step.timeoutMs ?? step.waitForMs) || 15_000, 100, 300_000);
+  const pollIntervalMs = clamp(Number(step.pollIntervalMs) || 200, 50, 5000);
   run.progress({ stage: 'waiting-condition', stepId: step.id, action: step.action, timeoutMs, pollIntervalMs });
   const startedAt = Date.now();
   while (Date.now() <= startedAt + timeoutMs) {

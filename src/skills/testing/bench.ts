@@ -5,8 +5,8 @@ import type { SkillRunResult } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import type { BrowserViewFacade } from '../../browser';
 import { createSkillRunner } from '../runner';
-import { createPlainRecords } from '../runRecords';
 import type { StepServices } from '../steps/services';
+import { createPlainRecords } from './plainRecords';
 
 /** How long a target must stay in place before it is used. */
 const prescribedMs = 500;

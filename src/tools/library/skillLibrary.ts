@@ -2,6 +2,7 @@ import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, wr
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Assistant, SkillLibraryItem as ShownItem } from '../../../common/bridge/skills';
+import { isRecord, recordOf } from '../../../common/looseValues';
 import { BUILTIN_SKILLS } from '../../engine';
 import { recoverFolders, removeFolder, replaceFolder } from '../../replaceFolder';
 import { openStateFile } from '../../stateFile';
@@ -35,7 +36,7 @@ interface Options {
 /** The skills and MCP servers that the user keeps on this computer, and which of them a run of the engine gets. */
 export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Options) {
   const file = openStateFile(join(userDataDir, 'skill-library.json'), message => log('error', `[skills] ${message}`));
-  const stored = record(file.read(isRecord));
+  const stored = recordOf(file.read(isRecord));
   const entries = { skills: readEntries(stored.skills), mcpServers: readEntries(stored.mcpServers) };
   const kept = (name: string) => join(userDataDir, 'skills', name);
   const deployedFolder = join(homeDir, '.zaru', 'skills');
@@ -182,7 +183,7 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
       }
     },
 
-    mcpServersForUsage: (usage: Usage) => forUsage('mcp', usage).map(item => ({ ...item, config: record(item.config) })),
+    mcpServersForUsage: (usage: Usage) => forUsage('mcp', usage).map(item => ({ ...item, config: recordOf(item.config) })),
   };
 }
 export type SkillLibrary = ReturnType<typeof createSkillLibrary>;
@@ -192,16 +193,11 @@ function copyFiles(from: string, to: string) {
   cpSync(from, to, { recursive: true, filter: isOwnFile });
 }
 
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return !!value && typeof value === 'object' && !Array.isArray(value);
-}
-const record = (value: unknown) => (isRecord(value) ? value : {});
-
 const readAssistants = (value: unknown): Assistant[] =>
   (['desktop', 'code'] as const).filter(assistant => Array.isArray(value) && value.includes(assistant));
 
 function readEntries(value: unknown): Map<string, Entry> {
-  const read = Object.entries(record(value)).flatMap(([name, stored]): [string, Entry][] => {
+  const read = Object.entries(recordOf(value)).flatMap(([name, stored]): [string, Entry][] => {
     if (!isRecord(stored) || !isFolderName(name)) return [];
     const { description, source, version, assistants, enabled, updatedAt } = stored;
     return [

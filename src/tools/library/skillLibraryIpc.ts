@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from 'node:fs';
 import { type CodeMode, type SkillLibraryItem, skillsBridge } from '../../../common/bridge/skills';
+import { isRecord } from '../../../common/looseValues';
 import type { Ipc } from '../../ipc';
 import { type CloudMcpServer, type CloudSkill, createDeviceApi, type DeviceApi, ServerRefusal } from '../deviceApi';
 import type { SkillLibrary } from './skillLibrary';
@@ -138,8 +139,6 @@ function parseConfig(text: unknown): unknown {
     throw new Error('MCP 配置必须是合法 JSON');
   }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object' && !Array.isArray(value);
 
 /** Reads an MCP server's settings, given directly or as a single named entry, the format that other programs use. */
 function readMcpConfig(value: unknown): Record<string, unknown> {

@@ -6,7 +6,6 @@ export {
   ApiError,
   apiRequest,
   authExpiredEvent,
-  buildListQuery,
   clearAuthToken,
   codeProjectDeletedEvent,
   dispatchAuthExpired,

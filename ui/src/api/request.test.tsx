@@ -3,7 +3,6 @@ import {
   apiRequest,
   authApi,
   authExpiredEvent,
-  buildListQuery,
   codeProjectDeletedEvent,
   collaborationApi,
   enterpriseApi,
@@ -90,13 +89,6 @@ test('elsewhere the same answer is an ordinary refusal', async () => {
   const answer = respondingWith('/api/enterprise/ai-apps', { status: 404, body: { error: '应用已被删除', code: 'GONE' } });
   await expect(apiRequest(answer)).rejects.toMatchObject({ code: 'GONE' });
   expect(projectDeleted).not.toHaveBeenCalled();
-});
-
-test('a list query leaves out what says nothing', () => {
-  expect(buildListQuery({})).toBe('');
-  expect(buildListQuery({ keyword: ' a b ', status: 'all', page: 2, userIds: ['u1', '', 'u2'] })).toBe(
-    '?keyword=a+b&page=2&userIds=u1&userIds=u2',
-  );
 });
 
 describe('clients', () => {

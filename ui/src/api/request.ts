@@ -93,33 +93,6 @@ export async function ledgerRequest<Answer = Record<string, unknown>>(path: stri
   return answer as Answer;
 }
 
-interface ListFilters {
-  keyword?: string;
-  status?: string;
-  scope?: string;
-  page?: number;
-  pageSize?: number;
-  userIds?: string[];
-  createdFrom?: string;
-  createdTo?: string;
-}
-
-/** The query string of a list request, with its "?", or the empty string. */
-export function buildListQuery(filters: ListFilters): string {
-  const { keyword, status, scope, page, pageSize, userIds = [], createdFrom, createdTo } = filters;
-  const query = new URLSearchParams();
-  const add = (name: string, value: string | number | undefined) => value && query.append(name, String(value));
-  add('keyword', keyword?.trim());
-  add('status', status === 'all' ? undefined : status);
-  add('scope', scope);
-  add('page', page);
-  add('pageSize', pageSize);
-  for (const userId of userIds) add('userIds', userId);
-  add('createdFrom', createdFrom);
-  add('createdTo', createdTo);
-  return query.size > 0 ? `?${query}` : '';
-}
-
 export function withToken(headers: Record<string, string> = {}): Headers {
   const token = getAuthToken();
   return new Headers(token ? { ...headers, Authorization: `Bearer ${token}` } : headers);

@@ -1,12 +1,11 @@
 import { useRef, useState } from 'react';
-import { AddIcon, Button, DownloadIcon, PersonnelContent, PersonnelPage, PersonnelPageHeader } from '../../kit';
+import { AddIcon, Button, DownloadIcon, PersonnelContent, PersonnelPage, PersonnelPageHeader, TabStrip } from '../../kit';
 import { type ApprovalSectionId, approvalSections, type DesignerTab, type LeaveTab, leaveTabs } from './approvalSections';
 import { ApprovalTemplateDesigner } from './designer/ApprovalTemplateDesigner';
 import { LeaveBalancesPanel } from './leave/LeaveBalancesPanel';
 import { LeaveTypesPanel } from './leave/LeaveTypesPanel';
 import { ApprovalExceptionsPanel } from './records/ApprovalExceptionsPanel';
 import { ApprovalHistoryPanel } from './records/ApprovalHistoryPanel';
-import { TabStrip } from './TabStrip';
 import { ApprovalTemplateAdministration } from './templates/ApprovalTemplateAdministration';
 import { useControlled } from './useControlled';
 

@@ -1,8 +1,7 @@
 import { useState } from 'react';
-import { DesktopApplicationWorkspace } from '../../kit';
+import { DesktopApplicationWorkspace, TabStrip } from '../../kit';
 import { ApprovalManagementPage } from './ApprovalManagementPage';
 import { type ApprovalSectionId, approvalSections, type DesignerTab, designerTabs, type LeaveTab, leaveTabs } from './approvalSections';
-import { TabStrip } from './TabStrip';
 import { UnsavedEditsContext, useUnsavedEdits } from './unsavedEdits';
 
 /** 审批管理: templates, records, stuck approvals and leave. */

@@ -14,8 +14,6 @@ interface Common {
 
 const sized = (width?: number) => (width ? { width, flexShrink: 0 } : { width: '100%' });
 
-export const choicesOf = (labels: Record<string, string>): Choice[] => Object.entries(labels).map(([value, label]) => ({ value, label }));
-
 type TextInputProps = Common & {
   value: string;
   onChange(text: string): void;

@@ -3,8 +3,8 @@ import type { ArchiveProfileFields, BusinessDataScope } from '../../../../common
 import { type ArchiveSubject, enterpriseApi } from '../../api';
 import {
   Box,
-  Button,
   Checkbox,
+  DialogButtons,
   FileDrop,
   FormControlLabel,
   isRefusal,
@@ -59,14 +59,9 @@ export function AddSubjectDialog({
     ? `最多消耗 ${estimate.quote.suggestedCreditLimit} 算力，按实际成功调用扣除`
     : (estimate.error ?? '正在计算算力估值');
   const footer = (
-    <>
-      <Button color="inherit" disabled={adding} onClick={onClose}>
-        取消
-      </Button>
-      <Button variant="contained" disabled={!name.trim() || adding || reading.busy} onClick={submit}>
-        {adding ? '添加中…' : '添加'}
-      </Button>
-    </>
+    <DialogButtons busy={adding} disabled={!name.trim() || reading.busy} onCancel={onClose} onConfirm={submit}>
+      {adding ? '添加中…' : '添加'}
+    </DialogButtons>
   );
   return (
     <OverlayFrame

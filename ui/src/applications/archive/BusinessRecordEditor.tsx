@@ -8,6 +8,7 @@ import {
   DateField,
   DefinedFields,
   DescriptionIcon,
+  DialogButtons,
   type FieldDefinition,
   FormControlLabel,
   type FormStore,
@@ -89,18 +90,14 @@ export function BusinessRecordEditor<Kind extends RecordKind>(props: {
   );
   const lacksFile = 'imageUrl' in form.values && !form.values.imageUrl;
   const footer = (
-    <>
-      <Button color="inherit" disabled={save.busy || uploading} onClick={onClose}>
-        取消
-      </Button>
-      <Button
-        variant="contained"
-        disabled={save.busy || uploading || lacksFile}
-        onClick={async () => (await save.run(form.values)).ok && onClose()}
-      >
-        {save.busy ? '保存中' : '保存'}
-      </Button>
-    </>
+    <DialogButtons
+      busy={save.busy || uploading}
+      disabled={lacksFile}
+      onCancel={onClose}
+      onConfirm={async () => (await save.run(form.values)).ok && onClose()}
+    >
+      {save.busy ? '保存中' : '保存'}
+    </DialogButtons>
   );
   return (
     <OverlayFrame title={`${editing ? '编辑' : '新增'}${noun}`} busy={save.busy} footer={footer} onClose={onClose}>

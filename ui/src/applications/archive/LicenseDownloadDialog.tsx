@@ -4,8 +4,8 @@ import { downloadLicenseFile } from '../../api';
 import {
   BeijingDateTimePicker,
   Box,
-  Button,
   brandColor,
+  DialogButtons,
   OverlayFrame,
   RadioChip,
   RadioGroup,
@@ -51,14 +51,9 @@ export function LicenseDownloadDialog({
   }
 
   const footer = (
-    <>
-      <Button color="inherit" disabled={download.busy} onClick={onClose}>
-        取消
-      </Button>
-      <Button variant="contained" disabled={download.busy || !reason.trim() || (isCustom && !customDay)} onClick={submit}>
-        {download.busy ? '处理中' : '下载'}
-      </Button>
-    </>
+    <DialogButtons busy={download.busy} disabled={!reason.trim() || (isCustom && !customDay)} onCancel={onClose} onConfirm={submit}>
+      {download.busy ? '处理中' : '下载'}
+    </DialogButtons>
   );
   return (
     <OverlayFrame title="下载证照" subtitle={license.name} width={540} busy={download.busy} footer={footer} onClose={onClose}>

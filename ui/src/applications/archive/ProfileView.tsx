@@ -5,6 +5,7 @@ import {
   Box,
   Button,
   DateTimeTextField,
+  DialogButtons,
   EditIcon,
   fontSizes,
   PersonnelPanel,
@@ -61,14 +62,9 @@ export function ProfileView({
             {reading.busy ? '识别中…' : '截图识别'}
           </Button>
           {edited ? (
-            <>
-              <Button color="inherit" disabled={busy} onClick={() => onEdit(undefined)}>
-                取消
-              </Button>
-              <Button variant="contained" disabled={busy} onClick={() => submit(edited)}>
-                {save.busy ? '保存中…' : '保存'}
-              </Button>
-            </>
+            <DialogButtons busy={busy} onCancel={() => onEdit(undefined)} onConfirm={() => submit(edited)}>
+              {save.busy ? '保存中…' : '保存'}
+            </DialogButtons>
           ) : (
             <Button variant="outlined" startIcon={<EditIcon />} onClick={() => change({})}>
               编辑

@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import type { BusinessDataQuote, BusinessDataScope } from '../../../../common/api/archive';
 import { enterpriseApi } from '../../api';
-import { sentenceOf, uploadImageByCredential, useFileIntake, useRecord, useSave } from '../../kit';
+import { failingWith, uploadImageByCredential, useFileIntake, useRecord, useSave } from '../../kit';
 
 /** The names under which the archive's data is read; a change of a profile shows in all three. */
 export const archiveData = ['archive-subjects', 'archive-profile', 'archive-registry'];
@@ -9,9 +9,7 @@ export const archiveData = ['archive-subjects', 'archive-profile', 'archive-regi
 /** The price of updating these scopes. While another choice is being priced, `quote` is still the earlier one. */
 export function useQuote(scopes: BusinessDataScope[], subjectId: string) {
   const { value, error, loading, reload } = useRecord('archive-quote', scopes.length > 0 ? [subjectId, ...scopes].join() : undefined, () =>
-    enterpriseApi.quoteBusinessDataQuery(scopes, subjectId).catch(cause => {
-      throw new Error(sentenceOf(cause, '算力计算失败'));
-    }),
+    enterpriseApi.quoteBusinessDataQuery(scopes, subjectId).catch(failingWith('算力计算失败')),
   );
   const shown = useRef<BusinessDataQuote>(undefined);
   if (!loading) shown.current = value;

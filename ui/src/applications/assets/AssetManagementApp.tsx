@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import type { Asset } from '../../../../common/api/assets';
 import { assetApi } from '../../api';
-import { AppFrame, confirm, EmptyState, LockIcon, sentenceOf, useSave } from '../../kit';
+import { AppFrame, confirm, EmptyState, failingWith, LockIcon, useSave } from '../../kit';
 import { AssetDetailPage } from './AssetDetailPage';
 import { AssetEditDialog } from './AssetEditDialog';
 import { AssetIntakePage } from './AssetIntakePage';
@@ -10,10 +10,7 @@ import { AssetRequestsPage } from './AssetRequestsPage';
 import { AssetSettingsPage } from './AssetSettingsPage';
 import { assetMenuEntries } from './assetMenus';
 
-const readAccess = () =>
-  assetApi.getAssetAccess().catch(error => {
-    throw new Error(sentenceOf(error, '资产管理权限加载失败'));
-  });
+const readAccess = () => assetApi.getAssetAccess().catch(failingWith('资产管理权限加载失败'));
 
 /** The team's fixed and virtual assets: entered, kept in a ledger, handed out and taken back. */
 export function AssetManagementApp({ appName }: { appName: string }) {

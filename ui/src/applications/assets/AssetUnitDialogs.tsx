@@ -8,12 +8,12 @@ import {
   FormDialog,
   FormHelperText,
   fontSizes,
+  formatBeijingMinute,
   OverlayFrame,
   RecordBody,
   Switch,
   TextField,
   ToneChip,
-  toBeijingValue,
   uiColors,
   useRecord,
   useSave,
@@ -109,7 +109,7 @@ function AssetLifecycleTimeline({ records }: { records: AssetLifecycleRecord[] }
               <AssetImageStrip images={images} title={`${actionLabel}凭证`} />
             </Box>
           )}
-          <Box sx={{ fontSize: fontSizes.caption, color: uiColors.subtle }}>{toBeijingValue(createdAt, 'datetime').slice(0, 16)}</Box>
+          <Box sx={{ fontSize: fontSizes.caption, color: uiColors.subtle }}>{formatBeijingMinute(createdAt)}</Box>
         </Box>
       ))}
     </Box>

@@ -2,10 +2,8 @@ import { createContext, type ReactNode, useContext, useLayoutEffect, useState } 
 import {
   BeijingDateTimePicker,
   Box,
-  Button,
   type Choice,
   type Command,
-  FileTiles,
   FormDialog,
   type FormStore,
   MenuItem,
@@ -15,7 +13,6 @@ import {
   TextField,
   toast,
   UnifiedTextField,
-  useFileIntake,
 } from '../../kit';
 import { CreatableSelect, type CreatableSelectProps } from './CreatableSelect';
 
@@ -230,51 +227,6 @@ export function FormCreatableSelect({
         onChange={choose}
         placeholder={placeholder ?? `请选择或输入${label}`}
         {...problem}
-      />
-    </FieldRow>
-  );
-}
-
-interface Attachment {
-  url: string;
-  name?: string;
-}
-
-/** Attachments as they are stored: a list, or its JSON text. */
-export function parseAttachmentList(value: unknown): Attachment[] {
-  if (Array.isArray(value)) return value.filter(entry => !!entry && typeof entry === 'object' && !!entry.url);
-  if (typeof value !== 'string' || !value.trim()) return [];
-  try {
-    const list = JSON.parse(value);
-    return Array.isArray(list) ? parseAttachmentList(list) : [];
-  } catch {
-    return []; // no list of attachments
-  }
-}
-
-export function FormAttachments({
-  label,
-  name,
-  uploadFile,
-}: Pick<FieldProps, 'label' | 'name'> & { uploadFile(file: File): Promise<Attachment> }) {
-  const { value, set } = useField(name);
-  const list = parseAttachmentList(value);
-  const intake = useFileIntake({
-    upload: uploadFile,
-    handOver: true,
-    onStored: added => set(JSON.stringify([...list, ...added])),
-    report: 'toast',
-    texts: { failed: '附件上传失败' },
-  });
-  return (
-    <FieldRow label={label}>
-      <Button variant="outlined" disabled={intake.busy} onClick={intake.choose} sx={{ mb: 1 }}>
-        {intake.busy ? '上传中…' : '上传附件'}
-      </Button>
-      <FileTiles
-        look="rows"
-        files={list.map((file, index) => ({ url: file.url, name: file.name || `附件${index + 1}` }))}
-        onRemove={index => set(JSON.stringify(list.filter((_, at) => at !== index)))}
       />
     </FieldRow>
   );

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BookkeepingOptions } from '../../api';
 import { amountOf, cleanAmount, listMissingDraftFields, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
-import { parseAttachmentList } from './FormModal';
 import { isImageVoucherUrl, voucherDisplayName } from './vouchers';
 
 const company = (id: number, name: string) => ({ id, name }) as BookkeepingOptions['companies'][number];
@@ -47,8 +46,7 @@ test.each([
   expect([cleanAmount(typed), amountOf(cleanAmount(typed))]).toEqual([shown, amount]);
 });
 
-test('vouchers and attachments are read from what is stored', () => {
+test('vouchers are read from what is stored', () => {
   expect(voucherDisplayName('https://x/a/%E5%8F%91%E7%A5%A8.pdf?sign=1')).toBe('发票.pdf');
   expect([isImageVoucherUrl('/a.JPG?x'), isImageVoucherUrl('/a.pdf')]).toEqual([true, false]);
-  expect([parseAttachmentList('[{"url":"a"},{}]'), parseAttachmentList('x'), parseAttachmentList(null)]).toEqual([[{ url: 'a' }], [], []]);
 });

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type HrMenuKey, hrMenuKeys } from '../../../../common/api/hr';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
-import { type AppAccess, AppFrame, EmptyState, isTeamAdmin, LockIcon, PersonnelTabs, sentenceOf, Tab, useAppAccess } from '../../kit';
+import { type AppAccess, AppFrame, EmptyState, failingWith, isTeamAdmin, LockIcon, TabStrip, useAppAccess } from '../../kit';
 import { EmployeeArchiveDrawerProvider } from './archives/detail/EmployeeArchiveDrawer';
 import {
   type AttendanceTab,
@@ -29,10 +29,12 @@ type ModuleProps = PersonnelWorkspaceProps & { module: PersonnelModule; tabs: Ta
 const adminAccess: AppAccess = { allowed: true, manageable: true, menuKeys: [...hrMenuKeys] };
 
 const readAccess = () =>
-  enterpriseApi.getHrMemberAccess().then(
-    ({ access }) => ({ allowed: access.allowed, manageable: !!access.manageable, menuKeys: access.allowed ? access.menuKeys : [] }),
-    error => Promise.reject(new Error(sentenceOf(error, '人事管理权限加载失败'))),
-  );
+  enterpriseApi
+    .getHrMemberAccess()
+    .then(
+      ({ access }) => ({ allowed: access.allowed, manageable: !!access.manageable, menuKeys: access.allowed ? access.menuKeys : [] }),
+      failingWith('人事管理权限加载失败'),
+    );
 
 const moduleById = (id: string) => personnelModules.find(module => module.id === id)!;
 
@@ -75,7 +77,7 @@ export function PersonnelWorkspace(props: PersonnelWorkspaceProps) {
   );
 }
 
-function useTabChoice<Tab>(start: Tab) {
+function useTabChoice<Id>(start: Id) {
   const [activeTab, onTabChange] = useState(start);
   return { activeTab, onTabChange };
 }
@@ -100,7 +102,13 @@ function RoutedPage(props: ModuleProps) {
     manages,
     performance: { ...tabs.performance, activeTab: effectivePerformanceTab(tabs.performance.activeTab, manageable) },
     recordsNavigation: (
-      <TabStrip name="records" label="档案管理功能" tabs={byRoute(recordsTabs)} activeTab={route} onTabChange={onNavigate} />
+      <TabStrip
+        data-personnel-workspace-header-tabs="records"
+        label="档案管理功能"
+        tabs={byRoute(recordsTabs)}
+        value={route}
+        onChange={onNavigate}
+      />
     ),
     onExitEntry: () => onNavigate(manages('records') || !firstOpen ? 'personnel/records' : firstOpen.route),
   };
@@ -114,23 +122,31 @@ function headerTabs(props: ModuleProps, { manageable }: AppAccess) {
     case 'recruitment':
       return (
         <TabStrip
-          name="recruitment"
+          data-personnel-workspace-header-tabs="recruitment"
           label="招聘管理功能"
           tabs={byRoute(recruitmentTabs)}
-          activeTab={shownRoute(props)}
-          onTabChange={onNavigate}
+          value={shownRoute(props)}
+          onChange={onNavigate}
         />
       );
     case 'attendance':
-      return <TabStrip name="attendance" label="考勤管理功能" tabs={attendanceTabs} {...tabs.attendance} />;
+      return (
+        <TabStrip
+          data-personnel-workspace-header-tabs="attendance"
+          label="考勤管理功能"
+          tabs={attendanceTabs}
+          value={tabs.attendance.activeTab}
+          onChange={tabs.attendance.onTabChange}
+        />
+      );
     case 'performance':
       return (
         <TabStrip
-          name="performance"
+          data-personnel-workspace-header-tabs="performance"
           label="绩效管理功能"
           tabs={visiblePerformanceTabs(manageable)}
-          activeTab={effectivePerformanceTab(tabs.performance.activeTab, manageable)}
-          onTabChange={tabs.performance.onTabChange}
+          value={effectivePerformanceTab(tabs.performance.activeTab, manageable)}
+          onChange={tabs.performance.onTabChange}
         />
       );
     default:
@@ -139,25 +155,3 @@ function headerTabs(props: ModuleProps, { manageable }: AppAccess) {
 }
 
 const byRoute = (tabs: readonly { route: string; label: string }[]) => tabs.map(({ route, label }) => ({ id: route, label }));
-
-function TabStrip<Id extends string>({
-  name,
-  label,
-  tabs,
-  activeTab,
-  onTabChange,
-}: {
-  name: string;
-  label: string;
-  tabs: readonly { id: Id; label: string }[];
-  activeTab: Id;
-  onTabChange(tab: Id): void;
-}) {
-  return (
-    <PersonnelTabs data-personnel-workspace-header-tabs={name} aria-label={label} value={activeTab} onChange={(_, tab) => onTabChange(tab)}>
-      {tabs.map(tab => (
-        <Tab key={tab.id} value={tab.id} label={tab.label} />
-      ))}
-    </PersonnelTabs>
-  );
-}

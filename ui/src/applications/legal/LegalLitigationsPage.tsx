@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { LegalLitigation, LegalLitigationFollowup } from '../../../../common/api/legal';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
-import { Box, DetailGrid, fontSizes, readPage, sentenceOf, ToneChip, uiColors, useLatest, useRecord, useSave } from '../../kit';
+import { Box, DetailGrid, failingWith, fontSizes, readPage, ToneChip, uiColors, useLatest, useRecord, useSave } from '../../kit';
 import { LegalAttachmentPreview } from './LegalAttachmentPreview';
 import type { LegalPageProps } from './LegalComplianceApp';
 import { LegalDetailDialog, LegalDetailSection } from './LegalDetail';
@@ -124,12 +124,7 @@ function LegalLitigationDetail({
   onError(error: string): void;
 }) {
   const { value, error } = useRecord('legal-litigation', row.id, id =>
-    enterpriseApi.getLegalLitigation(id).then(
-      answer => answer.record,
-      cause => {
-        throw new Error(sentenceOf(cause, '加载案件详情失败'));
-      },
-    ),
+    enterpriseApi.getLegalLitigation(id).then(answer => answer.record, failingWith('加载案件详情失败')),
   );
   const tell = useLatest(onError);
   useEffect(() => {

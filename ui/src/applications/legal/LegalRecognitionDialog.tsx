@@ -8,7 +8,7 @@ import {
   DefinedFields,
   FileIcon,
   type FormStore,
-  sentenceOf,
+  failingWith,
   Typography,
   useAiReading,
   useFileIntake,
@@ -39,9 +39,9 @@ export function LegalRecognitionDialog({ kind, propertyType = 'TRADEMARK', sessi
   const reading = useAiReading<(typeof files.stored)[number], LegalDraft>(ledger, files, {
     async read({ files: stored }) {
       const attachments = stored.map(({ isImage, ...file }) => ({ ...file, ...(isImage && { mimeType: 'image/*' }) }));
-      const answer = await enterpriseApi.recognizeLegalComplianceFiles({ kind, propertyType: asked, attachments }).catch(cause => {
-        throw new Error(sentenceOf(cause, '请手动填写识别结果'));
-      });
+      const answer = await enterpriseApi
+        .recognizeLegalComplianceFiles({ kind, propertyType: asked, attachments })
+        .catch(failingWith('请手动填写识别结果'));
       const drafts = (answer.items ?? []).map(item => toDraft(item, asked));
       const all = stored.map((_, index) => index);
       return { drafts: drafts.length ? drafts : [blankDraft(all, asked)], warnings: answer.warnings };

@@ -1,9 +1,8 @@
 import { useEffect, useState } from 'react';
 import { type SupplyChainAccess, type SupplyChainDataSource, supplyChainApi } from '../../api/supplyChain';
-import { AppFrame, Box, NoPermissionNotice, PageHeader, RecordBody, useRecord } from '../../kit';
+import { AppFrame, Box, failingWith, NoPermissionNotice, PageHeader, RecordBody, useRecord } from '../../kit';
 import { DataSourceContext } from './dataSource';
 import { SupplyChainOnboardingGuide } from './guide/SupplyChainOnboardingGuide';
-import { failingWith } from './pieces/supplyData';
 import { storedTexts } from './storedTexts';
 import { supplyChainModules } from './supplyChainModules';
 import { visibleModuleKeys } from './visibleModules';

@@ -1,3 +1,5 @@
+import { clamp } from '../../../../common/clamp';
+
 /** Scale 1 is 100 %; x and y are pixels, rotation degrees. */
 export interface PreviewTransform {
   scale: number;
@@ -18,18 +20,16 @@ const swipePx = 60;
 const wheelStepPx = 80;
 const wheelPauseMs = 250;
 
-const between = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
-
 /** One step larger or smaller; an image that fits again is centred again. */
 export function zoomed(transform: PreviewTransform, step: 1 | -1): PreviewTransform {
-  const scale = between(transform.scale + step * zoomStep, limits.min, limits.max);
+  const scale = clamp(transform.scale + step * zoomStep, limits.min, limits.max);
   return scale > 1 ? { ...transform, scale } : { ...transform, scale, x: 0, y: 0 };
 }
 
 /** Limits a drag so that part of the image stays visible. */
 export function movedTo(transform: PreviewTransform, x: number, y: number, stage: Size): PreviewTransform {
   const reach = (length: number) => (length * Math.max(1, transform.scale)) / 2;
-  return { ...transform, x: between(x, -reach(stage.width), reach(stage.width)), y: between(y, -reach(stage.height), reach(stage.height)) };
+  return { ...transform, x: clamp(x, -reach(stage.width), reach(stage.width)), y: clamp(y, -reach(stage.height), reach(stage.height)) };
 }
 
 /** Which way a swipe pages: pulling the image to the left brings the next one. */

@@ -7,6 +7,7 @@ import Typography from '@mui/material/Typography';
 import { useRef, useState } from 'react';
 import type { BeijingMode, TimePrecision } from '../format/beijingTime';
 import { CalendarIcon } from '../icons';
+import { DialogButtons } from '../overlay/DialogButtons';
 import {
   type BeijingRange,
   beijingFieldText,
@@ -212,12 +213,9 @@ function PickerPanel({
           清空
         </Button>
         <Box sx={{ flex: 1 }} />
-        <Button variant="text" color="inherit" onClick={onClose}>
-          取消
-        </Button>
-        <Button variant="contained" onClick={confirm}>
+        <DialogButtons onCancel={onClose} onConfirm={confirm}>
           确认
-        </Button>
+        </DialogButtons>
       </Box>
     </Popover>
   );

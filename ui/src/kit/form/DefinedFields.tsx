@@ -2,7 +2,6 @@ import Box from '@mui/material/Box';
 import FormControlLabel from '@mui/material/FormControlLabel';
 import FormHelperText from '@mui/material/FormHelperText';
 import Switch from '@mui/material/Switch';
-import TableCell from '@mui/material/TableCell';
 import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import { Fragment, type ReactNode } from 'react';
@@ -13,27 +12,18 @@ import { NumberField } from './NumberField';
 import { PathField } from './PathField';
 import { SearchSelect } from './SearchSelect';
 
-const cellWidths: Partial<Record<FieldType, number>> = { text: 160, long: 220, select: 200, number: 110, datetime: 200 };
 const wideTypes: (FieldType | undefined)[] = ['long', 'json', 'images'];
 
-/** The fields of a form as they are defined, in one or two columns, or as the cells of a table row. */
+/** The fields of a form as they are defined, in one or two columns. */
 export function DefinedFields<Form>({
   form,
   fields,
   columns = 1,
-  as = 'form',
 }: {
   form: FormStore<Form>;
   fields: FieldDefinition<Form>[];
   columns?: 1 | 2;
-  as?: 'form' | 'cells';
 }) {
-  if (as === 'cells')
-    return fields.map(field => (
-      <TableCell key={field.key} sx={{ minWidth: cellWidths[field.type ?? 'text'] ?? 140 }}>
-        {(field.shown?.(form.values) ?? true) && controlFor(field, { ...fieldOf(form, field), label: undefined }, field.label)}
-      </TableCell>
-    ));
   const shown = fields.filter(field => field.shown?.(form.values) ?? true);
   return (
     <Box
@@ -71,9 +61,9 @@ function fieldOf<Form>(form: FormStore<Form>, { key, label, placeholder, require
   return { ...field, label, placeholder, disabled, required: !!required, helperText: field.helperText ?? hint };
 }
 
-function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormStore<Form>['field']>, ariaLabel?: string): ReactNode {
+function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormStore<Form>['field']>): ReactNode {
   if (field.control) return (field.control as (field: unknown) => ReactNode)(props);
-  const { value, ...rest } = { ...props, ...(ariaLabel && { 'aria-label': ariaLabel }) };
+  const { value, ...rest } = props;
   // A definition's type determines the control, and with it the type of the field's value.
   const as = <Value,>() => ({ ...rest, value }) as unknown as FieldProps<Value>;
   const text = String(value ?? '');
@@ -84,16 +74,7 @@ function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormSt
     case 'month':
     case 'time':
     case 'datetime':
-      return (
-        <BeijingDateTimePicker
-          {...as<string>()}
-          ariaLabel={ariaLabel}
-          value={text}
-          mode={field.type}
-          timePrecision="minute"
-          alwaysShrinkLabel
-        />
-      );
+      return <BeijingDateTimePicker {...as<string>()} value={text} mode={field.type} timePrecision="minute" alwaysShrinkLabel />;
     case 'select':
       return <SearchSelect {...as<string>()} value={text} options={field.options ?? []} clearable={field.clearable} />;
     case 'file':
@@ -107,14 +88,7 @@ function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormSt
           <FormControlLabel
             disabled={props.disabled}
             label={props.label ?? ''}
-            control={
-              <Switch
-                name={field.key}
-                checked={!!value}
-                onChange={(_, on) => as<boolean>().onChange(on)}
-                slotProps={{ input: { 'aria-label': ariaLabel } }}
-              />
-            }
+            control={<Switch name={field.key} checked={!!value} onChange={(_, on) => as<boolean>().onChange(on)} />}
           />
           {props.helperText && <FormHelperText error={props.error}>{props.helperText}</FormHelperText>}
         </Box>
@@ -125,7 +99,6 @@ function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormSt
       return (
         <TextField
           {...look}
-          aria-label={undefined}
           fullWidth
           value={text}
           onChange={event => onChange(event.target.value)}
@@ -135,7 +108,6 @@ function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormSt
           slotProps={{
             inputLabel: { shrink: true },
             htmlInput: {
-              'aria-label': ariaLabel,
               maxLength: field.maxLength,
               ...(field.type === 'json' && { spellCheck: false, style: { fontFamily: 'monospace' } }),
             },

@@ -15,4 +15,3 @@ export { TimePicker } from './TimePicker';
 export { DateTimeTextField, UnifiedTextField } from './UnifiedTextField';
 export { stopAtUnsettled } from './unsettled';
 export { useForm, useFormOver } from './useForm';
-export { useLines } from './useLines';

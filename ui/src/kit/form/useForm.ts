@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react';
+import { isJson } from '../../../../common/looseValues';
 import { isEqual } from '../data/isEqual';
 import { type ChangeRecord, type FieldDefinition, type FormStore, isEmptyValue, type Problems } from './fields';
 
@@ -108,15 +109,6 @@ export function useFormStore<Form extends object>(
       };
     },
   };
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 const isChangeRecord = (next: unknown): next is ChangeRecord<unknown> =>

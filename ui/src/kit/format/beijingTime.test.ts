@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { beijingFieldText, type Picking, pickDate, pickTime, settlePending, startPending } from '../form/beijingPicking';
 import {
   type BeijingMode,
-  beijingDateParts,
   currentBeijingValue,
+  formatBeijingMinute,
   fromBeijingValue,
   normalizeBeijingValue,
   toBeijingValue,
@@ -33,7 +33,11 @@ test('instants become Beijing wall-clock text and back, whatever the zone they a
   expect(toBeijingValue('never', 'date')).toBe('');
   expect(fromBeijingValue('2025-03-06 02:30:00')?.toISOString()).toBe('2025-03-05T18:30:00.000Z');
   expect(fromBeijingValue('2025-03-06')?.toISOString()).toBe('2025-03-05T16:00:00.000Z');
-  expect(Object.values(beijingDateParts(new Date(instant))).join(' ')).toBe('2025 03 06 02 30 00');
+  expect([formatBeijingMinute('2025-03-05T18:30:59Z'), formatBeijingMinute(null), formatBeijingMinute('never', '')]).toEqual([
+    '2025-03-06 02:30',
+    '—',
+    '',
+  ]);
 });
 
 const days: Picking = { mode: 'date', range: true, precision: 'second' };

@@ -48,27 +48,6 @@ export function fromBeijingValue(value: string): Date | undefined {
 /** The current Beijing time, regardless of the computer's time zone. */
 export const currentBeijingValue = (mode: BeijingMode): string => toBeijingValue(Date.now(), mode);
 
-const partsFormat = new Intl.DateTimeFormat('en-US', {
-  timeZone: 'Asia/Shanghai',
-  hourCycle: 'h23',
-  year: 'numeric',
-  month: '2-digit',
-  day: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-  second: '2-digit',
-});
-
-/** Zero-padded wall-clock parts of an instant in Beijing. */
-export function beijingDateParts(instant: Date | number) {
-  const found = Number.isNaN(Number(instant)) ? [] : partsFormat.formatToParts(instant);
-  const part = (type: Intl.DateTimeFormatPartTypes, missing: string) => found.find(entry => entry.type === type)?.value ?? missing;
-  return {
-    year: part('year', '1970').padStart(4, '0'),
-    month: part('month', '01'),
-    day: part('day', '01'),
-    hour: part('hour', '00'),
-    minute: part('minute', '00'),
-    second: part('second', '00'),
-  };
-}
+/** An instant in Beijing time, to the minute: 2025-03-05 09:07. */
+export const formatBeijingMinute = (instant: string | null | undefined, missing = '—'): string =>
+  (instant && toBeijingValue(instant, 'datetime').slice(0, 16)) || missing;

@@ -23,3 +23,6 @@ export function codeTable<Code extends string>(
     options: [...known].map(([value, [label]]) => ({ value, label })),
   };
 }
+
+/** The options of a select, from the label of each value. */
+export const choicesOf = (labels: Record<string, string>): Choice[] => Object.entries(labels).map(([value, label]) => ({ value, label }));

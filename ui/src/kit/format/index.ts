@@ -1,4 +1,4 @@
-export { currentBeijingValue, fromBeijingValue, normalizeBeijingValue, toBeijingValue } from './beijingTime';
+export { currentBeijingValue, formatBeijingMinute, fromBeijingValue, normalizeBeijingValue, toBeijingValue } from './beijingTime';
 export * from './codeTable';
 export { copyText } from './copyText';
 export { formatChineseDateTime, formatLocalDateTime, formatShanghaiDateTime } from './dateTexts';

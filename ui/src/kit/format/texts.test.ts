@@ -4,7 +4,6 @@ import { formatDecimal, formatExact, formatMoney, formatYuanFromCents } from './
 import { downloadFileName } from './downloadFile';
 import { outsideLink, resolveTodoAssetUrl } from './links';
 import { splitListInput } from './listTexts';
-import { parseCalendarDate } from './parseCalendarDate';
 import { rowErrorsAsCsv } from './RowErrorTable';
 import { readSheet, toSheetName } from './sheets';
 
@@ -40,11 +39,6 @@ test('times, lists, calendar days and links', () => {
   expect(formatChineseDateTime(new Date(2024, 2, 5, 9, 7))).toBe('2024年3月5日 09:07');
   expect(formatChineseDateTime(new Date(new Date().getFullYear(), 2, 5, 9, 7))).toBe('3月5日 09:07');
   expect(splitListInput('甲， 乙、\n,丙 ')).toEqual(['甲', '乙', '丙']);
-  expect([parseCalendarDate('2023-02-29'), parseCalendarDate('2024-02-29 08:00'), parseCalendarDate('2024-2-9')]).toEqual([
-    undefined,
-    { year: 2024, month: 2, day: 29 },
-    undefined,
-  ]);
   expect(outsideLink(' HTTPS://example.com/a ')).toMatchObject({ href: 'HTTPS://example.com/a', rel: 'noopener noreferrer' });
   expect([outsideLink('javascript:alert(1)'), outsideLink('//example.com'), outsideLink(null)]).toEqual([undefined, undefined, undefined]);
   expect(['todo/api/x', '/todo/api/x', 'todo/a.png', '/other', 'data:x'].map(resolveTodoAssetUrl)).toEqual([

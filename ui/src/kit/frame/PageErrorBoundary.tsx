@@ -3,7 +3,7 @@ import Button from '@mui/material/Button';
 import { Component, type ErrorInfo, type ReactNode, useState } from 'react';
 import { reportUiError } from '../../api';
 import { ErrorIcon, UpdateIcon } from '../icons';
-import { EmptyState, isCleanTheme, panelRadius, uiColors } from '../layout';
+import { EmptyState, panelRadius, uiColors } from '../layout';
 import { desktopBridge } from '../layout/desktopBridge';
 
 interface PageErrorBoundaryProps {
@@ -61,11 +61,10 @@ export class PageErrorBoundary extends Component<PageErrorBoundaryProps, { error
             <Button variant="contained" onClick={this.retry}>
               重试
             </Button>
-            {isCleanTheme() && (
-              <Button variant="outlined" color="inherit" onClick={reloadWithClassicTheme}>
-                恢复经典主题并重新加载
-              </Button>
-            )}
+
+            <Button variant="outlined" color="inherit" onClick={reloadWithClassicTheme}>
+              恢复经典主题并重新加载
+            </Button>
           </Box>
         }
       >

@@ -1,12 +1,12 @@
 import Box from '@mui/material/Box';
-import Button, { type ButtonProps } from '@mui/material/Button';
+import Button from '@mui/material/Button';
 import Dialog from '@mui/material/Dialog';
 import DialogActions from '@mui/material/DialogActions';
 import DialogContent from '@mui/material/DialogContent';
 import DialogTitle from '@mui/material/DialogTitle';
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useId } from 'react';
 import { Spinner } from './Spinner';
-import { fontSizes, semanticTones, toolbarButtonStyle, uiColors } from './tokens';
+import { fontSizes, toolbarButtonStyle, uiColors } from './tokens';
 
 interface ConfirmDialogProps {
   open: boolean;
@@ -121,65 +121,5 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
         )}
       </DialogActions>
     </Dialog>
-  );
-}
-
-interface ConfirmButtonProps {
-  title: ReactNode;
-  onConfirm(): Promise<unknown>;
-  children: ReactNode;
-  color?: ButtonProps['color'];
-  size?: ButtonProps['size'];
-  variant?: ButtonProps['variant'];
-  disabled?: boolean;
-}
-
-/** A button that asks before it acts, and shows a failure under the question. */
-export function ConfirmButton({ title, onConfirm, children, color = 'primary', size, variant = 'outlined', disabled }: ConfirmButtonProps) {
-  const [open, setOpen] = useState(false);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState('');
-
-  const run = async () => {
-    if (busy) return;
-    setBusy(true);
-    setError('');
-    try {
-      await onConfirm();
-      setOpen(false);
-    } catch (failure) {
-      setError((failure instanceof Error && failure.message) || '操作失败，请重试');
-    } finally {
-      setBusy(false);
-    }
-  };
-  const ask = () => {
-    setError('');
-    setOpen(true);
-  };
-  return (
-    <>
-      <Button color={color} size={size} variant={variant} disabled={disabled || busy} onClick={ask}>
-        {children}
-      </Button>
-      <ConfirmDialog
-        open={open}
-        title="确认"
-        message={
-          <>
-            {title}
-            {error && (
-              <Box role="alert" sx={{ mt: 1, color: semanticTones.error.main }}>
-                {error}
-              </Box>
-            )}
-          </>
-        }
-        danger={color === 'error'}
-        loading={busy}
-        onConfirm={run}
-        onCancel={() => setOpen(false)}
-      />
-    </>
   );
 }

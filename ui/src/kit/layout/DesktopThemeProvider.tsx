@@ -1,19 +1,10 @@
 import CssBaseline from '@mui/material/CssBaseline';
 import { ThemeProvider } from '@mui/material/styles';
-import { createContext, type ReactNode, useContext, useEffect } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { cleanPreviewTheme, hasTitleBar, withOverlayInset } from './theme';
-
-interface ThemeModeState {
-  mode: 'clean-preview';
-  isClean: true;
-}
 
 const mode = 'clean-preview';
 const titleBarHeight = 32;
-const ThemeMode = createContext<ThemeModeState>({ mode, isClean: true });
-
-export const useUiThemeMode = (): ThemeModeState => useContext(ThemeMode);
-export const isCleanTheme = () => true;
 
 /** The tray popover and the workflow editor have windows without a title bar. */
 export function overlayInset(hash: string, titleBar = hasTitleBar): number {
@@ -33,11 +24,9 @@ export function DesktopThemeProvider({ children }: { children: ReactNode }) {
     }
   }, []);
   return (
-    <ThemeMode.Provider value={{ mode, isClean: true }}>
-      <ThemeProvider theme={withOverlayInset(cleanPreviewTheme, overlayInset(hash))}>
-        <CssBaseline />
-        {children}
-      </ThemeProvider>
-    </ThemeMode.Provider>
+    <ThemeProvider theme={withOverlayInset(cleanPreviewTheme, overlayInset(hash))}>
+      <CssBaseline />
+      {children}
+    </ThemeProvider>
   );
 }

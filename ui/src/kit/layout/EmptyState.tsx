@@ -135,17 +135,3 @@ export function EmptyBlock({ icon, text, hint, actionText, onAction, height = 22
     />
   );
 }
-
-export function PersonnelEmptyState({
-  icon,
-  title,
-  description,
-  action,
-}: {
-  icon?: ReactNode;
-  title: ReactNode;
-  description?: ReactNode;
-  action?: ReactNode;
-}) {
-  return <EmptyState icon={icon} title={title} description={description} action={action} />;
-}

@@ -70,19 +70,7 @@ export function PageHeader({ title, description, actions, eyebrow, tabs, level =
   );
 }
 
-interface PageTitleProps {
-  title?: ReactNode;
-  subtitle?: ReactNode;
-  description?: ReactNode;
-  actions?: ReactNode;
-}
-
 const actionRow = { display: 'flex', flexWrap: 'wrap', justifyContent: 'flex-end', alignItems: 'center', gap: '8px' } as const;
-
-export function PageTitle({ title, subtitle, description, actions }: PageTitleProps) {
-  if (title) return <PageHeader title={title} description={subtitle ?? description} actions={actions} />;
-  return actions ? <Box sx={{ ...actionRow, mb: 2 }}>{actions}</Box> : null;
-}
 
 interface AppContextActionsProps {
   tabLabel?: string;

@@ -28,6 +28,7 @@ export * from './RegionalLoading';
 export * from './ResizableSplit';
 export * from './Spinner';
 export * from './StatusChip';
+export * from './TabStrip';
 export * from './theme';
 export * from './thumbnailUrl';
 export * from './toast';

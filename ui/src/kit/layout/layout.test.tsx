@@ -1,12 +1,11 @@
 import { useTheme } from '@mui/material/styles';
 import { afterEach, expect, test, vi } from 'vitest';
-import { later, page, render, renderHook, until, userEvent } from '../../testing/render';
-import { ConfirmButton, ConfirmDialog } from './ConfirmDialog';
+import { page, render, renderHook, until, userEvent } from '../../testing/render';
+import { ConfirmDialog } from './ConfirmDialog';
 import { filesFromTransfer } from './chooseFiles';
 import { ClickableCard } from './containers';
-import { DesktopThemeProvider, overlayInset, useUiThemeMode } from './DesktopThemeProvider';
+import { DesktopThemeProvider, overlayInset } from './DesktopThemeProvider';
 import { jsonStorage } from './jsonStorage';
-import { PageTitle } from './PageHeader';
 import { PagerBar, Pagination } from './Pagination';
 import { ResizableSplit } from './ResizableSplit';
 import { Spinner } from './Spinner';
@@ -19,8 +18,8 @@ afterEach(() => {
 
 test('the look is pinned, whatever an older installation stored and also without page storage', async () => {
   localStorage.setItem('qiwu-desktop-theme-mode-v1', 'classic');
-  const hook = await renderHook(() => ({ mode: useUiThemeMode(), radius: useTheme().shape.borderRadius }));
-  expect(hook.current).toEqual({ mode: { mode: 'clean-preview', isClean: true }, radius: 6 });
+  const hook = await renderHook(() => useTheme().shape.borderRadius);
+  expect(hook.current).toBe(6);
   await until(() => localStorage.getItem('qiwu-desktop-theme-mode-v1') === 'clean-preview');
   expect(document.documentElement.dataset.uiTheme).toBe('clean-preview');
   const root = getComputedStyle(document.documentElement);
@@ -113,27 +112,6 @@ test('pagers keep their page within what there is and count from 1', async () =>
   expect(onChange.mock.calls).toEqual([[4]]);
 });
 
-test('a confirmation runs once, keeps the question open with its failure, and closes when it succeeds', async () => {
-  const attempts = [later(), later()];
-  const run = vi.fn(() => attempts[run.mock.calls.length - 1].promise);
-  render(
-    <ConfirmButton title="确定停用吗？" color="error" onConfirm={run}>
-      停用
-    </ConfirmButton>,
-  );
-  await page.getByRole('button', { name: '停用' }).click();
-  const confirm = page.getByRole('dialog').getByRole('button', { name: '确定' });
-  await confirm.click();
-  await expect.element(confirm).toBeDisabled();
-  await userEvent.keyboard('{Escape}');
-  attempts[0].reject(new Error(''));
-  await expect.element(page.getByRole('alert')).toHaveTextContent('操作失败，请重试');
-  await confirm.click();
-  attempts[1].resolve();
-  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
-  expect(run).toHaveBeenCalledTimes(2);
-});
-
 test.each([
   ['default', 0],
   ['notice', 1],
@@ -215,12 +193,9 @@ test('a paste without a file list gives the files among its items', () => {
 test('a clickable card opens by Enter and space, but not from a field inside it', async () => {
   const open = vi.fn();
   const { box } = render(
-    <>
-      <PageTitle />
-      <ClickableCard onClick={open} data-card="">
-        <input aria-label="备注" />
-      </ClickableCard>
-    </>,
+    <ClickableCard onClick={open} data-card="">
+      <input aria-label="备注" />
+    </ClickableCard>,
   );
   await userEvent.type(page.getByLabelText('备注'), ' {Enter}');
   expect(open).not.toHaveBeenCalled();

@@ -15,6 +15,3 @@ export const toast = {
 export function setToastSink(next: ToastSink): void {
   sink = next;
 }
-
-/** The same four calls, for pages that take them from a hook. */
-export const useToast = () => toast;

@@ -6,6 +6,7 @@ import { enterpriseApi } from '../../api';
 import { errorMessageOf } from '../data/outcome';
 import { DepartmentIcon, FolderIcon } from '../icons';
 import { cleanTokens, RegionalLoading, toast, uiColors } from '../layout';
+import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { DepartmentPickerTreeRow } from './DepartmentPickerTreeRow';
 import {
@@ -135,12 +136,9 @@ function Picker({
               已选择 {chosen.length} 个部门
             </Typography>
           )}
-          <Button variant="text" color="inherit" disabled={confirming} onClick={close}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={!chosen.length || loading || confirming} onClick={confirm}>
+          <DialogButtons busy={confirming} disabled={!chosen.length || loading} onCancel={close} onConfirm={confirm}>
             {confirming ? '确认中…' : '确认'}
-          </Button>
+          </DialogButtons>
         </>
       )}
     >

@@ -12,6 +12,7 @@ import { useLatest } from '../data/useLatest';
 import { CloseIcon } from '../icons';
 import { listEntry, listFocus } from '../input/listFocus';
 import { activateOnEnterOrSpace, cleanTokens, EmptyState, NoticeAlert, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
+import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { confirm as ask } from '../overlay/questions';
 import { EmployeeScopePanel, scopeTitle, useEmployeeScopes } from './EmployeeScopePanel';
@@ -124,12 +125,9 @@ function Picker({
           <Typography color="textSecondary" sx={{ flex: 1 }}>
             已选 {chosen.length} 人
           </Typography>
-          <Button variant="text" color="inherit" disabled={submitting} onClick={close}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={!chosen.length || submitting} onClick={submit}>
+          <DialogButtons busy={submitting} disabled={!chosen.length} onCancel={close} onConfirm={submit}>
             {submitting ? '提交中…' : '确定'}
-          </Button>
+          </DialogButtons>
         </>
       )}
     >

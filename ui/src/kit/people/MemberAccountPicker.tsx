@@ -1,5 +1,4 @@
 import Box from '@mui/material/Box';
-import Button from '@mui/material/Button';
 import IconButton from '@mui/material/IconButton';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useEffect, useState } from 'react';
@@ -8,6 +7,7 @@ import { errorMessageOf } from '../data/outcome';
 import { CheckIcon, CloseIcon, MembersIcon } from '../icons';
 import { listEntry } from '../input/listFocus';
 import { activateOnEnterOrSpace, cleanTokens, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
+import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { MemberAvatar } from './MemberAvatar';
 import { toggleChoice } from './memberPicking';
@@ -123,17 +123,14 @@ function Picker({
           <Typography sx={{ flex: 1 }} color="textSecondary">
             已选择 {pending.length} 个账号
           </Typography>
-          <Button variant="text" color="inherit" disabled={saving} onClick={close}>
-            取消
-          </Button>
-          <Button
-            variant="contained"
-            disabled={saving}
+          <DialogButtons
             startIcon={saving ? <Spinner placement="inline" color="inherit" /> : <CheckIcon />}
-            onClick={confirm}
+            busy={saving}
+            onCancel={close}
+            onConfirm={confirm}
           >
             确认选择
-          </Button>
+          </DialogButtons>
         </>
       )}
     >

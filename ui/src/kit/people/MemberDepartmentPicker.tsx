@@ -1,5 +1,4 @@
 import Box from '@mui/material/Box';
-import Button from '@mui/material/Button';
 import ButtonBase from '@mui/material/ButtonBase';
 import Checkbox from '@mui/material/Checkbox';
 import Chip from '@mui/material/Chip';
@@ -10,6 +9,7 @@ import { CheckIcon, DepartmentIcon, MembersIcon } from '../icons';
 import { isComposing } from '../input/keys';
 import { listEntry } from '../input/listFocus';
 import { oneLine, ResizableSplit } from '../layout';
+import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { ancestorIds, toggled } from './departmentTree';
 import { ExpandButton } from './ExpandButton';
@@ -110,18 +110,15 @@ function Picker(props: PickerProps) {
       footer={
         <>
           <ChosenChips picker={picker} />
-          <Button variant="text" color="inherit" onClick={onClose}>
-            取消
-          </Button>
-          <Button
-            variant="contained"
-            onClick={() => {
+          <DialogButtons
+            onCancel={onClose}
+            onConfirm={() => {
               onConfirm(chosen);
               onClose();
             }}
           >
             确定{chosen.length > 0 && `（${chosen.length}）`}
-          </Button>
+          </DialogButtons>
         </>
       }
     >

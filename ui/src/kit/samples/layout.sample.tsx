@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import {
+  Button,
   CenterSectionNav,
-  ConfirmButton,
   DescriptionIcon,
   DesktopApplicationWorkspace,
   DetailGrid,
@@ -76,9 +76,7 @@ export default function Layout() {
             <FilterBar>
               <TextField label="部门" />
               <TextField label="状态" />
-              <ConfirmButton title="确定清空所有筛选吗？" onConfirm={async () => {}}>
-                清空筛选
-              </ConfirmButton>
+              <Button color="inherit">清空筛选</Button>
             </FilterBar>
             <SectionCard title="基本信息" extra={<Tag color="green">已认证</Tag>}>
               <DetailGrid

@@ -1,4 +1,5 @@
 import type { AmbassadorRecord } from '../../api/ambassador';
+import { loadImage } from '../../kit';
 
 export const posterSize = { width: 941, height: 1672 };
 /** The square of the code on the poster; this top edge centres it at 75 % of the height, as in the preview. */
@@ -36,7 +37,7 @@ export function resolvePosterUrl(
 
 /** Puts the code on the poster and starts the download of the picture. */
 export async function composePosterImage(posterUrl: string, codeImageUrl: string, fileName: string, top: number): Promise<void> {
-  const [poster, code] = await Promise.all([loadImage(posterUrl), loadImage(codeImageUrl)]);
+  const [poster, code] = await Promise.all([loadImage(posterUrl, '海报素材加载失败'), loadImage(codeImageUrl, '海报素材加载失败')]);
   const canvas = Object.assign(document.createElement('canvas'), posterSize);
   const context = canvas.getContext('2d');
   if (!context) throw new Error('当前设备无法生成海报');
@@ -53,14 +54,4 @@ export function downloadDataUrl(url: string, fileName: string): void {
   document.body.append(link);
   link.click();
   link.remove();
-}
-
-function loadImage(url: string): Promise<HTMLImageElement> {
-  return new Promise((resolve, reject) => {
-    const image = new Image();
-    image.crossOrigin = 'anonymous';
-    image.onload = () => resolve(image);
-    image.onerror = () => reject(new Error('海报素材加载失败'));
-    image.src = url;
-  });
 }

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { Button, errorMessageOf, NoticeAlert, OverlayFrame, Stack, Typography, useFrozenView } from '../../kit';
+import { Button, DialogButtons, errorMessageOf, NoticeAlert, OverlayFrame, Stack, Typography, useFrozenView } from '../../kit';
 import type { BrowserControls } from './controls';
 import { TextInput } from './editor/fields';
 
@@ -39,14 +39,9 @@ export function useTeaching(browser: BrowserControls, page: { url?: string; titl
       busy={starting}
       onClose={close}
       footer={
-        <>
-          <Button color="inherit" disabled={starting} onClick={close}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={starting} onClick={() => record(teaching.intent)}>
-            开始演示
-          </Button>
-        </>
+        <DialogButtons busy={starting} onCancel={close} onConfirm={() => record(teaching.intent)}>
+          开始演示
+        </DialogButtons>
       }
     >
       <Stack spacing={2}>

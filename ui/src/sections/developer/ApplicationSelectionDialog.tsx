@@ -4,7 +4,7 @@ import { enterpriseApi } from '../../api';
 import {
   Avatar,
   Box,
-  Button,
+  DialogButtons,
   failingWith,
   fontSizes,
   LoadMoreSentinel,
@@ -63,14 +63,9 @@ export function ApplicationSelectionDialog({ confirming, onConfirm, onNone, onCl
       busy={confirming}
       onClose={onClose}
       footer={
-        <>
-          <Button variant="text" color="inherit" disabled={confirming} onClick={onClose}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={!selected || confirming} onClick={() => selected && onConfirm(selected)}>
-            {confirming ? '开放中…' : '确认开放'}
-          </Button>
-        </>
+        <DialogButtons busy={confirming} disabled={!selected} onCancel={onClose} onConfirm={() => selected && onConfirm(selected)}>
+          {confirming ? '开放中…' : '确认开放'}
+        </DialogButtons>
       }
     >
       <SearchField

@@ -3,7 +3,7 @@ import type { HideRegionSelection } from '../../api';
 import { qiwu } from '../../host/desktop';
 import { WindowControls } from '../../host/WindowControls';
 import { NativeArea } from '../../host/webViews/NativeArea';
-import { Box, Button, cardTokens, hasTitleBar, oneLine, Portal, uiColors, useLatest } from '../../kit';
+import { Box, cardTokens, DialogButtons, hasTitleBar, oneLine, Portal, uiColors, useLatest } from '../../kit';
 
 const viewId = 'hide-region-picker';
 const ignore = () => {}; // picking doesn't start, and 取消 still closes the overlay
@@ -76,12 +76,9 @@ export function HideRegionPicker(props: HideRegionPickerProps) {
           <Box role="status" sx={{ ...oneLine, flex: 1, color: uiColors.muted }}>
             {picking ? `在网页上点击导航、侧边栏等要隐藏的块，再点一次取消 · 已选 ${count} 处` : '正在打开网页…'}
           </Box>
-          <Button variant="text" color="inherit" onClick={props.onCancel}>
-            取消
-          </Button>
-          <Button variant="contained" onClick={() => picking && qiwu?.browser.pickStop().catch(ignore)}>
+          <DialogButtons onCancel={props.onCancel} onConfirm={() => picking && qiwu?.browser.pickStop().catch(ignore)}>
             完成
-          </Button>
+          </DialogButtons>
         </Box>
         <Box sx={{ flex: 1, minHeight: 0 }}>
           <NativeArea owner={`nav:${viewId}`} />

@@ -27,7 +27,9 @@ function answerAsComputer() {
     getPermissions: async () => ({ platform: 'darwin', accessibility: true, screenRecording: 'denied' }),
     getSecurity: async () => security,
     setSecurity: async (patch: { allowOpenApps?: boolean }) =>
-      patch.allowOpenApps ? Promise.reject(new Error('登录用户已变化')) : { ...security, ...patch },
+      patch.allowOpenApps
+        ? Promise.reject(new Error("Error invoking remote method 'setSecurity': Error: 登录用户已变化"))
+        : { ...security, ...patch },
     pickFolders: async () => ['/茶/图片', '/茶/合同'],
   } as never);
 }
@@ -53,7 +55,7 @@ test('folders and permissions go to the main process for the user they were read
   await tab('操作权限').click();
   await expect.element(button('授权屏幕录制')).toBeVisible();
   await toggle('允许启动应用').click();
-  await expect.element(page.getByText('登录用户已变化')).toBeVisible();
+  await expect.element(page.getByText('登录用户已变化', { exact: true })).toBeVisible();
   await expect.element(toggle('允许启动应用')).not.toBeChecked();
 });
 
@@ -64,6 +66,20 @@ test('the team profile is saved and reaches the session', async () => {
   await button('保存企业信息').click();
   await expect.poll(() => updateSession.mock.lastCall?.[0].enterpriseName).toBe('青岚茶业');
   expect((await enterpriseApi.getProfile()).enterprise.industryCategoryIds).toEqual(['food-tea']);
+});
+
+test('members picked for a grant get the chosen mode', async () => {
+  await openPage('code');
+  await button('批量添加成员').click();
+  await page.getByPlaceholder('搜索姓名').fill('曾晓梅');
+  await page.getByRole('dialog').getByText('曾晓梅').click();
+  await page.getByRole('button', { name: /^确定/ }).click();
+  await page.getByRole('radio', { name: '全功能版' }).click();
+  await button('确认开通').click();
+  await expect.element(page.getByText('已为 1 位成员开通所选版本')).toBeVisible();
+  const { members } = await enterpriseApi.listMemberCodeAccess();
+  const modeOf = (name: string) => members.find(({ displayName }) => displayName === name)?.effectiveMode;
+  expect(['曾晓梅', '马小军'].map(modeOf)).toEqual(['full', 'disabled']);
 });
 
 test('members whose grant failed can be tried again, and a stored key never comes back', async () => {

@@ -9,6 +9,7 @@ import {
   codeTable,
   DataTable,
   fontSizes,
+  formatBeijingMinute,
   type Ledger,
   ModulePage,
   OverflowMenuButton,
@@ -25,7 +26,7 @@ import {
 } from '../../kit';
 import { ScheduledTaskDialog, scheduleText } from '../../shared/scheduledTask';
 import { RunCards, TaskRunsDrawer } from './runs';
-import { listOptions, PagedList, scheduledData, scheduledRunStatusStyles, timeText } from './scheduledLists';
+import { listOptions, PagedList, scheduledData, scheduledRunStatusStyles } from './scheduledLists';
 
 interface PageProps {
   onOpenSession?(sessionId: string): void;
@@ -103,7 +104,7 @@ const columns: Column<ScheduledTask>[] = [
     ),
   },
   { title: '调度', cell: scheduleText },
-  { title: '下次执行', cell: task => timeText(task.status === 'active' ? task.nextRunAt : undefined) },
+  { title: '下次执行', cell: task => formatBeijingMinute(task.status === 'active' ? task.nextRunAt : undefined) },
   {
     title: '最近结果',
     cell: task => (task.lastRunStatus ? <ToneChip table={scheduledRunStatusStyles} code={task.lastRunStatus} /> : '未执行'),

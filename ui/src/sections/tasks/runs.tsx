@@ -7,6 +7,7 @@ import {
   brandColor,
   Chip,
   fontSizes,
+  formatBeijingMinute,
   OverlayFrame,
   oneLine,
   panelRadius,
@@ -19,7 +20,7 @@ import {
   useRecord,
 } from '../../kit';
 import { MarkdownMessage } from '../../shared/thread';
-import { listOptions, PagedList, scheduledData, scheduledRunStatusStyles, timeText } from './scheduledLists';
+import { listOptions, PagedList, scheduledData, scheduledRunStatusStyles } from './scheduledLists';
 
 interface OpensSessions {
   onOpenSession?(sessionId: string): void;
@@ -84,7 +85,9 @@ function ScheduledRunCard({ run, withTitle, onOpen }: { run: ScheduledRun; withT
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
         <ToneChip table={scheduledRunStatusStyles} code={run.status} />
         {withTitle && <Box sx={{ ...oneLine, fontWeight: 600 }}>{run.taskTitle || '（已删除任务）'}</Box>}
-        <Box sx={{ ml: 'auto', flexShrink: 0, fontSize: fontSizes.caption, color: uiColors.muted }}>{timeText(run.createdAt)}</Box>
+        <Box sx={{ ml: 'auto', flexShrink: 0, fontSize: fontSizes.caption, color: uiColors.muted }}>
+          {formatBeijingMinute(run.createdAt)}
+        </Box>
         <Chip variant="outlined" label={run.triggerType === 'manual' ? '手动' : '定时'} />
       </Box>
       {line && <Box sx={{ ...oneLine, mt: 0.75, color: uiColors.muted }}>{line}</Box>}
@@ -102,7 +105,7 @@ function ScheduledRunDialog({ run, onClose, onOpenSession }: OpensSessions & { r
       width={720}
       title={run.taskTitle || '执行记录'}
       status={<ToneChip table={scheduledRunStatusStyles} code={run.status} />}
-      subtitle={`${timeText(run.createdAt)} · ${run.triggerType === 'manual' ? '手动触发' : '定时触发'}`}
+      subtitle={`${formatBeijingMinute(run.createdAt)} · ${run.triggerType === 'manual' ? '手动触发' : '定时触发'}`}
       closeLabel="关闭"
       onClose={onClose}
       footer={

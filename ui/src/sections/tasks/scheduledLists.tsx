@@ -1,15 +1,6 @@
 // What the three lists of the section have in common.
 import type { ReactNode } from 'react';
-import {
-  codeTable,
-  EmptyBlock,
-  type EmptyBlockProps,
-  type Ledger,
-  LoadFailure,
-  LoadingBlock,
-  PrevNextPager,
-  toBeijingValue,
-} from '../../kit';
+import { codeTable, EmptyBlock, type EmptyBlockProps, type Ledger, LoadFailure, LoadingBlock, PrevNextPager } from '../../kit';
 
 /** The name under which tasks and runs are read; the task drawer saves under it too. */
 export const scheduledData = 'scheduled-tasks';
@@ -21,8 +12,6 @@ export const scheduledRunStatusStyles = codeTable({
   failed: ['失败', 'danger'],
   skipped: ['已跳过', 'neutral'],
 });
-
-export const timeText = (moment: string | undefined): string => (moment && toBeijingValue(moment, 'datetime').slice(0, 16)) || '—';
 
 /** A list is read again while one of its rows is running. */
 export const listOptions = <Row,>(statusOf: (row: Row) => string | undefined, failureText = '加载失败') => ({

@@ -52,7 +52,7 @@ export function LocalTeamView({ viewer }: { viewer: Viewer }) {
           roles={roleList.value?.roles ?? []}
           reloading={reloading}
           visibleUserIds={visibleUserIds}
-          onDepartmentsChanged={reloadOrganization}
+          onReload={reloadOrganization}
         />
       </TreeBeside>
     </>

@@ -6,6 +6,7 @@ import {
   type Column,
   codeTable,
   DataTable,
+  formatBeijingMinute,
   formatYuanFromCents,
   PageHeader,
   ToneChip,
@@ -20,14 +21,13 @@ const entryTypes = codeTable({ commission: ['推广佣金'], withdrawal: ['提�
 const entryStates = codeTable({ pending: ['待结算', 'warning'], settled: ['已入账', 'success'] });
 const withdrawalStates = codeTable({ processing: ['处理中', 'warning'], paid: ['已到账', 'success'] });
 
-const minuteOf = (instant?: string) => instant && toBeijingValue(instant, 'datetime').slice(0, 16);
 const signedYuan = (cents: number) => `${cents < 0 ? '-' : '+'}${formatYuanFromCents(Math.abs(cents))}`;
 
 const entryColumns: Column<WalletEntry>[] = [
   { title: '说明', dataIndex: 'title' },
   { title: '类型', cell: entry => entryTypes.label(entry.type) },
   { title: '金额', align: 'right', cell: entry => signedYuan(entry.amountCents) },
-  { title: '发生时间', cell: entry => minuteOf(entry.createdAt) },
+  { title: '发生时间', cell: entry => formatBeijingMinute(entry.createdAt, '') },
   { title: '结算日期', cell: entry => toBeijingValue(entry.settlesAt, 'date') },
   {
     title: '状态',
@@ -39,8 +39,8 @@ const withdrawalColumns: Column<WalletWithdrawal>[] = [
   { title: '到账银行卡', cell: cardName },
   { title: '开户名', dataIndex: 'accountHolder' },
   { title: '金额', align: 'right', cell: withdrawal => formatYuanFromCents(withdrawal.amountCents) },
-  { title: '申请时间', cell: withdrawal => minuteOf(withdrawal.createdAt) },
-  { title: '到账时间', cell: withdrawal => minuteOf(withdrawal.paidAt) },
+  { title: '申请时间', cell: withdrawal => formatBeijingMinute(withdrawal.createdAt, '') },
+  { title: '到账时间', cell: withdrawal => formatBeijingMinute(withdrawal.paidAt, '') },
   { title: '状态', cell: withdrawal => <ToneChip table={withdrawalStates} code={withdrawal.status} /> },
 ];
 

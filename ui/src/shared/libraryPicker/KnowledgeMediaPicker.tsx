@@ -4,6 +4,7 @@ import type { KnowledgeDataSource, KnowledgeFolder, KnowledgeSource } from '../.
 import {
   Box,
   Button,
+  DialogButtons,
   isComposing,
   LoadingBlock,
   OverlayFrame,
@@ -89,12 +90,9 @@ function PickerDialog({ preset, most, tab, onTab, title = '从资料库选择图
           <Box sx={{ flex: 1, color: uiColors.muted }}>
             已选择 {chosen.length}/{most} 项
           </Box>
-          <Button color="inherit" onClick={caller.onClose}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={chosen.length === 0} onClick={confirm}>
+          <DialogButtons disabled={chosen.length === 0} onCancel={caller.onClose} onConfirm={confirm}>
             确定选择
-          </Button>
+          </DialogButtons>
         </>
       }
     >

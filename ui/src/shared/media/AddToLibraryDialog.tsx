@@ -3,8 +3,8 @@ import { enterpriseApi } from '../../api';
 import { type KnowledgeFolder, knowledgeRootFolderId } from '../../api/library';
 import {
   Box,
-  Button,
   CheckIcon,
+  DialogButtons,
   EmptyState,
   FolderIcon,
   LoadingBlock,
@@ -51,12 +51,9 @@ export function AddToLibraryDialog({ imageUrls = [], video, videos: givenVideos 
           <Box sx={{ ...oneLine, flex: 1, color: uiColors.muted }}>
             将加入：{path.at(-1)?.name ?? `${space?.name ?? '请选择资料库'} 根目录`}
           </Box>
-          <Button color="inherit" disabled={save.busy} onClick={onClose}>
-            取消
-          </Button>
-          <Button variant="contained" startIcon={<CheckIcon />} disabled={save.busy || !space} onClick={saveHere}>
+          <DialogButtons startIcon={<CheckIcon />} busy={save.busy} disabled={!space} onCancel={onClose} onConfirm={saveHere}>
             {save.busy ? '存入中…' : '加入当前位置'}
-          </Button>
+          </DialogButtons>
         </>
       }
     >

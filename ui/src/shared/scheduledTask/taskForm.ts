@@ -1,5 +1,5 @@
 import type { Schedule, ScheduledTask, ScheduledTaskFields } from '../../api/tasks';
-import { fromBeijingValue, type Problems, toBeijingValue } from '../../kit';
+import { formatBeijingMinute, fromBeijingValue, type Problems, toBeijingValue } from '../../kit';
 
 /** By their numbers: 0 is Sunday. */
 export const weekdayNames = ['周日', '周一', '周二', '周三', '周四', '周五', '周六'];
@@ -50,7 +50,7 @@ export function toPayload(form: TaskForm): ScheduledTaskFields {
 
 /** A schedule in words: 每周一 09:00. */
 export function scheduleText({ scheduleType, runAt = '', timeOfDay = '09:00', weekday = 1, dayOfMonth = 1 }: Schedule): string {
-  if (scheduleType === 'once') return `一次性 ${toBeijingValue(runAt, 'datetime').slice(0, 16)}`.trim();
+  if (scheduleType === 'once') return `一次性 ${formatBeijingMinute(runAt, '')}`.trim();
   if (scheduleType === 'weekly') return `每${weekdayNames[weekday]} ${timeOfDay}`;
   return scheduleType === 'monthly' ? `每月 ${dayOfMonth} 日 ${timeOfDay}` : `每天 ${timeOfDay}`;
 }

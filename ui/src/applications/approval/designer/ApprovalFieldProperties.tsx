@@ -7,8 +7,8 @@ import {
   optionsOf,
   timeSettingsOf,
 } from '../../../../../common/approval';
-import { Box, Checkbox, Divider, ListItemText, MenuItem, NoticeAlert, NumberField, TextField } from '../../../kit';
-import { choicesOf, ListInput, SelectInput, SwitchInput, TextInput } from '../fields';
+import { Box, Checkbox, choicesOf, Divider, ListItemText, MenuItem, NoticeAlert, NumberField, TextField } from '../../../kit';
+import { ListInput, SelectInput, SwitchInput, TextInput } from '../fields';
 import { column } from '../look';
 import { Caption, PaneHeading } from '../texts';
 

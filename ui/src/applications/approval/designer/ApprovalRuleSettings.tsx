@@ -1,8 +1,8 @@
 import { Fragment } from 'react';
 import type { ApprovalTemplateRules } from '../../../../../common/api/approval';
 import { approvalRuleSwitches } from '../../../../../common/approval';
-import { ApprovalOverlaySection, Box, Button, ForwardIcon, Switch, uiColors } from '../../../kit';
-import { choicesOf, ListInput, SelectInput } from '../fields';
+import { ApprovalOverlaySection, Box, Button, choicesOf, ForwardIcon, Switch, uiColors } from '../../../kit';
+import { ListInput, SelectInput } from '../fields';
 import { column, outlined, row, spreadRow } from '../look';
 import { Named, PaneHeading } from '../texts';
 

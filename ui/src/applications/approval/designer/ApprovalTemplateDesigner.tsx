@@ -11,13 +11,13 @@ import {
   PersonnelPageHeader,
   RegionalLoading,
   Spinner,
+  TabStrip,
   ToneChip,
   useRecord,
 } from '../../../kit';
 import { type DesignerTab, designerTabs } from '../approvalSections';
 import { ApprovalFlowDialog } from '../flow/ApprovalFlowDialog';
 import { row } from '../look';
-import { TabStrip } from '../TabStrip';
 import { useUnsavedEdits } from '../unsavedEdits';
 import { useControlled } from '../useControlled';
 import { ApprovalFormPanes } from './ApprovalFormPanes';

@@ -15,8 +15,20 @@ import {
   operatorTakesValue,
   withComparison,
 } from '../../../../../common/approval';
-import { AddIcon, Box, Button, cleanTokens, DeleteIcon, FormControlLabel, IconButton, NoticeAlert, Radio, RadioGroup } from '../../../kit';
-import { choicesOf, SelectInput, TextInput } from '../fields';
+import {
+  AddIcon,
+  Box,
+  Button,
+  choicesOf,
+  cleanTokens,
+  DeleteIcon,
+  FormControlLabel,
+  IconButton,
+  NoticeAlert,
+  Radio,
+  RadioGroup,
+} from '../../../kit';
+import { SelectInput, TextInput } from '../fields';
 import { column, line, outlined, row } from '../look';
 import { Caption, Named, PaneHeading } from '../texts';
 import { FieldChoice, MemberSelectorFields } from './MemberSelectorFields';

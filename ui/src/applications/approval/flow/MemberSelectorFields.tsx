@@ -2,8 +2,8 @@ import { useState } from 'react';
 import type { ApprovalMemberSelector, ApprovalTemplateField } from '../../../../../common/api/approval';
 import { defaultMemberSelector, highestLevel, memberFields, memberModeLabels } from '../../../../../common/approval';
 import { enterpriseApi } from '../../../api';
-import { Box, Button, Chip, EmployeePickerDialog, NoticeAlert, useRecord } from '../../../kit';
-import { BoundedNumberInput, choicesOf, SelectInput, TextInput } from '../fields';
+import { Box, Button, Chip, choicesOf, EmployeePickerDialog, NoticeAlert, useRecord } from '../../../kit';
+import { BoundedNumberInput, SelectInput, TextInput } from '../fields';
 import { row } from '../look';
 import { Caption } from '../texts';
 

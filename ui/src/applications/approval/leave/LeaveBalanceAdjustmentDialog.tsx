@@ -1,14 +1,13 @@
 import { useState } from 'react';
 import type { HrLeaveBalance, HrLeaveBalanceAdjustment } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
-import { BeijingDateTimePicker, Box, NoticeAlert, toast, useSave } from '../../../kit';
+import { BeijingDateTimePicker, Box, DialogButtons, NoticeAlert, toast, useSave } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { TextInput } from '../fields';
 import { AdjustIcon } from '../icons';
 import { column } from '../look';
 import { Caption } from '../texts';
 import { formatLeaveQuantity } from './leaveTexts';
-import { SaveButtons } from './SaveButtons';
 
 export function LeaveBalanceAdjustmentDialog({ item, onClose }: { item: HrLeaveBalance; onClose(): void }) {
   const [quantity, setQuantity] = useState('');
@@ -37,7 +36,11 @@ export function LeaveBalanceAdjustmentDialog({ item, onClose }: { item: HrLeaveB
       width={560}
       busy={adjust.busy}
       onClose={onClose}
-      footer={<SaveButtons text="确认调整" busy={adjust.busy} onSave={submit} onCancel={onClose} />}
+      footer={
+        <DialogButtons busy={adjust.busy} onCancel={onClose} onConfirm={submit}>
+          {adjust.busy ? '保存中…' : '确认调整'}
+        </DialogButtons>
+      }
     >
       <Box sx={{ ...column, gap: 2.5 }}>
         <NoticeAlert severity="info">

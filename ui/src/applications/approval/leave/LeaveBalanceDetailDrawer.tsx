@@ -1,11 +1,10 @@
 import { useState } from 'react';
 import type { HrLeaveBalance, HrLeaveBalanceLedgerEntry, HrLeaveBalanceLot } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
-import { Box, EmptyState, LedgerBody, RecordBody, ToneChip, toBeijingValue, useLedger, useRecord } from '../../../kit';
+import { Box, EmptyState, LedgerBody, RecordBody, TabStrip, ToneChip, toBeijingValue, useLedger, useRecord } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { BalanceIcon } from '../icons';
 import { column, outlined, spreadRow } from '../look';
-import { TabStrip } from '../TabStrip';
 import { Caption } from '../texts';
 import { formatLeaveDate, formatLeaveQuantity } from './leaveTexts';
 

@@ -5,6 +5,7 @@ import {
   Box,
   Button,
   chooseFiles,
+  DialogButtons,
   DownloadIcon,
   NoticeAlert,
   oneLine,
@@ -25,7 +26,6 @@ import { ApprovalOverlay } from '../ApprovalOverlay';
 import { column, outlined, row } from '../look';
 import { PaneHeading } from '../texts';
 import { formatLeaveQuantity, importErrorsAsCsv } from './leaveTexts';
-import { SaveButtons } from './SaveButtons';
 
 const saveTemplate = async () => saveContentAsFile(await enterpriseApi.downloadHrLeaveBalanceImportTemplate(), '假期余额导入模板.xlsx');
 
@@ -73,7 +73,9 @@ export function LeaveBalanceImportDialog({ onClose }: { onClose(): void }) {
       busy={booking.busy}
       onClose={onClose}
       footer={
-        <SaveButtons text="确认入账" busyText="入账中…" busy={booking.busy} disabled={!result?.valid} onSave={book} onCancel={onClose} />
+        <DialogButtons busy={booking.busy} disabled={!result?.valid} onCancel={onClose} onConfirm={book}>
+          {booking.busy ? '入账中…' : '确认入账'}
+        </DialogButtons>
       }
     >
       <Box sx={column}>

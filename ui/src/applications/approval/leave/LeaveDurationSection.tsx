@@ -1,5 +1,6 @@
 import { minimumQuantitiesOf } from '../../../../../common/approval';
-import { choicesOf, SelectInput, TextInput } from '../fields';
+import { choicesOf } from '../../../kit';
+import { SelectInput, TextInput } from '../fields';
 import { dayCalculations } from './leaveTexts';
 import { LeavePolicyRow, LeavePolicySection, type SectionProps } from './policyLayout';
 

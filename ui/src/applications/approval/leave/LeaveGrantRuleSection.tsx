@@ -1,6 +1,7 @@
 import type { LeaveGrantMode } from '../../../../../common/api/approval';
 import { annualLeaveCode, applyLeaveGrantMode, normalizeLeaveTypeByMode } from '../../../../../common/approval';
-import { choicesOf, SelectInput } from '../fields';
+import { choicesOf } from '../../../kit';
+import { SelectInput } from '../fields';
 import { FixedQuota, LeaveQuotaRuleSection } from './LeaveQuotaRuleSection';
 import { LeaveValiditySection } from './LeaveValiditySection';
 import { grantModeLabels } from './leaveTexts';

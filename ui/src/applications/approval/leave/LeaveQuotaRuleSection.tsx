@@ -5,8 +5,8 @@ import {
   removeLastLeaveTier,
   setLeaveTierBound,
 } from '../../../../../common/approval';
-import { AddIcon, Button, Checkbox, DeleteIcon, Divider, FormControlLabel, IconButton } from '../../../kit';
-import { BoundedNumberInput, choicesOf, SelectInput, TextInput } from '../fields';
+import { AddIcon, Button, Checkbox, choicesOf, DeleteIcon, Divider, FormControlLabel, IconButton } from '../../../kit';
+import { BoundedNumberInput, SelectInput, TextInput } from '../fields';
 import { unitWordOf } from './leaveTexts';
 import { Indented, LeavePolicyRow, type SectionProps, Sentence } from './policyLayout';
 

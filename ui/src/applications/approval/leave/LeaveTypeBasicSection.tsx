@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { Button, Chip, DepartmentTreeSelect, EmployeePickerDialog } from '../../../kit';
-import { BoundedNumberInput, choicesOf, SelectInput, TextInput } from '../fields';
+import { Button, Chip, choicesOf, DepartmentTreeSelect, EmployeePickerDialog } from '../../../kit';
+import { BoundedNumberInput, SelectInput, TextInput } from '../fields';
 import { scopeIdsOf } from './leaveTexts';
 import { Indented, LeavePolicyRow, LeavePolicySection, type SectionProps, Sentence } from './policyLayout';
 

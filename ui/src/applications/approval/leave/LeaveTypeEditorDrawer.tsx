@@ -8,14 +8,13 @@ import {
   validateLeaveType,
 } from '../../../../../common/approval';
 import { enterpriseApi } from '../../../api';
-import { Box, Divider, toast, useSave } from '../../../kit';
+import { Box, DialogButtons, Divider, toast, useSave } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { LeaveIcon } from '../icons';
 import { column, row } from '../look';
 import { LeaveDurationSection } from './LeaveDurationSection';
 import { LeaveGrantRuleSection } from './LeaveGrantRuleSection';
 import { LeaveTypeBasicSection } from './LeaveTypeBasicSection';
-import { SaveButtons } from './SaveButtons';
 
 /** Creates a leave type, or changes the given one. */
 export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType; onClose(): void }) {
@@ -54,7 +53,9 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
       onClose={onClose}
       footer={
         <Box data-leave-policy-actions="" sx={row}>
-          <SaveButtons text="保存" busy={save.busy} onSave={submit} onCancel={onClose} />
+          <DialogButtons busy={save.busy} onCancel={onClose} onConfirm={submit}>
+            {save.busy ? '保存中…' : '保存'}
+          </DialogButtons>
         </Box>
       }
     >

@@ -1,6 +1,6 @@
 import { leaveValidityChanges } from '../../../../../common/approval';
-import { Checkbox, Divider, FormControlLabel } from '../../../kit';
-import { BoundedNumberInput, choicesOf, SelectInput } from '../fields';
+import { Checkbox, choicesOf, Divider, FormControlLabel } from '../../../kit';
+import { BoundedNumberInput, SelectInput } from '../fields';
 import { Indented, LeavePolicyRow, MonthAndDay, type SectionProps, Sentence } from './policyLayout';
 
 export function LeaveValiditySection({ value, onChange }: SectionProps) {

@@ -1,14 +1,25 @@
 import type { ApprovalAction, ApprovalInstance, ApprovalTemplateField } from '../../../../../common/api/approval';
 import { formatApprovalFieldValue } from '../../../../../common/approval';
 import { enterpriseApi } from '../../../api';
-import { ApprovalOverlaySection, Box, Button, brandColor, DetailGrid, Divider, RecordBody, ToneChip, useRecord } from '../../../kit';
+import {
+  ApprovalOverlaySection,
+  Box,
+  Button,
+  brandColor,
+  DetailGrid,
+  Divider,
+  formatBeijingMinute,
+  RecordBody,
+  ToneChip,
+  useRecord,
+} from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { PrintIcon } from '../icons';
 import { column, line, spreadRow } from '../look';
 import { Caption } from '../texts';
 import { ApprovalAttachmentList } from './ApprovalAttachmentList';
 import { ApprovalPrintView } from './ApprovalPrintView';
-import { approvalActionLabels, approvalInstanceStatuses, formatApprovalTime } from './approvalCodes';
+import { approvalActionLabels, approvalInstanceStatuses } from './approvalCodes';
 
 const loadInstance = async (id: string) => (await enterpriseApi.getApprovalHistoryDetail(id)).instance;
 
@@ -53,8 +64,8 @@ function Sections({ instance }: { instance: ApprovalInstance }) {
           values={[
             ['申请人', <b key="name">{instance.initiatorName}</b>],
             ['申请部门', <b key="department">{instance.initiatorDepartmentName || '—'}</b>],
-            ['提交时间', formatApprovalTime(instance.submittedAt)],
-            ['完成时间', formatApprovalTime(instance.completedAt)],
+            ['提交时间', formatBeijingMinute(instance.submittedAt)],
+            ['完成时间', formatBeijingMinute(instance.completedAt)],
           ]}
         />
       </ApprovalOverlaySection>
@@ -107,7 +118,7 @@ function Trail({ actions }: { actions: ApprovalAction[] }) {
         <li key={id}>
           <Box sx={spreadRow}>
             <span>{`${actorName || '系统'} · ${approvalActionLabels.label(actionType)}`}</span>
-            <Caption>{formatApprovalTime(createdAt)}</Caption>
+            <Caption>{formatBeijingMinute(createdAt)}</Caption>
           </Box>
           {commentText && <Caption>{commentText}</Caption>}
         </li>

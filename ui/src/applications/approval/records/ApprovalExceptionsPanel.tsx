@@ -4,11 +4,12 @@ import { enterpriseApi } from '../../../api';
 import {
   ApprovalOverlaySection,
   Box,
-  Button,
   type Column,
   DataTable,
+  DialogButtons,
   EmployeePickerDialog,
   type EmployeePickerItem,
+  formatBeijingMinute,
   ToneChip,
   toast,
   useLedger,
@@ -19,7 +20,7 @@ import { TextInput } from '../fields';
 import { ReassignIcon } from '../icons';
 import { Named } from '../texts';
 import { ApprovalDetailDrawer } from './ApprovalDetailDrawer';
-import { approvalExceptionLabels, formatApprovalTime } from './approvalCodes';
+import { approvalExceptionLabels } from './approvalCodes';
 import { RecordCard } from './RecordCard';
 
 const reasonChip = (item: ApprovalException) => <ToneChip label={approvalExceptionLabels.label(item.exceptionCode)} tone="warning" />;
@@ -30,7 +31,7 @@ const columns: Column<ApprovalException>[] = [
     cell: item => <Named bold={false} name={item.initiatorName} caption={item.initiatorDepartmentName || '未关联部门'} />,
   },
   { title: '异常原因', cell: reasonChip },
-  { title: '提交时间', cell: item => formatApprovalTime(item.submittedAt) },
+  { title: '提交时间', cell: item => formatBeijingMinute(item.submittedAt) },
 ];
 
 /** The requests that are stuck at a node, which a manager hands to somebody else. */
@@ -110,14 +111,9 @@ function ReassignDialog({ item, replacement, onClose }: { item: ApprovalExceptio
       busy={reassign.busy}
       onClose={onClose}
       footer={
-        <>
-          <Button color="inherit" onClick={onClose}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={reassign.busy} onClick={submit}>
-            确认改派
-          </Button>
-        </>
+        <DialogButtons disabled={reassign.busy} onCancel={onClose} onConfirm={submit}>
+          确认改派
+        </DialogButtons>
       }
     >
       <ApprovalOverlaySection title="改派信息" description="原提交路由快照不会被覆盖">

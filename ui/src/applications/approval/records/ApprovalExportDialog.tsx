@@ -14,6 +14,7 @@ import {
   Checkbox,
   DownloadIcon,
   FormControlLabel,
+  formatBeijingMinute,
   LinearProgress,
   LoadFailure,
   oneLine,
@@ -28,7 +29,7 @@ import {
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { column, outlined, row } from '../look';
 import { Caption } from '../texts';
-import { approvalExportJobStatuses, formatApprovalTime } from './approvalCodes';
+import { approvalExportJobStatuses } from './approvalCodes';
 
 const pollMs = 1500;
 const isUnderWay = (job: ApprovalExportJob) => job.jobStatus === 'queued' || job.jobStatus === 'running';
@@ -155,7 +156,7 @@ function JobBox({ job }: { job: ApprovalExportJob }) {
           <ToneChip table={approvalExportJobStatuses} code={job.jobStatus} sx={{ flexShrink: 0 }} />
         </Box>
         <Caption>
-          {`${job.requesterName} · ${formatApprovalTime(job.createdAt)}`}
+          {`${job.requesterName} · ${formatBeijingMinute(job.createdAt)}`}
           {totalRows > 0 && ` · ${progressRows}/${totalRows} 条`}
         </Caption>
         {isUnderWay(job) && (

@@ -7,6 +7,7 @@ import {
   ChoiceFilter,
   type Column,
   DataTable,
+  formatBeijingMinute,
   PersonnelToolbar,
   SearchField,
   ToneChip,
@@ -17,7 +18,7 @@ import { row } from '../look';
 import { Named } from '../texts';
 import { ApprovalDetailDrawer } from './ApprovalDetailDrawer';
 import { ApprovalExportDialog } from './ApprovalExportDialog';
-import { approvalInstanceStatuses, formatApprovalTime } from './approvalCodes';
+import { approvalInstanceStatuses } from './approvalCodes';
 import { RecordCard } from './RecordCard';
 
 type Filters = Required<ApprovalHistoryFilters>;
@@ -29,7 +30,7 @@ const columns: Column<ApprovalInstance>[] = [
   { title: '审批模板', cell: record => <Named bold={false} name={record.templateName} caption={`版本 ${record.templateVersionNo}`} /> },
   { title: '申请人', dataIndex: 'initiatorName' },
   { title: '申请部门', cell: record => record.initiatorDepartmentName || '—' },
-  { title: '提交时间', cell: record => formatApprovalTime(record.submittedAt) },
+  { title: '提交时间', cell: record => formatBeijingMinute(record.submittedAt) },
   { title: '状态', cell: statusChip },
 ];
 

@@ -1,7 +1,8 @@
 import { createPortal } from 'react-dom';
 import type { ApprovalInstance } from '../../../../../common/api/approval';
 import { formatApprovalFieldValue, isPrintable } from '../../../../../common/approval';
-import { approvalActionLabels, approvalInstanceStatuses, formatApprovalTime } from './approvalCodes';
+import { formatBeijingMinute } from '../../../kit';
+import { approvalActionLabels, approvalInstanceStatuses } from './approvalCodes';
 
 // The window is one screen high and does not scroll, and an open drawer locks it further: print has to undo both.
 const printStyle = `
@@ -21,7 +22,7 @@ export function ApprovalPrintView({ instance }: { instance: ApprovalInstance }) 
   const lines = [
     ['申请人', instance.initiatorName],
     ['申请部门', instance.initiatorDepartmentName || '—'],
-    ['提交时间', formatApprovalTime(instance.submittedAt)],
+    ['提交时间', formatBeijingMinute(instance.submittedAt)],
     ...fields.map(field => [field.label, formatApprovalFieldValue(field, instance.formValues[field.key])]),
   ];
   return createPortal(
@@ -42,7 +43,7 @@ export function ApprovalPrintView({ instance }: { instance: ApprovalInstance }) 
       <h2>审批轨迹</h2>
       {instance.actions.map(({ id, createdAt, actorName, actionType, commentText }) => (
         <p key={id}>
-          {[formatApprovalTime(createdAt), actorName || '系统', approvalActionLabels.label(actionType)].join('\u3000')}
+          {[formatBeijingMinute(createdAt), actorName || '系统', approvalActionLabels.label(actionType)].join('\u3000')}
           {commentText && `：${commentText}`}
         </p>
       ))}

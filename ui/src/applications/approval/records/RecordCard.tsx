@@ -1,9 +1,8 @@
 import type { ReactNode } from 'react';
 import type { ApprovalException, ApprovalInstance } from '../../../../../common/api/approval';
-import { Box, type Command, CommandButton } from '../../../kit';
+import { Box, type Command, CommandButton, formatBeijingMinute } from '../../../kit';
 import { outlined, spreadRow } from '../look';
 import { Caption, Named } from '../texts';
-import { formatApprovalTime } from './approvalCodes';
 
 /** A request on windows that are too narrow for its table. */
 export function RecordCard(props: {
@@ -17,7 +16,7 @@ export function RecordCard(props: {
   const facts = {
     申请人: initiatorName,
     申请部门: initiatorDepartmentName || props.noDepartment,
-    提交时间: formatApprovalTime(submittedAt),
+    提交时间: formatBeijingMinute(submittedAt),
   };
   return (
     <Box sx={{ ...outlined, p: 1.5 }}>

@@ -1,6 +1,6 @@
 import type { ApprovalActionType, ApprovalExceptionCode, ApprovalExportJob } from '../../../../../common/api/approval';
 import { approvalStatusLabels as labels } from '../../../../../common/approval';
-import { codeTable, toBeijingValue } from '../../../kit';
+import { codeTable } from '../../../kit';
 
 export const approvalInstanceStatuses = codeTable({
   pending: [labels.pending, 'info'],
@@ -38,6 +38,3 @@ export const approvalExportJobStatuses = codeTable<ApprovalExportJob['jobStatus'
   failed: ['已失败', 'danger'],
   cancelled: ['已取消'],
 });
-
-/** Day and minute in Beijing. */
-export const formatApprovalTime = (time: string | null | undefined) => (time && toBeijingValue(time, 'datetime').slice(0, 16)) || '—';

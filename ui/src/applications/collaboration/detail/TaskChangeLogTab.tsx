@@ -1,5 +1,5 @@
 import { type CollaborationGroup, type CollaborationTask, collaborationApi, type TaskChangeLog } from '../../../api';
-import { Box, Button, EmptyState, RegionalLoading, sentenceOf, uiColors, useRecord } from '../../../kit';
+import { Box, Button, EmptyState, failingWith, RegionalLoading, uiColors, useRecord } from '../../../kit';
 import { caption, card, column } from '../look';
 import { PersonBadge, useTeam } from '../team';
 import { changeTypes, formatChangeLogValue, taskFieldLabels } from './changeLogTexts';
@@ -13,9 +13,7 @@ interface Names {
 export function TaskChangeLogTab({ task, onBack, ...names }: Names & { task: CollaborationTask; onBack(): void }) {
   // The whole record names the answer, so that a change of the task reads its log again.
   const { value, error } = useRecord('collaboration-change-log', JSON.stringify(task), () =>
-    collaborationApi.changeLogs(task.id).catch(cause => {
-      throw new Error(sentenceOf(cause, '加载变更记录失败'));
-    }),
+    collaborationApi.changeLogs(task.id).catch(failingWith('加载变更记录失败')),
   );
   if (error)
     return (

@@ -7,6 +7,7 @@ import {
   CheckIcon,
   ChevronRightIcon,
   Chip,
+  DialogButtons,
   EmptyState,
   FieldGroup,
   FolderIcon,
@@ -77,12 +78,9 @@ export function TaskGroupPickerDialog({
           清空
         </Button>
       )}
-      <Button color="inherit" onClick={onClose}>
-        取消
-      </Button>
-      <Button variant="contained" onClick={confirm}>
+      <DialogButtons onCancel={onClose} onConfirm={confirm}>
         {chosen.length > 0 ? `确定（${chosen.length}）` : '确定'}
-      </Button>
+      </DialogButtons>
     </>
   );
   const empty =

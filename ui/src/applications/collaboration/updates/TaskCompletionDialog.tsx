@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type CollaborationTask, collaborationApi, type NewTaskUpdate } from '../../../api';
-import { Box, Button, OverlayFrame, useSave } from '../../../kit';
+import { Box, DialogButtons, OverlayFrame, useSave } from '../../../kit';
 import { caption, row } from '../look';
 import { AttachButton, BlockEditorBody } from './BlockEditorBody';
 import { type BlockEditor, useBlockEditor } from './useBlockEditor';
@@ -27,18 +27,14 @@ export function TaskCompletionDialog({ task, onCompleted, onClose }: { task: Col
   const busy = complete.busy || editor.uploading;
 
   const footer = (
-    <>
-      <Button color="inherit" disabled={busy} onClick={onClose}>
-        取消
-      </Button>
-      <Button
-        variant="contained"
-        disabled={busy || !hasText}
-        onClick={() => complete.run({ content, attachments, updateType: 'completion_summary' })}
-      >
-        {(editor.uploading && '附件上传中…') || (complete.busy ? '正在提交…' : '提交并完成任务')}
-      </Button>
-    </>
+    <DialogButtons
+      busy={busy}
+      disabled={!hasText}
+      onCancel={onClose}
+      onConfirm={() => complete.run({ content, attachments, updateType: 'completion_summary' })}
+    >
+      {(editor.uploading && '附件上传中…') || (complete.busy ? '正在提交…' : '提交并完成任务')}
+    </DialogButtons>
   );
   return (
     <OverlayFrame title="填写完成总结" width={640} busy={busy} footer={footer} onClose={onClose}>

@@ -1,8 +1,7 @@
 import { useState } from 'react';
 import type { HrAttendanceCorrection } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
-import { ChoiceFilter, type Column, type Command, SearchField, ToneChip, useLedger, useSave } from '../../../kit';
-import { minuteText } from '../minuteText';
+import { ChoiceFilter, type Column, type Command, formatBeijingMinute, SearchField, ToneChip, useLedger, useSave } from '../../../kit';
 import { NameCell } from '../NameCell';
 import { correctionStatuses } from './attendanceTexts';
 import { AttendanceDataSurface, AttendanceFilterBar, ReasonDialog } from './pieces';
@@ -23,7 +22,7 @@ const columns: Column<HrAttendanceCorrection>[] = [
       <>
         {row.clockType === 'check_in' ? '上班卡' : '下班卡'}
         <br />
-        {minuteText(row.correctedAt)}
+        {formatBeijingMinute(row.correctedAt)}
       </>
     ),
   },

@@ -4,9 +4,9 @@ import { ApiError, enterpriseApi } from '../../../api';
 import {
   BeijingDateTimePicker,
   Box,
-  Button,
   chooseFiles,
   currentBeijingValue,
+  DialogButtons,
   FileDrop,
   NoticeAlert,
   OverlayFrame,
@@ -53,19 +53,15 @@ export function PayrollDataUploadDialog({
       busy={upload.busy}
       onClose={onClose}
       footer={
-        <>
-          <Button color="inherit" disabled={upload.busy} onClick={onClose}>
-            取消
-          </Button>
-          <Button
-            variant="contained"
-            disabled={upload.busy || !file || !payrollMonth}
-            startIcon={upload.busy && <Spinner placement="inline" />}
-            onClick={submit}
-          >
-            {upload.busy ? '正在校验并核算' : '上传并核算'}
-          </Button>
-        </>
+        <DialogButtons
+          startIcon={upload.busy && <Spinner placement="inline" />}
+          busy={upload.busy}
+          disabled={!file || !payrollMonth}
+          onCancel={onClose}
+          onConfirm={submit}
+        >
+          {upload.busy ? '正在校验并核算' : '上传并核算'}
+        </DialogButtons>
       }
     >
       <Box sx={{ display: 'grid', gap: 2 }}>

@@ -10,6 +10,7 @@ import {
   Box,
   Button,
   Chip,
+  DialogButtons,
   NoticeAlert,
   OverlayFrame,
   RecordBody,
@@ -97,14 +98,9 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
           busy={save.busy}
           onClose={onClose}
           footer={
-            <>
-              <Button color="inherit" disabled={save.busy} onClick={onClose}>
-                取消
-              </Button>
-              <Button variant="contained" disabled={save.busy || !form.name.trim() || !form.rule.trim()} onClick={submit}>
-                确定
-              </Button>
-            </>
+            <DialogButtons busy={save.busy} disabled={!form.name.trim() || !form.rule.trim()} onCancel={onClose} onConfirm={submit}>
+              确定
+            </DialogButtons>
           }
         >
           <FormulaFields form={form} employees={employees} disabled={save.busy} onChange={change} onPick={() => setPicking(true)} />

@@ -2,9 +2,9 @@ import { useState } from 'react';
 import type { PayrollAssignmentOption } from '../../../../../common/api/hr';
 import {
   Box,
-  Button,
   Checkbox,
   cleanTokens,
+  DialogButtons,
   EmptyState,
   isHrFeatureEnabled,
   MemberAvatar,
@@ -44,12 +44,9 @@ export function PayrollFormulaEmployeePicker({ employees, selectedIds, onClose, 
       footer={
         <>
           <Box sx={{ flex: 1 }}>已选择 {chosen.length} 人</Box>
-          <Button color="inherit" onClick={onClose}>
-            取消
-          </Button>
-          <Button variant="contained" onClick={() => onConfirm(chosen)}>
+          <DialogButtons onCancel={onClose} onConfirm={() => onConfirm(chosen)}>
             确认选择
-          </Button>
+          </DialogButtons>
         </>
       }
     >

@@ -1,4 +1,4 @@
-import { PersonnelTabs, Tab } from '../../../kit';
+import { TabStrip } from '../../../kit';
 import { PayrollFormulaManagement } from './PayrollFormulaManagement';
 import { PayrollSalaryDataPage } from './PayrollSalaryDataPage';
 
@@ -18,11 +18,7 @@ export function PayrollPage({
 }) {
   const { id } = payrollTabs.find(tab => tab.id === activeTab) ?? payrollTabs[0];
   const tabs = (
-    <PersonnelTabs data-personnel-page-header-tabs="payroll" aria-label="薪资管理功能" value={id} onChange={(_, tab) => onTabChange(tab)}>
-      {payrollTabs.map(tab => (
-        <Tab key={tab.id} value={tab.id} label={tab.label} />
-      ))}
-    </PersonnelTabs>
+    <TabStrip data-personnel-page-header-tabs="payroll" label="薪资管理功能" tabs={payrollTabs} value={id} onChange={onTabChange} />
   );
   return id === 'salary-data' ? <PayrollSalaryDataPage tabs={tabs} /> : <PayrollFormulaManagement canManage={canManage} tabs={tabs} />;
 }

@@ -20,6 +20,7 @@ import {
   DataTable,
   DownloadIcon,
   EmptyState,
+  formatBeijingMinute,
   ListIcon,
   ModulePage,
   RecordBody,
@@ -31,7 +32,6 @@ import {
   useRecord,
   useSave,
 } from '../../../kit';
-import { minuteText } from '../minuteText';
 import { payrollFormulas } from './formulaForm';
 import { costColumnTone } from './labourCosts';
 
@@ -134,7 +134,7 @@ function FormulaCard({ formula, run, known, selected, onSelect }: FormulaCardPro
       </Box>
       <Typography component="span" variant="caption" color="textSecondary" sx={{ ...spread, mt: 0.5 }}>
         <span>{run?.totalEmployees ?? formula.assignmentCount} 人</span>
-        {run && minuteText(run.completedAt)}
+        {run && formatBeijingMinute(run.completedAt)}
       </Typography>
     </ButtonBase>
   );
@@ -157,7 +157,7 @@ function RunDetail({ formula, run, month }: { formula?: HrPayrollFormula; run?: 
           </Typography>
           <Typography variant="caption" color="textSecondary">
             {run
-              ? `${runStatuses.label(run.status)} · ${run.totalEmployees} 人 · 完成于 ${minuteText(run.completedAt)}`
+              ? `${runStatuses.label(run.status)} · ${run.totalEmployees} 人 · 完成于 ${formatBeijingMinute(run.completedAt)}`
               : `${month} 尚未核算`}
           </Typography>
         </div>

@@ -8,6 +8,7 @@ import {
   Chip,
   currentBeijingValue,
   DepartmentPickerDialog,
+  DialogButtons,
   EmployeePickerDialog,
   isHrFeatureEnabled,
   NoticeAlert,
@@ -79,14 +80,9 @@ export function AddCycleDialog({ takenMonths, onClose }: { takenMonths: string[]
       busy={create.busy}
       onClose={onClose}
       footer={
-        <>
-          <Button color="inherit" disabled={create.busy} onClick={onClose}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={create.busy || previewing || taken || missing.length > 0} onClick={submit}>
-            {create.busy ? <Spinner placement="inline" aria-label="正在创建" /> : '创建周期'}
-          </Button>
-        </>
+        <DialogButtons busy={create.busy} disabled={previewing || taken || missing.length > 0} onCancel={onClose} onConfirm={submit}>
+          {create.busy ? <Spinner placement="inline" aria-label="正在创建" /> : '创建周期'}
+        </DialogButtons>
       }
     >
       <Box inert={create.busy} sx={{ display: 'grid', gap: 2 }}>

@@ -1,8 +1,16 @@
 import { type Ref, useImperativeHandle, useState } from 'react';
 import type { HrPerformanceCycle } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
-import { type Column, DataTable, isHrFeatureEnabled, LinearProgress, readPage, ToneChip, useLedger } from '../../../kit';
-import { minuteText } from '../minuteText';
+import {
+  type Column,
+  DataTable,
+  formatBeijingMinute,
+  isHrFeatureEnabled,
+  LinearProgress,
+  readPage,
+  ToneChip,
+  useLedger,
+} from '../../../kit';
 import { NameCell } from '../NameCell';
 import { AddCycleDialog, performanceCycles } from './AddCycleDialog';
 
@@ -37,7 +45,7 @@ const columns: Column<HrPerformanceCycle>[] = [
       </>
     ),
   },
-  { title: '创建时间', cell: cycle => minuteText(cycle.createdAt) },
+  { title: '创建时间', cell: cycle => formatBeijingMinute(cycle.createdAt) },
 ];
 
 export function PerformanceCyclesPanel({ ref }: { ref?: Ref<{ beginCreate(): void }> }) {

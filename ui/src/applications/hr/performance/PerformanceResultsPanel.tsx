@@ -10,6 +10,7 @@ import {
   DataTable,
   DepartmentTreeSelect,
   FilterBar,
+  formatBeijingMinute,
   isEqual,
   isHrFeatureEnabled,
   MemberAvatar,
@@ -25,7 +26,6 @@ import {
   useRecord,
   useSave,
 } from '../../../kit';
-import { minuteText } from '../minuteText';
 import { NameCell } from '../NameCell';
 
 const noFilter: PerformanceResultsQuery = { cycleMonth: '', departmentId: '', query: '' };
@@ -55,7 +55,7 @@ const columns: Column<HrPerformanceResult>[] = [
   { title: '最终等级', cell: result => <ToneChip label={result.finalGrade || '—'} tone="attention" /> },
   { title: '直属上级', cell: result => result.supervisor?.realName || '—' },
   { title: '考核评语', ellipsis: true, cell: result => result.managerComment || '—' },
-  { title: '完成时间', cell: result => minuteText(result.approvedAt) },
+  { title: '完成时间', cell: result => formatBeijingMinute(result.approvedAt) },
 ];
 
 export function PerformanceResultsPanel() {

@@ -4,9 +4,9 @@ import {
   Button,
   EmptyState,
   ErrorIcon,
+  failingWith,
   OverlayFrame,
   RegionalLoading,
-  sentenceOf,
   Typography,
   uiColors,
   useRecord,
@@ -17,16 +17,14 @@ import { type ResumeFile, useResumeDownload } from './resumeFiles';
 
 type Preview = { pages: Blob[]; drawing?: undefined } | { pages?: undefined; drawing: HTMLElement };
 
-const failWith = (text: string) => (error: unknown) => Promise.reject(new Error(sentenceOf(error, text)));
-
 async function loadPreview(file: ResumeFile): Promise<Preview> {
   const manifest = await file.manifest();
   if (manifest.kind === 'pdf') {
     const pages = Array.from({ length: manifest.pageCount }, (_, index) => file.content({ page: index + 1 }));
-    return { pages: await Promise.all(pages).catch(failWith('PDF 简历加载失败')) };
+    return { pages: await Promise.all(pages).catch(failingWith('PDF 简历加载失败')) };
   }
   const failure = 'Word 简历渲染失败';
-  const content = await file.content('document').catch(failWith(failure));
+  const content = await file.content('document').catch(failingWith(failure));
   // The previewer's own messages about a damaged or old file are technical English.
   const drawing = await renderWordDocument(content).catch(() => Promise.reject(new Error(failure)));
   return { drawing };

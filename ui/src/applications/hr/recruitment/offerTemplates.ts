@@ -1,6 +1,5 @@
 import type { HrOfferTemplate, HrRecruitmentProgress } from '../../../../../common/api/hr';
-import { cleanHtml, currentBeijingValue } from '../../../kit';
-import { minuteText } from './recruitmentCodes';
+import { cleanHtml, currentBeijingValue, formatBeijingMinute } from '../../../kit';
 
 /** The variables of an offer template, written `{{value}}`, with what fills each. */
 export const offerVariables: { value: string; label: string; of(row: HrRecruitmentProgress): string }[] = [
@@ -8,7 +7,11 @@ export const offerVariables: { value: string; label: string; of(row: HrRecruitme
   { value: 'jobName', label: '应聘岗位', of: row => row.jobName },
   { value: 'candidatePhone', label: '候选人电话', of: row => row.candidatePhone },
   { value: 'candidateEmail', label: '候选人邮箱', of: row => row.candidateEmail },
-  { value: 'interviewTime', label: '面试时间', of: row => minuteText(row.interviews.at(-1)?.scheduledAt ?? row.interviewScheduledAt) },
+  {
+    value: 'interviewTime',
+    label: '面试时间',
+    of: row => formatBeijingMinute(row.interviews.at(-1)?.scheduledAt ?? row.interviewScheduledAt, ''),
+  },
   { value: 'today', label: '发送日期', of: () => currentBeijingValue('date') },
 ];
 

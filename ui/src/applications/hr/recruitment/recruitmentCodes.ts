@@ -1,4 +1,4 @@
-import { codeTable, toBeijingValue } from '../../../kit';
+import { codeTable } from '../../../kit';
 
 export const resumeStatuses = codeTable({
   pending_screening: ['待筛选', 'warning'],
@@ -28,6 +28,3 @@ export const candidateStatuses = codeTable({
 });
 
 export const interviewResults = codeTable({ pending: ['待定', 'warning'], passed: ['通过', 'success'], rejected: ['淘汰', 'danger'] });
-
-/** Beijing time to the minute; a text without a zone already is Beijing time. */
-export const minuteText = (time: string): string => toBeijingValue(time, 'datetime').slice(0, 16);

@@ -1,8 +1,9 @@
+import { loadImage } from '../../../kit';
 import { type RegionBox, regionColor } from './regions';
 
 /** A PNG copy of the image in its own size, with the regions painted on it. */
 export async function paintRegionMask(imageUrl: string, boxes: RegionBox[]): Promise<Blob> {
-  const image = await loadImage(imageUrl);
+  const image = await loadImage(imageUrl, '遮罩图片加载失败');
   const { naturalWidth: width, naturalHeight: height } = image;
   const canvas = Object.assign(document.createElement('canvas'), { width, height });
   const surface = canvas.getContext('2d');
@@ -18,14 +19,4 @@ export async function paintRegionMask(imageUrl: string, boxes: RegionBox[]): Pro
   const png = await new Promise<Blob | null>(resolve => canvas.toBlob(resolve, 'image/png'));
   if (!png) throw new Error('遮罩生成失败');
   return png;
-}
-
-function loadImage(url: string): Promise<HTMLImageElement> {
-  return new Promise((resolve, reject) => {
-    const image = new Image();
-    image.crossOrigin = 'anonymous';
-    image.onload = () => resolve(image);
-    image.onerror = () => reject(new Error('遮罩图片加载失败'));
-    image.src = url;
-  });
 }

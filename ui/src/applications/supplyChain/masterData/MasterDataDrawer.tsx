@@ -1,8 +1,18 @@
 import { useState } from 'react';
 import { codeOfRecord, type MasterRecord, type MasterResource, masterKeys, supplyChainApi } from '../../../api/supplyChain';
-import { Button, DefinedFields, type FieldDefinition, type FieldProps, FormDialog, NoticeAlert, SearchSelect, useSave } from '../../../kit';
+import {
+  Button,
+  DefinedFields,
+  type FieldDefinition,
+  type FieldProps,
+  FormDialog,
+  failingWith,
+  NoticeAlert,
+  SearchSelect,
+  useSave,
+} from '../../../kit';
 import { Identity } from '../pieces/MasterDataThumbnail';
-import { failingWith, supplyData, type useSupplyOptions, withEmpty } from '../pieces/supplyData';
+import { supplyData, type useSupplyOptions, withEmpty } from '../pieces/supplyData';
 import { Blocks } from '../pieces/workbench';
 import { BomLinesEditor } from './BomLinesEditor';
 import { type BomFormLine, bomLineProblem, isCompleteBomLine } from './bomForm';

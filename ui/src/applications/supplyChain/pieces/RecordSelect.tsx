@@ -8,9 +8,8 @@ import {
   nameOfRecord,
   supplyChainApi,
 } from '../../../api/supplyChain';
-import { type Choice, SearchSelect, sentenceOf, toast } from '../../../kit';
+import { type Choice, failingWith, SearchSelect, sentenceOf, toast } from '../../../kit';
 import { useSupplyChainDataSource } from '../dataSource';
-import { failingWith } from './supplyData';
 
 /** A chosen record as a form keeps it: with its text, since the select's own options come and go. */
 export interface Chosen<Resource extends MasterResource> extends Choice {

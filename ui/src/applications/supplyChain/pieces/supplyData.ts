@@ -1,16 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { type SupplyChainOptions, supplyChainApi, type Warehouse } from '../../../api/supplyChain';
-import { type Choice, sentenceOf, toast, useRecord } from '../../../kit';
+import { type Choice, failingWith, toast, useRecord } from '../../../kit';
 
 /** The name of the application's lists and records. Most changes show in several of them, so a save reads all that are on screen again. */
 export const supplyData = 'supply-chain';
-
-/** For `catch`: a failure that has no sentence of its own gets this one. */
-export const failingWith =
-  (sentence: string) =>
-  (error: unknown): never => {
-    throw new Error(sentenceOf(error, sentence));
-  };
 
 /** The record that the user has opened. One that can't be read is reported in a toast and does not open. */
 export function useOpened<Value>(load: (id: string) => Promise<{ item: Value }>, failure: string, name = supplyData) {

@@ -11,6 +11,7 @@ import {
   DataTable,
   type EmptyTexts,
   FieldGroup,
+  failingWith,
   NoticeAlert,
   type Page,
   PersonnelTabs,
@@ -21,7 +22,7 @@ import {
   useLedger,
   useRecord,
 } from '../../../kit';
-import { failingWith, supplyData, withEmpty } from './supplyData';
+import { supplyData, withEmpty } from './supplyData';
 
 export function FigureCards({ figures }: { figures: StatCardProps[] }) {
   return (

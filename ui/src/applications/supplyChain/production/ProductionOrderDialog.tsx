@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { isPositive } from '../../../../../common/decimal';
 import { type BillOfMaterials, supplyChainApi } from '../../../api/supplyChain';
-import { type Choice, type FieldDefinition, type FieldProps, FormDialog, SearchSelect, useSave } from '../../../kit';
+import { type Choice, type FieldDefinition, type FieldProps, FormDialog, failingWith, SearchSelect, useSave } from '../../../kit';
 import { today } from '../pieces/cellTexts';
 import { type Chosen, findRecords, RecordSelect } from '../pieces/RecordSelect';
-import { failingWith, supplyData } from '../pieces/supplyData';
+import { supplyData } from '../pieces/supplyData';
 
 /** A version in force, by its id. */
 type Version = Choice & { bom: BillOfMaterials };

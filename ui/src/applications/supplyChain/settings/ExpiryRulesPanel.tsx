@@ -5,6 +5,7 @@ import {
   Button,
   DefinedFields,
   type FieldDefinition,
+  failingWith,
   NoticeAlert,
   RegionalLoading,
   SearchSelect,
@@ -15,7 +16,6 @@ import {
   useRecord,
   useSave,
 } from '../../../kit';
-import { failingWith } from '../pieces/supplyData';
 
 type Mode = ExpiryRuleSettings['expiryRuleMode'];
 type Threshold = Exclude<keyof ExpiryRuleSettings, 'expiryRuleMode'>;

@@ -1,8 +1,7 @@
 import type { SupplyChainItem } from '../../../api/supplyChain';
-import { SearchSelect } from '../../../kit';
+import { failingWith, SearchSelect } from '../../../kit';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { findRecords } from '../pieces/RecordSelect';
-import { failingWith } from '../pieces/supplyData';
 import { nameItem, pickItem, type StockMovementLine } from './movementLine';
 
 export type ChangeLine = (change: (line: StockMovementLine) => StockMovementLine) => void;

@@ -2,11 +2,11 @@ import { type ReactNode, useRef } from 'react';
 import {
   alpha,
   Box,
-  Button,
   ButtonBase,
   brandColor,
   Chip,
   cleanTokens,
+  DialogButtons,
   fontSizes,
   NoticeAlert,
   OverlayFrame,
@@ -65,15 +65,10 @@ export function ReadingDialog({ reading, message }: { reading: DocumentReading; 
       busy={busy}
       onClose={() => reading.setOpen(false)}
       footer={close => (
-        <>
-          <Button variant="text" color="inherit" disabled={busy} onClick={close}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={busy || (attachments.length === 0 && !note.trim())} onClick={reading.start}>
-            {reading.reading && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
-            {reading.reading ? 'AI 识别中…' : '开始识别'}
-          </Button>
-        </>
+        <DialogButtons busy={busy} disabled={attachments.length === 0 && !note.trim()} onCancel={close} onConfirm={reading.start}>
+          {reading.reading && <Spinner placement="inline" color="inherit" sx={{ mr: 1 }} />}
+          {reading.reading ? 'AI 识别中…' : '开始识别'}
+        </DialogButtons>
       )}
     >
       <DocumentCatcher reading={reading} />

@@ -8,6 +8,7 @@ import {
   Box,
   Button,
   FormFooter,
+  failingWith,
   fontSizes,
   ModulePage,
   NoticeAlert,
@@ -24,7 +25,7 @@ import {
 } from '../../../kit';
 import { InboundIcon, OutboundIcon } from '../icons';
 import { moneyText, quantityText } from '../pieces/cellTexts';
-import { failingWith, useSupplyOptions, warehouseChoice, withEmpty } from '../pieces/supplyData';
+import { useSupplyOptions, warehouseChoice, withEmpty } from '../pieces/supplyData';
 import { MovementLines } from './MovementLines';
 import {
   directions,

@@ -10,6 +10,7 @@ import {
   DataTable,
   DetailGrid,
   FieldGroup,
+  failingWith,
   type Ledger,
   ListPanel,
   ModulePage,
@@ -27,7 +28,7 @@ import {
 import { useSupplyChainDataSource } from '../dataSource';
 import { moneyText, quantityText } from '../pieces/cellTexts';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
-import { failingWith, supplyData, useSupplyOptions, warehouseChoice, withEmpty } from '../pieces/supplyData';
+import { supplyData, useSupplyOptions, warehouseChoice, withEmpty } from '../pieces/supplyData';
 import { Blocks } from '../pieces/workbench';
 import { directions } from './movementForm';
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { SaasMarketplaceListing } from '../../../../../common/api/apps';
 import { enterpriseApi } from '../../../api';
-import { Button, ConfirmDialog, OverlayFrame, sentenceOf, toast, useSave } from '../../../kit';
+import { ConfirmDialog, DialogButtons, OverlayFrame, sentenceOf, toast, useSave } from '../../../kit';
 import { closeHostedView } from '../../../shared/applications/hostedViews';
 import { ManifestDeclaration } from '../../../shared/applications/ManifestDeclaration';
 import { reportFailure } from '../reportFailure';
@@ -99,14 +99,9 @@ function InstallConfirmDialog({ listing: { name, installation, latestVersion }, 
       busy={busy}
       onClose={onClose}
       footer={
-        <>
-          <Button variant="text" color="inherit" disabled={busy} onClick={onClose}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={busy} onClick={onConfirm}>
-            {busy ? `${verb}中…` : confirmText}
-          </Button>
-        </>
+        <DialogButtons busy={busy} onCancel={onClose} onConfirm={onConfirm}>
+          {busy ? `${verb}中…` : confirmText}
+        </DialogButtons>
       }
     >
       <ManifestDeclaration version={latestVersion} action={installation ? 'upgrade' : 'install'} />

@@ -6,6 +6,7 @@ import {
   Button,
   Dialog,
   DialogActions,
+  DialogButtons,
   DialogContent,
   fontSizes,
   NoticeAlert,
@@ -89,18 +90,13 @@ export function UpgradeDialogs({ selected, upgrade }: { selected?: AiApplication
       title={`确认升级至 ${displayVersion || '最新版本'}`}
       onClose={upgrade.close}
       footer={
-        <>
-          <Button variant="text" color="inherit" onClick={upgrade.close}>
-            取消
-          </Button>
-          <Button
-            variant="contained"
-            color={confirming.updateRequired ? 'error' : 'primary'}
-            onClick={() => upgrade.upgradeOpenApplication(confirming)}
-          >
-            确认升级
-          </Button>
-        </>
+        <DialogButtons
+          color={confirming.updateRequired ? 'error' : 'primary'}
+          onCancel={upgrade.close}
+          onConfirm={() => upgrade.upgradeOpenApplication(confirming)}
+        >
+          确认升级
+        </DialogButtons>
       }
     >
       <Stack spacing={1.5}>

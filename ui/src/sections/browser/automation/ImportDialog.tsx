@@ -4,8 +4,8 @@ import { textOf } from '../../../../../common/skill/values';
 import { automationApi } from '../../../api/browser';
 import {
   Box,
-  Button,
   Checkbox,
+  DialogButtons,
   errorMessageOf,
   FormControlLabel,
   FormDialog,
@@ -36,14 +36,9 @@ export function ImportDialog({ onClose }: { onClose(): void }) {
     }
   }
   const footer = (
-    <>
-      <Button color="inherit" onClick={onClose}>
-        取消
-      </Button>
-      <Button variant="contained" disabled={!text.trim()} onClick={parse}>
-        解析技能包
-      </Button>
-    </>
+    <DialogButtons disabled={!text.trim()} onCancel={onClose} onConfirm={parse}>
+      解析技能包
+    </DialogButtons>
   );
   return (
     <OverlayFrame title={title} onClose={onClose} footer={footer}>

@@ -4,6 +4,7 @@ import {
   Box,
   Button,
   cleanTokens,
+  DialogButtons,
   errorMessageOf,
   FormDialog,
   OverlayFrame,
@@ -19,14 +20,9 @@ import { Note, panelFrame } from '../editor/panels';
 
 export function QuickCreateDialog({ onRecord, onClose }: { onRecord(): void; onClose(): void }) {
   const footer = (
-    <>
-      <Button color="inherit" onClick={onClose}>
-        取消
-      </Button>
-      <Button variant="contained" onClick={onRecord}>
-        去录制
-      </Button>
-    </>
+    <DialogButtons onCancel={onClose} onConfirm={onRecord}>
+      去录制
+    </DialogButtons>
   );
   return (
     <OverlayFrame title="录制网页操作，自动生成技能" icon={<RecordIcon color="error" />} width={520} onClose={onClose} footer={footer}>

@@ -1,15 +1,15 @@
 import type { DragEvent, KeyboardEvent } from 'react';
+import { clamp } from '../../../../../common/clamp';
 import { isComposing } from '../../../kit';
 
 const namedKey = /^(F([1-9]|1[0-2])|Enter|Tab|Escape|Backspace|Delete|Insert|Home|End|Page(Up|Down)|Arrow(Up|Down|Left|Right))$/;
-const within = (value: number, most: number) => Math.min(most, Math.max(0, value));
 
 /** The row itself is the drag's picture, held where the pointer took it. */
 export function startStepRowDrag({ dataTransfer, currentTarget, clientX, clientY }: DragEvent<HTMLElement>, stepId: string) {
   dataTransfer.effectAllowed = 'move';
   dataTransfer.setData('text/plain', stepId);
   const { left, top, width, height } = currentTarget.getBoundingClientRect();
-  dataTransfer.setDragImage?.(currentTarget, within(clientX - left, width), within(clientY - top, height));
+  dataTransfer.setDragImage?.(currentTarget, clamp(clientX - left, 0, width), clamp(clientY - top, 0, height));
 }
 
 export function dropPosition({ currentTarget, clientY }: DragEvent<HTMLElement>): 'before' | 'after' {

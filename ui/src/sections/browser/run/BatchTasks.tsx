@@ -2,7 +2,20 @@ import { type ClipboardEvent, memo, useCallback, useState } from 'react';
 import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
 import { fileNameOf } from '../../../../../common/skill/values';
 import type { RunRow } from '../../../api/browser';
-import { AddIcon, Box, Button, Chip, DeleteIcon, IconButton, oneLine, Stack, semanticTones, Typography, uiColors } from '../../../kit';
+import {
+  AddIcon,
+  Box,
+  Button,
+  Chip,
+  DeleteIcon,
+  DialogButtons,
+  IconButton,
+  oneLine,
+  Stack,
+  semanticTones,
+  Typography,
+  uiColors,
+} from '../../../kit';
 import { withoutKeys } from '../editor/dynamicValues';
 import { ChoiceInput, TextInput } from '../editor/fields';
 import { FieldRow, PanelSectionCard, panelFrame } from '../editor/panels';
@@ -84,12 +97,9 @@ function PasteBox({ onImport, onClose }: { onImport(text: string): void; onClose
     <PanelSectionCard title="从 Excel 复制后粘贴到这里">
       <TextInput autoFocus multiline rows={5} placeholder={'商品名称    商品价格\n可口可乐    59.9'} value={text} onValueChange={setText} />
       <Stack direction="row" spacing={1} sx={{ justifyContent: 'flex-end' }}>
-        <Button color="inherit" onClick={onClose}>
-          取消
-        </Button>
-        <Button variant="contained" onClick={() => onImport(text)}>
+        <DialogButtons onCancel={onClose} onConfirm={() => onImport(text)}>
           生成任务表
-        </Button>
+        </DialogButtons>
       </Stack>
     </PanelSectionCard>
   );

@@ -6,6 +6,7 @@ import {
   Box,
   Button,
   Checkbox,
+  DialogButtons,
   errorMessageOf,
   FormControlLabel,
   NoticeAlert,
@@ -52,14 +53,7 @@ function RepeatsDialog({ skillName, onCancel, onStart }: RunSkillDialogProps) {
     if (count < 1 || count > mostRepeats) return setError('执行次数请输入 1–100 之间的整数');
     onStart({ mode: count > 1 ? 'batch' : 'single', rows: Array.from({ length: count }, () => ({})) });
   }
-  const footer = (
-    <>
-      <Button color="inherit" onClick={onCancel}>
-        取消
-      </Button>
-      <Button variant="contained" onClick={start}>{`开始执行 ${count} 次`}</Button>
-    </>
-  );
+  const footer = <DialogButtons onCancel={onCancel} onConfirm={start}>{`开始执行 ${count} 次`}</DialogButtons>;
   return (
     <OverlayFrame
       title={`执行《${skillName}》`}
@@ -136,12 +130,9 @@ function ValuesDialog({ skillId, skillName, fields, defaults, onCancel, onStart 
         sx={{ mr: 'auto' }}
       />
       {isBatch && skipped > 0 && <Typography color="warning">{`将跳过 ${skipped} 条待补充数据`}</Typography>}
-      <Button color="inherit" disabled={starting} onClick={onCancel}>
-        取消
-      </Button>
-      <Button variant="contained" disabled={store.opening || starting || (isBatch && ready.length === 0)} onClick={start}>
+      <DialogButtons busy={starting} disabled={store.opening || (isBatch && ready.length === 0)} onCancel={onCancel} onConfirm={start}>
         {isBatch ? `开始执行 ${ready.length} 条` : '开始执行'}
-      </Button>
+      </DialogButtons>
     </>
   );
   const openLibrary = (target: Target, field: RunParamField) => setLibrary({ target, field });

@@ -7,6 +7,7 @@ import type {
   RunRow,
 } from '../../../../../common/api/browser';
 import type { Qiwu, SkillProgressEvent } from '../../../../../common/bridge';
+import { messageOf } from '../../../../../common/looseValues';
 import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { listOf, recordOf, textOf } from '../../../../../common/skill/values';
@@ -60,8 +61,6 @@ interface RunControllerDeps {
   onStoppedForAnalysis(skill: NamedSkill, result: ReportedRunResult): void;
   onRunCardChanged(): void;
 }
-
-const messageOf = (error: unknown) => String((error as Error)?.message ?? error);
 
 /** Throws the sentence for the user when the skill has no flow. */
 export function prepareRun(skill: BrowserSkill, separateWindow = false): PendingRun {

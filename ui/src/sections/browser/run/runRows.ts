@@ -1,4 +1,5 @@
 import type { RunRow } from '../../../../../common/api/browser';
+import { isJson } from '../../../../../common/looseValues';
 import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { fileNameOf, recordOf, textOf } from '../../../../../common/skill/values';
@@ -45,15 +46,6 @@ export function validateRunRow(row: RunRow, fields: RunParamField[]): string[] {
     if (field.type === 'number' && !Number.isFinite(Number(text))) return `${label}不是有效数字`;
     return field.type === 'json' && !isJson(text) ? `${label}不是有效 JSON` : [];
   });
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 /** The flow as the runner gets it. It names its skill, by which the history of this computer knows the run. */

@@ -20,7 +20,7 @@ import { PullIcon, PushIcon } from '../icons';
 import { caption, column, heading, row } from '../looks';
 import { enabledPaths } from '../model/workspaces';
 import { pullFromCloud, type SyncResult, syncToCloud } from '../store/cloudCode';
-import { worded } from '../store/failures';
+import { toastFailure, worded } from '../store/failures';
 import { useWorkspace } from '../useWorkspace';
 import { projectRoles } from './roles';
 import { folderField } from './WorkspaceRows';
@@ -66,7 +66,7 @@ export function CollaborationPanel({ project, onClose }: { project: CodeProject;
               </Button>
             </Box>
             <Divider sx={{ my: 1 }} />
-            <Members projectId={project.id} collaboration={collaboration} />
+            <Members projectId={project.id} collaboration={collaboration} onChanged={record.set} />
           </Box>
         )}
       </RecordBody>
@@ -91,7 +91,13 @@ export function CollaborationPanel({ project, onClose }: { project: CodeProject;
   );
 }
 
-function Members({ projectId, collaboration: { access, members } }: { projectId: string; collaboration: CodeProjectCollaboration }) {
+interface MembersProps {
+  projectId: string;
+  collaboration: CodeProjectCollaboration;
+  onChanged(collaboration: CodeProjectCollaboration): void;
+}
+
+function Members({ projectId, collaboration: { access, members }, onChanged }: MembersProps) {
   const [picking, setPicking] = useState(false);
   const managed = access.canManageMembers ? projectId : undefined;
   const candidates = useRecord(name, managed, id =>
@@ -101,13 +107,15 @@ function Members({ projectId, collaboration: { access, members } }: { projectId:
   const offered = (candidates.value?.members ?? []).map(({ userId, displayName }) => ({ id: userId, name: displayName }));
 
   const add = useSave(
-    name,
+    [],
     async (userIds: string[]) => {
       const failed: string[] = [];
       for (const userId of userIds)
         await enterpriseApi
           .addCodeProjectMember(projectId, { userId, role: 'collaborator' })
           .catch(() => failed.push(offered.find(({ id }) => id === userId)?.name || userId));
+      void candidates.reload();
+      await enterpriseApi.getCodeProjectCollaboration(projectId).then(onChanged, error => toastFailure(error, '成员列表刷新失败'));
       if (failed.length > 0) toast.error(`${failed.join('、')} 添加失败，请重试`);
       else toast.success(`已添加 ${userIds.length} 位协作成员`);
     },

@@ -1,6 +1,6 @@
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { uploadImageByCredential } from '../../../api';
-import { Box, Button, chooseFiles, OverlayFrame, panelRadius, Slider, uiColors } from '../../../kit';
+import { Box, Button, chooseFiles, DialogButtons, OverlayFrame, panelRadius, Slider, uiColors } from '../../../kit';
 import { caption, column, hairline } from '../looks';
 import { type Crop, centredCrop, cropSquare, dragCrop, iconSide } from '../model/iconCrop';
 import { toastFailure } from '../store/failures';
@@ -68,12 +68,9 @@ export function IconEditor({ currentUrl, onSave, onRemove, onClose }: IconEditor
         </Button>
       )}
       <Box sx={{ flex: 1 }} />
-      <Button color="inherit" disabled={saving} onClick={onClose}>
-        取消
-      </Button>
-      <Button variant="contained" disabled={!image || saving} onClick={save}>
+      <DialogButtons busy={saving} disabled={!image} onCancel={onClose} onConfirm={save}>
         {saving ? '保存中…' : '使用此图标'}
-      </Button>
+      </DialogButtons>
     </>
   );
   return (

@@ -3,7 +3,7 @@ import { enterpriseApi } from '../../../api';
 import { type KnowledgeFolder, type KnowledgeSource, type KnowledgeSpace, knowledgeRootFolderId } from '../../../api/library';
 import {
   Box,
-  Button,
+  DialogButtons,
   EmptyState,
   type FieldDefinition,
   FolderIcon,
@@ -149,12 +149,9 @@ function MoveDialog({ browser: { instance, dataSource, space, batchMove }, entri
       footer={
         <>
           <Box sx={{ ...oneLine, flex: 1, color: uiColors.muted }}>移动到：{target?.name ?? `${space?.name} 根目录`}</Box>
-          <Button color="inherit" disabled={busy} onClick={onClose}>
-            取消
-          </Button>
-          <Button variant="contained" disabled={busy} onClick={async () => (await batchMove.run({ entries, target })).ok && onClose()}>
+          <DialogButtons busy={busy} onCancel={onClose} onConfirm={async () => (await batchMove.run({ entries, target })).ok && onClose()}>
             {busy ? '移动中…' : '移动到这里'}
-          </Button>
+          </DialogButtons>
         </>
       }
     >

@@ -96,7 +96,9 @@ function Choices({ value: { visibleDepartmentIds, visibleUserIds }, options, onC
         </>
       )}
       {visibleDepartmentIds.length + visibleUserIds.length === 0 && (
-        <NoticeAlert severity="warning">至少选择一个部门或成员，才能保存部分成员可见。</NoticeAlert>
+        <NoticeAlert severity="warning" colorMode="semantic">
+          至少选择一个部门或成员，才能保存部分成员可见。
+        </NoticeAlert>
       )}
       <DepartmentPickerDialog
         open={picker === 'departments'}

@@ -99,7 +99,8 @@ export function MemberAccessTab({ access, publishingEnabled }: Props) {
         lockedIds={granted.map(({ userId }) => userId)}
         emptyDepartmentsText="暂无组织架构，请在团队管理中检查组织同步配置。"
         onConfirm={setStep}
-        onClose={() => setStep(undefined)}
+        // The picker also calls this after `onConfirm`, when the grant dialog is already the current step.
+        onClose={() => setStep(current => (current === 'picking' ? undefined : current))}
       />
       {step && step !== 'picking' && (
         <GrantDialog access={access} publishingEnabled={publishingEnabled} chosen={step} onClose={() => setStep(undefined)} />
@@ -195,7 +196,7 @@ function GrantDialog({
             </RadioGroup>
           </div>
           {limited > 0 && (
-            <NoticeAlert severity="warning">
+            <NoticeAlert severity="warning" colorMode="semantic">
               所选成员中有 {limited} 位受企业或平台权限上限限制，无法开通全功能版。请选择标准版，或重新选择成员。
             </NoticeAlert>
           )}

@@ -89,12 +89,12 @@ function PermissionsTab({ bridge, computer: { security, missingGrants, save } }:
         onChange={allowComputerUse => save({ allowComputerUse })}
       />
       {security?.allowOpenApps && (
-        <NoticeAlert severity="warning">
+        <NoticeAlert severity="warning" colorMode="semantic">
           已允许打开应用：AI 可读写电脑上大部分文件并启动应用；敏感文件（.env/.ssh/密钥）始终禁止，危险命令与高危动作仍会拦截/确认。
         </NoticeAlert>
       )}
       {missingGrants.length > 0 && (
-        <NoticeAlert severity="warning">
+        <NoticeAlert severity="warning" colorMode="semantic">
           <b>请完成系统授权以使用相关功能：</b>
           <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mt: 1 }}>
             {missingGrants.map(({ kind, label }) => (

@@ -6,6 +6,7 @@ import {
   DataTable,
   EmptyBlock,
   fontSizes,
+  ListPanel,
   LoadFailure,
   LoadingBlock,
   PrevNextPager,
@@ -74,7 +75,8 @@ export function OrganizationDirectoryView({ viewer, departments }: { viewer: Vie
   function memberArea() {
     const empty = filters.search ? '没有找到相关成员' : '该部门暂无成员';
     if (loading) return <LoadingBlock height={240} />;
-    if (rows.length === 0) return ledger.error ? <LoadFailure onReload={ledger.reload} /> : <EmptyBlock text={empty} height={240} />;
+    if (rows.length === 0)
+      return <ListPanel>{ledger.error ? <LoadFailure onReload={ledger.reload} /> : <EmptyBlock text={empty} height={240} />}</ListPanel>;
     return (
       <DataTable
         label="团队成员"

@@ -7,6 +7,7 @@ import {
   type Column,
   DataTable,
   EmptyBlock,
+  ListPanel,
   type Loaded,
   LoadFailure,
   oneLine,
@@ -32,10 +33,11 @@ interface TeamMemberListProps {
   roles: { id: string; name: string; memberCount: number }[];
   /** The organisation is being reloaded after a sync or a change of departments. */
   reloading: boolean;
-  onDepartmentsChanged(): void;
+  /** Reloads members, roles and departments. */
+  onReload(): void;
 }
 
-export function TeamMemberList({ viewer, list, departments, visibleUserIds, roles, reloading, onDepartmentsChanged }: TeamMemberListProps) {
+export function TeamMemberList({ viewer, list, departments, visibleUserIds, roles, reloading, onReload }: TeamMemberListProps) {
   const [query, setQuery] = useState('');
   const [binding, setBinding] = useState<TeamMember>();
   const [editingDepartments, setEditingDepartments] = useState<{ member: TeamMember; restore?: boolean }>();
@@ -49,7 +51,12 @@ export function TeamMemberList({ viewer, list, departments, visibleUserIds, role
       : {},
   );
   if (list.loading) return <TeamMembersSkeleton />;
-  if (!list.value) return <LoadFailure onReload={list.reload} />;
+  if (!list.value)
+    return (
+      <ListPanel>
+        <LoadFailure onReload={onReload} />
+      </ListPanel>
+    );
 
   const rows = listedMembers(list.value.members, query, visibleUserIds);
   const columns: Column<TeamMember>[] = [
@@ -72,7 +79,9 @@ export function TeamMemberList({ viewer, list, departments, visibleUserIds, role
       </Box>
       <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto', '& td': { whiteSpace: 'nowrap' } }}>
         {rows.length === 0 ? (
-          <EmptyBlock {...empty} height={260} />
+          <ListPanel>
+            <EmptyBlock {...empty} height={260} />
+          </ListPanel>
         ) : (
           <DataTable
             label="团队成员"
@@ -96,7 +105,7 @@ export function TeamMemberList({ viewer, list, departments, visibleUserIds, role
         <MemberDepartmentsDialog
           {...editingDepartments}
           departments={departments}
-          onChanged={onDepartmentsChanged}
+          onChanged={onReload}
           onClose={() => setEditingDepartments(undefined)}
         />
       )}

@@ -1,7 +1,18 @@
 import type { FormEvent } from 'react';
 import { useId } from 'react';
 import { type WecomConnection, type WecomConnectionRequest, wecomApi } from '../../../api/wecom';
-import { Box, Button, DefinedFields, type FieldDefinition, NoticeAlert, OverlayFrame, TextField, useForm, useSave } from '../../../kit';
+import {
+  Box,
+  Button,
+  DefinedFields,
+  DialogButtons,
+  type FieldDefinition,
+  NoticeAlert,
+  OverlayFrame,
+  TextField,
+  useForm,
+  useSave,
+} from '../../../kit';
 import { wecomData } from '../viewer';
 
 export const wecomFrame = { width: 680, subtitle: '集中维护企业微信连接与通讯录同步状态' };
@@ -98,12 +109,9 @@ export function WecomConnectionForm({ connection, syncing, onBack, onClose }: We
           <Button color="inherit" sx={{ mr: 'auto' }} onClick={onBack}>
             返回列表
           </Button>
-          <Button color="inherit" onClick={close}>
-            取消
-          </Button>
-          <Button type="submit" form={formId} variant="contained" disabled={!canSave}>
+          <DialogButtons type="submit" form={formId} disabled={!canSave} onCancel={close}>
             {save.busy ? '保存中…' : connection ? '保存修改' : '保存并绑定'}
-          </Button>
+          </DialogButtons>
         </>
       )}
     >

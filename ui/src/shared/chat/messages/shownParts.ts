@@ -1,10 +1,10 @@
+import { listOf } from '../../../../../common/looseValues';
 import type { AssistantAttachment, AssistantMessage } from '../../../api/chat';
 import { type ChatMediaTask, normalizeMediaTask } from '../../media/chatMediaTasks';
 import { skillToken } from '../store/clientContext';
 
 /** How a reply's text refers to an image task: `[image-task:<id>]`. */
 const imageTaskReference = /\[image-task:([\w-]+)\]/g;
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** What a message's row shows of it: nothing twice, and no text of a failed reply unless that is its final answer. */
 export function shownParts({ role, content, attachments = [], metadata = {} }: AssistantMessage): {

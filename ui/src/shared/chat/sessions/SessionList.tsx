@@ -4,13 +4,13 @@ import {
   Box,
   ButtonBase,
   brandColor,
-  fontSizes,
   formatChineseDateTime,
   IconButton,
   LoadMoreSentinel,
   MoreIcon,
   oneLine,
   panelRadius,
+  listItemTextTokens as rowText,
   Spinner,
   semanticTones,
   uiColors,
@@ -71,9 +71,11 @@ const SessionRow = memo(function SessionRow({ chat, session, onOpen, onMenu }: S
         <Box sx={{ flex: 1, minWidth: 0 }}>
           <Box sx={lineLook}>
             {isPinned && <PinIcon titleAccess="已置顶" sx={{ fontSize: 14, color: brandColor.main }} />}
-            <Box sx={{ ...oneLine, fontWeight: viewed ? 600 : 400 }}>{titleOf(session)}</Box>
+            <Box sx={{ ...oneLine, fontSize: rowText.title, fontWeight: viewed ? rowText.selectedWeight : rowText.weight }}>
+              {titleOf(session)}
+            </Box>
           </Box>
-          <Box sx={{ ...lineLook, gap: 1, fontSize: fontSizes.caption, color: uiColors.subtle }}>
+          <Box sx={{ ...lineLook, gap: 1, fontSize: rowText.meta, color: uiColors.subtle }}>
             <Box sx={oneLine}>{formatChineseDateTime(updatedAt ?? createdAt)}</Box>
             {replying && (
               <Box sx={{ ...lineLook, flexShrink: 0, color: brandColor.hover }}>

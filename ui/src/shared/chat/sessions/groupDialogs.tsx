@@ -9,6 +9,7 @@ import {
   CheckIcon,
   Chip,
   cleanTokens,
+  DialogButtons,
   LoadingBlock,
   OverlayFrame,
   oneLine,
@@ -113,14 +114,9 @@ export function GroupMemberPicker({ mode, onClose, onConfirm }: GroupMemberPicke
     void onConfirm(selected).finally(() => setBusy(false));
   }
   const footer = (
-    <>
-      <Button disabled={busy} onClick={onClose}>
-        取消
-      </Button>
-      <Button variant="contained" disabled={busy || selected.length === 0} onClick={confirmChoice}>
-        确定{selected.length > 0 && `（${selected.length}）`}
-      </Button>
-    </>
+    <DialogButtons busy={busy} disabled={selected.length === 0} onCancel={onClose} onConfirm={confirmChoice}>
+      确定{selected.length > 0 && `（${selected.length}）`}
+    </DialogButtons>
   );
   return (
     <OverlayFrame title={mode === 'create' ? '拉人讨论' : '邀请成员'} width="small" busy={busy} footer={footer} onClose={onClose}>

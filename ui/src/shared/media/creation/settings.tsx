@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Box, Button, brandColor, OverlayFrame, TextField, uiColors } from '../../../kit';
+import { Box, Button, brandColor, DialogButtons, OverlayFrame, TextField, uiColors } from '../../../kit';
 import { row } from './look';
 
 export function SettingChip({ label, value, onClick }: { label: string; value: string; onClick(): void }) {
@@ -48,12 +48,9 @@ export function ChoiceFooter({ summary, confirmText = '确定', canConfirm = tru
     <>
       <Box sx={{ ...row, gap: 2, flex: 1, color: uiColors.muted }}>{summary}</Box>
       {children}
-      <Button color="inherit" disabled={busy} onClick={onCancel}>
-        取消
-      </Button>
-      <Button variant="contained" disabled={busy || !canConfirm} onClick={onConfirm}>
+      <DialogButtons busy={busy} disabled={!canConfirm} onCancel={onCancel} onConfirm={onConfirm}>
         {confirmText}
-      </Button>
+      </DialogButtons>
     </>
   );
 }

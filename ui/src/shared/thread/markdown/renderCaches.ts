@@ -47,8 +47,3 @@ export function setMessageExpanded(messageKey: string, expanded: boolean): void 
   expandedKeys[expanded ? 'add' : 'delete'](messageKey);
   jsonStorage.set(expandedStorageKey, [...expandedKeys].slice(-mostExpandedKeys));
 }
-
-export function clearMessageRenderCaches(): void {
-  for (const collection of [cleanedTexts, trees, expandedKeys]) collection.clear();
-  jsonStorage.remove(expandedStorageKey);
-}

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { qiwu } from '../../../host/desktop';
 import { downloadFile, reportUiError, resolveTodoAssetUrl, toast, useCachedUrls } from '../../../kit';
-import { classifyMessageLink, hasScheme, type MessageLinkKind } from './messageLinks';
+import { classifyMessageLink, type MessageLinkKind } from './messageLinks';
 
 interface AttachmentResolution {
   kind: MessageLinkKind;
@@ -65,18 +65,3 @@ function useConversationAttachment(url: string, fileName: string, projectRoot?: 
 
 /** A hook. */
 export const resolveConversationAttachment = useConversationAttachment;
-
-/** The address under which the main process serves an image of a project; anything else stays as it is. */
-export function toProjectFileUrl(src: string, projectRoot?: string): string {
-  if (!src || !projectRoot || !qiwu) return src;
-  let [path] = src.split(/[?#]/);
-  if (/^file:\/\//i.test(path)) {
-    try {
-      path = decodeURIComponent(new URL(path).pathname);
-    } catch {
-      return src; // not an address after all
-    }
-  } else if (hasScheme(path) || /^\/(api|todo)\//.test(path)) return src;
-  path = path.replace(/^\.\//, '');
-  return path ? `qiwu-project://file/?root=${encodeURIComponent(projectRoot)}&path=${encodeURIComponent(path)}` : src;
-}

@@ -1,4 +1,5 @@
 import type { HrAttachmentCategory } from '../../../../../../common/api/hr';
+import { choicesOf } from '../../../../kit';
 
 export type ArchiveGroup = 'base' | 'document' | 'employment' | 'compensation' | 'bankAccount';
 export type ArchiveListName = 'emergencyContacts' | 'contracts' | 'educations' | 'workExperiences';
@@ -12,7 +13,6 @@ export interface HrArchiveFieldDefinition {
   multiline?: boolean;
 }
 
-const choices = (labels: Record<string, string>) => Object.entries(labels).map(([value, label]) => ({ value, label }));
 const flag = (yes: string, no: string) => [
   { value: '1', label: yes },
   { value: '0', label: no },
@@ -20,7 +20,7 @@ const flag = (yes: string, no: string) => [
 
 export const HR_ARCHIVE_BASE_FIELDS: HrArchiveFieldDefinition[] = [
   { key: 'realName', label: '真实姓名', required: true },
-  { key: 'gender', label: '性别', options: choices({ male: '男', female: '女', other: '其他', unknown: '未知' }) },
+  { key: 'gender', label: '性别', options: choicesOf({ male: '男', female: '女', other: '其他', unknown: '未知' }) },
   { key: 'birthDate', label: '出生年月日', type: 'date' },
   { key: 'nationality', label: '国籍' },
   { key: 'ethnicity', label: '民族' },
@@ -30,22 +30,22 @@ export const HR_ARCHIVE_BASE_FIELDS: HrArchiveFieldDefinition[] = [
   {
     key: 'maritalStatus',
     label: '婚姻状况',
-    options: choices({ unmarried: '未婚', married: '已婚', divorced: '离异', widowed: '丧偶', unknown: '未知' }),
+    options: choicesOf({ unmarried: '未婚', married: '已婚', divorced: '离异', widowed: '丧偶', unknown: '未知' }),
   },
   { key: 'contactAddress', label: '联系地址' },
-  { key: 'householdType', label: '户口类型', options: choices({ urban: '城镇', rural: '农村', collective: '集体', other: '其他' }) },
+  { key: 'householdType', label: '户口类型', options: choicesOf({ urban: '城镇', rural: '农村', collective: '集体', other: '其他' }) },
   { key: 'nativePlace', label: '籍贯' },
   { key: 'householdAddress', label: '户口所在地' },
 ];
 
 export const HR_ARCHIVE_DOCUMENT_FIELDS: HrArchiveFieldDefinition[] = [
-  { key: 'documentType', label: '证件类型', options: choices({ resident_id: '居民身份证', passport: '护照', other: '其他' }) },
+  { key: 'documentType', label: '证件类型', options: choicesOf({ resident_id: '居民身份证', passport: '护照', other: '其他' }) },
   { key: 'documentNumber', label: '证件号码' },
   { key: 'validFrom', label: '有效期起', type: 'date' },
   { key: 'validUntil', label: '有效期止', type: 'date' },
 ];
 
-export const employmentStatusOptions = choices({ intern: '实习', active: '在职', resigned: '离职' });
+export const employmentStatusOptions = choicesOf({ intern: '实习', active: '在职', resigned: '离职' });
 
 export const HR_ARCHIVE_EMPLOYMENT_FIELDS: HrArchiveFieldDefinition[] = [
   { key: 'employeeNo', label: '工号', required: true },
@@ -100,7 +100,7 @@ export const HR_ARCHIVE_LIST_SECTIONS: Record<ArchiveListName, ArchiveListDefini
       {
         key: 'relationship',
         label: '与员工关系',
-        options: choices({ parent: '父母', child: '子女', husband: '丈夫', wife: '妻子', other: '其他' }),
+        options: choicesOf({ parent: '父母', child: '子女', husband: '丈夫', wife: '妻子', other: '其他' }),
       },
       { key: 'workAddress', label: '工作地址' },
     ],
@@ -109,8 +109,8 @@ export const HR_ARCHIVE_LIST_SECTIONS: Record<ArchiveListName, ArchiveListDefini
     title: '合同信息',
     summaryKeys: ['agreementType', 'contractCompany', 'startDate'],
     fields: [
-      { key: 'agreementType', label: '协议类型', options: choices({ labor: '劳动合同', internship: '实习协议', other: '其他' }) },
-      { key: 'termType', label: '期限类型', options: choices({ fixed: '固定期限', open_ended: '无固定期限', other: '其他' }) },
+      { key: 'agreementType', label: '协议类型', options: choicesOf({ labor: '劳动合同', internship: '实习协议', other: '其他' }) },
+      { key: 'termType', label: '期限类型', options: choicesOf({ fixed: '固定期限', open_ended: '无固定期限', other: '其他' }) },
       { key: 'contractCompany', label: '合同公司' },
       { key: 'startDate', label: '开始时间', type: 'date' },
       { key: 'endDate', label: '结束时间', type: 'date' },
@@ -131,7 +131,7 @@ export const HR_ARCHIVE_LIST_SECTIONS: Record<ArchiveListName, ArchiveListDefini
       {
         key: 'teachingMode',
         label: '教学方式',
-        options: choices({
+        options: choicesOf({
           full_time: '全日制',
           part_time: '非全日制',
           self_taught: '自考',

@@ -9,9 +9,9 @@ import {
 import { enterpriseApi } from '../../../../api';
 import {
   Box,
-  Button,
   ButtonBase,
   CheckIcon,
+  DialogButtons,
   OverlayFrame,
   RegionalLoading,
   RichTextField,
@@ -63,19 +63,15 @@ export function OfferSendDrawer({ progress, onSent, onClose }: { progress: HrRec
     isMailAddress(request.recipientEmail) && mail.mailboxId && mail.templateId && request.subject && plainTextOf(mail.contentHtml);
 
   const footer = (
-    <>
-      <Button color="inherit" disabled={busy} onClick={onClose}>
-        取消
-      </Button>
-      <Button
-        variant="contained"
-        startIcon={send.busy && <Spinner placement="inline" color="inherit" aria-hidden />}
-        disabled={busy || !isReady}
-        onClick={() => send.run(request)}
-      >
-        发送 Offer
-      </Button>
-    </>
+    <DialogButtons
+      startIcon={send.busy && <Spinner placement="inline" color="inherit" aria-hidden />}
+      busy={busy}
+      disabled={!isReady}
+      onCancel={onClose}
+      onConfirm={() => send.run(request)}
+    >
+      发送 Offer
+    </DialogButtons>
   );
   return (
     <OverlayFrame

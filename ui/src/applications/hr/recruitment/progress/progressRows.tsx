@@ -1,8 +1,19 @@
 import type { ReactNode } from 'react';
 import type { HrRecruitmentInterview, HrRecruitmentProgress as Row } from '../../../../../../common/api/hr';
-import { Box, Button, type Command, ExpandMoreIcon, IconButton, MemberAvatar, ToneChip, Typography, uiColors } from '../../../../kit';
+import {
+  Box,
+  Button,
+  type Command,
+  ExpandMoreIcon,
+  formatBeijingMinute,
+  IconButton,
+  MemberAvatar,
+  ToneChip,
+  Typography,
+  uiColors,
+} from '../../../../kit';
 import { CardCommands, CardTitle, Fact, inRow, RecordCard } from '../pieces';
-import { candidateStatuses, interviewResults, minuteText } from '../recruitmentCodes';
+import { candidateStatuses, interviewResults } from '../recruitmentCodes';
 
 export const nameOf = (row: Row) => row.candidateName || '未命名候选人';
 
@@ -23,7 +34,7 @@ export function CandidateStatus({ row: { candidateStatus, interviewScheduledAt }
         <Typography variant="caption" component="div" color="textSecondary" sx={{ maxWidth: { xs: 104, xl: 190 }, whiteSpace: 'normal' }}>
           面试时间：
           <Box component="span" sx={{ display: 'inline-block', whiteSpace: 'nowrap' }}>
-            {minuteText(interviewScheduledAt)}
+            {formatBeijingMinute(interviewScheduledAt)}
           </Box>
         </Typography>
       )}
@@ -35,7 +46,7 @@ export function InterviewRounds({ row, onEdit }: { row: Row; onEdit?(round: HrRe
   return row.interviews.map(round => (
     <Box key={round.id} data-recruitment-interview-round={round.id} sx={{ ...inRow, columnGap: 2.5, pt: 1, textAlign: 'left' }}>
       <Labelled label="面试标题">{round.stageName}</Labelled>
-      <Labelled label="面试时间">{minuteText(round.scheduledAt)}</Labelled>
+      <Labelled label="面试时间">{formatBeijingMinute(round.scheduledAt)}</Labelled>
       <Labelled label="面试官">{round.interviewerName || '未设置面试官'}</Labelled>
       <Labelled label="面试结论">
         <ToneChip table={interviewResults} code={round.resultStatus} />

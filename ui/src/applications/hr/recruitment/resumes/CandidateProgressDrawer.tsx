@@ -1,10 +1,10 @@
 import type { HrCandidateEvent, HrRecruitmentCandidateDetail } from '../../../../../../common/api/hr';
-import { Box, brandColor, MemberAvatar, OverlayFrame, ToneChip, Typography, uiColors } from '../../../../kit';
+import { Box, brandColor, formatBeijingMinute, MemberAvatar, OverlayFrame, ToneChip, Typography, uiColors } from '../../../../kit';
 import { CardTitle, EditorSection, Fact, inRow, RecordCard } from '../pieces';
-import { interviewResults, minuteText, resumeStatuses } from '../recruitmentCodes';
+import { interviewResults, resumeStatuses } from '../recruitmentCodes';
 
 const eventCaption = ({ occurredAt, actorName, actorId }: HrCandidateEvent) =>
-  `${minuteText(occurredAt)}${actorName ? ` · ${actorName}` : ''}${actorId ? `（${actorId}）` : ''}`;
+  `${formatBeijingMinute(occurredAt)}${actorName ? ` · ${actorName}` : ''}${actorId ? `（${actorId}）` : ''}`;
 
 const timelineEntry = {
   position: 'relative',
@@ -60,7 +60,7 @@ export function CandidateProgressDrawer({ candidate, onClose }: { candidate: HrR
               <CardTitle>{interview.stageName}</CardTitle>
               <ToneChip table={interviewResults} code={interview.interviewStatus} />
             </Box>
-            <Fact>{minuteText(interview.scheduledAt)}</Fact>
+            <Fact>{formatBeijingMinute(interview.scheduledAt)}</Fact>
             <Fact>{`${interview.interviewerName} · ID：${interview.interviewerId}`}</Fact>
           </RecordCard>
         ))}

@@ -7,6 +7,7 @@ import {
   ChoiceFilter,
   type Command,
   EmptyState,
+  formatBeijingMinute,
   LedgerBody,
   MemberAvatar,
   ModulePage,
@@ -37,7 +38,7 @@ import {
   stack,
 } from '../pieces';
 import { ResumePreviewDialog } from '../ResumePreviewDialog';
-import { minuteText, reviewStatuses } from '../recruitmentCodes';
+import { reviewStatuses } from '../recruitmentCodes';
 import { mailResume, useResumeDownload } from '../resumeFiles';
 
 /** Mailboxes and mails are read under one name, so that their counts change together. */
@@ -226,7 +227,7 @@ function MailCard({ mail, commands }: { mail: HrRecruitmentEmailResume; commands
           </Box>
           <Fact>{mail.appliedPosition || mail.subject || '未识别应聘岗位'}</Fact>
         </Box>
-        <Fact>{minuteText(mail.receivedAt || mail.createdAt)}</Fact>
+        <Fact>{formatBeijingMinute(mail.receivedAt || mail.createdAt)}</Fact>
       </Box>
       <Box sx={{ ...inRow, rowGap: 0, columnGap: 2 }}>
         <Fact>{`电话：${mail.candidatePhone || '—'}`}</Fact>

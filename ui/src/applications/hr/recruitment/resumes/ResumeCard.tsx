@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import type { HrRecruitmentCandidate } from '../../../../../../common/api/hr';
-import { Box, type Command, MemberAvatar, ToneChip, Typography, UploadIcon, uiColors } from '../../../../kit';
+import { Box, type Command, formatBeijingMinute, MemberAvatar, ToneChip, Typography, UploadIcon, uiColors } from '../../../../kit';
 import { MailIcon } from '../icons';
 import { CardCommands, CardTitle, clampLines, Fact, inRow, ParseStatusChip, RecordCard } from '../pieces';
-import { candidateSources, minuteText, resumeStatuses } from '../recruitmentCodes';
+import { candidateSources, resumeStatuses } from '../recruitmentCodes';
 
 export function ResumeCard({ candidate, commands, busy }: { candidate: HrRecruitmentCandidate; commands: Command[]; busy: boolean }) {
   const { candidateName, interviews, note } = candidate;
@@ -27,7 +27,7 @@ export function ResumeCard({ candidate, commands, busy }: { candidate: HrRecruit
               <ParseStatusChip status={candidate.parseStatus} />
             </Box>
             <Fact>{candidate.jobTitle || '暂未关联岗位'}</Fact>
-            <Fact>{`投递 ${minuteText(candidate.submittedAt)}`}</Fact>
+            <Fact>{`投递 ${formatBeijingMinute(candidate.submittedAt)}`}</Fact>
           </Box>
         </Box>
         <Facts title="联系方式">
@@ -37,7 +37,7 @@ export function ResumeCard({ candidate, commands, busy }: { candidate: HrRecruit
         <Facts title="面试官信息">
           {interviews.length === 0 && <Fact>暂无安排</Fact>}
           {interviews.map(({ id, stageName, scheduledAt, interviewerName }) => (
-            <Fact key={id}>{[stageName, minuteText(scheduledAt), interviewerName].join(' · ')}</Fact>
+            <Fact key={id}>{[stageName, formatBeijingMinute(scheduledAt), interviewerName].join(' · ')}</Fact>
           ))}
         </Facts>
         <Facts title="投递方式">

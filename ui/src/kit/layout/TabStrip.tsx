@@ -1,6 +1,8 @@
+import Tab from '@mui/material/Tab';
 import type { ComponentType } from 'react';
-import { PersonnelTabs, Tab } from '../../kit';
+import { PersonnelTabs } from './personnel';
 
+/** `PersonnelTabs` drawn from a list. */
 export function TabStrip<Id extends string>({
   label,
   tabs,

@@ -1,0 +1,2 @@
+/** The value, kept between the two limits. */
+export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));

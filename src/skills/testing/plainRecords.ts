@@ -1,0 +1,24 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { startCollections } from '../records/collections';
+import type { RunRecords } from '../runRecords';
+
+/** Minimal records that only create a folder for each run. */
+export const createPlainRecords = (folder: string): RunRecords => ({
+  createRunOutputDirectory(runId) {
+    const path = join(folder, runId);
+    mkdirSync(path, { recursive: true });
+    return path;
+  },
+  startCollections,
+  begin() {},
+  note() {},
+  captureStepSnapshot: async () => null,
+  captureDomSnapshot: async () => null,
+  downloadArtifactsFromTrace: () => [],
+  runArtifacts: () => [],
+  writeExtractionDiagnostics() {},
+  buildCollectedDataPreview: () => null,
+  persistLocalRun() {},
+  listLocalRuns: () => [],
+});
