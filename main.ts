@@ -53,6 +53,8 @@ import { createRunRecords, createSkills, createStepServices, type Skills } from 
 import { createTools } from './src/tools';
 
 const label = ENV.DEVICE_LABEL;
+/** The main window draws its first screen before a second window competes with it. */
+const popoverPreloadDelayMs = 2_000;
 const iconPath = join(appRoot, 'assets/icon-128.png');
 const { appendLog: log, initLog, openLogs } = createLog({ console, shell });
 const telemetry = createIssueTelemetry({ baseUrl: httpBase(), version: app.getVersion(), environment: ENV.BUILD_ENV });
@@ -342,7 +344,8 @@ function createWindows({ ipc }: Base, { browser }: WebModules, onUsable: () => v
     onHiddenInTray: () => tray?.explainHiding(),
     onUsable() {
       log('info', '界面已就绪');
-      tray?.popover.get(); // preloaded while hidden, so that it opens without delay
+      // The popover is preloaded while hidden, so that it opens without delay.
+      setTimeout(() => !quitting && tray?.popover.get(), popoverPreloadDelayMs);
       onUsable();
     },
   });

@@ -56,9 +56,8 @@ export function targets() {
 }
 
 /** Bundles the scripts; with `ui`, the product UI too. */
-export async function build({ ui = true, minify = false } = {}) {
+export async function build({ ui = true, minify = false, out = join(root, 'build') } = {}) {
   const { build: bundle } = await import('esbuild');
-  const out = join(root, 'build');
   mkdirSync(out, { recursive: true });
   await Promise.all(
     targets().map(([source, output, settings]) =>
@@ -70,6 +69,7 @@ export async function build({ ui = true, minify = false } = {}) {
         charset: 'utf8',
         jsx: 'automatic',
         sourcemap: settings.platform === 'node' ? 'linked' : false,
+        sourcesContent: false, // Node.js parses a map at every start, and the sources would be most of it
         minify,
         logLevel: 'warning',
         loader: { '.svg': 'dataurl', '.png': 'dataurl', '.md': 'text', '.html': 'text', '.css': 'text' },
@@ -91,7 +91,24 @@ export async function build({ ui = true, minify = false } = {}) {
   }
   if (ui && existsSync(join(root, 'ui/vite.config.ts'))) {
     const { build: buildUi } = await import('vite');
-    await buildUi({ root: join(root, 'ui'), configFile: join(root, 'ui/vite.config.ts'), logLevel: 'warn' });
+    await buildUi({
+      root: join(root, 'ui'),
+      configFile: join(root, 'ui/vite.config.ts'),
+      logLevel: 'warn',
+      build: { outDir: join(out, 'ui') },
+    });
+  }
+}
+
+/** Builds everything as a package holds it: minified, and for the given server. */
+export async function buildForServer(origin, out = join(root, 'build')) {
+  const own = process.env.QIWU_API_PROD;
+  process.env.QIWU_API_PROD = origin;
+  try {
+    await build({ minify: true, out });
+  } finally {
+    if (own === undefined) delete process.env.QIWU_API_PROD;
+    else process.env.QIWU_API_PROD = own;
   }
 }
 

@@ -1,4 +1,4 @@
-// Checks the import rules inside the product UI. The linter only sees an import's text; this resolves it to its folder.
+// Checks the import rules between the folders of the product UI and of the main process. The linter only sees an import's text; this resolves it to its folder.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, posix, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -8,6 +8,8 @@ import { root } from './setup.mjs';
 const layers = ['api', 'kit', 'host', 'shared', 'applications', 'sections', 'app'];
 /** Sibling folders in these layers may not import each other. */
 const separate = ['applications', 'sections'];
+/** Folders of the main process, with the folders that they may not import. */
+const forbiddenRooms = { shell: ['device', 'skills'], browser: ['device'] };
 
 /**
  * Whether a file may import another; both paths begin below `ui/src`.
@@ -23,13 +25,44 @@ export function mayImport(from, to) {
   return layers.indexOf(usedLayer) <= layers.indexOf(layer);
 }
 
+/**
+ * Whether a static import would put another section than the chat into the first screen; both paths begin below `ui/src`.
+ * @param {string} from
+ * @param {string} to
+ */
+export function burdensFirstScreen(from, to) {
+  const isFirstScreen = from.startsWith('app/') && from !== 'app/EditorWindow.tsx' && !/\.test\.tsx?$/.test(from);
+  return isFirstScreen && /^(sections\/(?!chat\/)|applications\/)/.test(to);
+}
+
+/**
+ * Whether a file of the main process may import another; both paths begin below `src`.
+ * @param {string} from
+ * @param {string} to
+ */
+export const mayImportRoom = (from, to) => !forbiddenRooms[from.split('/')[0]]?.includes(to.split('/')[0]);
+
+/** The relative imports of all files below a folder. */
+function importsBelow(base) {
+  const files = readdirSync(join(root, base), { recursive: true, encoding: 'utf8' }).filter(file => /\.tsx?$/.test(file));
+  return files.flatMap(file => {
+    const from = file.replaceAll(sep, '/');
+    const found = readFileSync(join(root, base, file), 'utf8').matchAll(/(from |import |import\()'(\.[^']*)'/g);
+    return Array.from(found, ([, how, path]) => ({ from, path, to: posix.join(posix.dirname(from), path), isStatic: how !== 'import(' }));
+  });
+}
+
+function fail(message) {
+  console.error(message);
+  process.exitCode = 1;
+}
+
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const folder = join(root, 'ui/src');
-  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(file => /\.tsx?$/.test(file));
-  for (const file of files.map(name => name.replaceAll(sep, '/')))
-    for (const [, path] of readFileSync(join(folder, file), 'utf8').matchAll(/(?:from |import |import\()'(\.[^']*)'/g)) {
-      if (mayImport(file, posix.join(posix.dirname(file), path))) continue;
-      console.error(`ui/src/${file} may not import ${path}: lift what both need into shared, host or the kit`);
-      process.exitCode = 1;
-    }
+  for (const { from, path, to, isStatic } of importsBelow('ui/src')) {
+    if (!mayImport(from, to)) fail(`ui/src/${from} may not import ${path}: lift what both need into shared, host or the kit`);
+    if (isStatic && burdensFirstScreen(from, to))
+      fail(`ui/src/${from} would load ${path} with the first screen: use import(), or lift it into shared`);
+  }
+  for (const { from, path, to } of importsBelow('src'))
+    if (!mayImportRoom(from, to)) fail(`src/${from} may not import ${path}: let main.ts pass in what it needs`);
 }

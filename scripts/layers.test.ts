@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mayImport } from './layers.mjs';
+import { burdensFirstScreen, mayImport, mayImportRoom } from './layers.mjs';
 
 test.each([
   ['applications/hr/pay/PayPage.tsx', 'applications/hr/menus', true],
@@ -13,4 +13,22 @@ test.each([
   ['app/EditorWindow.tsx', 'sections/browser/editor', true],
 ])('%s importing %s: %s', (from, to, allowed) => {
   expect(mayImport(from, to)).toBe(allowed);
+});
+
+test.each([
+  ['app/AppRoot.tsx', 'sections/browser/editor/drafts', true],
+  ['app/shell/AppShell.tsx', 'applications/hr/HrApp', true],
+  ['app/sectionPages.ts', 'sections/chat/wubao.section', false],
+  ['app/EditorWindow.tsx', 'sections/browser/editor', false],
+])('%s importing %s burdens the first screen: %s', (from, to, burdens) => {
+  expect(burdensFirstScreen(from, to)).toBe(burdens);
+});
+
+test.each([
+  ['shell/updates/index.ts', 'device', false],
+  ['shell/handlers.ts', 'skills/runner', false],
+  ['browser/index.ts', 'device', false],
+  ['device/index.ts', 'shell', true],
+])('in the main process, %s importing %s: %s', (from, to, allowed) => {
+  expect(mayImportRoom(from, to)).toBe(allowed);
 });

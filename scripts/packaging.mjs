@@ -8,15 +8,8 @@ import { root } from './setup.mjs';
 /** Builds for the given server. The next `npm start` rebuilds for its own. */
 async function build(origin) {
   rmSync(join(root, 'build/.built.json'), { force: true });
-  const { build: buildAll } = await import('./build.mjs');
-  const own = process.env.QIWU_API_PROD;
-  process.env.QIWU_API_PROD = origin;
-  try {
-    await buildAll({ minify: true });
-  } finally {
-    if (own === undefined) delete process.env.QIWU_API_PROD;
-    else process.env.QIWU_API_PROD = own;
-  }
+  const { buildForServer } = await import('./build.mjs');
+  await buildForServer(origin);
 }
 
 /** Prints one line and exits with code 1 if the command fails. */

@@ -95,8 +95,9 @@ export async function startDevelopmentServer({ data, env }) {
 /**
  * Starts the application. `usable` resolves when its window is usable, with the drawn desktop's address if there is one. `main` replaces
  * the main script.
+ * @param {{ data: string, env: NodeJS.ProcessEnv, main?: string }} options
  */
-export function startApplication({ data, env, main = undefined }) {
+export function startApplication({ data, env, main }) {
   const { command, args, env: own, viewer } = desktopCommand({ data, env, main });
   const program = startProgram(command, args, { env: { ...own, QIWU_DESKTOP_LIFELINE: '1' } });
   const usable = program

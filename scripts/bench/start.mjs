@@ -1,48 +1,82 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { buildForServer } from '../build.mjs';
 import { startApplication, startDevelopmentServer } from '../programs.mjs';
 import { root } from '../setup.mjs';
 
-export const title = 'Start to usable window, and memory of the main process';
-const rounds = 3;
+export const title = 'From the start of the process to a usable chat, for a user who is still signed in';
+const rounds = 9;
+const patienceMs = 120_000;
 
-/** Compares with an empty page in the same runtime. */
+/** Compared with an empty window on the same desktop. Both are timed by `watchedStart.cjs`, in turns, and keep their profiles. */
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-start-'));
   const server = await startDevelopmentServer({ data: join(folder, 'server'), env: process.env });
-  // Load the product UI from files, as in production; a development address would also open the developer tools.
-  const env = { ...process.env, QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: '' };
-  /** @type {Record<string, { ms: number, mb: number }[]>} */
-  const results = { empty: [], application: [] };
   try {
+    const env = { ...process.env, QIWU_API_DEV: server.origin, QIWU_APP_DEV: '', QIWU_APP_DEV_URL: '' };
+    const empty = { data: join(folder, 'empty'), env, main: join(root, 'scripts/bench/emptyApp.cjs'), loads: 1, selectors: ['body'] };
+    const chat = {
+      data: join(folder, 'chat'),
+      env,
+      main: await install(join(folder, 'application'), server.origin),
+      loads: 2, // the main window reloads its page once
+      selectors: ['[data-conversation-composer] textarea:enabled', '[data-chat-session-row]'],
+    };
+    // Not counted: these create the profiles. The development server accepts this token as its company's owner.
+    await start(empty);
+    await start({ ...chat, token: 'development-sign-in' });
+    const emptyStarts = [];
+    const chatStarts = [];
     for (let round = 0; round < rounds; round++) {
-      results.empty.push(await start({ data: join(folder, `empty-${round}`), env, main: join(root, 'scripts/bench/emptyApp.cjs') }));
-      results.application.push(await start({ data: join(folder, `application-${round}`), env }));
+      emptyStarts.push(await start(empty));
+      chatStarts.push(await start(chat));
     }
+    return report(summarize(emptyStarts), summarize(chatStarts));
   } finally {
     await server.stop();
     rmSync(folder, { recursive: true, force: true });
   }
-  const middle = (name, value) => results[name].map(result => result[value]).sort((a, b) => a - b)[Math.floor(rounds / 2)];
-  const [emptyMs, ms] = [middle('empty', 'ms'), middle('application', 'ms')];
-  const [emptyMb, mb] = [middle('empty', 'mb'), middle('application', 'mb')];
-  return [
-    `empty page ${(emptyMs / 1000).toFixed(1)} s, application ${(ms / 1000).toFixed(1)} s: ${(ms / emptyMs).toFixed(2)} times (aim: below 2)`,
-    `empty process ${emptyMb} MB, application ${mb} MB: ${mb - emptyMb} MB more (aim: at most 80)`,
-  ];
 }
 
-async function start(options) {
-  const started = Date.now();
-  const program = startApplication(options);
+/** The application as a package holds it: minified, without source maps, its UI in files that know the server. Returns its main script. */
+async function install(folder, origin) {
+  await buildForServer(origin, join(folder, 'build'));
+  rmSync(join(folder, 'build/main.js.map'));
+  for (const name of ['package.json', 'assets', 'resources']) cpSync(join(root, name), join(folder, name), { recursive: true });
+  symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'), 'junction');
+  return join(folder, 'build/main.js');
+}
+
+async function start({ data, env, main, loads, selectors, token = '' }) {
+  const watched = { BENCH_MAIN: main, BENCH_LOADS: String(loads), BENCH_SELECTORS: JSON.stringify(selectors), BENCH_TOKEN: token };
+  const started = performance.now();
+  const program = startApplication({ data, env: { ...env, ...watched }, main: join(root, 'scripts/bench/watchedStart.cjs') });
+  const giveUp = setTimeout(program.stop, patienceMs);
   try {
-    await program.usable;
-    return { ms: Date.now() - started, mb: residentMb(program.child.pid) };
+    await program.untilLine(/^The window is usable$/m);
+    return { ms: performance.now() - started, mb: residentMb(program.child.pid) };
   } finally {
+    clearTimeout(giveUp);
     await program.stop();
   }
+}
+
+function summarize(starts) {
+  const sorted = name => starts.map(result => Math.round(result[name])).sort((a, b) => a - b);
+  const middle = Math.floor(starts.length / 2);
+  const times = sorted('ms');
+  return { ms: times[middle], range: `${times[0]} to ${times.at(-1)}`, mb: sorted('mb')[middle] };
+}
+
+function report(empty, chat) {
+  const ratio = chat.ms / empty.ms;
+  return [
+    `medians of ${rounds} starts: empty window ${empty.ms} ms (${empty.range}), usable chat ${chat.ms} ms (${chat.range})`,
+    `${ratio.toFixed(2)} times (aim: at most 2${ratio > 2 ? ', MISSED' : ''})`,
+    `main process: empty ${empty.mb} MB, application ${chat.mb} MB: ${chat.mb - empty.mb} MB more (aim: at most 80)`,
+  ];
 }
 
 function residentMb(pid) {

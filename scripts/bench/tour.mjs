@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { withBrowserAndServer } from '../browser.mjs';
 import { load } from '../typescript.mjs';
 
-export const title = 'What the first screen loads, and what three rounds through every page leave behind';
+export const title = 'What three rounds through every page leave behind';
 /** Longer than any page's polling interval. */
 const watchMs = 35_000;
 
@@ -14,7 +14,6 @@ export function measure() {
     const tour = tourOf(page);
     await page.goto(origin);
     await page.locator('main textarea').first().waitFor();
-    const sections = (await page.evaluate(loadedScripts)).filter(name => /\.(section|application)-/.test(name));
     const before = await backgroundWork(page);
 
     const devtools = await page.context().newCDPSession(page);
@@ -27,7 +26,6 @@ export function measure() {
     }
     const after = await backgroundWork(page);
     return [
-      `sections and applications loaded for the first screen: ${sections.join(', ')}`,
       `memory after each round: ${megabytes.map(size => size.toFixed(1)).join(', ')} MB: ${(megabytes[2] / megabytes[0]).toFixed(2)} times`,
       `running intervals: ${before.intervals} before, ${after.intervals} after`,
       `polled only afterwards: ${after.polled.filter(path => !before.polled.includes(path)).join(', ') || 'nothing'}`,
@@ -63,5 +61,3 @@ function signInAndCountIntervals() {
     },
   });
 }
-
-const loadedScripts = () => performance.getEntriesByType('resource').map(entry => entry.name.replace(/^.*\//, ''));

@@ -1,6 +1,6 @@
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
-import { type IPty, spawn } from '@lydell/node-pty';
+import type { IPty } from '@lydell/node-pty';
 import { maxTerminalOutput } from '../../common/canvas';
 import { publicText, stringEnvironment } from '../code';
 import type { Canvas } from './canvas';
@@ -50,6 +50,8 @@ export function createTerminals({ context, deps, publicState, pushState, pushTer
   }
 
   function startShell(): IPty {
+    // The native module is loaded with the first terminal, not at the application's start.
+    const { spawn }: typeof import('@lydell/node-pty') = require('@lydell/node-pty');
     const env = shellEnvironment(stringEnvironment(deps.loginShellEnvironment()));
     let reason = '未找到可用的 shell';
     for (const shell of shells(env)) {

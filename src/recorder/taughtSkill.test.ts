@@ -101,7 +101,7 @@ afterAll(async () => {
 });
 const setup = setUpRunner();
 
-test('what was shown once is done again, in a shop that has sorted its goods anew', async () => {
+test('a demonstration is replayed in a shop that has re-sorted its goods', async () => {
   const { see, pressOn, type, key, withoutQuestions } = createHand(browser);
   await browser.browserView.navigateActiveOrNew(`${site.origin}/login`, false);
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/login`, title: '登录', intent: '买毛尖' });
@@ -191,7 +191,7 @@ test('dates are chosen again, in a field of the browser and in a calendar of but
   expect(await other.see('said.textContent')).toBe('2026-08-03 8-30');
 });
 
-test('one row stands for all: the rest of the list is done the same way, on every page', async () => {
+test('a demonstration on one row is repeated for the rest of the list, on every page', async () => {
   const page = await newPage();
   const { menu, events, pressInReview } = await record(page, orders, { annotates: true });
   const choose = (label: string) => menu.getByRole('button', { name: label, exact: true }).click();

@@ -19,7 +19,8 @@ for (const stream of [process.stdout, process.stderr]) stream.on('error', () => 
 // If the process that started the application is killed, this pipe closes.
 if (app.takeSetting('QIWU_DESKTOP_LIFELINE')) new Socket({ fd: 3 }).on('close', () => process.exit(1)).resume();
 
-setImmediate(() => {
+// Chromium starts before the application's own work at `ready`, so that both run side by side.
+app.once('ready', () => {
   if (app.isEnding) return; // another instance runs, with the same profiles
   startEarly();
   showDesk().catch(error => console.error(`The desktop cannot be shown: ${error.message}`));

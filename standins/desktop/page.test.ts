@@ -29,6 +29,7 @@ beforeAll(async () => {
   site = await startSite({
     '/': '<body style="margin:0;background:red"><input autofocus><a id="file" href="/file">下载</a>',
     '/next': 'next',
+    '/complaining': '<script>\nconsole.log("坏了");\nconsole.error("坏了");\nthrow new Error("坏了")</script>',
     '/strict': { headers: strict, body: `${title}<iframe src="/inner"></iframe><iframe srcdoc="x"></iframe><iframe></iframe>` },
     '/inner': { headers: strict, body: title },
     '/file': { body: 'a,b\n1,2\n', headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment; filename="data.csv"' } },
@@ -118,7 +119,7 @@ test('zoom enlarges the page, and its picture keeps the size of the window', asy
   window.webContents.setZoomFactor(1);
 });
 
-test('history is known when the page tells of a navigation', async () => {
+test('the history is up to date when the page reports a navigation', async () => {
   const { webContents } = window;
   const seen: [string, boolean, boolean][] = [];
   webContents.on('did-navigate', (_event, url) => {
@@ -163,4 +164,22 @@ test('a page that fails to load is reported as Electron does, and a call into th
   await expect(loading).rejects.toThrow('ERR_UNSAFE_PORT');
   expect(await webContents.executeJavaScript('location.protocol')).toBe('chrome-error:');
   expect(events).toEqual(['did-fail-load', 'did-finish-load']);
+});
+
+test('console messages and uncaught errors name their script and line', async () => {
+  const window = new BrowserWindow();
+  const messages: unknown[] = [];
+  window.webContents.on('console-message', ({ level, message, sourceId, lineNumber }) => {
+    if (message.includes('坏了')) messages.push([level, sourceId, lineNumber]);
+  });
+  const url = `${site.origin}/complaining`;
+  await window.loadURL(url);
+  await expect
+    .poll(() => messages)
+    .toEqual([
+      ['info', url, 2],
+      ['error', url, 3],
+      ['error', url, 4],
+    ]);
+  window.destroy();
 });

@@ -290,7 +290,7 @@ function seedDepartments(): TeamDepartment[] {
 }
 
 function seedEmployees(): Employee[] {
-  return staffSeeds.map(({ number, name, position, department, level, employmentStatus, account }) => ({
+  return staffSeeds.map(({ number, name, position, department, level, employmentStatus, hiredAt, account }) => ({
     id: `employee-${number}`,
     teamId: teamSeeds[0].id,
     realName: name,
@@ -303,6 +303,6 @@ function seedEmployees(): Employee[] {
     employmentStatus: employmentStatus as EmploymentStatus,
     userId: account && userId(number),
     phone: phone(number),
-    hiredAt: `${2019 + (number % 7)}-${String((number % 12) + 1).padStart(2, '0')}-01`,
+    hiredAt,
   }));
 }

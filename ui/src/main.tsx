@@ -1,4 +1,3 @@
-import { createRoot } from 'react-dom/client';
 import { getAuthToken, installUiDiagnostics, serverOrigin } from './api';
 import { windowModeOf } from './app/windowMode';
 import { qiwu } from './host/desktop';
@@ -15,10 +14,12 @@ installUiDiagnostics({
 const mode = windowModeOf(location.hash);
 if (mode === 'tray') document.documentElement.classList.add('tray-mode');
 
-// Each window loads only its own code.
+// Each window loads only its own code. React's renderer is loaded beside it, so that this file asks for both at once.
 const windows = {
   main: () => import('./app/AppRoot').then(({ AppRoot }) => AppRoot),
   tray: () => import('./app/TrayWindow').then(({ TrayWindow }) => TrayWindow),
   'browser-workflow-editor': () => import('./app/EditorWindow').then(({ EditorWindow }) => EditorWindow),
 };
-void windows[mode]().then(Content => createRoot(document.getElementById('root')!).render(<Content />));
+void Promise.all([windows[mode](), import('react-dom/client')]).then(([Content, { createRoot }]) =>
+  createRoot(document.getElementById('root')!).render(<Content />),
+);

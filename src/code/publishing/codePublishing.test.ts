@@ -30,7 +30,7 @@ function open({ slot, ...given }: Partial<CodePublishingDeps> & { slot?: Partial
   return { ...computer, ...publishing, progress, request, publish: () => publishing.publishCurrentCodeProject(request) };
 }
 
-test('a published site opens, a new version takes its place, and an earlier one comes back', async () => {
+test('a published site opens, a new version replaces it, and an earlier one can be restored', async () => {
   const { publish, progress } = open();
   const releases = async () =>
     (await platform.product.listCodeReleases()).releases.filter(({ projectId }) => projectId === platform.projectId);

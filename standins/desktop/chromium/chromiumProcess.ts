@@ -43,6 +43,8 @@ const switches = [
   // the product UI may be loaded from files
   '--allow-file-access-from-files',
   '--autoplay-policy=no-user-gesture-required',
+  // The protocol asks for the source position of every new `Error`; V8 would parse the whole script again to find it.
+  '--js-flags=--no-enable-lazy-source-positions',
   '--force-color-profile=srgb',
   '--password-store=basic',
   '--use-mock-keychain',

@@ -95,6 +95,7 @@ export class WebContents extends EventEmitter {
 
     session.trySend('Page.enable');
     session.trySend('Runtime.enable');
+    session.trySend('Runtime.setMaxCallStackSizeToCapture', { size: 1 }); // console messages need one frame; more slows every request
     session.trySend('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // response bodies are never read later
     session.trySend('Log.enable');
     session.trySend('Emulation.setFocusEmulationEnabled', { enabled: true });

@@ -181,6 +181,6 @@ export function startEarly() {
     if (!app.isEnding) void fromPartition(sharedPartition).home();
   };
   app.once('browser-window-created', (_event, { webContents }: { webContents: WebContents }) =>
-    webContents.once('did-finish-load', () => setTimeout(start, 1_000).unref()),
+    webContents.once('did-finish-load', () => setTimeout(start, 3_000).unref()),
   );
 }

@@ -1,9 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { Canvas, Image } from '@napi-rs/canvas';
 import type { Rectangle, ResizeOptions, Size } from 'electron';
-
-// Loaded lazily: most runs need no picture during start-up.
-const canvases = () => require('@napi-rs/canvas') as typeof import('@napi-rs/canvas');
+import { canvases } from './canvases';
 
 /** A picture that is read, scaled and written synchronously. Like Electron's, it reads only PNG and JPEG. */
 export class NativeImage {

@@ -1,12 +1,11 @@
 import type { Canvas, SKRSContext2D } from '@napi-rs/canvas';
 import type { DesktopCapturerSource, Rectangle, SourcesOptions } from 'electron';
 import type { WebContents } from '../page/webContents';
+import { canvases } from '../system/canvases';
 import { NativeImage } from '../system/nativeImage';
 import { type BrowserWindow, stackedWindows } from './browserWindow';
 import { realDisplay, screenSize } from './display';
 import type { View, WebContentsView } from './views';
-
-const canvases = () => require('@napi-rs/canvas') as typeof import('@napi-rs/canvas');
 
 interface Surface {
   page: WebContents;

@@ -5,6 +5,7 @@ import { type DesktopNotice, noticeStore, serverNoticeId } from '../host/notices
 import type { Place } from '../host/places';
 import { AppRootContext, type AppRootValue } from '../host/root';
 import { findSection, isSectionOpen, type Section } from '../host/sections';
+import { confirmLeaving } from '../host/unsavedEdits';
 import {
   Box,
   Button,
@@ -19,8 +20,7 @@ import {
   toast,
   uiColors,
 } from '../kit';
-import { readDraft } from '../sections/browser/editor/drafts';
-import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../sections/library/upload';
+import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../shared/knowledgeUpload';
 import { ForcedUpdateDialog, useForcedUpdate } from './ForcedUpdateDialog';
 import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls';
 import { useOnboarding } from './onboarding';
@@ -147,7 +147,7 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
           hiddenBuiltinNavKeys={menu.hidden}
           forceUpdateOpen={forceUpdateOpen}
           isOpen={isOpen}
-          onNavigate={navigate}
+          onNavigate={id => (id === shown ? navigate(id) : confirmLeaving(() => navigate(id)))}
           onOpenNotificationTarget={target => open(placeOfNotice(target))}
           onMarkNotificationRead={markReadOnServer}
           onMarkNotificationsRead={() => void collaborationApi.markNotificationsRead().catch(ignore)}
@@ -211,9 +211,7 @@ function useRequestsFromOutside(teamId: string, open: (place: Place) => void) {
       qiwu?.onNotificationNavigate(target => target && open(placeOfNotice(target as unknown as NoticeTarget))),
       qiwu?.browser.onServerPrompt(prompt => open({ section: 'browser', prompt })),
       qiwu?.browser.onSeparateRunAiEdit(aiEdit => open({ section: 'browser', aiEdit })),
-      qiwu?.browser.onWorkflowEditorClosed(
-        ({ skillId }) => readDraft(skillId) && toast.info('未保存的修改已保留，再次打开这个技能的编辑器即可继续'),
-      ),
+      qiwu?.browser.onWorkflowEditorClosed(({ skillId }) => void mentionKeptDraft(skillId)),
       qiwu?.onTrayNavigate(section => {
         if (section === 'wubao' || section === 'library' || section === 'browser') open({ section });
       }),
@@ -222,6 +220,11 @@ function useRequestsFromOutside(teamId: string, open: (place: Place) => void) {
       for (const stop of stops) stop?.();
     };
   }, [teamId, open]);
+}
+
+async function mentionKeptDraft(skillId: string) {
+  const { readDraft } = await import('../sections/browser/editor/drafts');
+  if (readDraft(skillId)) toast.info('未保存的修改已保留，再次打开这个技能的编辑器即可继续');
 }
 
 function FirstSteps({ registration, initialSend, firstProjectOpen, createFirstProject }: ReturnType<typeof useOnboarding>) {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { UpdateInfo } from '../../../common/bridge';
 import { onUpdateAvailable, qiwu } from '../host/desktop';
 import { Box, Dialog, ForwardIcon, fontSizes, radii, UpdateIcon, uiColors } from '../kit';
-import { UpdateControl } from '../sections/settings/UpdateControl';
+import { UpdateControl } from '../shared/update/UpdateControl';
 
 /** A version without which the window must not be used; it stays known for the page's life. */
 export function useForcedUpdate(): UpdateInfo | undefined {

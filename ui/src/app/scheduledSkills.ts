@@ -1,14 +1,10 @@
 import { useEffect, useState } from 'react';
 import type { DueSkillSchedule } from '../../../common/bridge/browser';
-import { parameterizeRecordedInputs, skillParamFields } from '../../../common/skill/parameters';
 import type { EnterpriseSession } from '../api';
 import { type AutomationApi, automationApi, type BrowserSkill } from '../api/browser';
 import { qiwu } from '../host/desktop';
 import { repeat } from '../host/repeat';
 import { statusOf } from '../kit';
-import { openPlan, readServerPlan } from '../sections/browser/run/planStorage';
-import { readRunReply } from '../sections/browser/run/runController';
-import { buildRunSpecFromPlan, getLocalRunPlan } from '../sections/browser/run/runPlans';
 
 const reconcileEveryMs = 600_000;
 const pageSize = 100;
@@ -76,10 +72,8 @@ export function runScheduledSkills(
     const isCancelled = () => stopped || enabled === false;
     if (isCancelled()) return 'cancelled';
     try {
-      const spec = parameterizeRecordedInputs(JSON.parse(skill.spec));
-      const plan = getLocalRunPlan(skillId) ?? (await readServerPlan(skillId, api));
-      const opened = plan && (await openPlan(skillId, plan, skillParamFields(spec)));
-      const runSpec = JSON.stringify(buildRunSpecFromPlan(spec, opened, skill));
+      const { buildScheduledRunSpec, readRunReply } = await import('../sections/browser/run/scheduledRun');
+      const runSpec = await buildScheduledRunSpec(skillId, skill, api);
       if (isCancelled()) return 'cancelled';
       const result = readRunReply(await browser!.runSkillInWindow(runSpec, { skillId, canManageSkill: skill.canManage }));
       // The run is in this computer's history in any case; after a change of account it must not be reported as the new one's.

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { collaborationApi, type NoticeTarget } from '../api';
 import { markAppNoticesRead } from '../host/notices/store';
 import type { Place, PlaceRequests } from '../host/places';
+import { confirmLeaving } from '../host/unsavedEdits';
 import { jsonStorage } from '../kit';
 
 const activeSectionKey = 'qiwu-active-section';
@@ -59,9 +60,14 @@ export function useNavigation() {
   useEffect(() => jsonStorage.set(activeSectionKey, active), [active]);
 
   const open = useCallback((place: Place) => {
-    if (place.section === 'apps') enterApplication(place);
-    setRequests(known => ({ ...known, [place.section]: { ...place, version: (known[place.section]?.version ?? 0) + 1 } }));
-    setActive(place.section);
+    function go() {
+      if (place.section === 'apps') enterApplication(place);
+      setRequests(known => ({ ...known, [place.section]: { ...place, version: (known[place.section]?.version ?? 0) + 1 } }));
+      setActive(place.section);
+    }
+    // Showing any other section unmounts the applications.
+    if (place.section === 'apps') go();
+    else confirmLeaving(go);
   }, []);
 
   return { active, setActive, requests, open };

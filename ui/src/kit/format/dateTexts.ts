@@ -1,13 +1,15 @@
 type Instant = string | number | Date | null | undefined;
 
-const shanghai = new Intl.DateTimeFormat('zh-CN', {
+const shanghaiOptions = {
   timeZone: 'Asia/Shanghai',
   hourCycle: 'h23',
   month: '2-digit',
   day: '2-digit',
   hour: '2-digit',
   minute: '2-digit',
-});
+} as const;
+// Created on first use: loading the time zone data would delay the start of every window.
+let shanghai: Intl.DateTimeFormat | undefined;
 
 const dateOf = (value: Instant) => {
   const date = value ? new Date(value) : undefined;
@@ -17,6 +19,7 @@ const dateOf = (value: Instant) => {
 /** Short day and time in Beijing, the same on every computer: 03/05 09:07. */
 export function formatShanghaiDateTime(value: Instant): string {
   const date = dateOf(value);
+  shanghai ??= new Intl.DateTimeFormat('zh-CN', shanghaiOptions);
   return date ? shanghai.format(date) : '-';
 }
 

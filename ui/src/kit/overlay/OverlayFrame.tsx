@@ -5,6 +5,7 @@ import useMediaQuery from '@mui/material/useMediaQuery';
 import { type ReactNode, useId, useRef } from 'react';
 import { guardMainButton } from '../form/unsettled';
 import { cleanTokens, drawerWidths } from '../layout';
+import { useScrolling } from '../layout/useScrolling';
 import { OverlayHeader } from './OverlayHeader';
 import { confirm, type Question } from './questions';
 
@@ -112,16 +113,7 @@ export function OverlayFrame({
           />
         )}
       </Box>
-      <Box
-        data-overlay-body
-        sx={{
-          flex: '1 1 auto',
-          minHeight: 0,
-          ...(flush ? { display: 'flex', overflow: 'hidden' } : { overflowY: 'auto', px: { xs: 2, sm: 3 }, py: 2.5 }),
-        }}
-      >
-        {children}
-      </Box>
+      <OverlayBody flush={flush}>{children}</OverlayBody>
       {footer && (
         <Box
           data-overlay-footer
@@ -177,5 +169,26 @@ export function OverlayFrame({
     <Dialog {...shell} fullScreen={narrow && !sheet && pixels > widths.dialog.small} maxWidth={false} slotProps={{ paper: { sx: paper } }}>
       {content}
     </Dialog>
+  );
+}
+
+/** A body that scrolls and has no control in it takes the focus itself, so that the keyboard can scroll it. */
+function OverlayBody({ flush, children }: { flush: boolean; children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null);
+  const { needsFocus } = useScrolling(box);
+  return (
+    <Box
+      ref={box}
+      data-overlay-body
+      tabIndex={needsFocus && !flush ? 0 : undefined}
+      sx={{
+        flex: '1 1 auto',
+        minHeight: 0,
+        '&:focus-visible': { outlineOffset: -2 },
+        ...(flush ? { display: 'flex', overflow: 'hidden' } : { overflowY: 'auto', px: { xs: 2, sm: 3 }, py: 2.5 }),
+      }}
+    >
+      {children}
+    </Box>
   );
 }

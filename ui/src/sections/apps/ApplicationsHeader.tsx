@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { AiApplication } from '../../../../common/api/apps';
+import { confirmLeaving } from '../../host/unsavedEdits';
 import { ApplicationsIcon, Box, IconButton, PageHeader, RefreshIcon, Spinner, useAppUnreadNotices, useWorkspaceWording } from '../../kit';
 import { BadgedIcon, LauncherCards } from './AppCards';
 import { type AppTab, AppTabStrip } from './AppTabStrip';
@@ -46,7 +47,7 @@ export function ApplicationsHeader(props: ApplicationsHeaderProps) {
         aria-label={`刷新${selected.name}`}
         title="刷新应用"
         disabled={refreshing}
-        onClick={() => onRefresh(selected)}
+        onClick={() => confirmLeaving(() => onRefresh(selected), selected.appKey)}
         sx={{ width: 32, height: 32 }}
       >
         {refreshing ? <Spinner placement="inline" aria-hidden /> : <RefreshIcon fontSize="small" />}
@@ -76,7 +77,7 @@ export function ApplicationsHeader(props: ApplicationsHeaderProps) {
           tabs={[{ id: homeId, label: 'AI应用', icon: <ApplicationsIcon sx={{ fontSize: 18 }} />, fixed: true }, ...tabs.map(toTab)]}
           activeId={selected?.appKey ?? homeId}
           onSelect={selectTab}
-          onClose={selection.closeTab}
+          onClose={id => confirmLeaving(() => selection.closeTab(id), id)}
           onMove={selection.moveTab}
         />
         {tools}
@@ -87,7 +88,7 @@ export function ApplicationsHeader(props: ApplicationsHeaderProps) {
     return (
       <Box sx={row}>
         <Box sx={{ flex: 1, minWidth: 0, pl: 1.5 }}>
-          <Breadcrumb above={[{ label: 'AI应用', onClick: () => select('') }]} current={selected.name} />
+          <Breadcrumb above={[{ label: 'AI应用', onClick: () => confirmLeaving(() => select('')) }]} current={selected.name} />
         </Box>
         {tools}
       </Box>

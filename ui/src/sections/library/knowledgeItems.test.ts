@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { KnowledgeSource, MemberProfileField } from '../../api/library';
-import { formatStorageSize, knowledgeFileName, shownText, titleFromFileName } from './knowledgeItems';
+import { titleFromFileName } from '../../shared/knowledgeUpload/fileRules';
+import { formatStorageSize, knowledgeFileName, shownText } from './knowledgeItems';
 import { summarizeProfileRecord, toProfileFields, validateProfileValues } from './memberProfile/profileValues';
 
 test('sizes, titles, names and texts of items', () => {

@@ -3,8 +3,6 @@ import type { KnowledgeBase, KnowledgeFolder, KnowledgeSource, KnowledgeSpace, K
 
 /** The name under which everything of the library is read, and read again after a change. */
 export const knowledgeData = 'knowledge';
-export const maxFileBytes = 50 * 1024 * 1024;
-
 export const knowledgeFileUrl = ({ filePath, objectKey, url }: KnowledgeSource): string => filePath || objectKey || url || '';
 
 export function isImageSource(source: KnowledgeSource): boolean {
@@ -35,8 +33,6 @@ export function shownText({ content }: Pick<KnowledgeSource, 'content'>): string
 
 export const typeLabels = { all: '全部', text: '文本', link: '链接', url: '链接', image: '图片', file: '历史文件' };
 export type TypeFilter = keyof typeof typeLabels;
-
-export const titleFromFileName = (name: string): string => name.replace(/\.[^.]*$/, '') || name;
 
 export const spacePicture = ({ avatarUrl, iconUrl, logoUrl, coverImage, icon }: KnowledgeSpace): string | undefined =>
   [avatarUrl, iconUrl, logoUrl, coverImage, icon].find(candidate => /^https?:\/\//.test(candidate ?? ''));

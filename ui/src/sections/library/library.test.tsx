@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import type { KnowledgeImportAnalysis } from '../../api/library';
+import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../../shared/knowledgeUpload';
 import { choose, drop } from '../../testing/files';
 import { loseAnswer } from '../../testing/network';
 import { eventually, later, page } from '../../testing/render';
 import { renderSignedIn, type Somebody } from '../../testing/signedIn';
 import LibrarySection from './library.section';
-import { KnowledgeUploadPanel, KnowledgeUploadProvider } from './upload';
 
 const spaceId = 'space-team-qinglan';
 const button = (name: string) => page.getByRole('button', { name, exact: true });

@@ -4,9 +4,9 @@ import type { AppInfo, CacheTotals, UpdateInfo } from '../../../../common/bridge
 import { apiRequest } from '../../api';
 import { qiwu } from '../../host/desktop';
 import { Box, Button, Chip, fontSizes, OverlayFrame, outsideLink, PageHeader, SectionCard, sentenceOf, toast, uiColors } from '../../kit';
+import { UpdateControl } from '../../shared/update/UpdateControl';
 import { AboutRow } from './AboutRow';
 import { FeedbackEntry } from './feedback/FeedbackEntry';
-import { UpdateControl } from './UpdateControl';
 
 interface AgreementConfig {
   privacyAgreementUrl?: string;

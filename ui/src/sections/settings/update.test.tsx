@@ -3,10 +3,10 @@ import '../../testing/desktop';
 import { expect, test, vi } from 'vitest';
 import { qiwuBridge, type UpdateState } from '../../../../common/bridge';
 import { ForcedUpdateDialog } from '../../app/ForcedUpdateDialog';
+import { UpdateControl } from '../../shared/update/UpdateControl';
 import { desktop } from '../../testing/desktop';
 import { eventually, later, page, render, userEvent } from '../../testing/render';
 import { AboutSection, formatBytes } from './AboutSection';
-import { UpdateControl } from './UpdateControl';
 
 const update = { current: '1.0.0', hasUpdate: true, latestVersion: '1.1.0', downloadUrl: 'https://a.example/app.dmg' };
 const state = (part: Partial<UpdateState>) => ({ recoverable: false, version: '1.1.0', ...part }) as UpdateState;

@@ -13,10 +13,10 @@ import {
   useFileDrag,
   useRefresh,
 } from '../../../kit';
+import { useUploadQueue } from '../../../shared/knowledgeUpload';
 import { FirstUseGuide } from '../FirstUseGuide';
 import { KnowledgeEmptyState } from '../KnowledgeEmptyState';
 import { baseOfSpace, knowledgeData } from '../knowledgeItems';
-import { useUploadQueue } from '../upload';
 import { BrowserDialogs } from './BrowserDialogs';
 import type { Browser } from './browser';
 import { ColumnView } from './ColumnView';

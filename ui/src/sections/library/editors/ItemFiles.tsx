@@ -17,7 +17,8 @@ import {
   uiColors,
   useFileDrag,
 } from '../../../kit';
-import { formatChosenSize, knowledgeFileUrl, maxFileBytes } from '../knowledgeItems';
+import { maxFileBytes } from '../../../shared/knowledgeUpload';
+import { formatChosenSize, knowledgeFileUrl } from '../knowledgeItems';
 
 interface ItemFilesProps {
   /** The item being edited: its file is shown and can't be exchanged. */

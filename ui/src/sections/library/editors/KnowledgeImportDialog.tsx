@@ -17,7 +17,8 @@ import {
   useForm,
   useSave,
 } from '../../../kit';
-import { formatChosenSize, knowledgeData, titleFromFileName } from '../knowledgeItems';
+import { titleFromFileName } from '../../../shared/knowledgeUpload';
+import { formatChosenSize, knowledgeData } from '../knowledgeItems';
 import { FileLine } from './ItemFiles';
 import { type EditorProps, FolderSelect, locationIn, toPlace } from './location';
 import { TextInput } from './TextInput';

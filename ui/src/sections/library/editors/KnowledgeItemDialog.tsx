@@ -13,8 +13,8 @@ import {
   ToggleButtonGroup,
   useSave,
 } from '../../../kit';
+import { useUploadQueue } from '../../../shared/knowledgeUpload';
 import { knowledgeData } from '../knowledgeItems';
-import { useUploadQueue } from '../upload';
 import { ItemFiles } from './ItemFiles';
 import { addFiles, canSave, type FormType, type ItemForm, switchType, toForm, toPayload } from './itemForm';
 import { type EditorProps, FolderSelect, locationIn, toPlace } from './location';

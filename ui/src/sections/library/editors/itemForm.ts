@@ -1,6 +1,6 @@
 import type { KnowledgeBase, KnowledgeSource, SourceFields } from '../../../api/library';
 import { joinLines, splitListInput } from '../../../kit';
-import { maxFileBytes, titleFromFileName } from '../knowledgeItems';
+import { maxFileBytes, titleFromFileName } from '../../../shared/knowledgeUpload/fileRules';
 import { type Location, toPlace } from './location';
 
 export type FormType = 'file' | 'text' | 'url';

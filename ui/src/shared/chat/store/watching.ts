@@ -86,8 +86,14 @@ async function startUp(chat: Chat, closing: AbortSignal) {
   chat.set({ ready: true });
 }
 
-const latestSessionId = (chat: Chat) =>
-  chat.get().sessions.toSorted((one, other) => (other.updatedAt ?? '').localeCompare(one.updatedAt ?? ''))[0]?.id ?? '';
+function latestSessionId(chat: Chat): string {
+  const { sessions } = chat.get();
+  const latestTime = sessions
+    .map(({ updatedAt }) => updatedAt ?? '')
+    .sort()
+    .at(-1);
+  return sessions.find(({ updatedAt }) => (updatedAt ?? '') === latestTime)?.id ?? '';
+}
 
 async function openSession(chat: Chat, sessionId: string, left: AbortSignal) {
   const shown = () => chat.get().messages[sessionId];

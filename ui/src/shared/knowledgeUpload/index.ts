@@ -1,2 +1,3 @@
+export { maxFileBytes, titleFromFileName } from './fileRules';
 export { KnowledgeUploadPanel } from './KnowledgeUploadPanel';
 export { KnowledgeUploadProvider, useUploadQueue } from './KnowledgeUploadProvider';

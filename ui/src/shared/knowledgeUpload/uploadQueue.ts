@@ -1,7 +1,7 @@
-import type { UploadedFile } from '../../../api';
-import type { FileSourceFields } from '../../../api/library';
-import { sentenceOf } from '../../../kit';
-import { maxFileBytes, titleFromFileName } from '../knowledgeItems';
+import type { UploadedFile } from '../../api';
+import type { FileSourceFields } from '../../api/library';
+import { sentenceOf } from '../../kit';
+import { maxFileBytes, titleFromFileName } from './fileRules';
 
 interface UploadTarget {
   knowledgeBaseId: string;

@@ -17,8 +17,8 @@ import {
   RefreshIcon,
   ToneChip,
   uiColors,
-} from '../../../kit';
-import { DoneIcon } from '../icons';
+} from '../../kit';
+import { DoneIcon } from './icons';
 import { useKnowledgeUpload, useUploadQueue } from './KnowledgeUploadProvider';
 import type { KnowledgeUploadTask } from './uploadQueue';
 

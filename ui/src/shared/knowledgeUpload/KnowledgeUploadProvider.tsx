@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
-import { enterpriseApi, uploadKnowledgeFile } from '../../../api';
+import { enterpriseApi, uploadKnowledgeFile } from '../../api';
 import { createUploadQueue, type UploadQueue } from './uploadQueue';
 
 const QueueContext = createContext<UploadQueue | undefined>(undefined);

@@ -1,0 +1,1 @@
+export { default as DoneIcon } from '@mui/icons-material/CheckCircleOutlined';
