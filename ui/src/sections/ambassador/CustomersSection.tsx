@@ -13,7 +13,7 @@ import {
   useInfiniteList,
   useRecord,
 } from '../../kit';
-import { AmbassadorCard, AmbassadorStat, AmbassadorStatRow, EndlessRows, type ScrollRoot } from './ambassadorLayout';
+import { AmbassadorCard, AmbassadorStat, AmbassadorStatRow, EndlessRows, growingTable, type ScrollRoot } from './ambassadorLayout';
 import { currentBeijingMonth, customerDisplayName } from './ambassadorTexts';
 
 const columns: Column<AmbassadorCustomer>[] = [
@@ -47,7 +47,7 @@ export function CustomersSection({ scrollRoot }: { scrollRoot: ScrollRoot }) {
         {value => <Statistics {...value} />}
       </RecordBody>
       <EndlessRows list={list} emptyText="该月暂无注册客户" scrollRoot={scrollRoot}>
-        <DataTable label="客户" rows={list.items} columns={columns} empty={{ title: '该月暂无注册客户' }} />
+        <DataTable label="客户" rows={list.items} scroll={growingTable} columns={columns} empty={{ title: '该月暂无注册客户' }} />
       </EndlessRows>
     </AmbassadorCard>
   );

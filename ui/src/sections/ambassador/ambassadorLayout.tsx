@@ -5,6 +5,9 @@ import { posterColumns, posterFrame } from './PromotionPosterPanel';
 
 export type ScrollRoot = RefObject<HTMLElement | null>;
 
+/** The table of an endless list grows with its rows. Fitted to the page, it would keep the sentinel in view and load every page. */
+export const growingTable = { y: 'none' } as const;
+
 const spread = { display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: 2 } as const;
 
 /** The card of one section: a title with a subtitle and a control, above its content. */
