@@ -45,7 +45,9 @@ test('a published site opens, a new version replaces it, and an earlier one can 
   folder.write({ 'index.html': '<h1>第二版</h1>' });
   await publish();
   expect(await site()).toBe('<h1>第二版</h1>');
-  await platform.product.rollbackCodeRelease(release.id);
+  const rollBack = () => platform.product.rollbackCodeRelease(release.id, 'one-request');
+  await rollBack();
+  await rollBack(); // repeated after a lost response
   expect(await site()).toBe('<h1>巡店</h1>');
   expect((await releases()).map(({ version, status }) => [version, status])).toEqual([
     [3, 'active'],

@@ -3,6 +3,7 @@ import { openServer } from '../../../../tests/support/server';
 import { device } from '../device';
 import { deviceHub } from '../device/hub';
 import { code } from './index';
+import { codeRepositories } from './repositories';
 
 test('a project belongs to its members, a session to its user, and a message is stored once', async () => {
   const { as, people, kit, origin } = await openServer({ areas: [code, device] });
@@ -41,6 +42,14 @@ test('a project belongs to its members, a session to its user, and a message is 
     application: { credential: { configured: false } },
   });
   expect((await context('tea-orders')).status).toBe(403);
+});
+
+test('a seeded published project has cloud code, also for two first requests at once', async () => {
+  const { kit } = await openServer({ areas: [code] });
+  const { headOf } = codeRepositories(kit);
+  const [first, second, unpublished] = await Promise.all(['store-inspection', 'store-inspection', 'tea-orders'].map(id => headOf(id)));
+  expect(first).toMatch(/^[0-9a-f]{40}$/);
+  expect([second, unpublished]).toEqual([first, '']);
 });
 
 test('a member without the code grant can neither list nor create projects', async () => {

@@ -126,7 +126,7 @@ export function seedLitigations(archiveSubjectId: string): LegalLitigation[] {
 }
 
 /** A contract with a few gaps, for trying the AI reading and review. */
-export const sampleContract = () =>
+const sampleContract = () =>
   makeDocx([
     '明前龙井年度采购合同',
     '合同编号：QL-HT-2026-001',

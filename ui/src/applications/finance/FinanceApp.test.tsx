@@ -158,6 +158,16 @@ test('a company is not offered its own branch as parent, also beyond the first 5
   await expect.element(page.getByRole('dialog').getByText('该公司已有账目，不能删除')).toBeVisible();
 });
 
+test('a failed removal of a member says why inside its question', async () => {
+  await renderSignedIn(<FinanceApp />);
+  await go('基础设置');
+  await page.getByRole('tab', { name: '账号权限' }).click();
+  await button('移除：袁梦').click();
+  failOnce(financeAccessApi, 'remove');
+  await page.getByRole('dialog').getByRole('button', { name: '移除' }).click();
+  await expect.element(page.getByRole('dialog').getByText('移除失败')).toBeVisible();
+});
+
 test('a member gets the granted pages only, and a page that crashes does not hide the next one', async () => {
   const { user } = await signInAs('潘晓彤');
   const refused = await renderSignedIn(<FinanceApp />, { as: '潘晓彤' });

@@ -35,6 +35,7 @@ const tones: [words: RegExp, tone: ContractReviewSection['tone']][] = [
   [/中风险|中等/, 'medium'],
   [/低风险|轻微/, 'low'],
   [/建议|修改|行动|动作|措施|下一步/, 'action'],
+  [/结论|摘要|总结|概述|总体/, 'summary'],
 ];
 const toneOf = (title: string) => tones.find(([words]) => words.test(title))?.[1] ?? 'default';
 

@@ -165,6 +165,8 @@ function WorkspaceShell({
             alignItems: { xs: 'center', md: 'stretch' },
             flexShrink: 0,
             width: { md: workspaceTokens.navWidth },
+            // Reaches up beside the row of header actions, so that it stays in place when a module has some.
+            mt: { md: headerActions && !subtitle ? '-36px' : 0 },
             overflow: 'auto',
             p: { xs: 0.5, md: 1 },
             // On narrow windows the modules are shown in one row above the page.

@@ -87,12 +87,13 @@ export function OverlayFrame({
     onClose();
   }
 
+  // An own header has no element with `titleId`. The name goes on the paper, which has the dialog role.
+  const ownName = header && typeof title === 'string' ? title : undefined;
   const shell = {
     ...markers,
     open: true,
     onClose: close,
     'aria-labelledby': header ? undefined : titleId,
-    'aria-label': header && typeof title === 'string' ? title : undefined,
     disableEnforceFocus: hidden,
     sx: hidden ? { display: 'none' } : undefined,
   };
@@ -147,6 +148,7 @@ export function OverlayFrame({
             role: 'dialog',
             'aria-modal': true,
             'aria-labelledby': shell['aria-labelledby'],
+            'aria-label': ownName,
             sx: { width: { xs: '100vw', sm: pixels }, maxWidth: '100vw' },
           },
         }}
@@ -166,7 +168,12 @@ export function OverlayFrame({
   };
   const paper = !narrow ? wide : sheet ? fromBelow : pixels > widths.dialog.small ? { borderRadius: 0 } : undefined;
   return (
-    <Dialog {...shell} fullScreen={narrow && !sheet && pixels > widths.dialog.small} maxWidth={false} slotProps={{ paper: { sx: paper } }}>
+    <Dialog
+      {...shell}
+      fullScreen={narrow && !sheet && pixels > widths.dialog.small}
+      maxWidth={false}
+      slotProps={{ paper: { sx: paper, 'aria-label': ownName } }}
+    >
       {content}
     </Dialog>
   );

@@ -60,12 +60,13 @@ test('columns that share the width show a long name whole, and a minimum width p
   expect([text.scrollWidth, text.scrollHeight]).toEqual([text.clientWidth, text.clientHeight]);
 });
 
-test('the keyboard can scroll a dialog that holds only text', async () => {
+test('a dialog with its own header keeps its name, and the keyboard can scroll its text', async () => {
   render(
-    <OverlayFrame title="详情" onClose={() => {}}>
+    <OverlayFrame title="详情" header={<b>合同</b>} onClose={() => {}}>
       <div style={{ height: 3000 }}>正文</div>
     </OverlayFrame>,
   );
+  await expect.element(page.getByRole('dialog', { name: '详情' })).toBeVisible();
   await eventually(() => expect(document.querySelector<HTMLElement>('[data-overlay-body]')?.tabIndex).toBe(0));
 });
 

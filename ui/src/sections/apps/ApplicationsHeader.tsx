@@ -14,7 +14,7 @@ interface ApplicationsHeaderProps {
   selection: Selection;
   marketplaceEnabled: boolean;
   searchField: ReactNode;
-  /** The ways to more applications. */
+  /** The buttons for finding and developing applications. */
   actions: ReactNode;
   upgradeBadge: ReactNode;
   refreshing: boolean;
@@ -24,7 +24,7 @@ interface ApplicationsHeaderProps {
 
 const row = { display: 'flex', alignItems: 'center', gap: 1, flexShrink: 0, height: 52, px: 1.5 } as const;
 
-/** What stands above the panels: launcher cards, a breadcrumb, tabs or the title, by the number of applications. */
+/** The header above the panels: launcher cards, a breadcrumb, tabs or the title, depending on the number of applications. */
 export function ApplicationsHeader(props: ApplicationsHeaderProps) {
   const { applications, selection, marketplaceEnabled, searchField, actions, upgradeBadge, refreshing, onRefresh, onOpen } = props;
   const { selected, tabs, select } = selection;

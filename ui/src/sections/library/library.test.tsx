@@ -14,6 +14,11 @@ const textFile = (name: string, text = name) => new File([text], name, { type: '
 const titlesIn = async (folderId: string) =>
   (await enterpriseApi.listKnowledgeSources({ spaceId, folderId })).sources.map(({ title }) => title);
 
+async function cardOf(name: string) {
+  await expect.element(button(name)).toBeVisible();
+  return button(name).element().closest('[data-mode]')!;
+}
+
 async function openSpace(as?: Somebody) {
   const shown = await renderSignedIn(
     <KnowledgeUploadProvider>
@@ -22,7 +27,7 @@ async function openSpace(as?: Somebody) {
     </KnowledgeUploadProvider>,
     { as },
   );
-  await button('团队资料库').nth(1).click();
+  await button('常用资料').click();
   await expect.element(button('公司简介')).toBeVisible();
   return { ...shown, area: shown.box.querySelector('[data-knowledge-browser]')! };
 }
@@ -80,7 +85,10 @@ test('editing from the menu keeps a long text whole', async () => {
     isActive: true,
   });
   await button('Velin 同步').click();
-  await button('长文的更多操作').click();
+  await page
+    .elementLocator(await cardOf('长文'))
+    .getByRole('button', { name: '更多操作' })
+    .click();
   await page.getByRole('menuitem', { name: '编辑' }).click();
   await page.getByRole('textbox', { name: '资料标题' }).fill('长文二');
   await button('保存资料').click();

@@ -38,7 +38,7 @@ interface WorkflowEditorProps {
   standalone?: boolean;
   onClose(): void;
   onSaved(skill: BrowserSkill): void;
-  /** Runs a flow of one step; it may answer how that went. */
+  /** Runs a one-step flow, and may return its result. */
   onDebugStep(specJson: string): Promise<{ ok: boolean; error?: string; result?: string } | undefined>;
 }
 

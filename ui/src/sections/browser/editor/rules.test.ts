@@ -29,6 +29,7 @@ test('opening and saving keeps what the editor does not know, and brings older f
   expect(stored).toMatchObject({
     later: { a: 1 },
     params: { id: '330102199003071234', filePath: '' },
+    meta: { paramDefinitions: { filePath: { type: 'file' } } },
     steps: [
       { id: '7', action: 'teleport', to: 'moon', enabled: false },
       { id: 'step-2', action: 'click', intent: '点击输入框', failurePolicy: 'ai', enabled: true },

@@ -11,7 +11,7 @@ import { stepTitle } from './workflowSpec';
 
 const followEveryMs = 600;
 
-/** What the runner tells about its debug session, whichever way it was asked. */
+/** The debug session's state, in the same shape for every runner response. */
 type Session = Omit<Partial<DebugSessionState>, 'status' | 'result'> & {
   status?: string;
   variables?: Variables;
@@ -25,7 +25,7 @@ async function sessionOf(request: Promise<unknown> | undefined, failure: string)
   return recordOf(reply.result) as Session;
 }
 
-/** A container fails without a sentence of its own: the step inside it knows why. */
+/** A failed container has no error message; its failed child has. */
 function innermostError(entries: TraceEntry[] = []): string | undefined {
   const failed = entries.findLast(({ ok }) => ok === false);
   return failed && (innermostError(failed.children) || failed.error);
@@ -59,13 +59,13 @@ export function useDebugging({ spec, breakpointId }: EditorState, edit: (change:
   const [phase, setPhase] = useState<'idle' | 'starting' | 'running' | 'paused'>('idle');
   const [held, setHeld] = useState<Session>({});
 
-  function end(told: { notice?: string; error?: string }) {
+  function end(messages: { notice?: string; error?: string }) {
     setPhase('idle');
-    edit(set({ notice: '', error: '', ...told }));
+    edit(set({ notice: '', error: '', ...messages }));
   }
   const fail = (error: unknown) => end({ error: errorMessageOf(error, '断点调试未能启动') });
 
-  // The execution window has the same buttons, and going on is answered only at the very end: the session is watched.
+  // The session is polled: the execution window can also control it, and a resume only returns when the run ends.
   const look = useEffectEvent(async (ended: () => boolean) => {
     const session = await sessionOf(browser?.debugInspect(), '');
     if (ended()) return;
