@@ -20,7 +20,7 @@ const keptForRollback = 3;
 export const codePublishing: Area = kit => {
   const { records } = kit;
   const people = company(kit);
-  const { projects, ofDevice } = codeProjects(kit);
+  const { projects, ofCaller, ofDevice } = codeProjects(kit);
   const repositories = codeRepositories(kit);
   const sites = publishedSites(kit);
   const releases = codeReleases(kit);
@@ -130,8 +130,9 @@ export const codePublishing: Area = kit => {
     return permit(call.body?.fileName, call.body?.size, maxArtifact);
   });
   kit.on(`POST ${project}/releases`, async call => {
-    codeAccess(kit).requirePublishing(ofDevice(call).member);
-    const { id } = ofDevice(call).project;
+    const { member, project } = ofDevice(call);
+    codeAccess(kit).requirePublishing(member);
+    const { id } = project;
     const deployment = call.body ?? {};
     if (deployment.sourceCommitSha !== (await repositories.headOf(id)))
       throw new Refusal(409, '云端代码已有更新，请先同步应用代码', 'CODE_REPOSITORY_SYNC_REQUIRED');
@@ -152,12 +153,12 @@ export const codePublishing: Area = kit => {
     };
   });
 
-  /** A release of the caller's team, for a member who may publish. */
+  /** A release of a project that the caller is a member of and may publish. */
   function releaseOf(call: Pick<Call, 'token' | 'params'>) {
-    const { team, member } = people.caller(call);
-    codeAccess(kit).requirePublishing(member);
+    const { team } = people.caller(call);
     const found = releases.find(({ id }) => id === call.params.releaseId);
     if (!found || !projects.all(team).some(({ id }) => id === found.projectId)) throw new Refusal(404, '发布版本不存在', 'NOT_FOUND');
+    codeAccess(kit).requirePublishing(ofCaller({ token: call.token, params: { projectId: found.projectId } }).member);
     return found;
   }
   kit.serve(codeTable, {
@@ -170,8 +171,11 @@ export const codePublishing: Area = kit => {
       return { release, checked: { status: release.deploymentStatus ?? 'building' } };
     },
     async deployCodeRelease(call) {
-      const release = await deploy(releaseOf(call), call.body ?? {});
-      return { release: toRelease(release), deploymentStarted: release.status === 'active' };
+      const release = releaseOf(call);
+      // A repeated request must not replace the package of a version that has been online.
+      const deploymentStarted = release.status === 'failed';
+      if (deploymentStarted) await deploy(release, call.body ?? {});
+      return { release: toRelease(release), deploymentStarted };
     },
     async rollbackCodeRelease(call) {
       const earlier = releaseOf(call);

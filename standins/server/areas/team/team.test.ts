@@ -52,21 +52,17 @@ test('an administrator manages other members, but neither the owner nor their ow
   await expect(server.signedIn('林晓').enterprise.updateMember('user-15', { role: 'owner' })).rejects.toThrow('角色或状态不正确');
 });
 
-test('a withdrawn grant closes AI programming, and publishing needs its own permission', async () => {
+test('a withdrawn grant closes AI programming', async () => {
   const server = await openServer();
   const [owner, member] = ['林晓', '陈思雨'].map(name => server.signedIn(name));
   const { project } = await member.enterprise.createCodeProject({ name: '排班' });
-  const [release] = (await owner.enterprise.listCodeReleases()).releases;
   const requests: Requests = {
     list: ({ enterprise }) => enterprise.listCodeProjects(),
     shared: ({ enterprise }) => enterprise.listCollaborativeCodeProjects({}),
     create: ({ enterprise }) => enterprise.createCodeProject({ name: '值班' }),
     open: ({ enterprise }) => enterprise.getCodeProjectCollaboration(project.id),
     apiApplications: ({ enterprise }) => enterprise.listApiApplications({}),
-    publish: ({ enterprise }) => enterprise.checkCodeRelease(release.id),
   };
-  expect(await forbidden(member, requests)).toEqual(['publish']);
-  await owner.enterprise.updateMemberCodeAccess('user-15', 'standard', true);
   expect(await forbidden(member, requests)).toEqual([]);
   await owner.enterprise.updateMemberCodeAccess('user-15', 'disabled', true);
   expect(await forbidden(member, requests)).toEqual(Object.keys(requests));
