@@ -5,6 +5,7 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { launchOptions } from './standins/chromium';
 import { moduleCache } from './tests/support/moduleCache';
+import { TourFirst } from './tests/support/sequencer';
 import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
@@ -21,6 +22,7 @@ export default defineConfig({
     reporters: ['default', join(root, 'tests/support/countReporter.ts')],
     testTimeout: patience,
     hookTimeout: patience,
+    sequence: { sequencer: TourFirst },
     projects: [
       {
         resolve: { alias: electron },

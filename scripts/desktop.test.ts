@@ -94,7 +94,7 @@ test.each([
   expect(() => findChromium({ platform, env, canRun: () => false })).toThrow('install Chromium, Chrome or Edge');
 });
 
-test('a start without a browser ends at once, with one sentence', () => {
+test('a start without a browser ends immediately, with a one-line message', () => {
   const env = { ...process.env, QIWU_DESKTOP: 'drawn', QIWU_CHROMIUM: join(folder, 'none') };
   const { status, stderr } = spawnSync(process.execPath, ['scripts/start.mjs', '--data', join(folder, 'data')], { env, encoding: 'utf8' });
   expect([status, stderr]).toEqual([1, `QIWU_CHROMIUM names no program: ${env.QIWU_CHROMIUM}\n`]);

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../common/bridge/index';
 import { createTestIpc, ownPage, testPage } from '../tests/support/ipc';
 
-test('only own pages at their own address are heard', async () => {
+test('messages are accepted only from the application’s own pages at their own address', async () => {
   const { ipc, askFrom, sendFrom } = createTestIpc();
   const listener = vi.fn();
   ipc.handle(qiwuBridge.resolveServerUrl, url => `answer to ${url}`);

@@ -127,7 +127,7 @@ test('new elements are marked, and an element is named by its line from the seco
   });
 });
 
-test('the numbers stay over their elements while the page scrolls, and go when its address changes', async ({ page }) => {
+test('the numbers stay over their elements while the page scrolls, and are removed when its address changes', async ({ page }) => {
   await load(
     page,
     '<body style="margin: 0; height: 3000px"><button style="position: absolute; top: 300px; left: 50px; width: 90px; height: 40px">一</button>',
@@ -152,7 +152,7 @@ test('the numbers stay over their elements while the page scrolls, and go when i
   await vi.waitFor(async () => expect(await drawn()).toEqual([]));
 });
 
-test('the page state tells where the page is and what lies beyond', async ({ page }) => {
+test('the page state gives the page’s position and what is outside the view', async ({ page }) => {
   const html = '<!doctype html><title>长页</title><body style="margin: 0; height: 4000px"><button style="margin-top: 900px">中</button>';
   await load(page, html, { viewportExpansion: 0 });
   await page.evaluate(() => scrollTo(0, 800));
@@ -187,7 +187,7 @@ describe.concurrent('actions', { timeout: 90_000 }, () => {
     expect(await evaluate(page, 'delete document.querySelector("input").value, document.querySelector("input").value')).toBe('你好');
   });
 
-  test('a click on what the page replaces while the pointer is on its way fails', async ({ page }) => {
+  test('a click fails if the page replaces its element while the pointer is moving', async ({ page }) => {
     await load(page, '<div><button>保存</button></div>');
     await control(page, 'updateTree()');
     await evaluate(
@@ -214,7 +214,7 @@ describe.concurrent('actions', { timeout: 90_000 }, () => {
       });
   });
 
-  test('a window in the background hears of the focus and scrolls all the same', async ({ page }) => {
+  test('a background window still gets focus events and scrolls', async ({ page }) => {
     await load(
       page,
       `<body style="margin: 0"><main style="height: 800px; overflow: auto"><input><p style="height: 5000px"></p></main><script>

@@ -54,7 +54,7 @@ const click = { click_element_by_index: { index: 3 } };
 const done = { done: { text: '好' } };
 
 describe.concurrent('the loop', () => {
-  test('tells the model of the task, what was done and the page, and follows its actions to the end', async () => {
+  test('gives the model the task, the history and the page, and runs its actions to the end', async () => {
     const { agent, prompts, systems, events } = createAgent(step => (step ? done : click), {
       language: 'zh-CN',
       instructions: { system: ' 只读 ', getPageInstructions: url => `在 ${url}` },

@@ -204,7 +204,7 @@ describe.concurrent('the user and the agent', patient, () => {
     await expect(execute(page, '再来')).rejects.toThrow('Tendril has been disposed. Create a new instance.');
   });
 
-  test('a stop while the pointer is on its way prevents the click', async ({ page }) => {
+  test('a stop while the pointer is moving prevents the click', async ({ page }) => {
     await open(page, () => '<button onclick="document.title = \'按过\'">按</button>', '/');
     await putAgent(page, script, ({ find }) => ({ click_element_by_index: { index: find('按') } }));
     await evaluate(page, "addEventListener('Tendril::MovePointerTo', () => agent.dispose())");

@@ -1,15 +1,18 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { utils, write } from '@e965/xlsx';
 import type { Locator, Page } from 'playwright';
-import { expect, onTestFinished, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
-import { developmentPassword } from '../standins/server/company';
-import { launchApp, type RunningApp } from './support/app';
-import { openServer } from './support/server';
+import { startServer } from '../standins/server';
+import { company, developmentPassword } from '../standins/server/company';
+import { type AppPage, launchApp, type RunningApp } from './support/app';
+import { removeFolder } from './support/removeFolder';
 import { startSite } from './support/site';
 
 declare const qiwu: Qiwu;
+type Server = Awaited<ReturnType<typeof startServer>>;
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 async function choose(page: Page, select: string, option: string | RegExp) {
@@ -24,19 +27,43 @@ async function pageOf(app: RunningApp, part: string) {
   return page;
 }
 
-async function signIn() {
-  const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });
-  const app = await launchApp({ env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
-  onTestFinished(app.close);
+async function signIn(app: RunningApp, server: Server): Promise<AppPage> {
+  const { accounts, teams } = company(server.kit);
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
-  const page = await pageOf(app, '栖梧');
+  const main = await app.page('栖梧');
+  const { page } = main;
+  page.setDefaultTimeout(150_000);
   await page.getByRole('tab', { name: '账号登录' }).click();
-  await page.getByLabel('手机号').fill(server.people.accounts[0].phone);
+  await page.getByLabel('手机号').fill(accounts[0].phone);
   await page.getByLabel('密码').fill(developmentPassword());
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: server.people.teams[0].name }).click();
-  const goTo = (section: string) => page.getByRole('navigation', { name: '主导航' }).getByText(section, { exact: true }).click();
-  return { server, app, page, goTo };
+  await page.getByRole('button', { name: teams[0].name }).click();
+  return main;
+}
+
+/** Starting the application is a large part of the cost, so the tests share one. */
+let started: Promise<{ server: Server; app: RunningApp; main: AppPage }> | undefined;
+const cleanUps: (() => Promise<void>)[] = [];
+afterAll(async () => {
+  for (const cleanUp of cleanUps.toReversed()) await cleanUp();
+});
+
+async function start() {
+  const data = mkdtempSync(join(tmpdir(), 'server-'));
+  const server = await startServer({ port: 0, data, ui: join(import.meta.dirname, '../build/ui') });
+  cleanUps.push(() => server.close().then(() => removeFolder(data)));
+  const app = await launchApp({ env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
+  cleanUps.push(app.close);
+  return { server, app, main: await signIn(app, server) };
+}
+
+async function openBrowserSection() {
+  started ??= start();
+  const { server, app, main } = await started;
+  await main.page.getByRole('navigation', { name: '主导航' }).getByText('AI浏览器', { exact: true }).click();
+  /** A native view lies over everything that the page draws, including its dialogs. */
+  const showsNativeView = async () => (await app.desktop.desk()).windows.find(({ id }) => id === main.window)!.surfaces.length > 1;
+  return { server, app, page: main.page, showsNativeView };
 }
 
 /** Presses a button of the editor and points at an element in the picker's window. `answer` settles a question about duplicates. */
@@ -66,8 +93,7 @@ async function pick(app: RunningApp, start: Locator, text: string, answer?: stri
 }
 
 test('a flow is built by hand with elements picked from the page, saved, held at a breakpoint and run to its end', async () => {
-  const { server, app, page: main, goTo } = await signIn();
-  await goTo('AI浏览器');
+  const { server, app, page: main } = await openBrowserSection();
   await button(main, '自动化技能').click();
   await button(main, '整页查看').click();
   await button(main, '手动创建').click();
@@ -89,7 +115,7 @@ test('a flow is built by hand with elements picked from the page, saved, held at
   await pick(app, button(page, '选择元素'), '下一页');
 
   await add('添加到“批量步骤”', '结构化采集');
-  for (const [index, [name, text]] of Object.entries({ 订单号: 'QL1001', 客户: '杭州云栖酒店', 金额: '3860' }).entries()) {
+  for (const [index, [name, text]] of Object.entries({ 订单号: 'QL1001', 金额: '3860' }).entries()) {
     if (index > 0) await button(page, '添加字段').click();
     await page.getByLabel('字段名').nth(index).fill(name);
     await pick(app, card(`“${name}”的位置`).getByRole('button', { name: '选择元素', exact: true }), text);
@@ -121,14 +147,17 @@ test('a flow is built by hand with elements picked from the page, saved, held at
     runTrace: { children?: { matched?: boolean; ok: boolean }[] }[];
   };
   expect(status).toBe('success');
-  expect(readFileSync(artifacts[0].path, 'utf8').trim().split(/\r?\n/).slice(-2)).toEqual([
-    '"QL1007","无锡太湖礼品","5120"',
-    '"QL1008","嘉兴南湖茶行","780"',
-  ]);
+  expect(readFileSync(artifacts[0].path, 'utf8').trim().split(/\r?\n/).slice(-2)).toEqual(['"QL1007","5120"', '"QL1008","780"']);
   expect(runTrace[1].children?.filter(({ matched, ok }) => matched && ok)).toHaveLength(3);
+
+  await main.getByRole('tab', { name: '执行历史' }).click();
+  await button(main, '查看结果').first().click();
+  await button(main, '打开').click();
+  await expect.poll(() => app.desktop.openedOutside()).toMatchObject([{ target: artifacts[0].path }]);
+  await button(main, '关闭执行结果').click();
 }, 600_000);
 
-/** The picker's overlays are closed to scripts, but not to those who hear the page. */
+/** The picker's overlays are in a closed shadow root, which only the accessibility tree exposes. */
 async function findInOverlay(page: Page, name: string) {
   try {
     const devtools = await page.context().newCDPSession(page);
@@ -142,18 +171,15 @@ async function findInOverlay(page: Page, name: string) {
 }
 
 const password = 'Lj-secret-2026';
-const rowCount = 2;
 
-/** A sign-in, then a form that takes no price but a number. */
-function shop(url: URL) {
-  const given = url.searchParams;
-  if (url.pathname === '/sign-in')
-    return `<title>商家登录</title><input id="account" placeholder="账号"><input id="word" type="password" placeholder="密码">
-      <button onclick="if (btoa(word.value) === '${btoa(password)}') location = '/form'">登录</button>`;
-  if (url.pathname === '/form')
-    return '<title>上架</title><form action="/done"><input name="code" placeholder="商品编号"><input name="price" placeholder="售价"><button>上架</button></form>';
-  return `<title>结果</title>${Number(given.get('price')) > 0 ? '<a href="/seen">查看商品</a>' : '售价无效'}`;
-}
+/** A sign-in, then a form whose price field accepts only digits. */
+const shop = {
+  '/sign-in': `<title>商家登录</title><input placeholder="账号"><input id="word" type="password" placeholder="密码">
+    <button onclick="if (btoa(word.value) === '${btoa(password)}') location = '/form'">登录</button>`,
+  '/form': `<title>上架</title><form action="/done"><input name="code" placeholder="商品编号">
+    <input name="price" placeholder="售价" oninput="value = value.replace(/[^0-9]/g, '')"><button>上架</button></form>`,
+  '/done': '<title>已上架</title>已上架',
+};
 
 function filesWith(text: string, folder: string): string[] {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile());
@@ -162,15 +188,16 @@ function filesWith(text: string, folder: string): string[] {
 }
 
 test('a form behind a sign-in is taught and run for the rows of a sheet; its password is stored nowhere in the clear', async () => {
-  const site = await startSite(request => shop(new URL(request.url ?? '', 'http://site')));
+  const site = await startSite(shop);
   onTestFinished(site.close);
-  const { server, app, page, goTo } = await signIn();
-  await goTo('AI浏览器');
+  const { server, app, page, showsNativeView } = await openBrowserSection();
   await page.getByRole('toolbar', { name: '浏览器' }).getByRole('textbox').fill(`${site.origin}/sign-in`);
   await page.keyboard.press('Enter');
   const tab = await pageOf(app, '商家登录');
+  await expect.poll(showsNativeView).toBe(true);
   await button(page, '教 AI 操作网页').click();
   await page.getByLabel('这次想教 AI 做什么').fill('上架新品');
+  expect(await showsNativeView()).toBe(false);
   await button(page, '开始演示').click();
   await tab.getByText('节点标注：开').click();
   const type = async (field: string, text: string) => {
@@ -186,40 +213,42 @@ test('a form behind a sign-in is taught and run for the rows of a sheet; its pas
   await type('售价', '9');
   await button(tab, '上架').click();
   await tab.waitForURL(/done/);
-  await tab.getByText('节点标注：开').click();
-  await tab.getByText('查看商品').click();
-  await tab.waitForURL(/seen/);
   await tab.getByText('完成录制').click();
   await page.getByText('步演示').waitFor();
 
-  const lines = Array.from({ length: rowCount }, (_, index) => [`0033010219900${10_000 + index}`, index === 1 ? '面议' : 60 + index]);
+  const lines = [
+    ['003301021990010000', '面议'],
+    ['003301021990010001', 60],
+  ];
   const sheet = join(app.data, 'products.xlsx');
   writeFileSync(sheet, write(utils.book_new(utils.aoa_to_sheet([['商品编号', '售价'], ...lines])), { type: 'buffer', bookType: 'xlsx' }));
   await button(page, '自动化技能').click();
+  await button(page, '管理技能「上架新品」').click();
+  expect(await showsNativeView()).toBe(false);
+  await page.getByRole('menuitem', { name: '复制技能给他人' }).click();
+  await expect.poll(() => app.desktop.clipboard()).toContain('{{password}}');
   await button(page, '执行技能「上架新品」').click();
   await page.getByRole('tab', { name: '批量执行' }).click();
   await button(page, '导入 Excel').click();
   await expect.poll(async () => (await app.desktop.desk()).dialogs).toHaveLength(1);
   await app.desktop.answerDialog((await app.desktop.desk()).dialogs[0].id, { paths: [sheet] });
-  await page.getByText(`${rowCount} 行数据`).waitFor();
+  await page.getByText('2 行数据').waitFor();
   for (const [column, text] of Object.entries({ 账号: 'lin', 密码: password })) {
     await page.locator('th', { hasText: column }).getByText('整列统一').click();
     await page.getByLabel('统一内容').fill(text);
     await button(page, '确定').click();
   }
   site.requests.length = 0;
-  await button(page, `开始执行 ${rowCount} 条`).click();
-  await page.getByText(`${rowCount - 1} 轮成功`).waitFor();
-  await page.getByText('第 2 轮 · 执行失败').waitFor();
-  expect(site.requests).toContain('GET /done?code=003301021990010000&price=60');
+  await button(page, '开始执行 2 条').click();
+  await page.getByText('1 轮成功').waitFor();
+  expect(await page.getByText('第 1 轮 · 执行失败').locator('..').textContent()).toContain('页面上的内容与要填写的不一致');
+  expect(await showsNativeView()).toBe(false);
+  expect(site.requests.filter(request => request.includes('/done'))).toEqual(['GET /done?code=003301021990010001&price=60']);
   await button(page, '关闭执行结果').last().click();
 
   server.kit.records.flush();
   const storage = await page.evaluate(() => JSON.stringify([localStorage, sessionStorage]));
-  expect([storage.includes('003301021990010000'), storage.includes(password), app.output().includes(password)]).toEqual([
-    true,
-    false,
-    false,
-  ]);
+  expect(storage).toContain('003301021990010000');
+  for (const text of [storage, app.output(), await app.desktop.clipboard()]) expect(text).not.toContain(password);
   expect([app.data, server.kit.records.folder('.')].flatMap(folder => filesWith(password, folder))).toEqual([]);
 }, 600_000);

@@ -191,7 +191,7 @@ test('a reply in another session ends there and is announced', async () => {
   viewSession(chat, 'chat-autumn-launch');
   await approve();
   await expect.poll(() => addNotice.mock.calls.flat()).toMatchObject([{ title: '梧宝 回复完成', target: { sessionId } }]);
-  expect(outline(chat)).toEqual(['帮我排一下秋季新品桂花乌龙的上市节奏', 'completed']);
+  expect(outline(chat)).toEqual(['帮我排一下新品桂花乌龙的上市节奏', 'completed']);
 });
 
 test('in a group only a mention is answered; others’ messages arrive, and a disbanded group goes', async () => {

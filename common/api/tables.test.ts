@@ -28,7 +28,7 @@ test('arguments go in order: ids, then one record', () => {
   expect(operation('GET /a/:one').pack('x', { page: 2 })).toEqual({ path: { one: 'x' }, query: { page: 2 } });
 });
 
-test('tables are joined only when no name stands in two of them', () => {
+test('tables are joined only when no name occurs in two of them', () => {
   const [list, remove] = [operation('GET /a'), operation('DELETE /a/:id')];
   expect(joinTables({ list }, { remove })).toEqual({ list, remove });
   // @ts-expect-error: the type check refuses the second `list`

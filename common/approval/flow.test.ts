@@ -53,7 +53,7 @@ test('a branch added after the first one lost its only node still passes the ste
   expect(edgesFrom(added.flow, added.nodeId)).toMatchObject([{ to: last.nodeId }]);
 });
 
-test('removing the default branch takes its nested nodes along and makes the first remaining branch the default', () => {
+test('removing the default branch removes its nested nodes and makes the first remaining branch the default', () => {
   const { flow: two, nodeId } = insertFlowNode(empty, 'start', 'condition');
   const three = addConditionBranch(two, nodeId, 'amount');
   const branch = edgesFrom(three.flow, nodeId)[2];
@@ -63,7 +63,7 @@ test('removing the default branch takes its nested nodes along and makes the fir
   expect(edgesFrom(after, nodeId).map(edge => edge.default)).toEqual([true, false]);
 });
 
-test('after any sequence of edits every node lies on a way, and no step that all requests passed is skipped', () => {
+test('after any sequence of edits every node is on a path, and no step that all requests passed is skipped', () => {
   let seed = 7;
   const pick = <Item>(items: readonly Item[]) => {
     seed = (seed * 48271) % 2147483647;
@@ -133,6 +133,6 @@ test.each([
   ['“条件分支”的条件 1 的比较值必须是数字', comparing('amount', 'less_than', '五千')],
   ['所有有效分支最终都必须到达审批结束节点。', { ...sound, edges: sound.edges.slice(0, -1) }],
   ['节点“申请人”处于循环之中', { ...sound, edges: [...sound.edges, { id: 'back', from: 'end', to: 'start', priority: 0 }] }],
-])('the check before publishing says %s', (problem, flow) => {
+])('the check before publishing reports %s', (problem, flow) => {
   expect(templateProblem(normalizeApprovalTemplate({ name: '报销', form: { fields: [amount] }, flow }))).toBe(problem);
 });

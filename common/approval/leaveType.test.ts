@@ -68,7 +68,7 @@ test.each<[string | undefined, Changes]>([
   ['额度阶梯必须连续且不能重叠', tiers([0, 12], [24, null])],
   ['请设置有效的每年失效日期', { validityMode: 'annual_fixed_date', validityMonth: 2, validityDay: 30 }],
   ['请填写延长有效期月数', { extensionMonths: 0 }],
-])('the check before saving says %s', (problem, changes) => {
+])('the check before saving reports %s', (problem, changes) => {
   expect(validateLeaveType(buildLeaveTypePayload({ ...annual, ...changes }))).toBe(problem);
 });
 

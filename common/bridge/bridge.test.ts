@@ -78,7 +78,7 @@ test('arguments are packed as the handlers expect them', () => {
   ]);
 });
 
-test('a remover removes its own callback only, and some listeners stay for good', () => {
+test('a remover removes only its own callback, and some listeners are permanent', () => {
   const { qiwu, push } = fakeBridge();
   const [first, second, status, focus] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
   const remove = qiwu.browser.onTabs(first);
@@ -95,7 +95,7 @@ test('a remover removes its own callback only, and some listeners stay for good'
   ]);
 });
 
-test('a fake bridge answers as told and rejects what it was not told', async () => {
+test('a fake bridge returns the given responses and rejects other calls', async () => {
   const { qiwu, calls } = fakeBridge({ resolveServerUrl: url => `http://server${url}` });
   await expect(qiwu.resolveServerUrl('/a')).resolves.toBe('http://server/a');
   await expect(qiwu.getStatus()).rejects.toThrow('getStatus');

@@ -43,6 +43,6 @@ test.each([
   [packageOf({ name: ' ' }), '技能包缺少技能名称'],
   [packageOf({ name: '甲', spec: [] }), '技能包缺少有效流程'],
   [packageOf({ name: '甲', spec: {} }), '技能包缺少流程步骤'],
-])('what is no package is refused (%#)', (text, sentence) => {
+])('text that is not a package is refused (%#)', (text, sentence) => {
   expect(() => parseSkillPackage(text)).toThrow(sentence);
 });

@@ -53,7 +53,7 @@ test('what is typed into a secret field is in no locator', async ({ page }) => {
   expect(texts.map(text => text.includes('geheim'))).toEqual([false, false, true]);
 });
 
-test('both builders know dialogs, labels and toggles', async ({ page }) => {
+test('both builders recognize dialogs, labels and toggles', async ({ page }) => {
   await open(
     page,
     '<div class="x-modal-box"><div class="x-modal-content"><label for=c>同意\n 条款</label><input type=checkbox id=c checked></div></div><div role=switch aria-checked=false>a</div>',
@@ -151,7 +151,7 @@ test('a target in a dialog is looked for in that dialog alone', async ({ page })
   expect(await count()).toBe(0);
 });
 
-test('a snapshot tells the surroundings within its limits', async ({ page }) => {
+test('a snapshot describes the surroundings within its limits', async ({ page }) => {
   const buttons = Array.from({ length: 70 }, (_, n) => `<button>${n}</button>`).join('');
   await open(
     page,

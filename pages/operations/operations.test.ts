@@ -345,7 +345,7 @@ describe('reading', () => {
   });
 });
 
-test('a covered target is told with its cover, and an item is not clicked through it', async ({ page }) => {
+test('a covered target is reported with its cover, and an item is not clicked through it', async ({ page }) => {
   await page.setContent(
     `<div class=item style="height:60px"><button id=c ${box(10, 10, 80, 30)} onclick="document.title = 1">领取<span ${box(0, 0, 80, 30)}></span></button></div>`,
   );

@@ -1,18 +1,17 @@
 import type { BridgeApi } from '../../common/bridge/contract';
 import type { elementPickerPage, PickAnalysis, PickerContext, PickerMode } from '../../common/browser/elementPicker';
-import { anchorDistance, anchorFor, createSecrets, locatorFor, type PartialLocator, pickedElement } from '../locator';
+import { anchorDistance, anchorFor, createSecrets, locatorFor, type PartialLocator } from '../locator';
 import { createLayers, type Layer } from '../overlay/layers';
 import { createPickBoxes } from '../overlay/pickBoxes';
 import { listenInBlankFrames, markOwnFrame } from '../tab/blankFrames';
 import { createAnalysis, type PendingTarget } from './analysis';
 import { showChecking, waitForCheckingPaint } from './checking';
+import { listenForPicks } from './listeners';
 import { createOutline } from './outline';
 import { createRegionDrag } from './region';
 import { showDuplicates } from './review';
 
 const MODE_MESSAGE = '__qiwu_element_picker_mode__';
-/** A click that belongs to a pick comes within this time. */
-const clickFollowsMs = 800;
 
 const regionTexts: Record<'browsing' | 'selecting', Omit<PickerMode, 'selecting'>> = {
   browsing: { title: '浏览网页', helper: '到达目标页面后，点击“开始框选”选择数据区域', modeButton: '开始框选' },
@@ -40,7 +39,6 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
   let selecting = false;
   let selectingAuxiliary = false;
   let pending: PendingTarget | undefined;
-  let suppressClickUntil = 0;
   let review: Layer | undefined;
 
   function modeTexts(): Omit<PickerMode, 'selecting'> {
@@ -141,55 +139,24 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
     });
   }
 
-  function stop(event: Event) {
-    event.preventDefault();
-    event.stopImmediatePropagation();
-  }
-  const isPicking = () => active && selecting;
-  const listeners: Record<string, (event: never) => void> = {};
-  function listen<Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void) {
-    listeners[name] = listener;
-    window.addEventListener(name, listener, true);
-  }
-
-  listen('pointermove', event => {
-    if (!isPicking()) return;
-    if (isRegionMode) return region.move(event);
-    const element = pickedElement(event.target);
+  function onHover(element: Element | null) {
     if (!selectingAuxiliary) return element ? outline.highlight(element) : outline.unhighlight();
     const isPage = element === document.body || element === document.documentElement || element === pending?.element;
     boxes.highlightAuxiliaryCandidate(isPage ? undefined : (element ?? undefined));
+  }
+
+  const listeners = listenForPicks({
+    isRegionMode,
+    region,
+    boxes,
+    secrets,
+    isActive: () => active,
+    isPicking: () => active && selecting,
+    onHover,
+    onPick: element => void finish(element),
+    onRegion: locator => submitSelection(locator, { matchCount: 1, selectedMatchIndex: 1, selectionMode: 'region' }),
+    onCancel: cancel,
   });
-  listen('pointerdown', event => {
-    if (!isPicking() || !event.isTrusted || event.button !== 0) return;
-    const element = pickedElement(event.target);
-    if (!isRegionMode && !element) return;
-    suppressClickUntil = Date.now() + clickFollowsMs;
-    stop(event);
-    if (isRegionMode) region.start(event);
-    else if (element) void finish(element);
-  });
-  listen('pointerup', event => {
-    if (!isPicking() || !region.isDraggedBy(event)) return;
-    suppressClickUntil = Date.now() + clickFollowsMs;
-    stop(event);
-    const locator = region.end(event);
-    if (locator) submitSelection(locator, { matchCount: 1, selectedMatchIndex: 1, selectionMode: 'region' });
-  });
-  listen('pointercancel', region.drop);
-  listen('click', event => {
-    if (Date.now() <= suppressClickUntil) stop(event);
-  });
-  listen('keydown', event => {
-    // While Chinese is being typed, the key belongs to the input method.
-    if (!active || event.key !== 'Escape' || event.isComposing) return;
-    stop(event);
-    cancel();
-  });
-  listen('scroll', boxes.redrawAuxiliarySelection);
-  listen('resize', boxes.redrawAuxiliarySelection);
-  // A field that is secret now may be showing its content by the time it is picked.
-  for (const name of ['focusin', 'input'] as const) listen(name, event => void secrets.isSecret(event.target));
 
   function install() {
     if (!isRegionMode) listenInBlankFrames(listeners); // a region is drawn in this window's own coordinates

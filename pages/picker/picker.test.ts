@@ -61,7 +61,7 @@ const grid = html(
     .join('')}</table>`,
 );
 
-test('a page is browsed until selecting begins; then a press picks what lies under it and the page sees nothing', async ({ page }) => {
+test('a page is browsed until selecting begins; then a press picks the element under it and the page sees nothing', async ({ page }) => {
   const body = html(`<button id=a disabled>停用的</button><button id=b><span>图标</span></button><input id=c value=字段>
     <script>seen = []; for (const name of ['pointerdown', 'mousedown', 'click', 'focusin']) addEventListener(name, () => seen.push(name), true)</script>`);
   const { received, select, result } = await openPicker(page, body);
@@ -82,7 +82,7 @@ test('a page is browsed until selecting begins; then a press picks what lies und
 });
 
 describe('of several equal elements', () => {
-  test('the label beside the picked one is recommended, and tells it apart', async ({ page }) => {
+  test('the label beside the picked element is recommended, and distinguishes it', async ({ page }) => {
     const { select, answer, result } = await openPicker(page, uploads);
     await select();
     await page.getByRole('button').nth(1).click();
@@ -201,7 +201,7 @@ test('the box is seen over a dialog of the page', async ({ page }) => {
   expect(await page.locator('#__qiwu_element_picker_region__ div').boundingBox()).toEqual({ x: 510, y: 360, width: 70, height: 40 });
 });
 
-test('frames at any depth follow the mode, and a pick in one tells where it was made', async ({ page }) => {
+test('frames at any depth follow the mode, and a pick in a frame reports that frame', async ({ page }) => {
   const pages = {
     '/': html(`<iframe src="/outer" width=600 height=300></iframe><script>addEventListener('message', () => {})</script>`),
     '/outer': html('<iframe src="/inner" width=500 height=200></iframe>'),

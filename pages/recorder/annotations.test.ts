@@ -54,7 +54,7 @@ describe('the node menu', () => {
     expect(await page.evaluate('window.clicked')).toBeUndefined();
   });
 
-  test('a ticked box tells its new state, a field its first value', async ({ page }) => {
+  test('a ticked box reports its new state, a field its first value', async ({ page }) => {
     const { events, menu } = await record(page, '<label><input type=checkbox id=c>同意</label><input id=q>', { annotates: true });
     await page.locator('#c').click();
     await menu.getByText('自动判断并继续').click();
@@ -152,7 +152,7 @@ describe('equal elements', () => {
     expect(await events()).toMatchObject([{ element: { matchPolicy: 'nth', matchIndex: 3 }, iteration: { decision: 'single' } }]);
   });
 
-  test('buttons without a text are told by their row, not mixed with others in it', async ({ page }) => {
+  test('buttons without a text are identified by their row, not confused with others in it', async ({ page }) => {
     const icons = ['甲', '乙'].map(name => `<tr><td>${name}</td><td><button class=edit>✎</button><button class=off></button></td></tr>`);
     const { events, menu, pressInReview } = await record(
       page,

@@ -49,7 +49,7 @@ describe('typing', () => {
     expect(await brief('value')).toEqual([['input', '你好']]);
   });
 
-  test('long values are cut and spaces kept; a list tells what was visible', async ({ page }) => {
+  test('long values are cut and spaces kept; a list reports its visible text', async ({ page }) => {
     const { events } = await record(page, '<textarea id=t></textarea><select id=s><option value=17>甲<option value=18>乙</select>');
     await page.locator('#t').fill(`  a\n${'x'.repeat(20_000)}`);
     await page.locator('#s').selectOption('18');
@@ -94,7 +94,7 @@ describe('clicks without questions', () => {
     expect(await events()).toMatchObject([{ type: 'click', element: { id: 's' } }]);
   });
 
-  test('a transfer never starts; a canvas tells the place', async ({ page }) => {
+  test('a transfer never starts; a click on a canvas reports its position', async ({ page }) => {
     const { events } = await record(
       page,
       '<button id=e onclick="acted=1">导出报表</button><input type=file id=f><div><canvas style="display:block" width=200 height=100 onclick="drawn=1"></canvas></div>',
@@ -159,7 +159,7 @@ describe('clicks without questions', () => {
     expect((await events()).map(({ element }) => element?.id)).toEqual(['one', 'two']);
   });
 
-  test('of two equal buttons in each row, one is told by the name of its row and its place in it', async ({ page }) => {
+  test('of two identical buttons in each row, one is identified by its row’s name and its position in the row', async ({ page }) => {
     const row = (name: string) => `<tr class=row><td>${name}</td><td><button class=icon></button><button class=icon></button></td></tr>`;
     const { events } = await record(page, `<style>.icon { width: 20px; height: 20px }</style><table>${row('华兴')}${row('大成')}</table>`);
     await page.locator('.icon').nth(3).click();

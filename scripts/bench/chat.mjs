@@ -86,7 +86,7 @@ async function olderMessages(page) {
 }
 
 async function streaming(page) {
-  await page.locator('[data-chat-session-row]', { hasText: '秋季新品' }).click();
+  await page.locator('[data-chat-session-row]', { hasText: '桂花乌龙上市节奏' }).click();
   const composer = page.locator('[data-conversation-composer] textarea');
   await composer.fill('写一篇 24000 字的长文');
   await composer.press('Enter');

@@ -84,7 +84,7 @@ test('what is not set is named, and nothing is downloaded for it', async () => {
   );
 });
 
-test('Node.js comes as its official archive, checked, once', async () => {
+test('Node.js is downloaded once as its official archive, and verified', async () => {
   const name = 'node-v22.23.2-linux-x64';
   const content = tar(`${name}/bin/node`, `${name}/lib/node_modules/npm/bin/npm-cli.js`);
   pin('node', 'linux-x64', content);
@@ -137,7 +137,7 @@ test('Git replaces an older one, and only when it is whole', async () => {
   expect(unused).not.toHaveBeenCalled();
 });
 
-test('the engine is replaced by what its checksum says, or stays', async () => {
+test('the engine is replaced only by a download that matches its checksum', async () => {
   const engine = Buffer.from('engine');
   const pinned = { url: 'https://host/zaru.gz', sha256: sha256(engine) };
   const artifacts = {
@@ -208,7 +208,7 @@ function lockPython(target: string, interpreter: Buffer) {
   return vi.fn(async (url: string) => new Response(served[url] as BodyInit));
 }
 
-test('the portable Python is built beside the old one and takes its place when it is whole', async () => {
+test('the portable Python is built beside the old one and replaces it when complete', async () => {
   const fetch = lockPython('win32-x64', tar('python/python.exe'));
   put('bin/win32-x64/python-runtime/existing.txt', 'old');
   const prepare = (given: Parameters<typeof artifact>[2] = fetch) =>
@@ -351,7 +351,7 @@ test('the installed application learns its server', () => {
   }
 });
 
-test('the packager finds every file that it is told of', () => {
+test('every file named in the packager’s settings exists', () => {
   const names = { environment: 'prod', platform: 'darwin', arch: 'arm64', application: root, output: root } as const;
   const { linux, win, mac } = packagerConfig({ root: repository, ...names });
   for (const file of [linux?.icon, win?.icon, mac?.icon, mac?.entitlements, mac?.entitlementsInherit])

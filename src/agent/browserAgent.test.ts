@@ -85,7 +85,7 @@ afterAll(async () => {
   await site.close();
 });
 
-test('a task goes on over links, tells what it does and answers', async () => {
+test('a task continues across links, reports its progress and returns a result', async () => {
   think = buy;
   const answer = await browser.ask(qiwuBridge.browser.runAiTask, '买最便宜的茶');
   expect(answer).toEqual({ ok: true, result: '已把最便宜的茶放进购物车' });
@@ -133,7 +133,7 @@ test('a stop ends a task at once, also while the model thinks, and the next one 
   await expect(agentModule.browserAgent.runTask('买茶')).resolves.toContain('购物车');
 });
 
-test('a task goes along to another tab', async () => {
+test('a task follows a switch to another tab', async () => {
   think = prompt => (prompt.includes('另一个标签页') ? { done: { text: '在新标签页完成', success: true } } : undefined);
   const first = browser.browserView.getActiveWebContents();
   const running = agentModule.browserAgent.runTask('切换');
@@ -200,7 +200,7 @@ test('a page can’t put its own agent in place of ours, and its frames reach ne
   await stopped;
 });
 
-test('a page that answers nothing is given up', async () => {
+test('a task on a page that never responds times out', async () => {
   const silent = {
     ...{ id: 1, isDestroyed: () => false, getURL: () => 'https://a.example/', isLoadingMainFrame: () => false, on() {}, off() {} },
     ...{ executeJavaScript: () => new Promise(() => {}), mainFrame: { framesInSubtree: [] } },

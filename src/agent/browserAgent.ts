@@ -53,19 +53,12 @@ interface Task {
 }
 
 const unusable = /^(about:|chrome:|devtools:|data:|file:)/i;
-const goOn = '页面刚刚打开或切换到了新的标签页。请从当前页面继续完成原任务，不要重复已经完成的操作。';
+const continuationPrompt = '页面刚刚打开或切换到了新的标签页。请从当前页面继续完成原任务，不要重复已经完成的操作。';
 const isUsable = (page: WebContents) => page.getURL() !== '' && !unusable.test(page.getURL());
 
 /** Runs natural-language web tasks, one at a time, with the agent injected into the browser's active page. */
-export function createBrowserAgent({
-  browser,
-  routes,
-  llmProxyBaseUrl,
-  getDeviceToken,
-  broadcast,
-  log,
-  answerLimitMs = 60_000,
-}: BrowserAgentDeps) {
+export function createBrowserAgent(deps: BrowserAgentDeps) {
+  const { browser, routes, getDeviceToken, log } = deps;
   let current: Task | undefined;
 
   async function runTask(text: string, options: BrowserAgentTaskOptions = {}): Promise<string> {
@@ -84,9 +77,9 @@ export function createBrowserAgent({
     const abort = () => task.controller.abort();
     if (options.signal?.aborted) abort();
     options.signal?.addEventListener('abort', abort);
-    signal.addEventListener('abort', () => void endAgent(task.page, true));
+    signal.addEventListener('abort', () => void endAgent(task.page, true, log));
     try {
-      return await followThroughPages(task, first);
+      return await followThroughPages(task, first, deps);
     } catch (error) {
       throw signal.aborted ? new Error('任务已停止') : error;
     } finally {
@@ -95,68 +88,6 @@ export function createBrowserAgent({
       routes.unregisterToken(task.token);
       if (current === task) current = undefined;
     }
-  }
-
-  /** Restarts the agent in each new document or tab until it returns a result. */
-  async function followThroughPages(task: Task, first: WebContents): Promise<string> {
-    const { signal } = task.controller;
-    let page = first;
-    for (let migrationCount = 0; ; migrationCount++) {
-      if (migrationCount > 0) await untilUsable(page, task);
-      signal.throwIfAborted();
-      routeTo(task, page);
-      task.report({ stage: 'inject', tabUrl: page.getURL(), migrationCount });
-      const outcome = await unlessStopped(signal, workInDocument(task, page, migrationCount).catch(ignoreUnloadedDocument));
-      await task.decision;
-      signal.throwIfAborted();
-      const { next } = task;
-      task.next = undefined;
-      if (next || !outcome) {
-        if (!next) task.openBy = Date.now() + openLimitMs;
-        page = next ?? page;
-        continue;
-      }
-      if (outcome.status === 'stopped') throw new Error('任务已停止');
-      if (outcome.status === 'failed') throw new Error(outcome.text || '浏览器 AI 任务未完成');
-      return outcome.text;
-    }
-  }
-
-  /** From now on only this page may call the model and report progress for the task. */
-  function routeTo(task: Task, page: WebContents) {
-    task.page = page;
-    routes.unregisterToken(task.token);
-    routes.register(page.id, {
-      token: task.token,
-      deviceToken: task.deviceToken,
-      onProgress(event) {
-        task.report(event);
-        if (task.broadcasts) broadcast(event);
-      },
-      async staysOnPage() {
-        await task.decision;
-        return task.page === page;
-      },
-    });
-  }
-
-  /** Returns no outcome if the task left the page before the agent started. */
-  async function workInDocument(task: Task, page: WebContents, migrationCount: number): Promise<WebAgentOutcome | undefined> {
-    // A dialog that is already open blocks the page from responding.
-    const protocol = await withTimeout(callInPage(page, 'location.protocol'), answerLimitMs, {
-      sentence: '网页没有响应，可能有提示框等待处理，无法开始浏览器任务',
-    });
-    if (protocol === 'chrome-error:') throw new Error('网页打开失败，无法继续浏览器任务');
-    await task.decision;
-    if (task.next || task.controller.signal.aborted) return undefined;
-    task.report({ stage: 'execute', task: task.goal, migrationCount });
-    task.heartbeat ??= setInterval(() => task.report({ stage: 'thinking' }), heartbeatMs);
-    const run: WebAgentRun = {
-      task: migrationCount ? `${task.goal}\n\n${goOn}` : task.goal,
-      config: { baseURL: llmProxyBaseUrl(), model: 'qwen3.5-plus', language: 'zh-CN' },
-      maxActions: task.maxActions,
-    };
-    return callInPage<WebAgentOutcome>(page, pageCall('runWebAgent', run, 'tendril'), true);
   }
 
   function stopTask(): boolean {
@@ -180,38 +111,8 @@ export function createBrowserAgent({
     task.report({ stage: 'tab-migrate', tabId: id, tabTitle: title, tabUrl: url, reason });
     log(`检测到活动标签页变化，准备迁移任务：${task.page?.id ?? 'none'} -> ${target.id}`);
     task.openBy = Date.now() + openLimitMs;
-    task.decision = leaveFor(task, target);
+    task.decision = leaveFor(task, target, log);
     return true;
-  }
-
-  /**
-   * Stops the agent on its current page once the new tab shows content. A download-only tab closes before that, and the agent continues.
-   */
-  async function leaveFor(task: Task, target: WebContents) {
-    await untilUsable(target, task).catch(() => {}); // the task reports this error when it moves to the tab
-    if (task.next !== target) return;
-    if (target.isDestroyed()) {
-      task.next = undefined;
-      return;
-    }
-    const { page } = task;
-    task.page = undefined;
-    void endAgent(page, false);
-  }
-
-  async function endAgent(page: WebContents | undefined, stopped: boolean) {
-    if (!page) return;
-    const results = await callInAllFrames(page, pageCall('endWebAgent', { stopped }));
-    for (const result of results) if (result.status === 'rejected') log(`停止页内 agent 失败：${result.reason?.message ?? result.reason}`);
-  }
-
-  async function untilUsable(page: WebContents, task: Task) {
-    for (; Date.now() < task.openBy; await sleep(50)) {
-      task.controller.signal.throwIfAborted();
-      if (page.isDestroyed()) throw new Error('新标签页已关闭，无法继续浏览器任务');
-      if (isUsable(page) && !page.isLoadingMainFrame()) return;
-    }
-    if (page.isDestroyed() || !isUsable(page)) throw new Error('新标签页未能打开有效网页，无法继续浏览器任务');
   }
 
   return {
@@ -221,6 +122,101 @@ export function createBrowserAgent({
     isBusy: () => current !== undefined,
     isMainWindowProgressVisible: () => current?.broadcasts === true,
   };
+}
+
+/** Restarts the agent in each new document or tab until it returns a result. */
+async function followThroughPages(task: Task, first: WebContents, deps: BrowserAgentDeps): Promise<string> {
+  const { signal } = task.controller;
+  let page = first;
+  for (let migrationCount = 0; ; migrationCount++) {
+    if (migrationCount > 0) await untilUsable(page, task);
+    signal.throwIfAborted();
+    routeTo(task, page, deps);
+    task.report({ stage: 'inject', tabUrl: page.getURL(), migrationCount });
+    const outcome = await unlessStopped(signal, workInDocument(task, page, migrationCount, deps).catch(ignoreUnloadedDocument));
+    await task.decision;
+    signal.throwIfAborted();
+    const { next } = task;
+    task.next = undefined;
+    if (next || !outcome) {
+      if (!next) task.openBy = Date.now() + openLimitMs;
+      page = next ?? page;
+      continue;
+    }
+    if (outcome.status === 'stopped') throw new Error('任务已停止');
+    if (outcome.status === 'failed') throw new Error(outcome.text || '浏览器 AI 任务未完成');
+    return outcome.text;
+  }
+}
+
+/** From now on only this page may call the model and report progress for the task. */
+function routeTo(task: Task, page: WebContents, { routes, broadcast }: BrowserAgentDeps) {
+  task.page = page;
+  routes.unregisterToken(task.token);
+  routes.register(page.id, {
+    token: task.token,
+    deviceToken: task.deviceToken,
+    onProgress(event) {
+      task.report(event);
+      if (task.broadcasts) broadcast(event);
+    },
+    async staysOnPage() {
+      await task.decision;
+      return task.page === page;
+    },
+  });
+}
+
+/** Returns no outcome if the task left the page before the agent started. */
+async function workInDocument(
+  task: Task,
+  page: WebContents,
+  migrationCount: number,
+  { llmProxyBaseUrl, answerLimitMs = 60_000 }: BrowserAgentDeps,
+): Promise<WebAgentOutcome | undefined> {
+  // A dialog that is already open blocks the page from responding.
+  const protocol = await withTimeout(callInPage(page, 'location.protocol'), answerLimitMs, {
+    sentence: '网页没有响应，可能有提示框等待处理，无法开始浏览器任务',
+  });
+  if (protocol === 'chrome-error:') throw new Error('网页打开失败，无法继续浏览器任务');
+  await task.decision;
+  if (task.next || task.controller.signal.aborted) return undefined;
+  task.report({ stage: 'execute', task: task.goal, migrationCount });
+  task.heartbeat ??= setInterval(() => task.report({ stage: 'thinking' }), heartbeatMs);
+  const run: WebAgentRun = {
+    task: migrationCount ? `${task.goal}\n\n${continuationPrompt}` : task.goal,
+    config: { baseURL: llmProxyBaseUrl(), model: 'qwen3.5-plus', language: 'zh-CN' },
+    maxActions: task.maxActions,
+  };
+  return callInPage<WebAgentOutcome>(page, pageCall('runWebAgent', run, 'tendril'), true);
+}
+
+/** Stops the agent on its page once the new tab shows content. A download-only tab closes before that, and the agent continues. */
+async function leaveFor(task: Task, target: WebContents, log: BrowserAgentDeps['log']) {
+  await untilUsable(target, task).catch(() => {}); // the task reports this error when it moves to the tab
+  if (task.next !== target) return;
+  if (target.isDestroyed()) {
+    task.next = undefined;
+    return;
+  }
+  const { page } = task;
+  task.page = undefined;
+  void endAgent(page, false, log);
+}
+
+async function endAgent(page: WebContents | undefined, stopped: boolean, log: BrowserAgentDeps['log']) {
+  if (!page) return;
+  const results = await callInAllFrames(page, pageCall('endWebAgent', { stopped }));
+  for (const result of results) if (result.status === 'rejected') log(`停止页内 agent 失败：${result.reason?.message ?? result.reason}`);
+}
+
+async function untilUsable(page: WebContents, task: Task) {
+  for (; Date.now() < task.openBy; await sleep(50)) {
+    task.controller.signal.throwIfAborted();
+    if (page.isDestroyed()) throw new Error('新标签页已关闭，无法继续浏览器任务');
+    if (isUsable(page) && !page.isLoadingMainFrame()) return;
+  }
+  if (page.isDestroyed() || !isUsable(page)) throw new Error('新标签页未能打开有效网页，无法继续浏览器任务');
 }
 
 function createTask(goal: string, deviceToken: string, options: BrowserAgentTaskOptions, log: BrowserAgentDeps['log']): Task {

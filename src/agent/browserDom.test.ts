@@ -71,7 +71,7 @@ describe.concurrent('the in-page extractor', () => {
     expect(seen.slice(0, 3)).toEqual(['Browser DOM 正在采集第 1 页…', '正在等待第 1 页数据渲染完成…', 'Browser DOM 正在采集第 2 页…']);
   });
 
-  test('goes on when the next page is another document', async ({ page }) => {
+  test('continues when the next page is another document', async ({ page }) => {
     await page.route('http://shop.test/**', async route => {
       const at = Number(new URL(route.request().url()).searchParams.get('page'));
       const next = at < 2 ? `<a href="?page=${at + 1}">Next</a>` : '';
@@ -82,7 +82,7 @@ describe.concurrent('the in-page extractor', () => {
     expect(all).toMatchObject({ url: 'http://shop.test/?page=2', rows: [{ text: '第 1 页' }, { text: '第 2 页' }] });
   });
 
-  test('waits for data that comes late, and says why it gave up', async ({ page }) => {
+  test('waits for late data, and reports why it gave up', async ({ page }) => {
     await page.setContent(
       '<main></main><script>setTimeout(() => { document.querySelector("main").innerHTML = "<p>来了</p>" }, 900)</script>',
     );

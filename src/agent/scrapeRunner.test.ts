@@ -76,13 +76,13 @@ test('a page behind a sign-in gives the same rows through the sidecar and withou
   ]);
 });
 
-test('a hidden page shares the sign-in and is gone afterwards', async () => {
+test('a hidden page shares the sign-in and is closed afterwards', async () => {
   const { run } = setUp(join(appRoot, 'standins/scrape/bin/scrapling-sidecar'));
   const result = JSON.parse(await run({ action: 'stealth', url: `${site.origin}/orders`, format: 'html' }));
   expect(result.content).toContain('<td>茶</td>');
 });
 
-test('a sidecar that fails gives way to the page, and progress is read line by line', async () => {
+test('a failed sidecar falls back to in-page extraction, and progress is read line by line', async () => {
   const failing = program(
     'failing',
     `process.stderr.write('PROG'); setTimeout(() => { process.stderr.write('RESS 第一页\\n'); console.log('{"ok":false,"error":"被拦截"}') }, 50)`,
@@ -96,7 +96,7 @@ test('a sidecar that fails gives way to the page, and progress is read line by l
   expect(diagnostics).toMatchObject([{ scraplingError: '被拦截', success: true }]);
 });
 
-test('a hung sidecar and a page that never comes end with the stop', async () => {
+test('a stop ends a hung sidecar and a page that never loads', async () => {
   const { runner, run, reportFailure, diagnostics } = setUp(
     program('hung', `process.on('SIGTERM', () => {}); process.stderr.write('PROGRESS x\\n'); setInterval(() => {}, 1000)`),
   );

@@ -17,7 +17,7 @@ test.each([
   expect(browserExecutionOutcome(result, true).status).toBe('stopped');
 });
 
-test('an error that says stop is a stop', () => {
+test('an error with a stop message counts as a stop', () => {
   const statuses = [new Error('技能执行已停止'), new DOMException('x', 'AbortError'), new Error('元素未找到')].map(
     error => browserExecutionErrorOutcome(error, false).status,
   );
@@ -34,7 +34,7 @@ test('a quiet task never names page or intent', () => {
   expect(progressChange(state, { stage: 'breakpoint', message: secret })).toBeUndefined();
 });
 
-test('the window says what the web agent does', () => {
+test('the window shows what the web agent is doing', () => {
   const state = { status: 'running', index: 0, total: 0 } as TaskState;
   expect(progressChange(state, { stage: 'step', text: '点击“红茶”\n\n从当前页面继续' })?.stepText).toBe('点击“红茶”');
 });
@@ -51,7 +51,7 @@ afterAll(async () => {
 });
 const windowOf = (title: string) => BrowserWindow.getAllWindows().find(window => window.getTitle().includes(title));
 
-test('a task goes on behind a closed window, which goes with it', async () => {
+test('a task continues after its window is closed, and the window is destroyed when it ends', async () => {
   const { browserExecutionWindow: windows, ask } = browser;
   await windows.openForTask({ taskId: 'T1', skillName: '导出', initialUrl: `${site.origin}/a`, total: 3 });
   const window = windowOf('技能执行浏览器 · 导出')!;

@@ -22,7 +22,7 @@ function setUp() {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('the picture is there before the view goes, and the view before the picture', async () => {
+test('the screenshot is shown before the view is removed, and the view is restored before the screenshot is removed', async () => {
   const { freeze, events } = setUp();
   const frozen = freeze.setFrozen(true, 'teach');
   const alsoFrozen = freeze.setFrozen(true, 'shell');

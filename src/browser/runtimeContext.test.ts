@@ -40,7 +40,7 @@ test.each([
   await expect(askFrom(caller, pageBridge.runtimeContext, session)).rejects.toThrow(reason);
 });
 
-test('a computer without a team has nothing to tell', async () => {
+test('a computer without a team has no runtime context', async () => {
   token = undefined;
   await expect(askFrom(page, pageBridge.runtimeAccess)).rejects.toThrow('栖梧 AI 桌面端尚未登录企业');
 });

@@ -33,7 +33,7 @@ afterAll(async () => {
 });
 const paths = () => browser.shownPages().map(url => new URL(url).pathname);
 
-test('tabs and hosted applications take each other’s place, and keep what they show', async () => {
+test('tabs and hosted applications replace each other, and keep what they show', async () => {
   const { ask, browserView } = browser;
   await ask(browserBridge.setVisible, true);
   await browserView.navigateActiveOrNew(address('/a'));
@@ -91,7 +91,7 @@ test('a task’s zoom leaves the user’s tab of the same site alone', async () 
   task.browserViewFacade.getOwnerWindow!().destroy();
 });
 
-test('a link to a new window becomes a tab, of which the recorder hears', async () => {
+test('a link to a new window becomes a tab, and the recorder is notified', async () => {
   const { ask, browserView, recorder, pushed } = browser;
   await browserView.navigateActiveOrNew(address('/a'));
   await browserView.getActiveWebContents()!.executeJavaScript(`document.querySelector('#new').click()`, true);
@@ -106,7 +106,7 @@ test('a link to a new window becomes a tab, of which the recorder hears', async 
   await ask(browserBridge.closeTab, id);
 });
 
-test('a page and the window that it opens know each other, as a sign-in at another site needs it', async () => {
+test('a page and its popup can reach each other, as a sign-in at another site requires', async () => {
   const { ask, browserView } = browser;
   await browserView.navigateActiveOrNew(address('/a'));
   const page = browserView.getActiveWebContents()!;
@@ -125,7 +125,7 @@ test('a page and the window that it opens know each other, as a sign-in at anoth
   await expect.poll(() => page.getTitle()).toBe('已登录');
 });
 
-test('every link that somebody presses opens, however quickly', async () => {
+test('every link that the user clicks opens, however quickly', async () => {
   const { ask, browserView } = browser;
   await browserView.navigateActiveOrNew(address('/a'));
   const page = browserView.getActiveWebContents()!;
@@ -138,7 +138,7 @@ test('every link that somebody presses opens, however quickly', async () => {
   for (const { id } of browserView.listAutomationTabs()) if (!before.includes(id)) await ask(browserBridge.closeTab, Number(id));
 });
 
-test('a page that can’t be had says why', async () => {
+test('a page that fails to load shows why', async () => {
   const { browserView } = browser;
   await browserView.navigateActiveOrNew(address('/a'));
   await browserView.navigateActiveOrNew('http://127.0.0.1:1/nothing');

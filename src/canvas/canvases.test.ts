@@ -165,7 +165,7 @@ test('tabs and terminals are opened and closed; a preview without sign-in opens 
   expect(inspect()).toMatchObject({ preview: 'not_open' });
 });
 
-test('a folder without an application is refused, and one that fails to start says why in its tab', async () => {
+test('a folder without an application is refused, and one that fails to start shows why in its tab', async () => {
   const { canvases } = start('/');
   const empty = createProject({ 'readme.md': '' });
   await expect(canvases.openCanvas({ cwd: empty })).rejects.toThrow('应用中没有发现可运行的前端 package.json，请先让 AI 初始化应用');

@@ -4,14 +4,13 @@ import type { BrowserWindow } from 'electron';
 import { type OpenCanvasRequest, terminalHeights, type Viewport } from '../../common/canvas';
 import { assertProjectDirectory, hasLocalIntroduction } from '../code';
 import { createOwnWindow, ownPages } from '../ownWindow';
+import { startInBackground } from './backgroundStart';
 import type { Canvas } from './canvas';
-import { activeTab, type CanvasTab, livePage, openWindow, previewableServices, runningPreviewServices, serviceById } from './canvasContext';
-import { canvasTabUrl } from './canvasTabUrl';
+import { activeTab, type CanvasContext, openWindow, previewableServices, runningPreviewServices } from './canvasContext';
 import type { FederatedLoginRequests } from './federatedLogin';
 import { discoverPreviewServices } from './previewServices';
 import type { ServiceRuns } from './serviceRuns';
 import { reasonOf } from './startupError';
-import { statusPage } from './statusPage';
 import { loadPage, type Tabs } from './tabs';
 import type { Terminals } from './terminals';
 
@@ -32,40 +31,9 @@ export interface OpenOptions {
 }
 
 /** Opens an application's canvas, or brings its existing one to the front. */
-export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, onClosed }: Parts) {
-  const { context, deps, appendLog, layout, pushState } = canvas;
-
-  async function createWindow(folder: string) {
-    const window = createOwnWindow(deps.ipc, 'canvas', {
-      ...windowSize,
-      title: 'AI编程预览',
-      show: false,
-      backgroundColor: '#f5f4f2',
-    });
-    context.window = window;
-    window.on('page-title-updated', event => event.preventDefault());
-    window.on('resize', layout);
-    window.on('enter-full-screen', () => setImmediate(layout)); // sizes reported during the transition are not final
-    window.on('leave-full-screen', () => {
-      canvas.setFocusMode(false);
-      layout();
-    });
-    window.on('closed', () => {
-      tabs.destroyCanvasTabs();
-      terminals.destroyCanvasTerminals();
-      runs.stopPreview();
-      Object.assign(context, { window: undefined, projectCwd: '', projectRoots: [], terminalCollapsed: true, focusMode: false });
-      onClosed();
-    });
-    canvas.watchEscape(window.webContents);
-    await loadPage(window.webContents, ownPages.canvas);
-    if (!window.isDestroyed()) window.setTitle(`${basename(folder)} · AI编程预览`);
-    return window;
-  }
-
-  function checkOpen(window: BrowserWindow) {
-    if (window.isDestroyed()) throw new Error('AI编程预览窗口已关闭');
-  }
+export function createOpening(canvas: Canvas, parts: Parts) {
+  const { tabs, terminals, runs } = parts;
+  const { context, appendLog, layout, pushState } = canvas;
 
   async function openCanvasInContext(folder: string, request: OpenCanvasRequest, { background = false }: OpenOptions = {}) {
     const runtimeToken = request.runtimeToken ?? '';
@@ -77,7 +45,7 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
     const isSameProject = context.projectCwd === folder && roots.join('\n') === context.projectRoots.join('\n');
 
     const isNew = !openWindow(context);
-    const window = openWindow(context) ?? (await createWindow(folder));
+    const window = openWindow(context) ?? (await createWindow(canvas, parts, folder));
     checkOpen(window);
     if (!background) canvas.setFocusMode(false);
 
@@ -93,7 +61,7 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
       window.show();
       window.focus();
     } else if (isNew) window.showInactive();
-    if (!isReusable) startInBackground(folder, runtimeToken, runtimeAppId);
+    if (!isReusable) startInBackground(canvas, parts, { folder, runtimeToken, runtimeAppId });
     pushState();
     return {
       url: (isReusable && runningPreviewServices(context)[0]?.url) || '',
@@ -126,14 +94,7 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
     context.projectCwd = folder;
     context.projectRoots = roots;
     context.services = discoverPreviewServices(roots);
-    const services = previewableServices(context);
-    if (context.services.length === 0)
-      throw new Error(
-        existsSync(join(folder, 'package.json'))
-          ? '应用中没有发现带 npm run dev 脚本的前端应用'
-          : '应用中没有发现可运行的前端 package.json，请先让 AI 初始化应用',
-      );
-    if (services.length === 0) throw new Error('应用中发现了服务端，但没有发现可预览的前端应用');
+    const services = requirePreviewableServices(context, folder);
 
     for (const { id, label, cwd } of services) {
       await tabs.createCanvasTab({ serviceId: id, path: '/', title: label, viewport });
@@ -150,56 +111,6 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
     layout();
   }
 
-  /** The caller gets its result as soon as the window exists; later failures are shown in the tabs and in the log. */
-  function startInBackground(folder: string, runtimeToken: string, runtimeAppId: string) {
-    Object.assign(context, { token: runtimeToken, appId: runtimeAppId, startupActive: true });
-    const generation = context.startupGeneration;
-    const isOver = () => context.startupGeneration !== generation || context.projectCwd !== folder;
-    const fail = (message: string) => appendLog({ level: 'error', source: 'dev-server', message });
-
-    async function start() {
-      const { failures } = await runs.startPreviewServices(runtimeToken, runtimeAppId, generation);
-      if (isOver()) return;
-      await login.preparePreviewFederatedLogin(runtimeToken);
-      if (isOver()) return;
-      await Promise.all(context.tabs.map(showService));
-      for (const failure of failures) fail(failure);
-      pushState();
-    }
-    start()
-      .catch(async error => {
-        if (isOver()) return;
-        const reason = reasonOf(error);
-        fail(reason);
-        await Promise.allSettled(
-          context.tabs.map(tab => {
-            const detail = serviceById(context, tab.serviceId)?.error || reason;
-            const contents = livePage(tab);
-            return contents && loadPage(contents, statusPage('应用预览启动失败', detail, true));
-          }),
-        );
-        pushState();
-      })
-      .finally(() => {
-        if (context.startupGeneration !== generation) return;
-        context.startupActive = false;
-        pushState();
-      });
-  }
-
-  async function showService(tab: CanvasTab) {
-    const contents = livePage(tab);
-    if (!contents) return;
-    const service = serviceById(context, tab.serviceId);
-    if (!service?.url) {
-      const detail = service?.error || '请检查该端的 dev 脚本';
-      return loadPage(contents, statusPage(`${service?.label ?? '该端'}启动失败`, detail, true));
-    }
-    const signIn = service.initialLoginUrl; // valid for one page load
-    service.initialLoginUrl = '';
-    await loadPage(contents, signIn || canvasTabUrl(context, tab));
-  }
-
   return {
     openCanvasInContext,
     setCanvasTerminalLayout({ collapsed, height }: { collapsed?: unknown; height?: unknown } = {}) {
@@ -211,4 +122,50 @@ export function createOpening(canvas: Canvas, { tabs, terminals, runs, login, on
       return canvas.publicState();
     },
   };
+}
+
+async function createWindow(canvas: Canvas, { tabs, terminals, runs, onClosed }: Parts, folder: string) {
+  const { context, deps, layout } = canvas;
+  const window = createOwnWindow(deps.ipc, 'canvas', {
+    ...windowSize,
+    title: 'AI编程预览',
+    show: false,
+    backgroundColor: '#f5f4f2',
+  });
+  context.window = window;
+  window.on('page-title-updated', event => event.preventDefault());
+  window.on('resize', layout);
+  window.on('enter-full-screen', () => setImmediate(layout)); // sizes reported during the transition are not final
+  window.on('leave-full-screen', () => {
+    canvas.setFocusMode(false);
+    layout();
+  });
+  window.on('closed', () => {
+    tabs.destroyCanvasTabs();
+    terminals.destroyCanvasTerminals();
+    runs.stopPreview();
+    Object.assign(context, { window: undefined, projectCwd: '', projectRoots: [], terminalCollapsed: true, focusMode: false });
+    onClosed();
+  });
+  canvas.watchEscape(window.webContents);
+  await loadPage(window.webContents, ownPages.canvas);
+  if (!window.isDestroyed()) window.setTitle(`${basename(folder)} · AI编程预览`);
+  return window;
+}
+
+function checkOpen(window: BrowserWindow) {
+  if (window.isDestroyed()) throw new Error('AI编程预览窗口已关闭');
+}
+
+/** Throws a user-facing error if the application has no front end to preview. */
+function requirePreviewableServices(context: CanvasContext, folder: string) {
+  const services = previewableServices(context);
+  if (context.services.length === 0)
+    throw new Error(
+      existsSync(join(folder, 'package.json'))
+        ? '应用中没有发现带 npm run dev 脚本的前端应用'
+        : '应用中没有发现可运行的前端 package.json，请先让 AI 初始化应用',
+    );
+  if (services.length === 0) throw new Error('应用中发现了服务端，但没有发现可预览的前端应用');
+  return services;
 }

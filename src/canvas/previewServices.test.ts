@@ -63,7 +63,7 @@ test.each([
   ['next', false, ['run', 'dev', '--', '-H', '127.0.0.1', '-p', '53101'], '53101', false],
   ['generic', true, ['run', 'dev'], '53101', true],
   ['vite', true, ['run', 'dev'], '54101', true],
-] as const)('%s (starts several: %s) is told its ports', (framework, orchestrated, args, port, detectUrlFromOutput) => {
+] as const)('%s (starts several: %s) is given its ports', (framework, orchestrated, args, port, detectUrlFromOutput) => {
   const spec = previewLaunchSpec({ framework, orchestrated }, 53101, { PORT: '1', KEPT: 'yes' }, 54101);
   expect(spec).toMatchObject({ args, detectUrlFromOutput, preferredUrl: 'http://127.0.0.1:53101/' });
   expect(spec.env).toMatchObject({

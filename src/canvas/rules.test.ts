@@ -67,7 +67,7 @@ test.each([
   ['a failed start', [service(failed)], 'api', 'service_startup', true],
   ['a failing request of the application', [service()], 'api', 'application_request', true],
   ['another failed request', [service()], 'network', null, false],
-])('%s is told as its stage', (_case, services, source, failedStage, projectCodeRelated) => {
+])('%s is reported as its stage', (_case, services, source, failedStage, projectCodeRelated) => {
   const entry = createLogEntry(() => '1', { level: 'warning', source, message: 'GET 404', status: '404' }, '')!;
   const seen = describePreview({ ...createCanvasContext('x'), services, logs: [entry] });
   expect(seen).toMatchObject({ failedStage, projectCodeRelated, errors: [{ status: 404 }] });

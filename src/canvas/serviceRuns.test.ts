@@ -54,7 +54,7 @@ const answers = (url: string) =>
 const listen = (port = 'process.env.PORT') =>
   `require('http').createServer((q, r) => r.end(String(process.pid))).listen(${port}, '127.0.0.1');`;
 
-test('a server gets its session and its port, and is gone with all that it started after a stop', async () => {
+test('a server gets its session and its port, and a stop ends it with all its children', async () => {
   const child = `const { spawn } = require('child_process');
     spawn(process.execPath, ['-e', ${JSON.stringify(`process.on('SIGTERM', () => {}); ${listen()}`)}], { stdio: 'inherit' });
     const { QIWU_API_KEY, QIWU_APP_ID } = process.env;
@@ -108,7 +108,7 @@ test('a restart waits for the port of a server that ignores the soft signal, and
   expect(await answers(firstUrl)).not.toBe(before);
 });
 
-test('a server that ends later is told as stopped, and a start under an old generation starts nothing', async () => {
+test('a server that exits later is reported as stopped, and a start under an old generation starts nothing', async () => {
   const { startPreviewServices, ensurePreviewService, service, context } = prepare(`${listen()} setTimeout(() => process.exit(0), 1500);`);
   await startPreviewServices();
   await expect.poll(() => service.health).toMatchObject({ status: 'stopped', message: '预览进程已退出' });

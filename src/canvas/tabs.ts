@@ -2,14 +2,22 @@ import { type WebContents, WebContentsView } from 'electron';
 import type { CanvasPublicState, NewCanvasTab, Viewport } from '../../common/canvas';
 import { addStyle, ERR_ABORTED } from '../callInPage';
 import type { Canvas } from './canvas';
-import { activeTab, type CanvasTab, canvasPartition, livePage, openWindow, serviceById, tabOrActive } from './canvasContext';
-import { safeCanvasLogUrl } from './canvasLog';
+import {
+  activeTab,
+  type CanvasContext,
+  type CanvasTab,
+  canvasPartition,
+  livePage,
+  openWindow,
+  serviceById,
+  tabOrActive,
+} from './canvasContext';
 import { canvasTabUrl, normalizeCanvasPath } from './canvasTabUrl';
 import { resolvePreviewNavigation } from './previewAddresses';
 import { configureCanvasRequestPolicy } from './requestPolicy';
 import { statusPage } from './statusPage';
+import { logTabEvents, trackTabState } from './tabEvents';
 
-const ownTitle = 'AI编程预览';
 const hiddenScrollbars = '* { scrollbar-width: none !important; } *::-webkit-scrollbar { width: 0 !important; height: 0 !important; }';
 const toViewport = (value: unknown): Viewport | undefined => (value === 'mobile' || value === 'pc' ? value : undefined);
 
@@ -29,23 +37,14 @@ export type Tabs = ReturnType<typeof createTabs>;
 
 /** The pages of the application, each bound to one of its services. */
 export function createTabs(canvas: Canvas) {
-  const { context, deps, appendLog, layout, publicState, pushState } = canvas;
+  const { context, deps, layout, publicState, pushState } = canvas;
 
   async function createCanvasTab({ serviceId, path, viewport, title }: NewCanvasTab = {}): Promise<CanvasPublicState> {
     const window = openWindow(context);
     if (!window) throw new Error('AI编程预览窗口尚未打开');
     const service = serviceById(context, serviceId ?? '') ?? canvas.defaultService();
     if (!service) throw new Error('当前应用没有可用的前端预览服务');
-    const view = new WebContentsView({
-      webPreferences: {
-        partition: canvasPartition(context.key),
-        // The model looks at pages while the window is hidden.
-        backgroundThrottling: false,
-        contextIsolation: true,
-        sandbox: true,
-        nodeIntegration: false,
-      },
-    });
+    const view = createTabView(canvas);
     const tab: CanvasTab = {
       id: deps.nextId('tab'),
       serviceId: service.id,
@@ -56,66 +55,20 @@ export function createTabs(canvas: Canvas) {
       loading: true,
       view,
     };
-    configureCanvasRequestPolicy(canvas, view.webContents.session);
-    view.webContents.setZoomMode('isolated'); // the phone viewport's zoom must not affect the service's other tabs
-    canvas.watchEscape(view.webContents);
     context.tabs.push(tab);
     context.activeTabId = tab.id;
     window.contentView.addChildView(view);
-    follow(tab, view.webContents);
+    logTabEvents(canvas, tab, view.webContents);
+    trackTabState(canvas, tab, view.webContents);
+    view.webContents.setWindowOpenHandler(({ url }) => {
+      openFromPage(tab, url);
+      return { action: 'deny' };
+    });
     layout();
     pushState();
     const starting = () => statusPage(`正在启动${service.label}`, '首次启动可能需要一些时间，请稍候…');
     await loadPage(view.webContents, service.url ? canvasTabUrl(context, tab) : starting());
     return publicState();
-  }
-
-  function follow(tab: CanvasTab, contents: WebContents) {
-    const report = (level: string, source: string, message: string, more: { detail?: string; url?: string } = {}) =>
-      appendLog({ level, source, message, tabTitle: tab.title, ...more });
-    contents.on('console-message', ({ level, message, sourceId, lineNumber }) => {
-      const place = sourceId ? safeCanvasLogUrl(sourceId) + (lineNumber ? `:${lineNumber}` : '') : '';
-      report(level, 'browser', message, { detail: place, url: sourceId });
-    });
-    contents.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
-      if (code !== ERR_ABORTED) report('error', isMainFrame ? 'page' : 'resource', `页面加载失败：${description}（${code}）`, { url });
-    });
-    contents.on('render-process-gone', (_event, { reason, exitCode }) =>
-      report('error', 'renderer', `页面渲染进程已退出：${reason}`, { detail: typeof exitCode === 'number' ? `退出码 ${exitCode}` : '' }),
-    );
-    contents.on('did-start-loading', () => {
-      tab.loading = true;
-      pushState();
-    });
-    contents.on('dom-ready', () => {
-      addStyle(contents, hiddenScrollbars, { cssOrigin: 'user' }).catch(() => {}); // the document was unloaded; the next one is styled again
-    });
-    contents.on('did-stop-loading', () => {
-      tab.loading = false;
-      updateFromNavigation(tab, contents.getURL());
-    });
-    contents.on('did-navigate', (_event, url) => {
-      tab.favicon = ''; // no event fires for a page without an icon
-      updateFromNavigation(tab, url);
-    });
-    contents.on('did-navigate-in-page', (_event, url, isMainFrame) => {
-      if (isMainFrame) updateFromNavigation(tab, url);
-    });
-    contents.on('page-title-updated', (_event, title) => {
-      const isOwn = title.trim() === ownTitle;
-      tab.title = (!isOwn && title.trim().slice(0, 80)) || serviceById(context, tab.serviceId)?.label || '页面';
-      pushState();
-    });
-    contents.on('page-favicon-updated', (_event, [icon = '']) => {
-      const favicon = isLocalIcon(icon) ? icon.slice(0, 2048) : '';
-      if (favicon === tab.favicon) return;
-      tab.favicon = favicon;
-      pushState();
-    });
-    contents.setWindowOpenHandler(({ url }) => {
-      openFromPage(tab, url);
-      return { action: 'deny' };
-    });
   }
 
   /** The application's own pages open in a tab; others open in the system browser if the mode allows external addresses. */
@@ -128,31 +81,7 @@ export function createTabs(canvas: Canvas) {
     }
   }
 
-  function updateFromNavigation(tab: CanvasTab, url: string) {
-    try {
-      const { serviceId, path } = resolvePreviewNavigation(url, tab.serviceId, context.services);
-      Object.assign(tab, { serviceId, path });
-    } catch {
-      // a status page or an external page: keep the last path within the application
-    }
-    const contents = livePage(tab);
-    const title = contents?.getTitle().trim();
-    const label = serviceById(context, tab.serviceId)?.label;
-    if (contents) tab.title = title && title !== ownTitle && !url.startsWith('data:') ? title.slice(0, 80) : label || tab.title;
-    pushState();
-  }
-
-  /** Removes a tab's page from the window. */
-  function end({ view }: CanvasTab) {
-    try {
-      openWindow(context)?.contentView.removeChildView(view);
-      view.webContents?.close();
-    } catch {
-      // the page was closed with its window
-    }
-  }
-
-  const step = (tabId: string, direction: 'Back' | 'Forward') => {
+  const stepHistory = (tabId: string, direction: 'Back' | 'Forward') => {
     const tab = tabOrActive(context, tabId);
     const history = tab && livePage(tab)?.navigationHistory;
     if (history?.[`canGo${direction}`]()) history[`go${direction}`]();
@@ -196,7 +125,7 @@ export function createTabs(canvas: Canvas) {
       const at = context.tabs.findIndex(({ id }) => id === tabId);
       if (at < 0) return publicState();
       const [closed] = context.tabs.splice(at, 1);
-      end(closed);
+      removeTabView(context, closed);
       if (context.tabs.length === 0) {
         context.activeTabId = '';
         try {
@@ -212,18 +141,43 @@ export function createTabs(canvas: Canvas) {
       return publicState();
     },
 
-    goBack: (tabId: string) => step(tabId, 'Back'),
-    goForward: (tabId: string) => step(tabId, 'Forward'),
+    goBack: (tabId: string) => stepHistory(tabId, 'Back'),
+    goForward: (tabId: string) => stepHistory(tabId, 'Forward'),
 
     destroyCanvasTabs() {
-      for (const tab of context.tabs) end(tab);
+      for (const tab of context.tabs) removeTabView(context, tab);
       context.tabs = [];
       context.activeTabId = '';
     },
   };
 }
 
-/** Showing any other icon would send an external request. */
-const isLocalIcon = (icon: string) =>
-  /^data:/i.test(icon) ||
-  (/^https?:/i.test(icon) && URL.canParse(icon) && ['127.0.0.1', 'localhost', '[::1]'].includes(new URL(icon).hostname));
+function createTabView(canvas: Canvas) {
+  const view = new WebContentsView({
+    webPreferences: {
+      partition: canvasPartition(canvas.context.key),
+      // The model looks at pages while the window is hidden.
+      backgroundThrottling: false,
+      contextIsolation: true,
+      sandbox: true,
+      nodeIntegration: false,
+    },
+  });
+  configureCanvasRequestPolicy(canvas, view.webContents.session);
+  view.webContents.setZoomMode('isolated'); // the phone viewport's zoom must not affect the service's other tabs
+  canvas.watchEscape(view.webContents);
+  view.webContents.on('dom-ready', () => {
+    // If the document is unloaded meanwhile, the next one is styled again.
+    addStyle(view.webContents, hiddenScrollbars, { cssOrigin: 'user' }).catch(() => {});
+  });
+  return view;
+}
+
+function removeTabView(context: CanvasContext, { view }: CanvasTab) {
+  try {
+    openWindow(context)?.contentView.removeChildView(view);
+    view.webContents?.close();
+  } catch {
+    // the page was closed with its window
+  }
+}

@@ -82,7 +82,7 @@ test('a new start reads back what ended, and what ran as interrupted', () => {
   expect(existsSync(file)).toBe(false);
 });
 
-test('a running execution is neither acknowledged nor crowded out; the latest of a session is told', () => {
+test('a running execution is neither acknowledged nor evicted; a session’s latest one is returned', () => {
   const store = open();
   store.start(ids);
   expect(store.acknowledge('s')).toBe(false);

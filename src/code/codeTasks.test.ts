@@ -162,7 +162,7 @@ test.each([
   expect(await again).toEqual({ content: '一半', status: 'loop_limit', maxTurns: 40 });
 });
 
-test('the tasks of a deleted project end, with their own last words', async () => {
+test('the tasks of a deleted project are stopped, with their own final message', async () => {
   const answers = ['a', 'b'].map(session => start(session, { projectId: 'p' }));
   start('c', { projectId: 'q' });
   await engineRun(3);
@@ -217,7 +217,7 @@ test('a stop while pictures are described starts no engine', async () => {
   expect(runs).toEqual([]);
 });
 
-test('files for an application that must not be changed lie elsewhere', async () => {
+test('files for a read-only application are stored elsewhere', async () => {
   const cwd = join(folder, 'app');
   start('s', { projectId: '../p', readOnlyWorkspacePaths: [cwd], attachments: [{ ...picture, url: '' }] });
   const { prompt, options } = await engineRun();

@@ -70,7 +70,7 @@ test('a question is held until the page answers it, once', async () => {
   expect(bridge.resolveInteraction({ requestId, answer: given })).toBeUndefined();
 });
 
-test('nobody answers, the session stops, the application ends: each lets the model go on with the reason', async () => {
+test('a timeout, a stopped session and quitting each release the model with the reason', async () => {
   const { call } = await connect();
   process.env.QIWU_CODE_INTERACTION_TIMEOUT_MS = '25';
   expect(await call('present_plan', { content: '# 计划' })).toMatchObject({ decision: 'delegate', reason: 'timeout' });
@@ -101,7 +101,7 @@ test('a pause of a sub-agent reaches the model of its session once', async () =>
   expect(await call('check_subagent_controls')).toEqual({ controls: [] });
 });
 
-test('what is asked of the application names the task, and only the tools’ own secret is heard', async () => {
+test('requests to the application name the task, and only the tools’ own secret is accepted', async () => {
   const handler = vi.fn((request: BridgeRecord) => ({ heard: request }));
   bridge.setPreviewDiagnosticsHandler(handler);
   bridge.setPreviewControlHandler(handler);

@@ -114,7 +114,7 @@ test('the prompt has the sections that the request calls for, in their order', (
   expect(rich.prompt).not.toMatch(/sk-secret|当前应用已签发/);
 });
 
-test('a message’s files lie in the private folder, which Git ignores and which keeps five messages', () => {
+test('a message’s files are stored in the private folder, which Git ignores and which keeps five messages', () => {
   const root = make('app');
   writeFileSync(join(root, '.gitignore'), 'dist');
   const stage = (files: object[]) => stageTaskAttachments(root, '../s', files as never, { absolutePaths: false, log: () => {} });
@@ -177,7 +177,7 @@ test('an introduction in the project', () => {
   expect(hasLocalIntroduction(join(folder, 'app'))).toBe(true);
 });
 
-test('the login shell’s variables come after whatever it says, and it is asked once', () => {
+test('the login shell’s variables are read after its other output, and it is queried once', () => {
   const shell = join(folder, 'shell');
   writeFileSync(
     shell,

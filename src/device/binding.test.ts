@@ -69,7 +69,7 @@ const settings = {
 const bound = (user: string) => ({ deviceToken: `device-${user}`, deviceId: 'd', userId: user });
 const userOf = ({ token }: Call) => token.split(' ')[0];
 
-test('each user keeps own settings, and a slow answer for an earlier sign-in changes nothing', async () => {
+test('each user keeps their own settings, and a slow response to an earlier sign-in changes nothing', async () => {
   /** Anna's pending requests, which the test releases one by one. */
   const waiting: (() => void)[] = [];
   const { binding, store } = await start({
@@ -114,7 +114,7 @@ test('a page load without a network keeps the binding, and the sign-in is tried 
   await expect.poll(() => events.slice(2)).toEqual(['disconnect', 'open device-anna']);
 });
 
-test("another account's sign-in drops the old token before the server is asked, and also when nobody answers", async () => {
+test('another account’s sign-in drops the old token before the request, even if the server doesn’t respond', async () => {
   const tokens: (string | undefined)[] = [];
   const { binding, store, events, stopServer } = await start({
     bind(call) {
@@ -145,7 +145,7 @@ test('nothing that is known of one account is left for the next', async () => {
   expect(JSON.stringify(store.getState())).not.toMatch(/anna|安娜|甲公司/);
 });
 
-test('the answer to a scanned code that comes after the sign-out binds nothing', async () => {
+test('the response to a scanned code binds nothing if it arrives after the sign-out', async () => {
   let confirm: (() => void) | undefined;
   const { binding, store, events } = await start({
     poll: () => new Promise(done => (confirm = () => done({ binding: { status: 'confirmed', ...bound('anna') } }))),

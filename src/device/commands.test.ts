@@ -90,7 +90,7 @@ test('a file from the network gets its own name, and never replaces another one'
   expect(await ask({ type: 'download_file' })).toBe('缺少 fileUrl');
 });
 
-test('the server reads only what lies inside the folders that the user opened', async () => {
+test('the server reads only files inside the folders that the user allowed', async () => {
   const root = mkdtempSync(join(tmpdir(), 'home-'));
   const allowed = join(root, 'work');
   const put = (path: string) => {
@@ -153,7 +153,7 @@ test.each([
   expect(await isPublicAddress({ url: origin + path, mimeType: 'application/pdf', totalBytes })).toBe(isPublic);
 });
 
-test('what the AI downloads behind a login goes out with the task, and its temporary file is removed', async () => {
+test('a file that the AI downloads behind a login is sent with the result, and its temporary file is removed', async () => {
   const { slot, upload, account } = start();
   const handle = createAiDownloads({ slot, upload });
   let path = '';

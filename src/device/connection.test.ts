@@ -48,7 +48,7 @@ function start() {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a server that is gone for an hour is asked after 1, 2, 4, 8, 16 and then every 30 seconds, and again after 1 once it was there', async () => {
+test('reconnects after 1, 2, 4, 8, 16 and then every 30 seconds, and after 1 again following a successful connection', async () => {
   const { sockets } = start();
   const waits: number[] = [];
   const fail = async () => {
@@ -68,7 +68,7 @@ test('a server that is gone for an hour is asked after 1, 2, 4, 8, 16 and then e
   expect(waits.at(-1)).toBe(1);
 });
 
-test('an answer is kept until a ping sent after it is answered, and goes out again on each new socket', async () => {
+test('a response is kept until a later ping is acknowledged, and is resent on each new socket', async () => {
   const { connection, sockets } = start();
   connection.deliver({ type: 'result', taskId: 'offline', success: true, data: 'a' });
   sockets[0].open();
@@ -87,7 +87,7 @@ test('an answer is kept until a ping sent after it is answered, and goes out aga
   expect(sockets[2].frames).toEqual([]);
 });
 
-test('a burst of answers is confirmed by one ping after the other, not by one for each', () => {
+test('a burst of responses is acknowledged by one ping at a time, not by one ping each', () => {
   const { connection, sockets } = start();
   sockets[0].open();
   for (let count = 0; count < 2000; count++) connection.deliver({ type: 'error', taskId: String(count), message: '缺少 url' });
@@ -97,7 +97,7 @@ test('a burst of answers is confirmed by one ping after the other, not by one fo
   expect(sockets[0].pings).toEqual(['1', '2000']);
 });
 
-test('answers of an account that has left go to nobody, neither those kept nor those that come late', () => {
+test('responses of a signed-out account are never sent, neither kept nor late ones', () => {
   const { connection, sockets } = start();
   const account = createAccountTime(connection);
   const old = account.request('old');

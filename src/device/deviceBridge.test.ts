@@ -152,7 +152,7 @@ test.each([
   ).toEqual(['code_task_state']);
 });
 
-test('a binding that the server revokes is gone at once, with the token', async () => {
+test('a binding that the server revokes is removed immediately, with its token', async () => {
   const { bridge, hub, signIn, isOnline, context } = await start();
   await bridge.syncAuth(signIn(0));
   await isOnline();

@@ -55,7 +55,7 @@ async function start() {
   return { hub, id, token, ask, toolCalls, lines, engine, userDataDir };
 }
 
-test('a task from the server is carried out by the engine with its tools, and a follow-up goes on in the same session', async () => {
+test('a task from the server is run by the engine with its tools, and a follow-up continues in the same session', async () => {
   const { ask, toolCalls, engine, userDataDir, lines, token } = await start();
   expect(await ask('写一个文件 便签.txt，内容是「今天天气很好」，然后列出文件夹')).toMatchObject({
     success: true,

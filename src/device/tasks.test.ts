@@ -56,7 +56,7 @@ function start({ deaf = false } = {}) {
 const error = (taskId: string, message: string) => ({ type: 'error', taskId, message });
 const result = (taskId: string, data: string) => ({ type: 'result', taskId, success: true, data });
 
-test('a second task is refused and the first goes on; the next one finds the slot free as soon as the result is out', async () => {
+test('a second task is refused and the first continues; the slot is free as soon as the result is sent', async () => {
   const { runs, sent, execute, slot } = start();
   await execute('one');
   await execute('two');
@@ -89,7 +89,7 @@ test('a stop ends only the task it names', async () => {
   expect(runs[0].signal.aborted).toBe(true);
 });
 
-test('a deaf executor loses its slot after 5 seconds, with file choosers free again, and can disturb nobody when it ends late', async () => {
+test('an executor that ignores a stop loses its slot after 5 seconds, file choosers are unblocked, and its late end has no effect', async () => {
   const { runs, tasks, execute, sent, files } = start({ deaf: true });
   await execute('deaf');
   expect(files.blocked).toBe(true);
@@ -155,7 +155,7 @@ test('a blocked file chooser is reported with the result', async () => {
   });
 });
 
-test('a task that is stopped while its files still come is no success', async () => {
+test('a task that is stopped while its files are still downloading is not a success', async () => {
   const { runs, execute, slot, tasks, sent } = start();
   await execute('export');
   const { downloads, controller } = slot.holder!;

@@ -81,7 +81,7 @@ async function pidsOf(events: ZaruProgressEvent[]) {
   return pids;
 }
 
-test('a conversation goes on in its session until the sandbox changes', async () => {
+test('a conversation continues in its session until the sandbox changes', async () => {
   const { run, engine } = start();
   state.zaruSessions = { talk: 'an entry of an older version' };
   expect(await run('answer')).toBe('完成');
@@ -98,7 +98,7 @@ test('a conversation goes on in its session until the sandbox changes', async ()
   expect(state.zaruSessions).toEqual({});
 });
 
-test('sub-agents that only the session file tells of are reported, up to the last moment', async () => {
+test('sub-agents that appear only in the session file are reported, up to the last moment', async () => {
   const { run, events } = start();
   await run('subagent');
   expect(events).toContainEqual(expect.objectContaining({ stream: 'subagent', action: 'spawned', description: '查资料' }));
@@ -194,7 +194,7 @@ test.each([
   expect(state.zaruSessions?.talk).toEqual(entry && expect.objectContaining({ id: expect.any(String) }));
 });
 
-test('an engine that dies half-way fails the task with its own words, and the next task starts', async () => {
+test('an engine that dies halfway fails the task with its own message, and the next task starts', async () => {
   const { run } = start();
   await expect(run('death')).rejects.toThrow('AI 执行引擎异常退出（null）：engine crashed');
   expect(await run('answer')).toBe('完成');
@@ -291,7 +291,7 @@ test('a silent engine holds up the next task only for a moment', async () => {
   await expect(silent).rejects.toThrow('任务已被停止');
 });
 
-test('a start that fails says why, leaves nothing behind and does not block the next one', async () => {
+test('a failed start reports why, leaves nothing behind and does not block the next one', async () => {
   const env = createEnv({ QIWU_API_DEV: origin });
   env.ZARU.BIN = join(folder, 'missing');
   const { engine, options } = start({ env });

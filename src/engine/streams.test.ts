@@ -133,7 +133,7 @@ function openStream(onProgress?: (event: ZaruProgressEvent) => void) {
   return { stream, progress, guards, log, write };
 }
 
-test('tools of tool servers are shown by their own name, and nothing of what they are given or answer', () => {
+test('tools of tool servers are shown by their own name, without their input or output', () => {
   const { progress, write } = openStream();
   write(
     { type: 'available_commands' },
@@ -163,7 +163,7 @@ test('lines cut anywhere, other text and unknown events all arrive', () => {
   expect(stream.lastActivity()).toBe('执行事件 new_thing');
 });
 
-test('a receiver that fails costs neither the run nor a second log line', () => {
+test('a failing progress listener does not stop the run and is logged only once', () => {
   const { stream, log, write } = openStream(() => {
     throw new Error('gone');
   });

@@ -100,7 +100,7 @@ test('what is typed in a frame when the recording ends is in it', async () => {
   expect(await browser.ask(browserBridge.recordStop)).toEqual({ ok: false, error: '当前没有在录制' });
 });
 
-test('a page that no longer answers does not keep the recording', async () => {
+test('a page that no longer responds does not block the recording', async () => {
   await open('/order');
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/order` });
   await hand.capturing();
@@ -123,7 +123,7 @@ test('the page of a running task takes no part', async () => {
   expect(typesOf(await stop())).toEqual(['navigate']);
 });
 
-test('a product UI that is loaded anew hears of the recording when it shows the browser', async () => {
+test('a reloaded product UI gets the recording state when it shows the browser', async () => {
   await open('/order');
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/order` });
   await browser.ask(browserBridge.setVisible, false);

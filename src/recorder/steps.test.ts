@@ -151,7 +151,7 @@ describe('a recording stays within its size', () => {
   const big = (fields: object) =>
     ({ steps: Array.from({ length: 4 }, () => structuredClone({ type: 'click', ts: 0, url: '', ...fields })) }) as unknown as Recording;
   const text = 'x'.repeat(80_000);
-  test('surroundings go first, the least important before the others', () => {
+  test('UI context is dropped first, the least important before the rest', () => {
     const log = vi.fn();
     const { steps } = shrinkToFit(big({ ui: { interactive: text, nearby: 'n' } }), log);
     expect(steps.map(({ ui }) => ui)).toEqual(Array(4).fill({ nearby: 'n' }));
@@ -163,7 +163,7 @@ describe('a recording stays within its size', () => {
     const tooBig = shrinkToFit(big({ value: text }), () => {});
     expect([tooBig.steps.length, JSON.stringify(tooBig).length > RECORDING_BUDGET]).toEqual([4, true]);
   });
-  test('it tells the window as it was, with the zoom at the end', () => {
+  test('it records the window’s size, with the final zoom', () => {
     const steps = stepsOf(
       [0, { ...click, element: null }],
       [1, { ...click, element: on('#in', { inFrame: true, viewport: { w: 300, h: 90 } }) }],

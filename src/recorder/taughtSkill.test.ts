@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import type { RecordedStep, Recording } from '../../common/recording';
+import { skillParamFields } from '../../common/skill/parameters';
 import { compileRecording } from '../../standins/server/areas/browser/compileRecording';
 import { newPage } from '../../tests/support/page';
 import { record } from '../../tests/support/recordingPage';
@@ -101,7 +102,7 @@ afterAll(async () => {
 });
 const setup = setUpRunner();
 
-test('what was shown once is done again, in a shop that has sorted its goods anew', async () => {
+test('a demonstration is replayed in a shop that has re-sorted its goods', async () => {
   const { see, pressOn, type, key, withoutQuestions } = createHand(browser);
   await browser.browserView.navigateActiveOrNew(`${site.origin}/login`, false);
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/login`, title: '登录', intent: '买毛尖' });
@@ -161,11 +162,14 @@ test('a button hands its files to the input that it opens', async () => {
   const spec = compileRecording(recording);
   expect(spec.steps.map(({ action }) => action)).toEqual(['navigate', 'upload', 'upload']);
 
-  const filePath = join(setup.folder, '发票.pdf');
-  writeFileSync(filePath, 'x');
+  const files = ['发票.pdf', '行程单.pdf'].map(name => join(setup.folder, name));
+  for (const file of files) writeFileSync(file, 'x');
+  const fields = skillParamFields(spec);
+  expect(fields.map(({ type }) => type)).toEqual(['file', 'file']);
+  const params = Object.fromEntries(fields.map(({ name }, index) => [name, files[index]]));
   const { run, browser: other } = await setup.open('about:blank');
-  expect(await run(spec.steps, { params: { filePath } }, spec)).toMatchObject({ ok: true });
-  expect(await other.see('got.textContent')).toBe('invoice:发票.pdf;new:发票.pdf;');
+  expect(await run(spec.steps, { params }, spec)).toMatchObject({ ok: true });
+  expect(await other.see('got.textContent')).toBe('invoice:发票.pdf;new:行程单.pdf;');
 });
 
 test('dates are chosen again, in a field of the browser and in a calendar of buttons', async () => {
@@ -191,7 +195,7 @@ test('dates are chosen again, in a field of the browser and in a calendar of but
   expect(await other.see('said.textContent')).toBe('2026-08-03 8-30');
 });
 
-test('one row stands for all: the rest of the list is done the same way, on every page', async () => {
+test('a demonstration on one row is repeated for the rest of the list, on every page', async () => {
   const page = await newPage();
   const { menu, events, pressInReview } = await record(page, orders, { annotates: true });
   const choose = (label: string) => menu.getByRole('button', { name: label, exact: true }).click();

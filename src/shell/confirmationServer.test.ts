@@ -4,7 +4,7 @@ import { startConfirmServer } from './confirmationServer';
 
 const options = { mainWindow: () => undefined, log() {} };
 
-test('each action is asked about in a dialog of its own, the answer goes back to who asked, and who has gone is not asked for', async () => {
+test('each action gets its own dialog, the answer goes to its caller, and a disconnected caller gets no dialog', async () => {
   const dialogs: { question: MessageBoxOptions; press(button: number): void }[] = [];
   const { url, close } = await startConfirmServer({
     ...options,

@@ -45,7 +45,7 @@ test('a report is posted under the signed-in user and holds no secret', async ()
   expect(JSON.stringify(requests[0].events)).not.toMatch(/one|two|lisi|sign-in/);
 });
 
-test('the queue is short, without repeats, and goes out in small batches', async () => {
+test('the queue is short, has no duplicates, and is sent in small batches', async () => {
   const { telemetry, titles } = setUp();
   for (const nothing of [undefined, '', Object.assign(new Error(''), { stack: 'x' })]) telemetry.report(nothing);
   for (let n = 0; n < 51; n++) telemetry.report(`failure ${n}`);

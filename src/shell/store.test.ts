@@ -104,7 +104,7 @@ test.each([
   ['torn', '{"clientId":"abc","browserBookm'],
   ['foreign', '[1, 2]'],
   ['empty', ''],
-])('a %s file is set aside with its content, and the application goes on', (_kind, text) => {
+])('a %s file is set aside with its content, and the application continues', (_kind, text) => {
   writeFileSync(path(), text);
   const onFailure = vi.fn();
   const store = open({ onFailure });
@@ -114,7 +114,7 @@ test.each([
   expect(aside.map(name => readFileSync(join(folder, name), 'utf8'))).toEqual([text]);
 });
 
-test('when the file cannot be written, the old one stays, memory keeps the change and the reason is told', () => {
+test('when the file cannot be written, the old one stays, memory keeps the change and the reason is reported', () => {
   const onFailure = vi.fn();
   const store = open({ onFailure });
   // a folder at this path makes the write fail even for root, which ignores permissions

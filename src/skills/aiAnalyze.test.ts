@@ -3,7 +3,7 @@ import { startSite } from '../../tests/support/site';
 import { aiAnalyze } from './aiAnalyze';
 import type { RunnerServices } from './skillRun';
 
-test('the model reads the first 4000 characters, and what it says is trimmed', async () => {
+test('the model reads the first 4000 characters, and its reply is trimmed', async () => {
   let asked = '';
   const site = await startSite(request => {
     asked = `${request.method} ${request.url} ${request.headers.authorization} ${request.headers['content-length']}`;

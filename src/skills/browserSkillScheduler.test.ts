@@ -68,7 +68,7 @@ test('a schedule is due once at its time, and not at all when the computer slept
   expect(scheduler.get('late')).toMatchObject({ nextRunAt: local('2026-08-28 09:01').toISOString(), lastRunAt: '' });
 });
 
-test('a late report of an older run says nothing about the newest', () => {
+test('a late report of an older run does not change the status of the newest', () => {
   const scheduler = start();
   scheduler.setContext(signIn);
   scheduler.upsert({ skillId: 'a', cadence: 'interval', intervalHours: 1 });
@@ -81,7 +81,7 @@ test('a late report of an older run says nothing about the newest', () => {
   expect(scheduler.complete('a', 'success', second)).toMatchObject({ lastStatus: 'success', activeRunIds: [] });
 });
 
-test('schedules survive a restart, belong to their account, and go with their skill', () => {
+test('schedules survive a restart, belong to their account, and are removed with their skill', () => {
   const before = start();
   before.setContext(signIn);
   before.upsert({ skillId: 'a', cadence: 'weekly', daysOfWeek: [1, 1, 9] });

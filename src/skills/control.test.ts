@@ -63,7 +63,7 @@ test('tasks with browsers of their own run side by side, and one is stopped with
   for (const browser of browsers) browser.dispose();
 });
 
-test('a debug session stops before a step, goes on step by step and with other values', async () => {
+test('a debug session pauses before a step, and continues step by step with changed values', async () => {
   const { runner } = await setup.open(site.origin);
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const flow = spec([

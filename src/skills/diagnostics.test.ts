@@ -31,7 +31,7 @@ test.each([
   ['errors', ['console error', 'network 404']],
   ['all', ['console error', 'console warning', 'network 200', 'network 404']],
   ['off', []],
-])('a step tells what its page reported while it ran: %s', async (technicalLogPolicy, kept) => {
+])('a step records what its page reported while it ran: %s', async (technicalLogPolicy, kept) => {
   const { browser, run } = await setup.open(site.origin, { observeRequests });
   // The browser itself writes a line about the missing page.
   const busy = `console.warn('w'); Promise.all(['/good', '/gone?token=1'].map(path => fetch(path).then(answer => answer.text()))).length`;

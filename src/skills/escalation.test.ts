@@ -41,7 +41,7 @@ const lost: BrowserSkillStep = {
 };
 const secret = { params: { pin: 'geheim' }, meta: { paramDefinitions: { pin: { secret: true } } }, notes: '先登录' };
 
-test.concurrent('a step that finds nothing is done by the agent, which gets the value that nobody else sees', async () => {
+test.concurrent('a step that finds nothing is done by the agent, which alone gets the secret value', async () => {
   const { agent, tasks } = scripted();
   const { run, events } = await setup.open(site.origin, { createAgent: () => agent });
   const result = await run([lost], {}, secret);

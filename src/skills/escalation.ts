@@ -46,7 +46,7 @@ interface EscalationTask {
   recoveryKind: 'locator' | 'execution';
   recoveryError: string;
 }
-export interface Takeover extends Recovery {
+interface Takeover extends Recovery {
   ok: boolean;
   error?: string;
 }

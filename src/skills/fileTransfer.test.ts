@@ -34,7 +34,7 @@ const open = async (path: string) => {
   return window.webContents;
 };
 
-test('a file of the server reaches the field that the hint tells of', async () => {
+test('a file from the server reaches the field that the hint describes', async () => {
   const webContents = await open('/form');
   const fileUrl = `${site.origin}/files/${encodeURIComponent('合同.docx')}`;
   expect(await uploadFileToActiveBrowserPage({ webContents, fileUrl, hint: '合同' })).toBe('已把文件「合同.docx」填入网页上传框');

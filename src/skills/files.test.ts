@@ -32,7 +32,7 @@ function makeFiles(name: string, files: string[]): string {
   return folder;
 }
 
-test('files reach the field that is meant, also in a frame', async () => {
+test('files reach the intended field, including in a frame', async () => {
   const folder = makeFiles('附件', ['文件10.xlsx', '文件2.XLSX', '说明.txt']);
   const { run, browser } = await setup.open(`${site.origin}/upload`);
   const title = () => browser.see('document.title');

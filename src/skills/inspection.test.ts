@@ -34,7 +34,7 @@ const flow = (): BrowserSkillSpec => ({
   ],
 });
 
-test('locators are looked for without touching the page, on one page or along the way, or while the skill really runs', async () => {
+test('locators are checked without touching the page, on one page or across navigations, or during a real run', async () => {
   const { runner, browser } = await setup.open(site.origin);
   const { probeWorkflow } = createInspection({
     main: runner.main,

@@ -100,144 +100,12 @@ interface Deps {
 }
 
 /** Checks before a run whether each step's locators still find exactly one element. */
-export function createInspection({ main, browser, records, log }: Deps) {
-  function currentPage(): WebContents {
-    const page = browser.getActiveWebContents();
-    if (!page) throw new Error('没有可用于元素检查的浏览器页面');
-    return page;
-  }
-
-  async function probeStepOnCurrentPage(step: BrowserSkillStep): Promise<StepProbe> {
-    const page = currentPage();
-    const probes: LocatorEntry[] = [];
-    for (const { part, locator } of locatorsForProbe(step)) {
-      const answer = await runOp(page, { kind: 'probe', locator });
-      const found = answer.status === 'ok' ? answer : { count: 0, url: '', matches: [] };
-      probes.push({
-        part,
-        locator,
-        count: found.count,
-        status: statusOf(found.count),
-        url: found.url || page.getURL(),
-        matches: found.matches,
-      });
-    }
-    return toStepProbe(step, page.getURL(), probes);
-  }
-
-  async function probeBeforeStep(step: BrowserSkillStep, run: SkillRun): Promise<StepProbe> {
-    const deadline = Date.now() + arrivalMs;
-    for (;;) {
-      const probe = await probeStepOnCurrentPage(step);
-      if (probe.status !== 'miss' || Date.now() >= deadline) return probe;
-      await run.waitDuration(250);
-    }
-  }
-
-  async function probeStepOffline(step: BrowserSkillStep, snapshots: DomSnapshotFile[]): Promise<StepProbe> {
-    const page = currentPage();
-    const parts = locatorsForProbe(step);
-    const { frames } = snapshots.find(({ stepId }) => stepId === step.id) ?? snapshots.at(-1)!;
-    const found: OfflineMatch[][] =
-      parts.length > 0
-        ? await callInPage(page, pageCall('probeOffline', { frames, locators: parts.map(({ locator }) => locator) } satisfies OfflineProbe))
-        : [];
-    const url = page.getURL();
-    const probes = parts.map((part, place): LocatorEntry => {
-      const matches = found[place];
-      return { ...part, count: matches.length, status: statusOf(matches.length), url, matches };
-    });
-    return toStepProbe(step, url, probes);
-  }
-
-  function loadOfflineSnapshots(localRunId: string): DomSnapshotFile[] {
-    const record = records.listLocalRuns({ localRunId, limit: 1 })[0];
-    if (!record) throw new Error('没有找到指定的本地执行记录');
-    const snapshots = collectDomSnapshotReferences((record.runTrace as TraceEntry[]) ?? []).flatMap(({ localPath }) => {
-      try {
-        return [JSON.parse(gunzipSync(readFileSync(localPath)).toString('utf8')) as DomSnapshotFile];
-      } catch (error) {
-        log(`读取页面结构快照失败：${(error as Error).message}`);
-        return [];
-      }
-    });
-    if (snapshots.length === 0) throw new Error('该次执行没有可用的页面结构快照');
-    return snapshots;
-  }
-
-  async function followNavigation(step: BrowserSkillStep): Promise<StepProbe> {
-    const url = String(step.url).trim();
-    const described = { ...about(step), intent: progressIntent(step) };
-    try {
-      await browser.navigateActiveOrNew(url, false);
-      const page = currentPage();
-      const deadline = Date.now() + 15_000;
-      while (page.isLoading() && Date.now() < deadline) await new Promise(done => setTimeout(done, 100));
-      return { ...described, status: 'navigated', url: page.getURL() };
-    } catch (error) {
-      return { ...described, status: 'error', url, error: (error as Error).message };
-    }
-  }
-
-  /** Checks every step in list order, without acting on the page. */
-  async function readOnly(spec: BrowserSkillSpec, { navigatePages, offlineRunId }: ProbeOptions): Promise<StepProbe[]> {
-    const snapshots = offlineRunId ? loadOfflineSnapshots(offlineRunId) : undefined;
-    const steps: StepProbe[] = [];
-    for (const step of spec.steps) {
-      if (!step) continue;
-      const notApplicable = (reason: string): StepProbe => ({
-        ...about(step),
-        intent: progressIntent(step),
-        status: 'not-applicable',
-        reason,
-      });
-      if (step.enabled === false) steps.push({ ...about(step), status: 'skipped', reason: 'disabled' });
-      else if (step.action === 'navigate') {
-        if (snapshots) steps.push(notApplicable('离线快照不执行导航'));
-        else if (!navigatePages) steps.push(notApplicable('未启用跨页面探测'));
-        else if (!String(step.url ?? '').trim()) steps.push(notApplicable('没有网址'));
-        else steps.push(await followNavigation(step));
-      } else {
-        try {
-          steps.push(await (snapshots ? probeStepOffline(step, snapshots) : probeStepOnCurrentPage(step)));
-        } catch (error) {
-          const { message } = error as Error;
-          steps.push({ ...about(step), intent: progressIntent(step), status: 'error', error: message, locators: locatorsForProbe(step) });
-        }
-      }
-    }
-    return steps;
-  }
-
-  /** Replays the skill, continuing after failed steps and never handing them to the web agent. */
-  async function live(spec: BrowserSkillSpec, { onProgress }: ProbeOptions) {
-    const steps: StepProbe[] = [];
-    const tolerant: BrowserSkillSpec = {
-      ...spec,
-      meta: { ...spec.meta, name: `元素检查 · ${spec.meta?.name || '浏览器技能'}` },
-      steps: spec.steps.map(step => (step && typeof step === 'object' ? { ...step, failurePolicy: 'continue' } : step)),
-    };
-    const result: SkillRunResult = JSON.parse(
-      await main.run(tolerant, {
-        captureSnapshots: false,
-        domSnapshotPolicy: 'off',
-        onProgress,
-        async inspectStep(step, run) {
-          try {
-            steps.push(await probeBeforeStep(step, run));
-          } catch (error) {
-            steps.push({ ...about(step), intent: progressIntent(step), status: 'error', error: (error as Error).message });
-          }
-        },
-      }),
-    );
-    return { steps, execution: { status: result.status ?? '', error: result.error ?? '' } };
-  }
-
+export function createInspection(deps: Deps) {
+  const { browser } = deps;
   return {
     async probeWorkflow(spec: BrowserSkillSpec, options: ProbeOptions = {}): Promise<WorkflowProbeReport> {
       if (!Array.isArray(spec?.steps)) throw new Error(invalidSpec);
-      currentPage();
+      currentPage(browser);
       const { offlineRunId = '', navigatePages } = options;
       const report = (steps: StepProbe[]) => {
         const summary: Record<string, number> = {};
@@ -246,14 +114,148 @@ export function createInspection({ main, browser, records, log }: Deps) {
         return { url, checkedAt: new Date().toISOString(), summary, steps };
       };
       if (options.executeSteps === true && !offlineRunId) {
-        const { steps, execution } = await live(spec, options);
+        const { steps, execution } = await probeLive(deps, spec, options);
         return { mode: 'live-step-by-step', ...report(steps), execution };
       }
-      const steps = await readOnly(spec, options);
+      const steps = await probeReadOnly(deps, spec, options);
       const mode = offlineRunId ? 'offline-dom-snapshot' : navigatePages ? 'read-only-navigate-pages' : 'read-only-current-page';
       return { mode, offlineRunId, ...report(steps) };
     },
   };
+}
+
+function currentPage(browser: BrowserViewFacade): WebContents {
+  const page = browser.getActiveWebContents();
+  if (!page) throw new Error('没有可用于元素检查的浏览器页面');
+  return page;
+}
+
+async function probeStepOnCurrentPage(browser: BrowserViewFacade, step: BrowserSkillStep): Promise<StepProbe> {
+  const page = currentPage(browser);
+  const probes: LocatorEntry[] = [];
+  for (const { part, locator } of locatorsForProbe(step)) {
+    const answer = await runOp(page, { kind: 'probe', locator });
+    const found = answer.status === 'ok' ? answer : { count: 0, url: '', matches: [] };
+    probes.push({
+      part,
+      locator,
+      count: found.count,
+      status: statusOf(found.count),
+      url: found.url || page.getURL(),
+      matches: found.matches,
+    });
+  }
+  return toStepProbe(step, page.getURL(), probes);
+}
+
+async function probeBeforeStep(browser: BrowserViewFacade, step: BrowserSkillStep, run: SkillRun): Promise<StepProbe> {
+  const deadline = Date.now() + arrivalMs;
+  for (;;) {
+    const probe = await probeStepOnCurrentPage(browser, step);
+    if (probe.status !== 'miss' || Date.now() >= deadline) return probe;
+    await run.waitDuration(250);
+  }
+}
+
+async function probeStepOffline(browser: BrowserViewFacade, step: BrowserSkillStep, snapshots: DomSnapshotFile[]): Promise<StepProbe> {
+  const page = currentPage(browser);
+  const parts = locatorsForProbe(step);
+  const { frames } = snapshots.find(({ stepId }) => stepId === step.id) ?? snapshots.at(-1)!;
+  const found: OfflineMatch[][] =
+    parts.length > 0
+      ? await callInPage(page, pageCall('probeOffline', { frames, locators: parts.map(({ locator }) => locator) } satisfies OfflineProbe))
+      : [];
+  const url = page.getURL();
+  const probes = parts.map((part, place): LocatorEntry => {
+    const matches = found[place];
+    return { ...part, count: matches.length, status: statusOf(matches.length), url, matches };
+  });
+  return toStepProbe(step, url, probes);
+}
+
+function loadOfflineSnapshots({ records, log }: Deps, localRunId: string): DomSnapshotFile[] {
+  const record = records.listLocalRuns({ localRunId, limit: 1 })[0];
+  if (!record) throw new Error('没有找到指定的本地执行记录');
+  const snapshots = collectDomSnapshotReferences((record.runTrace as TraceEntry[]) ?? []).flatMap(({ localPath }) => {
+    try {
+      return [JSON.parse(gunzipSync(readFileSync(localPath)).toString('utf8')) as DomSnapshotFile];
+    } catch (error) {
+      log(`读取页面结构快照失败：${(error as Error).message}`);
+      return [];
+    }
+  });
+  if (snapshots.length === 0) throw new Error('该次执行没有可用的页面结构快照');
+  return snapshots;
+}
+
+async function followNavigation(browser: BrowserViewFacade, step: BrowserSkillStep): Promise<StepProbe> {
+  const url = String(step.url).trim();
+  const described = { ...about(step), intent: progressIntent(step) };
+  try {
+    await browser.navigateActiveOrNew(url, false);
+    const page = currentPage(browser);
+    const deadline = Date.now() + 15_000;
+    while (page.isLoading() && Date.now() < deadline) await new Promise(done => setTimeout(done, 100));
+    return { ...described, status: 'navigated', url: page.getURL() };
+  } catch (error) {
+    return { ...described, status: 'error', url, error: (error as Error).message };
+  }
+}
+
+/** Checks every step in list order, without acting on the page. */
+async function probeReadOnly(deps: Deps, spec: BrowserSkillSpec, { navigatePages, offlineRunId }: ProbeOptions): Promise<StepProbe[]> {
+  const { browser } = deps;
+  const snapshots = offlineRunId ? loadOfflineSnapshots(deps, offlineRunId) : undefined;
+  const steps: StepProbe[] = [];
+  for (const step of spec.steps) {
+    if (!step) continue;
+    const notApplicable = (reason: string): StepProbe => ({
+      ...about(step),
+      intent: progressIntent(step),
+      status: 'not-applicable',
+      reason,
+    });
+    if (step.enabled === false) steps.push({ ...about(step), status: 'skipped', reason: 'disabled' });
+    else if (step.action === 'navigate') {
+      if (snapshots) steps.push(notApplicable('离线快照不执行导航'));
+      else if (!navigatePages) steps.push(notApplicable('未启用跨页面探测'));
+      else if (!String(step.url ?? '').trim()) steps.push(notApplicable('没有网址'));
+      else steps.push(await followNavigation(browser, step));
+    } else {
+      try {
+        steps.push(await (snapshots ? probeStepOffline(browser, step, snapshots) : probeStepOnCurrentPage(browser, step)));
+      } catch (error) {
+        const { message } = error as Error;
+        steps.push({ ...about(step), intent: progressIntent(step), status: 'error', error: message, locators: locatorsForProbe(step) });
+      }
+    }
+  }
+  return steps;
+}
+
+/** Replays the skill, continuing after failed steps and never handing them to the web agent. */
+async function probeLive({ main, browser }: Deps, spec: BrowserSkillSpec, { onProgress }: ProbeOptions) {
+  const steps: StepProbe[] = [];
+  const tolerant: BrowserSkillSpec = {
+    ...spec,
+    meta: { ...spec.meta, name: `元素检查 · ${spec.meta?.name || '浏览器技能'}` },
+    steps: spec.steps.map(step => (step && typeof step === 'object' ? { ...step, failurePolicy: 'continue' } : step)),
+  };
+  const result: SkillRunResult = JSON.parse(
+    await main.run(tolerant, {
+      captureSnapshots: false,
+      domSnapshotPolicy: 'off',
+      onProgress,
+      async inspectStep(step, run) {
+        try {
+          steps.push(await probeBeforeStep(browser, step, run));
+        } catch (error) {
+          steps.push({ ...about(step), intent: progressIntent(step), status: 'error', error: (error as Error).message });
+        }
+      },
+    }),
+  );
+  return { steps, execution: { status: result.status ?? '', error: result.error ?? '' } };
 }
 
 /** The DOM snapshots in a run's trace, each with its step. */

@@ -13,7 +13,7 @@ test.each<[Partial<BrowserSkillStep>, string]>([
   [{ action: 'forEach', intent: '遍历「订单」所在列表' }, '批量操作「订单」所在列表'],
   [{ action: 'click', locator: { text: '长'.repeat(60) } }, `点击「${'长'.repeat(48)}」`],
   [{ action: 'check' }, 'check'],
-])('a step is told in words: %o', (step, words) => expect(progressIntent({ id: 's', action: 'click', ...step })).toBe(words));
+])('a step gets a readable description: %o', (step, words) => expect(progressIntent({ id: 's', action: 'click', ...step })).toBe(words));
 
 test.each<[unknown, string, unknown, boolean]>([
   [5, 'greaterThan', '3', true],

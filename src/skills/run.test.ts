@@ -48,7 +48,7 @@ beforeAll(async () => {
 afterAll(() => site.close());
 const setup = setUpRunner();
 
-test.concurrent('a recorded form is filled in and sent, and every step is told', async () => {
+test.concurrent('a recorded form is filled in and sent, and every step is reported', async () => {
   const { run, browser, stages } = await setup.open('about:blank');
   const result = await run(
     [
@@ -112,7 +112,7 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, Record<string, 
   expect(await browser.see('document.title')).not.toBe('clicked');
 });
 
-test.concurrent('a page that did not come is named where its target is missing', async () => {
+test.concurrent('a page that failed to load is given as the reason for a missing target', async () => {
   const { run, browser } = await setup.open(`${site.origin}/twins`);
   await browser.see(pageCall('showLoadFailure', { url: site.origin, reason: 'ERR_TIMED_OUT' }));
   const { error } = await run([{ id: 'save', action: 'click', locator: { text: '保存' }, waitForMs: 1000 }]);
@@ -227,7 +227,7 @@ test.concurrent('the secret of a batch row stays hidden in the rows after it', a
   expect(JSON.stringify([events, result])).not.toContain('hunter-');
 });
 
-test.concurrent('what is not needed is skipped, and says why', async () => {
+test.concurrent('an unnecessary step is skipped, with the reason', async () => {
   const { run, browser } = await setup.open(`${site.origin}/form`);
   const lock = vi.spyOn(browser.facade, 'lockFitWidth');
   const box = { css: '#agree', toggle: true };

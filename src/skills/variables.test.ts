@@ -18,7 +18,7 @@ test('a step is filled in but for its names and code', () => {
   expect(resolveStepInputs(step, vars)).toEqual({ ...step, locator: { text: '甲', id: '{{name}}' } });
 });
 
-test('parameters are typed, and refused with a sentence', () => {
+test('parameters are typed, and invalid ones are refused with a message', () => {
   const spec = (type: string, required = false) => ({
     steps: [],
     params: { p: 'x' },

@@ -98,7 +98,7 @@ test('pictures are read from the application and its own captures, and from nowh
   await expect(unconfigured.call('understand_image', { paths: ['design.png'] })).rejects.toThrow('平台未配置识图模型');
 });
 
-test('a generated picture needs the user’s consent, and comes into the application', async () => {
+test('a generated picture needs the user’s consent, and is saved in the application', async () => {
   const { call } = await openMedia();
   await expect(call('generate_image', { userConfirmed: false, prompt: '封面' })).rejects.toThrow('必须先得到用户明确同意');
   await expect(call('generate_image', { userConfirmed: true, prompt: '封面', count: 5 })).rejects.toThrow('Input validation error');
@@ -127,7 +127,7 @@ test('a generated picture needs the user’s consent, and comes into the applica
   await expect(homeless.call('understand_image', { paths: ['a.png'] })).rejects.toThrow('当前任务没有工作目录，无法读取本地图片');
 });
 
-test('a page is captured as it is shown or in another size, and its own size comes back', async () => {
+test('a page is captured as shown or at another size, and its own size is restored', async () => {
   writeFileSync(join(project, 'package.json'), '{"version":"2.1.0"}');
   const { call } = await openMedia();
   expect(await call('capture_web_page', { path: '/', saveDir: 'docs' })).toMatchObject({

@@ -15,7 +15,7 @@ beforeAll(async () => {
 });
 afterAll(() => site.close());
 
-test('a refused window sends no request, and its opener goes on', async () => {
+test('a refused window sends no request, and its opener keeps working', async () => {
   const window = new BrowserWindow({ show: false });
   const opened: string[] = [];
   window.webContents.setWindowOpenHandler(({ url }) => {
@@ -50,7 +50,7 @@ test('an allowed window is one of the application, with the options given', asyn
   window.destroy();
 });
 
-test('will-navigate can keep a page where it is, and the application still goes where it wants', async () => {
+test('will-navigate can block a page’s navigation, but not the application’s', async () => {
   const window = new BrowserWindow({ show: false });
   const asked: string[] = [];
   window.webContents.on('will-navigate', (event, url) => {

@@ -119,7 +119,7 @@ test('zoom enlarges the page, and its picture keeps the size of the window', asy
   window.webContents.setZoomFactor(1);
 });
 
-test('history is known when the page tells of a navigation', async () => {
+test('the history is up to date when the page reports a navigation', async () => {
   const { webContents } = window;
   const seen: [string, boolean, boolean][] = [];
   webContents.on('did-navigate', (_event, url) => {

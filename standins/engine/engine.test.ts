@@ -133,7 +133,7 @@ test('the model works with its own tools and those of tool servers, within what 
   expect(events.at(-1)).toEqual({ type: 'end', sessionId: 's1', stopReason: 'end_turn' });
 });
 
-test('a session goes on under its id, and only under the sandbox it began with', async () => {
+test('a session resumes under its id, and only with the sandbox it began with', async () => {
   script = ['第一次', '第二次'];
   await zaru('--session-id', 's1');
   await zaru('-r', 's1');
@@ -150,14 +150,14 @@ test('a sub-agent works in the background, and its story is in the session file'
   expect(JSON.parse(updates[0]).params.update).toMatchObject({ sessionUpdate: 'subagent_spawned', description: '查资料' });
 });
 
-test('the turn limit ends the run, told on the output and in the session file', async () => {
+test('the turn limit ends the run, and is reported on the output and in the session file', async () => {
   script = [[{ name: 'list_dir', input: {} }]];
   const { events } = await zaru('--session-id', 's1', '--max-turns', '2');
   expect(asked.length).toBe(2);
   expect(events.slice(-2)).toEqual([{ type: 'max_turns_reached' }, { type: 'end', sessionId: 's1', stopReason: 'max_turn_requests' }]);
 });
 
-test('a refusing server fails the run with its words', async () => {
+test('a refusing server fails the run with its message', async () => {
   script = [''];
   const config = join(folder, '.zaru/config.toml');
   writeFileSync(config, readFileSync(config, 'utf8').replace('MODEL_KEY', 'NO_KEY'));

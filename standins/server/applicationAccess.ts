@@ -1,7 +1,14 @@
 import type { ApplicationAccess, ApplicationMember } from '../../common/api/contract';
 import { type Caller, company } from './company';
+import { staffSeeds } from './companySeed';
 import { type Call, Refusal, type ServerKit } from './kit';
 import { teamRecords } from './teamRecords';
+
+interface AccessOptions {
+  openUntilFirstMember?: boolean;
+  /** The menus that people of the seeded company start with, by their name. */
+  seededGrants?: Record<string, readonly string[]>;
+}
 
 /**
  * Access to one application of a team: managers get every menu, others the menus granted to them. With `openUntilFirstMember`, everybody
@@ -12,10 +19,20 @@ export function applicationAccess(
   name: string,
   title: string,
   menuKeys: readonly string[],
-  { openUntilFirstMember = false } = {},
+  { openUntilFirstMember = false, seededGrants = {} }: AccessOptions = {},
 ) {
   const people = company(kit);
-  const members = teamRecords<ApplicationMember>(kit, `${name}-members`, '使用成员');
+  const members = teamRecords<ApplicationMember>(kit, `${name}-members`, '使用成员', {
+    seed: () =>
+      staffSeeds
+        .filter(person => person.name in seededGrants)
+        .map(({ name, number }) => ({
+          id: `grant-${number}`,
+          userId: `user-${number}`,
+          displayName: name,
+          menuKeys: [...seededGrants[name]],
+        })),
+  });
 
   function accessOf({ team, user, isManager }: Caller): ApplicationAccess {
     if (isManager) return { allowed: true, manageable: true, menuKeys: [...menuKeys] };

@@ -57,7 +57,7 @@ describe('sign-in', () => {
     await expect(auth.pollScanLogin(scanLogin.id)).rejects.toEqual(refusal(404, 'NOT_FOUND'));
   });
 
-  test('neither passwords nor tokens stand in the records', async () => {
+  test('neither passwords nor tokens are stored in the records', async () => {
     const server = await openServer();
     const session = await server.as().auth.register({ account: '13911112222', password: 'my-own-secret' });
     server.kit.records.flush();

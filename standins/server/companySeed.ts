@@ -1,4 +1,5 @@
 import type { EmploymentStatus } from '../../common/api/hr/employees';
+import { beijingDay } from './beijingDay';
 
 // A tea company with shops, an online business and a small second team. One line per person: name, position, department, level, then any
 // special attributes.
@@ -19,14 +20,14 @@ const staff = `
 唐心怡 电商运营经理 电商运营部 M3 account
 陈思雨 电商运营专员 电商运营部 P4 account
 方佳宁 直播运营 电商运营部 P4 account
-郭子航 投放专员 电商运营部 P4
+郭子航 投放专员 电商运营部 P4 new
 叶知秋 品牌设计师 品牌设计部 P5 account
 宋雨桐 平面设计师 品牌设计部 P4 account
 马小军 门店管理经理 门店管理部 M3 account
 黄丽娟 西湖店店长 门店管理部 M1 account
 梁宇 滨江店店长 门店管理部 M1 account
 曾晓梅 客服主管 客户服务部 M2 account
-彭丽 客服专员 客户服务部 P3
+彭丽 客服专员 客户服务部 P3 new
 丁文静 人力资源经理 人力资源部 M3 account=admin
 潘晓彤 人事专员 人力资源部 P4 account
 谢慧敏 财务经理 财务部 M3 account
@@ -71,6 +72,13 @@ export const departmentSeeds = words(organisation).map(([name, parent, duty], in
   duty,
 }));
 
+/** The owner founded the company; interns and new employees joined about three months ago. */
+function hireDateOf(number: number, marks: string[]): string {
+  if (marks.includes('account=owner')) return '2016-05-18';
+  if (marks.includes('intern') || marks.includes('new')) return beijingDay(Date.now() - 95 * 86_400_000);
+  return `${2019 + (number % 7)}-${String((number % 12) + 1).padStart(2, '0')}-01`;
+}
+
 export const staffSeeds = words(staff).map(([name, position, department, level, ...marks], index) => {
   const account = marks.find(mark => mark.startsWith('account'));
   const employmentStatus: EmploymentStatus = marks.includes('intern') ? 'intern' : marks.includes('resigned') ? 'resigned' : 'active';
@@ -81,10 +89,24 @@ export const staffSeeds = words(staff).map(([name, position, department, level, 
     department: department === '-' ? undefined : department,
     level,
     employmentStatus,
+    hiredAt: hireDateOf(index + 1, marks),
     /** Most employees also have an account in the team; a few are only in the archive. */
     account: account && { mark: account.split('=')[1] },
   };
 });
+
+/** Somebody outside the company who uses the product alone. */
+export const personalSeed = { userId: 'user-personal', teamId: 'team-personal', name: '顾念', phone: '13700000001' };
+
+/** The firms that appear in more than one application: in contracts, orders and the books. */
+export const tradePartners = {
+  teaGrower: '杭州梅家坞茶叶专业合作社',
+  packagingMaker: '苏州锦礼包装制品有限公司',
+  carrier: '浙江顺捷冷链物流有限公司',
+  landlord: '杭州湖滨商业管理有限公司',
+  hotel: '西子大酒店',
+  supermarket: '万家福连锁超市',
+};
 
 export const teamSeeds = [
   { id: 'team-qinglan', name: '杭州青岚茶业有限公司' },

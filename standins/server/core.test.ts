@@ -44,7 +44,7 @@ describe('files', () => {
   });
 });
 
-test('documents are read, whatever their kind, and a broken one is no failure', () => {
+test('documents of every kind are read, and a broken one is not an error', () => {
   const book = utils.book_new();
   utils.book_append_sheet(
     book,
@@ -131,7 +131,7 @@ test('an old version is refused, a repeated request works once, and events arriv
   expect(await (await fetch(`${origin}/api/tea/watch`)).text()).toBe('data: {"number":1}\n\ndata: {"number":2}\n\n');
 });
 
-test('jobs end by themselves, also over a restart, and fail when told to', async () => {
+test('jobs end by themselves, even across a restart, and fail on request', async () => {
   const seen: string[] = [];
   const brewing: Area = kit =>
     jobs(kit).kind('brew', {

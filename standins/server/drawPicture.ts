@@ -39,6 +39,7 @@ export function drawPicture({ width, height, caption, variant = 0, moment = 0.6,
   paper.fillStyle = 'white';
   paper.font = `${Math.max(1, Math.round(short / 16))}px "Noto Sans CJK SC", sans-serif`;
   paper.textAlign = 'center';
-  paper.fillText(caption.slice(0, 14), width / 2, height * 0.93);
+  // Above the bottom edge, where screens lay their own labels and buttons over a picture.
+  paper.fillText(caption.slice(0, 14), width / 2, height * 0.72);
   return canvas;
 }

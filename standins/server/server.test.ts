@@ -18,7 +18,7 @@ const notes: Area = kit => {
   });
 };
 
-test('records are there again after a restart, and refusals tell why', async () => {
+test('records survive a restart, and refusals give a reason', async () => {
   const data = mkdtempSync(join(tmpdir(), 'server-'));
   const first = await startServer({ data, port: 0, areas: [notes] });
   await fetch(`${first.origin}/notes`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"text":"你好"}' });

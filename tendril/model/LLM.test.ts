@@ -156,7 +156,7 @@ test('a stop ends the wait for a model that does not answer, and a late one coun
   });
 });
 
-test('the request carries the forced tool, the key only when there is one, and the host has the last word', async () => {
+test('the request carries the forced tool, and the key only if there is one; the host can override it', async () => {
   const reply = json(call('AgentOutput', '{"action": {"wait": {}}}'));
   const { customFetch } = await ask(reply, { model: 'qwen3.5-plus' });
   const [url, init] = customFetch.mock.calls[0]!;

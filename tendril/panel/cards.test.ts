@@ -47,7 +47,7 @@ test.each<[string, AgentHistoryEntry, object[]]>([
   expect(cardsOf(entry, i18n)).toEqual(cards);
 });
 
-test('texts come in a language that exists, and what is missing shows itself', () => {
+test('texts use an available language, and a missing one shows its key', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const english = new I18n('fr-FR');
   expect([english.getLanguage(), english.t('ui.panel.ready')]).toEqual(['en-US', 'Ready']);

@@ -35,7 +35,9 @@ export function tourOf(page: Page) {
   const main = page.getByRole('main');
   const shown = (selector: string) => main.locator(selector).filter({ visible: true });
   const dialogs = page.locator('[role=dialog]').filter({ visible: true });
-  const modules = shown('nav:is([data-workspace-subnav], [data-application-module-navigation], [data-center-section-nav]) button:enabled');
+  const modules = shown(
+    'nav:is([data-workspace-subnav], [data-application-module-navigation], [data-center-section-nav]) button:enabled, nav [data-workspace-view]',
+  );
   const tabs = shown('[role=tablist]:not([aria-label^="AI 应用"]) [role=tab]:enabled');
 
   /** A guide or notice that a page opens by itself is left by Escape, or else by its last button. */

@@ -16,7 +16,7 @@ export interface EnterprisePersonnel {
   id: string;
   name: string;
   position: string;
-  /** Absent counts as in office. */
+  /** Treated as true when absent. */
   isCurrent?: boolean;
   remark: string;
 }

@@ -9,7 +9,7 @@ export interface ArchiveSubject {
   isPrimary: boolean;
 }
 
-/** The fields of a profile. All are texts, and recognition may fill each of them. */
+/** The fields of a profile. All are strings, and recognition may fill any of them. */
 export const archiveProfileLabels = {
   name: '企业名称',
   shortName: '企业简称',

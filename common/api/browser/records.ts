@@ -140,6 +140,8 @@ export interface BrowserRunCard {
   currentStep?: number;
   totalSteps?: number;
   outcomeNote?: string;
+  /** The user has paused the running run. */
+  paused?: boolean;
   /** The web agent has taken over a step. */
   tendrilActive?: boolean;
   tendrilStepId?: string;

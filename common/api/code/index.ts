@@ -261,8 +261,8 @@ export const codeTable = {
   deployCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/deploy')
     .takes<CodeDeployment>()
     .returns<{ release: CodeRelease; deploymentStarted: boolean }>(),
-  rollbackCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/rollback')
-    .takes<undefined>()
+  rollbackCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/rollback', (releaseId: string) => ({ path: { releaseId } }))
+    .keyed()
     .returns<{ release: CodeRelease }>(),
 
   listCodeTemplates: operation('GET /api/enterprise/code/templates')

@@ -1,6 +1,6 @@
 import { operation } from '../contract';
 
-/** The kind decides where a notice leads. */
+/** The kind decides which page a notice opens. */
 export interface ServerNotice {
   id: string;
   type: string;
@@ -26,7 +26,7 @@ export interface NoticeTarget {
   settingsSection?: string;
 }
 
-/** What a notice without a team knows about its target. */
+/** The target details of a notice that carries no team. */
 export interface NoticeContext {
   notificationId?: string;
   section: NoticeTarget['section'];

@@ -74,7 +74,7 @@ export interface TaskUpdateFeedback {
 export interface TaskUpdate {
   id: string;
   userId: string;
-  /** Markdown; the attachments stand in it where they were inserted. */
+  /** Markdown; attachments appear as links where they were inserted. */
   content: string;
   attachments: TaskAttachment[];
   updateType: 'progress' | 'comment' | 'completion_summary';
@@ -128,7 +128,7 @@ export interface CollaborationGroup extends CollaborationGroupFields {
   sortOrder: number;
 }
 
-/** Where a paged answer of this area stands. */
+/** The paging fields of this area's list responses. */
 export interface CollaborationPage {
   page: number;
   hasMore: boolean;

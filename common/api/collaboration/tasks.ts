@@ -25,7 +25,7 @@ export interface TaskView {
 /** `root` also lists sub-tasks whose parent is not among the tasks of this view and filter. */
 export type TaskListQuery = TaskFilter & TaskView & PageQuery & { parentTaskId?: string };
 
-/** Entries that say nothing (empty, zero, false, absent) are not sent. */
+/** Empty values (empty string, zero, false, undefined) are not sent. */
 const telling = <Filters extends object>(filters?: Filters) => ({
   query: Object.fromEntries(Object.entries(filters ?? {}).filter(([, value]) => value)) as Filters,
 });

@@ -3,7 +3,7 @@ import { type ApplicationAccess, type ApplicationMember, operation, type PageQue
 /** Where the finance service lives below the server origin. */
 export const financeBase = '/api/enterprise/finance';
 
-/** Every answer of the finance service: one record, report or list in `data`; some lists come in `list`. */
+/** Every response of the finance service: one record, report or list in `data`; some lists come in `list`. */
 export interface FinanceEnvelope<Data> {
   data: Data;
   total?: number;
@@ -263,7 +263,7 @@ export interface AdvancePayment extends FinanceDocument {
   businessNo: string;
 }
 
-/** Takes a part or all of a document's open amount and books the money. */
+/** Settles part or all of a document's open amount and books the cash entry. */
 export interface SettlementBody {
   sourceType: 'accrual' | 'advance';
   sourceId: number;

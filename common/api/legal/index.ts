@@ -15,7 +15,7 @@ interface LegalRecord {
   ownerName: string;
   attachments: LegalAttachment[];
   description: string;
-  /** Counts the changes; it goes back with an update, so that nobody's newer change is overwritten unseen. */
+  /** Revision number. An update sends it back, so that the server can refuse to overwrite a newer change. */
   version?: number;
 }
 
@@ -176,7 +176,7 @@ export type ContractReviewStreamEvent =
 
 export type LegalMenuKey = 'contract-review' | 'contracts' | 'intellectual-properties' | 'litigations';
 
-/** A contract's way: the statuses that a quick change offers. */
+/** Each contract status with the statuses that the quick menu offers next. */
 export const legalContractStatuses: Record<string, { label: string; next: string[] }> = {
   DRAFT: { label: '草稿', next: ['REVIEWING', 'TERMINATED'] },
   REVIEWING: { label: '审核中', next: ['SIGNING', 'DRAFT', 'TERMINATED'] },

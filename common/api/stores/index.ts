@@ -6,7 +6,7 @@ export type StoreStatus = 'open' | 'paused' | 'closed';
 export interface StoreBalanceRequirement {
   code: string;
   label: string;
-  /** `sufficient`, `insufficient`, or another value while nobody knows. */
+  /** `sufficient`, `insufficient`, or any other value when the balance is unknown. */
   status?: string;
   balanceAmount?: number;
   requiredAmount?: number;

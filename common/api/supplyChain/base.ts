@@ -11,6 +11,6 @@ export interface OneItem<Item> {
   item: Item;
 }
 
-/** The packing of an action without content: it sends the empty object, never an empty body. */
+/** Request packing for an action without content: sends `{}`, never an empty body. */
 export const withoutContent = (id: string) => ({ path: { id }, body: {} });
 export const withReason = (id: string, reason: string) => ({ path: { id }, body: { reason } });

@@ -7,7 +7,7 @@ export type SupplyChainBrand = Brand;
 
 interface MasterBase {
   id: string;
-  /** Counts the changes; an update that names an older one is refused. */
+  /** Revision number; an update with an older one is refused. */
   version: number;
   status: 'ACTIVE' | 'INACTIVE';
   remark: string;
@@ -170,7 +170,7 @@ export interface MasterQuery extends ListQuery {
   objectType?: string;
 }
 
-/** The short lists, whole. */
+/** The complete lists of warehouses, brands and groups. */
 export interface SupplyChainOptions {
   warehouses: Warehouse[];
   brands: SupplyChainBrand[];

@@ -66,7 +66,7 @@ export interface PurchaseOrder {
   expectedDate: string;
   remark: string;
   closeReason: string;
-  /** With tax, for what has come and is still to come. */
+  /** Including tax, for the received and the still open quantity. */
   totalAmount: Decimal;
   paidAmount: Decimal;
   unpaidAmount: Decimal;
@@ -100,7 +100,7 @@ export interface PurchaseReceipt {
     producedDate?: string;
     expiryDate?: string;
     inspectionRequired?: boolean;
-    /** Needed for more than is open. */
+    /** Required when receiving more than the open quantity. */
     overReceiptReason?: string;
   }[];
 }
@@ -131,7 +131,7 @@ export interface QualityInspection {
   inspectionQty: Decimal;
   qualifiedQty: Decimal;
   unqualifiedQty: Decimal;
-  /** What still waits for a decision or lies in isolation. */
+  /** The quantity that awaits a decision or is isolated. */
   heldQty: Decimal;
   result: 'PENDING' | 'QUALIFIED' | 'PARTIAL' | 'UNQUALIFIED';
   remark: string;
@@ -191,7 +191,7 @@ export const procurementTable = {
   decideQualityInspection: operation(`POST ${base}/quality-inspections/:id/decide`)
     .takes<InspectionDecision>()
     .returns<OneItem<QualityInspection>>(),
-  // This list is also sent its empty filters: an entry of a list goes as it is.
+  // This request also sends empty filters; wrapping a value in a list keeps it from being dropped.
   listPurchaseReturns: operation(`GET ${base}/purchase-returns`, (query?: ListQuery) => ({
     query: Object.fromEntries(Object.entries(query ?? {}).map(([name, value]) => [name, value === '' ? [value] : value])),
   })).returns<ItemPage<PurchaseReturn>>(),

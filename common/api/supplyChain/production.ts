@@ -31,7 +31,7 @@ export interface ProductionCompletion {
   batchNo: string;
   qualityInspectionId?: string;
   qualityStatus: string;
-  /** What still waits for inspection or lies in isolation. */
+  /** The quantity that awaits inspection or is isolated. */
   heldQty: Decimal;
 }
 

@@ -104,7 +104,7 @@ export interface MovementQuery extends ListQuery {
   dateTo?: string;
 }
 
-/** The expiry states, each with the beginning of the names of its two figures. */
+/** The expiry states, each with the prefix of its `…Qty` and `…Value` fields. */
 export const expiryFigures = {
   NO_EXPIRY: 'noExpiry',
   NORMAL: 'normal',
@@ -158,7 +158,7 @@ export const defaultExpiryRules: ExpiryRuleSettings = {
   expiryWarningPercent: 50,
 };
 
-/** Why the thresholds of the chosen mode can't be used; nothing when they can. */
+/** The validation error for the chosen mode's thresholds, if there is one. */
 export function expiryRulesProblem(rules: ExpiryRuleSettings): string | undefined {
   if (rules.expiryRuleMode === 'PERCENT')
     return rules.nearExpiryPercent < rules.expiryWarningPercent ? undefined : '临期百分比必须小于预警百分比';

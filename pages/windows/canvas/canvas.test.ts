@@ -62,7 +62,7 @@ async function openCanvas(page: Page, refused: Record<string, string> = {}) {
   };
 }
 
-test('an address that someone types outlasts what the main process tells, and no key of it goes to the shell', async ({ page }) => {
+test('an address being typed survives state updates, and none of its keys goes to the shell', async ({ page }) => {
   const { calls, push } = await openCanvas(page, { navigateCanvas: '预览标签页只能打开已登记的应用预览服务' });
   const field = page.getByLabel('当前预览地址');
   await field.fill('/cust');

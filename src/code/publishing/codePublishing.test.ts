@@ -30,7 +30,7 @@ function open({ slot, ...given }: Partial<CodePublishingDeps> & { slot?: Partial
   return { ...computer, ...publishing, progress, request, publish: () => publishing.publishCurrentCodeProject(request) };
 }
 
-test('a published site opens, a new version takes its place, and an earlier one comes back', async () => {
+test('a published site opens, a new version replaces it, and an earlier one can be restored', async () => {
   const { publish, progress } = open();
   const releases = async () =>
     (await platform.product.listCodeReleases()).releases.filter(({ projectId }) => projectId === platform.projectId);
@@ -45,7 +45,9 @@ test('a published site opens, a new version takes its place, and an earlier one 
   folder.write({ 'index.html': '<h1>第二版</h1>' });
   await publish();
   expect(await site()).toBe('<h1>第二版</h1>');
-  await platform.product.rollbackCodeRelease(release.id);
+  const rollBack = () => platform.product.rollbackCodeRelease(release.id, 'one-request');
+  await rollBack();
+  await rollBack(); // repeated after a lost response
   expect(await site()).toBe('<h1>巡店</h1>');
   expect((await releases()).map(({ version, status }) => [version, status])).toEqual([
     [3, 'active'],

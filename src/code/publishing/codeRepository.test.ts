@@ -153,7 +153,7 @@ const withTemplate = (zip: Uint8Array) => withServer((_request, response) => res
 test.each([
   ['from the start', '/repository'],
   ['in the middle of a download', '/bundle'],
-])('a connection that is lost %s is told in words', async (_when, lostAt) => {
+])('a connection that is lost %s gives a readable error', async (_when, lostAt) => {
   const repository = await withServer(({ url = '' }, response) => {
     if (!url.endsWith(lostAt)) return response.end('{"repository":{"headCommitSha":"1"}}');
     if (lostAt === '/bundle') response.write('# v2 git bundle');

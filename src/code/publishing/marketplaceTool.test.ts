@@ -57,7 +57,7 @@ test.each<[string, object, object, object]>([
   expect(submissions).toEqual([]);
 });
 
-test('confirmed materials are submitted once, and a broken connection is no refusal', async () => {
+test('confirmed materials are submitted once, and a broken connection is not treated as a refusal', async () => {
   const input = { action: 'submit', categoryKey: 'general', ...skip, materialsConfirmed: true, sourceReleaseId: 'r' };
   const kept = await call({ ...input, imageDecision: 'keep', introductionImages: images, experienceUrl: '' }, old);
   expect(kept.answer).toEqual({ status: 'pending' });

@@ -79,7 +79,7 @@ test('a file that a conversation names is located, and its preview address locat
   }
 });
 
-test('what lies elsewhere is not available', () => {
+test('files elsewhere are not available', () => {
   const file = put('a.pdf');
   put('../outside.pdf');
   put('elsewhere/a.pdf');

@@ -12,6 +12,8 @@ export interface PendingInstall {
   backupPath?: string;
 }
 
+export type UpdateFiles = ReturnType<typeof updateFiles>;
+
 /** The files that an update leaves between two runs of the application. */
 export function updateFiles(userDataDir: string) {
   const folder = join(userDataDir, 'updates');

@@ -1,14 +1,13 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { basename, dirname, extname, join, resolve } from 'node:path';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { basename, extname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { UpdateInfo, UpdateState } from '../../../common/bridge/index';
 import type { Log } from '../log';
-import { compareVersions } from './compareVersions';
+import { confirmLaunch } from './confirmLaunch';
 import { downloadFile } from './download';
 import { assertSupportedInstaller, safeFileName } from './installerFile';
 import { createInstallers, type Installation, InstallLocationUnknown } from './installers';
-import { canonicalPathForBackup } from './macBundles';
-import { type PendingInstall, updateFiles } from './updateFiles';
+import { type PendingInstall, type UpdateFiles, updateFiles } from './updateFiles';
 
 const MANUAL_REINSTALL_ERROR = '更新遇到问题，请卸载后重新安装';
 const quitDelayMs = 350;
@@ -77,7 +76,7 @@ export function createUpdateManager(options: Options) {
       const sizes = await downloadFile(url, filePath, { fetch, fileSize, onProgress });
       downloaded = { version, url, fileName, filePath, ...sizes };
       log('info', `更新安装包已下载：${filePath}`);
-      removeOtherInstallers(fileName);
+      removeOtherInstallers(files, fileName, log);
       return publishDownloaded();
     } catch (error) {
       const { message } = error as Error;
@@ -85,49 +84,6 @@ export function createUpdateManager(options: Options) {
       publish({ status: 'error', error: message, bytesPerSecond: 0 });
       throw error;
     }
-  }
-
-  /** Removes versions that were downloaded but never installed. */
-  function removeOtherInstallers(kept: string) {
-    for (const name of readdirSync(files.folder)) {
-      if (name === kept || extname(name) !== extname(kept)) continue;
-      try {
-        rmSync(join(files.folder, name));
-      } catch (error) {
-        log('warn', `旧的更新安装包无法删除：${(error as Error).message}`);
-      }
-    }
-  }
-
-  /** Removes the runnable copies that older versions left behind. */
-  function removeBackups(): boolean {
-    const bundle = resolve(app.getAppPath(), '../../..');
-    if (platform !== 'darwin' || !bundle.endsWith('.app') || basename(bundle).startsWith('.')) return false;
-    const siblings = readdirSync(dirname(bundle)).map(name => join(dirname(bundle), name));
-    const backups = siblings.filter(path => canonicalPathForBackup(path) === bundle);
-    for (const path of backups) {
-      rmSync(path, { recursive: true, force: true });
-      log('info', `正式版本已成功启动，遗留更新备份已清理：${path}`);
-    }
-    const hasArchive = existsSync(files.rollbackArchive);
-    if (hasArchive) {
-      rmSync(files.rollbackArchive);
-      log('info', `正式版本已成功启动，遗留回滚压缩包已清理：${files.rollbackArchive}`);
-    }
-    return backups.length > 0 || hasArchive;
-  }
-
-  /** Reports an incomplete update. The downloaded file can still be installed manually. */
-  function reportFailedUpdate({ version, installerPath }: Partial<PendingInstall>) {
-    const recoverable = files.holds(installerPath) && existsSync(installerPath);
-    publish({
-      status: 'error',
-      version: String(version ?? ''),
-      fileName: recoverable ? basename(installerPath) : undefined,
-      filePath: recoverable ? installerPath : undefined,
-      recoverable,
-      error: recoverable ? MANUAL_REINSTALL_ERROR : '更新未能完成，请重新下载安装包。',
-    });
   }
 
   return {
@@ -170,32 +126,8 @@ export function createUpdateManager(options: Options) {
     },
 
     /** Called once this version has started successfully. */
-    confirmSuccessfulLaunch(currentVersion: string) {
-      try {
-        const cleanedBackup = removeBackups();
-        if (!existsSync(files.marker)) return { confirmed: false, cleanedBackup };
-        const marker = JSON.parse(readFileSync(files.marker, 'utf8')) as Partial<PendingInstall>;
-        const { version, installerPath, appPath, backupArchivePath, backupPath } = marker;
-        if (backupArchivePath && resolve(backupArchivePath) === files.rollbackArchive) rmSync(files.rollbackArchive, { force: true });
-        // The update also counts as done if a newer version was installed manually meanwhile.
-        const isThere = version && (String(version) === currentVersion || compareVersions(currentVersion, version) > 0);
-        if (!isThere) {
-          reportFailedUpdate(marker);
-          return { confirmed: false, pending: true };
-        }
-        if (files.holds(installerPath)) rmSync(installerPath, { force: true });
-        if (backupPath && appPath && resolve(backupPath) === join(dirname(resolve(appPath)), `.${basename(appPath)}.previous`))
-          rmSync(backupPath, { recursive: true, force: true });
-        rmSync(files.errorLog, { force: true });
-        rmSync(files.marker);
-        log('info', `新版 ${currentVersion} 已成功启动，更新安装包已清理`);
-        return { confirmed: true };
-      } catch (error) {
-        const { message } = error as Error;
-        log('error', `清理更新安装包失败：${message}`);
-        return { confirmed: false, error: message };
-      }
-    },
+    confirmSuccessfulLaunch: (currentVersion: string) =>
+      confirmLaunch({ files, app, platform, log, onFailedUpdate: marker => publish(failedUpdateState(files, marker)) }, currentVersion),
 
     /** The downloaded installer, for the user to run. */
     prepareManualInstall() {
@@ -204,5 +136,30 @@ export function createUpdateManager(options: Options) {
       assertSupportedInstaller(filePath, platform);
       return { filePath };
     },
+  };
+}
+
+/** Removes versions that were downloaded but never installed. */
+function removeOtherInstallers(files: UpdateFiles, kept: string, log: Log) {
+  for (const name of readdirSync(files.folder)) {
+    if (name === kept || extname(name) !== extname(kept)) continue;
+    try {
+      rmSync(join(files.folder, name));
+    } catch (error) {
+      log('warn', `旧的更新安装包无法删除：${(error as Error).message}`);
+    }
+  }
+}
+
+/** The state after an incomplete update. The downloaded file can still be installed manually. */
+function failedUpdateState(files: UpdateFiles, { version, installerPath }: Partial<PendingInstall>): Partial<UpdateState> {
+  const recoverable = files.holds(installerPath) && existsSync(installerPath);
+  return {
+    status: 'error',
+    version: String(version ?? ''),
+    fileName: recoverable ? basename(installerPath) : undefined,
+    filePath: recoverable ? installerPath : undefined,
+    recoverable,
+    error: recoverable ? MANUAL_REINSTALL_ERROR : '更新未能完成，请重新下载安装包。',
   };
 }

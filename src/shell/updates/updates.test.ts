@@ -60,7 +60,7 @@ test('each system takes its own kind of installer', () => {
   expect(() => assertSupportedInstaller('/updates/..', 'linux')).toThrow('Linux 自动安装仅支持 AppImage 安装包');
 });
 
-test('a check tells of a newer version, and whether the running one may still be used', async () => {
+test('a check reports a newer version, and whether the running one may still be used', async () => {
   const answers = vi.fn<(url: string) => Promise<Response>>();
   const [notifyUser, onAvailable] = [vi.fn(), vi.fn()];
   const { checkForUpdate, latest } = createUpdateCheck({
@@ -214,7 +214,7 @@ test('on Linux only a signed installer takes over; another one is left to the us
   expect(kept()).toEqual(['new.AppImage', 'pending-install.json', 'update-helper.js']);
 });
 
-test('an AppImage that was not started as one says so', async () => {
+test('a copy that was not started as an AppImage reports that', async () => {
   const { manager, download } = setUp('linux', { appImage: undefined });
   await download();
   await expect(manager.install()).rejects.toThrow('无法确定当前应用安装位置');
@@ -251,7 +251,7 @@ async function updateMac(image: string, mac = createFakeMac()) {
   return { ...set, ...mac, bundle, finish, visible: () => readdirSync(folder).filter(name => name !== 'data') };
 }
 
-test('on macOS the new bundle takes the place of the old one after it has ended', async () => {
+test('on macOS the new bundle replaces the old one after it has exited', async () => {
   const { manager, states, bundle, finish, opened, visible } = await updateMac('1.3.0 whole');
   await manager.install();
   expect([...new Set(states.map(({ installPhase }) => installPhase))]).toEqual([
@@ -378,7 +378,7 @@ test('a marker can not name files elsewhere', () => {
   expect([existsSync(elsewhere), existsSync(document)]).toEqual([true, true]);
 });
 
-test('the runnable backups of older versions go, and those started from them hand over', async () => {
+test('runnable backups of older versions are removed, and copies started from them hand over', async () => {
   const app = writeBundle(join(folder, '栖梧AI.app'), '1.2.0');
   const backup = writeBundle(join(folder, '.栖梧AI.app.previous'), '1.1.0');
   const older = writeBundle(join(folder, '..栖梧AI.app.previous.previous'), '1.0.0');

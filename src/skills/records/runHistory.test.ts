@@ -37,7 +37,7 @@ const entry = (stepId: string, more: Partial<TraceEntry> = {}): TraceEntry => ({
   ...more,
 });
 
-test('a line that was cut off costs only itself', () => {
+test('a truncated line is skipped without losing the others', () => {
   const records = startApplication();
   records.persistLocalRun(runOf('browser-run-1'), resultOf());
   appendFileSync(file(), '{"localRunId":"browser-run-2","na');

@@ -2,7 +2,7 @@ import type { WebContents } from 'electron';
 import type { ActionResult, StepLocator } from '../../../common/skill/pageOperations';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
-import { escalate, isLocatorFailure, shouldUseTendril, type Takeover, toRecovery } from '../escalation';
+import { escalate, isLocatorFailure, shouldUseTendril, toRecovery } from '../escalation';
 import { progressIntent } from '../progress';
 import type { SkillRun } from '../skillRun';
 import { addressOf } from '../transport';
@@ -43,106 +43,131 @@ export const isToggleForInput = ({ action, locator }: BrowserSkillStep) => actio
 export const operationOf = (action: string) => (action === 'input' || action === 'select' ? action : 'click');
 export const usesDialog = ({ locator, waitForDialog: waits }: BrowserSkillStep) => locator?.scope === 'dialog' || Boolean(waits);
 
+/** What the stages of one interaction share. */
+type Interaction = ReturnType<typeof createInteraction>;
+
+function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebContents) {
+  const locator: StepLocator = step.locator ?? {};
+  const action = operationOf(step.action);
+  const value = subst(step.value, run.vars);
+  const entry = entryOf(step);
+  const wanted = locator.toggle ? locator.wantChecked : undefined;
+  const report = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
+  return {
+    ...{ step, run, page, locator, action, value, entry, report },
+    intent: progressIntent(step),
+    isClick: action === 'click',
+    skip(message: string, reason: string, path = 'skipped'): TraceEntry {
+      report('step-skipped', message);
+      return entry({ path, ok: true, skipped: true, reason });
+    },
+    /** Undefined unless the step sets a toggle and the page can read its state. */
+    async toggleState() {
+      if (typeof wanted !== 'boolean') return undefined;
+      const answer = await run.operate(page, { kind: 'checkState', locator });
+      return answer.status === 'ok' ? { isWanted: answer.checked === wanted, isConsistent: answer.consistent } : undefined;
+    },
+    act: (deadline: number): Promise<Answer> =>
+      retryUntilOptionExists(run, deadline, () =>
+        run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '' }),
+      ),
+  };
+}
+
 /** Clicks, types or selects once the page is ready, and checks that the action took effect. */
 export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<TraceEntry> {
-  const intent = progressIntent(step);
-  const locator: StepLocator = step.locator ?? {};
-  const value = subst(step.value, run.vars);
-  const action = operationOf(step.action);
-  const isClick = action === 'click';
-  const entry = entryOf(step);
-  const tell = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
-  const skip = (told: string, reason: string, path = 'skipped'): TraceEntry => {
-    tell('step-skipped', told);
-    return entry({ path, ok: true, skipped: true, reason });
-  };
+  const interaction = createInteraction(step, run, page);
+  const { locator, intent, isClick, entry, report, skip, toggleState, act } = interaction;
 
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent });
   if (isToggleForInput(step)) return skip('输入步骤错误指向勾选控件，已阻止跨控件类型执行', 'invalid-input-on-toggle');
   await waitForTarget(run, page, step, locator);
 
-  const wanted = locator.toggle ? locator.wantChecked : undefined;
-  const isToggle = typeof wanted === 'boolean';
-  const checkState = async () => {
-    const answer = await run.operate(page, { kind: 'checkState', locator });
-    return answer.status === 'ok' ? { isWanted: answer.checked === wanted, agrees: answer.consistent } : undefined;
-  };
-  if (isToggle) {
-    const state = await checkState();
-    if (state?.isWanted && state.agrees) return skip('勾选状态已符合演示时的状态', 'already-in-target-state', 'fast');
-  }
+  const toggle = await toggleState();
+  if (toggle?.isWanted && toggle.isConsistent) return skip('勾选状态已符合演示时的状态', 'already-in-target-state', 'fast');
   if (usesDialog(step) && !(await waitForDialog(run, page, step))) {
-    tell('step-failed', '等不到弹窗出现');
+    report('step-failed', '等不到弹窗出现');
     return entry({ ok: false, error: dialogMissing });
   }
 
   const readiness = isClick ? await prepareInteractiveTarget(run, page, locator) : undefined;
-  const before = await stateBefore(run, page, step, locator);
-  const submitsDialog = isClick && locator.scope === 'dialog' && !run.nextLocator;
-  const dialogBefore = submitsDialog ? await askDialog(run, page, step, before) : undefined;
-  const urlBefore = addressOf(page);
+  const baseline = await readBaseline(interaction);
   const deadline = Date.now() + limitOf(step.waitForMs);
-  const act = (): Promise<Answer> =>
-    retryUntilOptionExists(run, deadline, () =>
-      run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '' }),
-    );
-
   const isReady = readiness === undefined || readiness.status === 'ok';
-  const result: Answer = isReady ? await act() : readiness;
+  const result: Answer = isReady ? await act(deadline) : readiness;
   if (isClick && isReady && result.status === 'timeout') return entry(unanswered);
-  if (result.status === 'ok') {
-    run.lastInteractionUrl = urlBefore;
-    if (action === 'input') run.lastTypedAt = Date.now();
-    run.pendingLoadingBaseline = before;
-    const { matchedText } = result;
-    const navigation =
-      step.waitForNavigation === true ? { navigationObserved: await waitForNavigationEffect(run, page, step, urlBefore) } : {};
-    const wasOpen = dialogBefore?.status === 'ok' && dialogBefore.present;
-    if (wasOpen && !(await waitForDialogClosed(run, page, step))) {
-      return entry({ ok: false, matchedText, reason: 'dialog-result-timeout', error: dialogStillOpen });
-    }
-    return entry({ ok: true, matchedText, ...navigation });
-  }
+  if (result.status === 'ok') return awaitEffects(interaction, result, baseline);
 
-  if (isToggle && (await checkState())?.isWanted) return skip('定位失败但勾选状态已正确', 'state-already-correct', 'fast');
+  if ((await toggleState())?.isWanted) return skip('定位失败但勾选状态已正确', 'state-already-correct', 'fast');
+  const recovered = (await retryAfterHover(interaction, deadline)) ?? (await skipIfOptional(interaction));
+  if (recovered) return recovered;
 
-  const ancestorTexts = (step.ui?.ancestors ?? []).map(({ text }) => text).filter(Boolean);
-  if (ancestorTexts.length > 0) {
-    const revealed = await run.operate(page, { kind: 'hoverReveal', ancestorTexts });
-    if (revealed.status === 'ok' && revealed.hovered > 0) {
-      await run.waitDuration(500);
-      const again = await act();
-      if (isClick && again.status === 'timeout') return entry(unanswered);
-      if (again.status === 'ok') {
-        tell('step-recovered', '悬停父菜单后命中');
-        return entry({ ok: true, matchedText: again.matchedText, recovered: 'hover' });
-      }
-    }
-  }
-
-  if (step.optional === true) {
-    const next = run.nextLocator;
-    const isShown = next && (next.text || next.css || next.xpath) ? await run.operate(page, { kind: 'exists', locator: next }) : undefined;
-    const isVisible = isShown?.status === 'ok' && isShown.count > 0;
-    if (isVisible || !next) {
-      return skip(isVisible ? '内容已展开，无需点开' : '未找到该展开入口，已跳过', String(step.optionalReason || 'optional'));
-    }
-  }
-
-  const reason = result.status || 'miss';
-  const told =
-    result.error && (Object.hasOwn(actionErrors, result.error) ? `${actionErrors[result.error]}（${result.error}）` : result.error);
   const failure = entry({
     ok: false,
-    reason,
+    reason: result.status || 'miss',
     evidence: await locatorFailureEvidence(run, page, locator, readiness),
-    error:
-      reason === 'ambiguous'
-        ? `定位到 ${result.count || '多个'} 个“${intent}”候选元素，请配置元素匹配方式`
-        : `未能完成「${intent}」${told ? `：${told}` : ''}`,
+    error: failureMessage(result, intent),
   });
-  if (!shouldUseTendril(step, failure)) return failure;
+  return shouldUseTendril(step, failure) ? handToAgent(interaction, failure) : failure;
+}
 
+/** The page's state just before the action, against which its effects are detected. */
+async function readBaseline({ step, run, page, locator, isClick }: Interaction) {
+  const loading = await stateBefore(run, page, step, locator);
+  const submitsDialog = isClick && locator.scope === 'dialog' && !run.nextLocator;
+  const dialog = submitsDialog ? await askDialog(run, page, step, loading) : undefined;
+  return { loading, expectsDialogToClose: dialog?.status === 'ok' && dialog.present, url: addressOf(page) };
+}
+
+/** After a successful action, waits for the navigation or the closing of the dialog that it should cause. */
+async function awaitEffects(
+  { step, run, page, action, entry }: Interaction,
+  { matchedText }: Answer,
+  baseline: Awaited<ReturnType<typeof readBaseline>>,
+): Promise<TraceEntry> {
+  run.lastInteractionUrl = baseline.url;
+  if (action === 'input') run.lastTypedAt = Date.now();
+  run.pendingLoadingBaseline = baseline.loading;
+  const navigation =
+    step.waitForNavigation === true ? { navigationObserved: await waitForNavigationEffect(run, page, step, baseline.url) } : {};
+  if (baseline.expectsDialogToClose && !(await waitForDialogClosed(run, page, step))) {
+    return entry({ ok: false, matchedText, reason: 'dialog-result-timeout', error: dialogStillOpen });
+  }
+  return entry({ ok: true, matchedText, ...navigation });
+}
+
+/** The target may be in a closed menu: hovers its recorded ancestors and acts again. */
+async function retryAfterHover({ step, run, page, isClick, entry, report, act }: Interaction, deadline: number) {
+  const ancestorTexts = (step.ui?.ancestors ?? []).map(({ text }) => text).filter(Boolean);
+  if (ancestorTexts.length === 0) return undefined;
+  const revealed = await run.operate(page, { kind: 'hoverReveal', ancestorTexts });
+  if (revealed.status !== 'ok' || !(revealed.hovered > 0)) return undefined;
+  await run.waitDuration(500);
+  const again = await act(deadline);
+  if (isClick && again.status === 'timeout') return entry(unanswered);
+  if (again.status !== 'ok') return undefined;
+  report('step-recovered', '悬停父菜单后命中');
+  return entry({ ok: true, matchedText: again.matchedText, recovered: 'hover' });
+}
+
+/** Skips an optional step if the next step's target is already visible, or if there is no such target. */
+async function skipIfOptional({ step, run, page, skip }: Interaction) {
+  if (step.optional !== true) return undefined;
+  const next = run.nextLocator;
+  const found = next && (next.text || next.css || next.xpath) ? await run.operate(page, { kind: 'exists', locator: next }) : undefined;
+  const isVisible = found?.status === 'ok' && found.count > 0;
+  if (next && !isVisible) return undefined;
+  return skip(isVisible ? '内容已展开，无需点开' : '未找到该展开入口，已跳过', String(step.optionalReason || 'optional'));
+}
+
+function failureMessage({ status, count, error }: Answer, intent: string) {
+  if (status === 'ambiguous') return `定位到 ${count || '多个'} 个“${intent}”候选元素，请配置元素匹配方式`;
+  const detail = error && (Object.hasOwn(actionErrors, error) ? `${actionErrors[error]}（${error}）` : error);
+  return `未能完成「${intent}」${detail ? `：${detail}` : ''}`;
+}
+
+/** Lets the web agent do the failed step. A toggle's state is checked afterwards, and corrected once if it is wrong. */
+async function handToAgent({ step, run, page, locator, value, entry, report, toggleState }: Interaction, failure: TraceEntry) {
   const takeover = await escalate(
     {
       step: { ...step, value },
@@ -153,13 +178,16 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
     },
     run,
   );
-  const state = isToggle ? await checkState() : undefined;
-  if (state?.isWanted) return escalated({ ok: true, escalate: '已由AI接管完成（状态已核对）' });
-  if (state?.agrees) {
-    tell('step-fixup', 'AI 接管后状态不对，自动纠正一次');
+  const escalated = (outcome: Pick<TraceEntry, 'ok' | 'error'> & { escalate?: string }) =>
+    entry({ path: 'escalated', reason: failure.reason, ...outcome, recovery: toRecovery(takeover) });
+
+  const toggle = await toggleState();
+  if (toggle?.isWanted) return escalated({ ok: true, escalate: '已由AI接管完成（状态已核对）' });
+  if (toggle?.isConsistent) {
+    report('step-fixup', 'AI 接管后状态不对，自动纠正一次');
     await run.operate(page, { kind: 'act', action: 'click', locator: { ...locator, toggle: false } });
     await run.waitDuration(400);
-    const isFixed = (await checkState())?.isWanted === true;
+    const isFixed = (await toggleState())?.isWanted === true;
     return escalated({
       ok: isFixed,
       error: isFixed ? '' : 'AI 介入后状态仍不正确',
@@ -171,8 +199,4 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
     error: takeover.ok ? '' : takeover.error || failure.error,
     escalate: takeover.ok ? '已由AI接管完成' : takeover.error,
   });
-
-  function escalated(outcome: Pick<TraceEntry, 'ok' | 'error'> & { escalate?: string }): TraceEntry {
-    return entry({ path: 'escalated', reason, ...outcome, recovery: toRecovery(takeover as Takeover) });
-  }
 }

@@ -124,7 +124,7 @@ async function openBridge(facilities: object = {}) {
   return { bridge, reportFailure, connection: await bridge.start() };
 }
 
-test('the bridge answers nobody without its token, and nobody at all once it has stopped', async () => {
+test('the bridge refuses requests without its token, and all requests once it has stopped', async () => {
   const { bridge, connection } = await openBridge();
   expect(await bridge.start()).toBe(connection);
   expect(connection.token).toMatch(/^[0-9a-f]{64}$/);
@@ -143,13 +143,13 @@ test('the bridge answers nobody without its token, and nobody at all once it has
   await expect(fetch(connection.url)).rejects.toThrow();
 });
 
-test('a failed screenshot is told to the caller and reported', async () => {
+test('a failed screenshot is returned to the caller as an error, and reported', async () => {
   const { bridge, reportFailure } = await openBridge({ desktopCapturer: { getSources: async () => [] } });
   await expect(createInput(bridge).screenshotPng()).rejects.toThrow('请在系统设置中允许电脑助手录制屏幕');
   expect(reportFailure).toHaveBeenCalledWith(expect.any(Error), 'computer_use_bridge');
 });
 
-test('a lent clipboard comes back with all it held, unless the user has copied something else', async () => {
+test('the clipboard is restored with all its content, unless the user has copied something else', async () => {
   const { connection } = await openBridge();
   const before = new ClipboardItem({ 'text/plain': '原文', 'text/html': '<b>原文</b>' });
   await clipboard.write([before]);

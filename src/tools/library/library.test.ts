@@ -37,7 +37,7 @@ async function open({ mode = 'full' } = {}) {
   return { ask, library, upload, uploadZip, log };
 }
 
-test('a skill that the user uploads is there for the next run of its usage, and gone after its removal', async () => {
+test('an uploaded skill is available to the next run of its usage, and not after its removal', async () => {
   const { ask, library, uploadZip } = await open();
   const packed = zipSync({ 'weekly/SKILL.md': strToU8(skillMd), 'weekly/scripts/run.js': strToU8('1') });
   expect(await uploadZip(packed)).toMatchObject({
@@ -92,7 +92,7 @@ test.each<[string, Uint8Array, string]>([
   expect(await ask(skillsBridge.list)).toEqual({ skills: [], mcpServers: [] });
 });
 
-test('a file that unpacks to more than it says is refused, and the skill that was there stays', async () => {
+test('a file that unpacks to more than its declared size is refused, and the existing skill is kept', async () => {
   const { uploadZip, library } = await open();
   await uploadZip(zipSync({ 'SKILL.md': strToU8(skillMd) }));
   const zip = Buffer.from(zipSync({ 'SKILL.md': strToU8(skillMd), big: new Uint8Array(5_000_000) }));

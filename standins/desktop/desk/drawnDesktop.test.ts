@@ -103,7 +103,7 @@ test('the clipboard is one: of the application, its pages and the person', async
   window.destroy();
 });
 
-test('a dialog takes the keys and gives them back, and goes when its reason has gone', async () => {
+test('a dialog takes the keyboard focus and returns it, and closes when it is no longer needed', async () => {
   const { window, ask } = await open('<input style="position:absolute;left:0;top:0;width:200px;height:40px">');
   await person.mouse.click(150, 70);
   const answer = dialog.showMessageBox({ message: '放弃修改？', buttons: ['放弃', '继续编辑'], cancelId: 1 });
@@ -168,7 +168,7 @@ test('the last picture shows the last state, also when the main process was busy
   window.destroy();
 });
 
-test('the desktop follows the size of the tab, and its windows stay in sight', async () => {
+test('the desktop follows the size of the tab, and its windows stay visible', async () => {
   const { window } = await open('', { x: 20, y: 20, width: 1400, height: 800 });
   await person.setViewportSize({ width: 1300, height: 750 });
   await expect.poll(() => window.getBounds()).toEqual({ x: 0, y: 0, width: 1300, height: 710 });

@@ -101,6 +101,6 @@ test.each([
   ['at /home/lina/a.txt, C:\\Users\\Lina\\b', 'at /users/[redacted]/a.txt, /users/[redacted]\\b'],
   ['{"accessToken":"abc","x":1} api_key = k1', '{"accessToken":"[redacted]","x":1} api_key = [redacted]'],
   ['Authorization Bearer abc.def;', 'Authorization Bearer [redacted];'],
-])('%s is told as %s', (text, shown) => {
+])('%s is reported as %s', (text, shown) => {
   expect(redactDiagnosticText(text)).toBe(shown);
 });

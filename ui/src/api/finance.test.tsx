@@ -8,11 +8,11 @@ test.each([
   ['an unreadable success', { body: '<h1>' }, '响应解析失败'],
   ['a message', { status: 400, body: { message: '金额有误', error: 'x' } }, '金额有误'],
   ['an error text', { status: 400, body: { error: '金额有误' } }, '金额有误'],
-])('%s fails in words', async (_case, answer, message) => {
+])('%s fails with a readable message', async (_case, answer, message) => {
   await expect(financeRequest(respondingWith(answer))).rejects.toThrow(message);
 });
 
-test('an empty answer is an empty envelope, and a lost connection is explained', async () => {
+test('an empty response is an empty envelope, and a lost connection is explained', async () => {
   setAuthToken('t');
   expect(await financeRequest(respondingWith({ status: 200 }))).toEqual({});
   await expect(financeRequest('/x', { signal: AbortSignal.abort() })).rejects.toThrow('网络错误，请确认后端服务已启动: ');

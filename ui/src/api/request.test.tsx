@@ -85,7 +85,7 @@ test.each([
   expect(projectDeleted).toHaveBeenCalledExactlyOnceWith({ projectId });
 });
 
-test('elsewhere the same answer is an ordinary refusal', async () => {
+test('elsewhere the same response is an ordinary refusal', async () => {
   const answer = respondingWith('/api/enterprise/ai-apps', { status: 404, body: { error: '应用已被删除', code: 'GONE' } });
   await expect(apiRequest(answer)).rejects.toMatchObject({ code: 'GONE' });
   expect(projectDeleted).not.toHaveBeenCalled();

@@ -36,7 +36,7 @@ test('a knowledge file without a type takes that of the credential', async () =>
   expect(stored.headers.get('content-type')).toContain('text/markdown');
 });
 
-test('an aborted upload says so', async () => {
+test('an aborted upload is reported as aborted', async () => {
   const stop = new AbortController();
   const large = new File([new Uint8Array(30_000_000)], 'a.bin');
   const upload = uploadKnowledgeFile(large, () => stop.abort(), stop.signal);

@@ -5,6 +5,7 @@ import { type DesktopNotice, noticeStore, serverNoticeId } from '../host/notices
 import type { Place } from '../host/places';
 import { AppRootContext, type AppRootValue } from '../host/root';
 import { findSection, isSectionOpen, type Section } from '../host/sections';
+import { confirmLeaving } from '../host/unsavedEdits';
 import {
   Box,
   Button,
@@ -71,7 +72,7 @@ interface SignedInProps {
   onLogout(): void;
 }
 
-/** Everything that belongs to one user in one team; another one starts it over. */
+/** Holds the state of one user in one team; it is remounted when either changes. */
 function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: SignedInProps) {
   const manager = isTeamAdmin(session);
   const admin = manager || session.isPlatformAdmin === true;
@@ -146,7 +147,7 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
           hiddenBuiltinNavKeys={menu.hidden}
           forceUpdateOpen={forceUpdateOpen}
           isOpen={isOpen}
-          onNavigate={navigate}
+          onNavigate={id => (id === shown ? navigate(id) : confirmLeaving(() => navigate(id)))}
           onOpenNotificationTarget={target => open(placeOfNotice(target))}
           onMarkNotificationRead={markReadOnServer}
           onMarkNotificationsRead={() => void collaborationApi.markNotificationsRead().catch(ignore)}
@@ -177,14 +178,14 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
   );
 }
 
-const ignore = () => {}; // the notice is read here all the same
+const ignore = () => {}; // the notice is still marked read locally
 
 function markReadOnServer({ id }: DesktopNotice) {
   const serverId = serverNoticeId(id);
   if (serverId) collaborationApi.markNotificationRead(serverId).catch(ignore);
 }
 
-/** Notices belong to a user; the team's own are asked for while its member is here. */
+/** Notices are stored per user; the team's notices are polled while the member is signed in. */
 function useNoticeFollowing(session: EnterpriseSession) {
   const { userId, enterpriseId, enterpriseName } = teamOf(session);
   useEffect(() => {
@@ -198,7 +199,7 @@ function useNoticeFollowing(session: EnterpriseSession) {
   }, [userId, enterpriseId, enterpriseName]);
 }
 
-/** A place that was wanted before the team switch, a clicked notification of the system, the tray's shortcuts, and other windows' wishes. */
+/** Navigation requests from outside the page: a target saved before a team switch, a system notification, the tray, other windows. */
 function useRequestsFromOutside(teamId: string, open: (place: Place) => void) {
   useEffect(() => {
     const pending = jsonStorage.get<NoticeTarget | null>(pendingTargetKey, null);

@@ -4,7 +4,7 @@ import { onUpdateAvailable, qiwu } from '../host/desktop';
 import { Box, Dialog, ForwardIcon, fontSizes, radii, UpdateIcon, uiColors } from '../kit';
 import { UpdateControl } from '../shared/update/UpdateControl';
 
-/** A version without which the window must not be used; it stays known for the page's life. */
+/** A mandatory update; once reported, it is kept until the page reloads. */
 export function useForcedUpdate(): UpdateInfo | undefined {
   const [update, setUpdate] = useState<UpdateInfo>();
   useEffect(() => {
@@ -20,7 +20,7 @@ export function useForcedUpdate(): UpdateInfo | undefined {
   return update;
 }
 
-/** Covers everything else. The only way out is the new version. */
+/** Blocks the whole window until the new version is installed. */
 export function ForcedUpdateDialog({ update }: { update?: UpdateInfo }) {
   if (!update) return null;
   const { current, latestVersion, notes } = update;

@@ -12,7 +12,7 @@ interface SectionAreaProps {
   isOpen(section: Section): boolean;
 }
 
-/** Shows one section. Pages that stay alive keep their place in the tree, out of sight. */
+/** Shows one section. Kept-alive sections stay mounted and hidden. */
 export function SectionArea({ shown, customNavItems, isOpen }: SectionAreaProps) {
   /** The section that each container showed last. */
   const [kept, setKept] = useState<Record<string, string>>({});

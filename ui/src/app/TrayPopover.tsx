@@ -14,7 +14,7 @@ const shortcuts = [
 ] as const;
 const keyOf = (section: string) => `builtin:${section}`;
 
-/** The small window beside the tray icon: who is signed in, and the short ways into the main window. */
+/** The small window beside the tray icon: the signed-in user and shortcuts into the main window. */
 export function TrayPopover() {
   const [loading, setLoading] = useState(true);
   const [session, setSession] = useState<EnterpriseSession>();
@@ -23,7 +23,7 @@ export function TrayPopover() {
 
   useEffect(() => {
     let newest = 0;
-    /** With an id the main process waits for the end before it shows the window. */
+    /** With a request id, the main process waits for this refresh to finish before it shows the window. */
     async function refresh(prepareId?: number) {
       const mine = ++newest;
       setLoading(true);
@@ -79,7 +79,7 @@ export function TrayPopover() {
   );
 }
 
-/** The signed-in user and the menu entries that their team hides. Without a menu none of the shortcuts is certain to be there. */
+/** The signed-in user and the menu entries that their team hides. If the menu can't be loaded, no shortcut is shown. */
 async function readPerson(): Promise<{ me?: EnterpriseSession; hidden: string[] }> {
   try {
     const me = await authApi.getMe();

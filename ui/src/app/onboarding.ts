@@ -8,8 +8,8 @@ const firstProjectKey = 'first_project_v1';
 
 const client = isDesktop ? 'desktop' : 'web';
 const readAgainMs = 500;
-const mostReads = 6;
-const ignore = () => {}; // the next change of team or user tries again
+const maxReads = 6;
+const ignore = () => {}; // retried when the team or user changes
 
 const doneKey = (userId: string, taskKey: string) => `qiwu-onboarding-done:${encodeURIComponent(userId)}:${taskKey}`;
 const visitedKey = (userId: string, scenarioKey: string, version: string) =>
@@ -25,7 +25,7 @@ interface FirstSteps {
   projects: { checked: boolean; has: boolean; setHas(): void };
 }
 
-/** Guides somebody who is new here: a first question to the assistant, and a first code project. */
+/** Onboarding of a new user: a first question to the assistant, and a first code project. */
 export function useOnboarding({ session, active, open, codeMode, projects }: FirstSteps) {
   const userId = session.user.id;
   const personal = isPersonalSession(session);
@@ -38,15 +38,15 @@ export function useOnboarding({ session, active, open, codeMode, projects }: Fir
 
   // Once for each user; the callbacks only act on the window.
   useEffect(() => {
-    let gone = false;
+    let cancelled = false;
     const complete = (task: OnboardingTask | undefined) => {
       jsonStorage.set(doneKey(userId, registrationKey), 'completed');
       if (task) onboardingApi.complete(task.id).catch(ignore);
     };
     async function begin() {
       if (jsonStorage.get<unknown>(doneKey(userId, registrationKey), '') === 'completed') return;
-      const [task, answer] = await Promise.all([readTask(() => gone), onboardingApi.getGuide(client)]);
-      if (gone || !answer.guide) return;
+      const [task, answer] = await Promise.all([readTask(() => cancelled), onboardingApi.getGuide(client)]);
+      if (cancelled || !answer.guide) return;
       const { items = [], enabled, guideVersion } = answer.guide;
       const visitedIn = visitedKey(userId, answer.scenarioKey, guideVersion);
       const stored = jsonStorage.get<unknown>(visitedIn, []);
@@ -68,7 +68,7 @@ export function useOnboarding({ session, active, open, codeMode, projects }: Fir
     }
     begin().catch(ignore);
     return () => {
-      gone = true;
+      cancelled = true;
     };
   }, [userId]);
 
@@ -76,14 +76,14 @@ export function useOnboarding({ session, active, open, codeMode, projects }: Fir
     isDesktop && active === 'code' && projects.checked && !projects.has && codeMode !== undefined && codeMode !== 'disabled';
   useEffect(() => {
     if (!wantsProject) return;
-    let gone = false;
+    let cancelled = false;
     onboardingApi.ensure(firstProjectKey).then(({ task }) => {
-      if (gone || task.status === 'completed') return;
+      if (cancelled || task.status === 'completed') return;
       setFirstProject(task);
       setFirstProjectOpen(true);
     }, ignore);
     return () => {
-      gone = true;
+      cancelled = true;
     };
   }, [wantsProject]);
 
@@ -117,11 +117,11 @@ export function useOnboarding({ session, active, open, codeMode, projects }: Fir
   };
 }
 
-/** The task of somebody who has just registered can come a moment after the sign-in. */
+/** After registration the task can appear a moment later than the sign-in, so this retries. */
 async function readTask(ended: () => boolean): Promise<OnboardingTask | undefined> {
   for (let read = 1; !ended(); read++) {
     const { task } = await onboardingApi.getTask(registrationKey, client);
-    if (task || read === mostReads) return task;
+    if (task || read === maxReads) return task;
     await new Promise(done => setTimeout(done, readAgainMs));
   }
   return undefined;

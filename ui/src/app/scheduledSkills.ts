@@ -8,9 +8,9 @@ import { statusOf } from '../kit';
 
 const reconcileEveryMs = 600_000;
 const pageSize = 100;
-const mostPages = 100;
+const maxPages = 100;
 
-/** The last run that waits for each site. It outlives a change of account, so that two runs never meet on a site. */
+/** The last queued run of each site. It survives a change of account, so that two runs never use a site at once. */
 export type SiteRunChains = Map<string, Promise<void>>;
 
 /** Runs the skills whose time has come, for as long as this user is signed in. */
@@ -21,7 +21,7 @@ export function useScheduledSkills(session?: EnterpriseSession) {
   useEffect(() => runScheduledSkills({ enterpriseId, userId }, siteRunChains), [enterpriseId, userId, siteRunChains]);
 }
 
-/** Tells the main process whose schedules count, and carries out those that fall due, until the returned function is called. */
+/** Tells the main process which user's schedules are active and runs those that fall due, until the returned function is called. */
 export function runScheduledSkills(
   account: { enterpriseId: string; userId: string },
   siteRunChains: SiteRunChains,
@@ -29,7 +29,7 @@ export function runScheduledSkills(
   api = automationApi,
 ): () => void {
   if (!browser?.scheduleSetContext) return () => {};
-  const ignore = () => {}; // the schedules are asked again later
+  const ignore = () => {}; // the schedules are fetched again later
   browser.scheduleSetContext(account).catch(ignore);
   if (!account.enterpriseId || !account.userId) return () => {};
 
@@ -85,12 +85,12 @@ export function runScheduledSkills(
   }
 }
 
-/** Fails when anything could not be read: what is missing in the list loses its schedule. */
+/** Rejects if any part fails to load, because a skill missing from the list would lose its schedule. */
 async function listUsableSkillIds(api: Pick<AutomationApi, 'listBrowserSkills'>): Promise<string[]> {
   const ids = new Set<string>();
   for (const source of ['enterprise', 'platform']) {
     for (let page = 1, isMore = true; isMore; page++) {
-      if (page > mostPages) throw new Error('技能太多，无法核对定时任务');
+      if (page > maxPages) throw new Error('技能太多，无法核对定时任务');
       const { skills, hasMore } = await api.listBrowserSkills({ page, pageSize, source });
       for (const { id } of skills) ids.add(id);
       isMore = hasMore;

@@ -2,16 +2,17 @@ import { useCallback, useEffect, useState } from 'react';
 import { collaborationApi, type NoticeTarget } from '../api';
 import { markAppNoticesRead } from '../host/notices/store';
 import type { Place, PlaceRequests } from '../host/places';
+import { confirmLeaving } from '../host/unsavedEdits';
 import { jsonStorage } from '../kit';
 
 const activeSectionKey = 'qiwu-active-section';
 export const pendingTargetKey = 'qiwu-pending-notification-target';
 
-/** The section to begin with: a task that the address names, else where the user was. */
+/** The first section to show: the one for a task in the address, else the last one used. */
 export function startSection(search: string, stored: unknown): string {
   if (new URLSearchParams(search).get('taskId')) return 'apps';
   if (typeof stored !== 'string' || !stored) return 'wubao';
-  return stored === 'personnel' ? 'apps' : stored; // the name of older versions
+  return stored === 'personnel' ? 'apps' : stored; // the id that older versions stored
 }
 
 /** The application that the address names. */
@@ -32,13 +33,13 @@ function writeAddress(values: Record<string, string>) {
   window.dispatchEvent(new PopStateEvent('popstate', { state: history.state }));
 }
 
-/** Whoever comes next to this window begins at the assistant, not with what the last one had open. */
+/** Resets navigation, so that the next user starts in the chat and not in the previous user's section. */
 export function forgetPlace() {
   jsonStorage.set(activeSectionKey, 'wubao');
   writeAddress({ section: '', app: '', taskId: '' });
 }
 
-/** Where a notice leads. */
+/** Converts a notice's target into a place. */
 export function placeOfNotice({ section, sessionId, settingsSection, appKey, taskId, applicationUrl }: NoticeTarget): Place {
   if (section === 'wubao') return { section, sessionId };
   if (section === 'tasks') return { section };
@@ -48,7 +49,7 @@ export function placeOfNotice({ section, sessionId, settingsSection, appKey, tas
 
 function enterApplication({ appKey = '', taskId = '' }: Place<'apps'>) {
   if (appKey) markAppNoticesRead(appKey);
-  if (appKey === 'task-collaboration') collaborationApi.markNotificationsRead().catch(() => {}); // read here all the same
+  if (appKey === 'task-collaboration') collaborationApi.markNotificationsRead().catch(() => {}); // it is still marked read locally
   writeAddress({ section: 'apps', app: appKey, taskId });
 }
 
@@ -59,9 +60,14 @@ export function useNavigation() {
   useEffect(() => jsonStorage.set(activeSectionKey, active), [active]);
 
   const open = useCallback((place: Place) => {
-    if (place.section === 'apps') enterApplication(place);
-    setRequests(known => ({ ...known, [place.section]: { ...place, version: (known[place.section]?.version ?? 0) + 1 } }));
-    setActive(place.section);
+    function go() {
+      if (place.section === 'apps') enterApplication(place);
+      setRequests(known => ({ ...known, [place.section]: { ...place, version: (known[place.section]?.version ?? 0) + 1 } }));
+      setActive(place.section);
+    }
+    // Showing any other section unmounts the applications.
+    if (place.section === 'apps') go();
+    else confirmLeaving(go);
   }, []);
 
   return { active, setActive, requests, open };

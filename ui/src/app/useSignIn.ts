@@ -9,17 +9,17 @@ const retryEveryMs = 30_000;
 const expired = '登录已失效，请重新登录';
 const isRefusal = (status: number | undefined) => status === 401 || status === 403;
 
-/** `checking`: the stored sign-in is being confirmed. `unreachable`: nobody could be asked, and it is kept. */
+/** `checking`: the stored sign-in is being verified. `unreachable`: the server didn't respond, and the sign-in is kept. */
 type SignInState = 'checking' | 'unreachable' | 'settled';
 
-/** The signed-in session of this window, confirmed at the start and kept in step with the main process. */
+/** The signed-in session of this window, verified at start-up and synchronized with the main process. */
 export function useSignIn() {
   const [session, setSession] = useState<EnterpriseSession>();
   const [state, setState] = useState<SignInState>(() => (getAuthToken() ? 'checking' : 'settled'));
   const [attempt, setAttempt] = useState(0);
   const waiting = state !== 'settled';
 
-  // Another attempt starts over.
+  // Each retry runs the effect again.
   useEffect(() => {
     if (!waiting) return;
     const stop = repeat(retryEveryMs, async ended => {
@@ -46,7 +46,7 @@ export function useSignIn() {
   }, [waiting, attempt]);
 
   useEffect(() => {
-    // An unconfirmed sign-in changes nothing at the main process: this computer stays bound.
+    // An unverified sign-in is not reported to the main process, so this computer stays bound.
     if (waiting || !qiwu) return;
     if (session?.token && !getAuthToken()) setAuthToken(session.token);
     const token = session ? getAuthToken() || session.token : '';
@@ -58,7 +58,7 @@ export function useSignIn() {
         setSession(undefined);
         toast.error(expired);
       },
-      () => {}, // the next change of the session tells the main process again
+      () => {}, // the next session change notifies the main process again
     );
     return () => {
       current = false;
@@ -79,16 +79,16 @@ export function useSignIn() {
     session,
     state,
     retry: () => setAttempt(count => count + 1),
-    /** Somebody has signed in, or the record has changed. */
+    /** Called after a sign-in and when the session record changes. */
     enter(next: EnterpriseSession) {
       setSession(next);
       setState('settled');
     },
     leave() {
-      // The request carries the token already; this computer is signed out whatever the server says, and when.
+      // The request already carries the token; the local sign-out doesn't wait for the response.
       authApi.logout().catch(() => {});
       clearAuthToken();
-      // A demonstration that goes on could only be saved by whoever signs in next.
+      // A recording left running would be saved under the next user's account.
       qiwu?.browser.recordCancel().catch(() => {});
       setSession(undefined);
     },

@@ -14,12 +14,12 @@ export function useCodeAccess(): [access: CodeAccess | undefined, set: (access: 
       const answer = await connection.watch(enterpriseApi.getCodeAccess());
       if (!ended() && answer.access) setAccess(answer.access);
     };
-    let gone = false;
+    let cancelled = false;
     const stop = repeat(accessEveryMs, read);
-    const onFocus = () => void read(() => gone).catch(() => {}); // the last good state stays
+    const onFocus = () => void read(() => cancelled).catch(() => {}); // the last good state stays
     window.addEventListener('focus', onFocus);
     return () => {
-      gone = true;
+      cancelled = true;
       stop();
       window.removeEventListener('focus', onFocus);
     };
@@ -30,10 +30,10 @@ export function useCodeAccess(): [access: CodeAccess | undefined, set: (access: 
 /** Whether the member has a code project; `checked` once that is known. */
 export function useCodeProjects(active: string, mode: CodeAccess['effectiveMode'] | undefined) {
   const [state, setState] = useState({ has: false, checked: false });
-  // Asked again with every change of section.
+  // Refetched whenever the section changes.
   useEffect(() => {
-    let gone = false;
-    const put = (has: boolean, checked = true) => !gone && setState({ has, checked });
+    let cancelled = false;
+    const put = (has: boolean, checked = true) => !cancelled && setState({ has, checked });
     if (mode === undefined || mode === 'disabled') put(false, mode !== undefined);
     else {
       setState(({ has }) => ({ has, checked: false }));
@@ -43,7 +43,7 @@ export function useCodeProjects(active: string, mode: CodeAccess['effectiveMode'
       );
     }
     return () => {
-      gone = true;
+      cancelled = true;
     };
   }, [active, mode]);
   return { ...state, setHas: () => setState({ has: true, checked: true }) };
@@ -52,15 +52,15 @@ export function useCodeProjects(active: string, mode: CodeAccess['effectiveMode'
 export function useMarketplaceEnabled(): boolean {
   const [enabled, setEnabled] = useState(false);
   const recoveries = useRecoveries();
-  // Asked again once the server answers again.
+  // Refetched when the server is reachable again.
   useEffect(() => {
-    let gone = false;
+    let cancelled = false;
     enterpriseApi.getAiApplicationConfig().then(
-      ({ config }) => !gone && setEnabled(config?.applicationMarketplaceEnabled === true),
+      ({ config }) => !cancelled && setEnabled(config?.applicationMarketplaceEnabled === true),
       () => {}, // stays off
     );
     return () => {
-      gone = true;
+      cancelled = true;
     };
   }, [recoveries]);
   return enabled;
@@ -77,7 +77,7 @@ interface DesktopMenu {
 export function useDesktopMenu(): DesktopMenu {
   const [menu, setMenu] = useState<DesktopMenu>({ order: [], hidden: [] });
   const recoveries = useRecoveries();
-  // Read again once the server answers again.
+  // Refetched when the server is reachable again.
   useEffect(() => {
     let newest = 0;
     const read = async () => {
@@ -99,17 +99,17 @@ export function useDesktopMenu(): DesktopMenu {
   return menu;
 }
 
-/** The member's standing as an ambassador: `loading` until it is known, `active` opens the ambassador centre. */
+/** The member's ambassador status: `loading` until it is known; `active` enables the ambassador centre. */
 export function useAmbassadorStatus(onChange: (status: string) => void): void {
   useEffect(() => {
-    let gone = false;
-    const tell = (status: unknown) => !gone && onChange(typeof status === 'string' ? status : 'none');
+    let cancelled = false;
+    const report = (status: unknown) => !cancelled && onChange(typeof status === 'string' ? status : 'none');
     enterpriseApi.getAmbassadorMe().then(
-      ({ ambassador }) => tell(ambassador?.status),
-      () => tell(undefined),
+      ({ ambassador }) => report(ambassador?.status),
+      () => report(undefined),
     );
     return () => {
-      gone = true;
+      cancelled = true;
     };
   }, [onChange]);
 }

@@ -27,11 +27,11 @@ const approver = (id: string, title: string, selector: ApprovalMemberSelector): 
   approvalMode: 'all',
   selector,
 });
-const byRole = (roleKey: string, title: string) => approver(roleKey, title, { mode: 'role', roleKey });
+const byRole = (id: string, roleKey: string, title: string) => approver(id, title, { mode: 'role', roleKey });
 const supervisor = approver('supervisor', '直属上级审批', { mode: 'direct_supervisor', level: 1 });
-const finance = byRole('finance_manager', '财务审批');
-const personnel = byRole('hr_manager', '人事审批');
-const tellPersonnel: ApprovalFlowNode = { id: 'cc', type: 'cc', title: '抄送人事', selector: { mode: 'role', roleKey: 'hr_manager' } };
+const finance = byRole('finance', '财务经理', '财务审批');
+const personnel = byRole('personnel', '人力资源经理', '人事审批');
+const tellPersonnel: ApprovalFlowNode = { id: 'cc', type: 'cc', title: '抄送人事', selector: { mode: 'role', roleKey: '人力资源经理' } };
 
 function chain(...steps: ApprovalFlowNode[]): ApprovalFlow {
   const nodes: ApprovalFlowNode[] = [{ id: 'start', type: 'start' }, ...steps, { id: 'end', type: 'end' }];
@@ -41,7 +41,12 @@ function chain(...steps: ApprovalFlowNode[]): ApprovalFlow {
 
 /** The supervisor, then the general manager for large sums, then finance. */
 function byAmount(limit: number): ApprovalFlow {
-  const flow = chain(supervisor, { id: 'size', type: 'condition', title: '按金额分支' }, byRole('general_manager', '总经理审批'), finance);
+  const flow = chain(
+    supervisor,
+    { id: 'size', type: 'condition', title: '按金额分支' },
+    byRole('general', '总经理', '总经理审批'),
+    finance,
+  );
   const condition = { fieldKey: 'amount', operator: 'greater_than', value: String(limit) };
   const edges = flow.edges.map(edge => (edge.from === 'size' ? { ...edge, condition } : edge));
   return { ...flow, edges: [...edges, { id: 'edge_small', from: 'size', to: finance.id, priority: 1, default: true }] };
@@ -128,7 +133,7 @@ export const builtins: Builtin[] = [
     'administration',
     '采购',
     '申请采购物品或服务',
-    chain(supervisor, byRole('purchase_manager', '采购审批')),
+    chain(supervisor, byRole('purchase', '采购经理', '采购审批')),
     field('detail', 'items', '采购明细'),
     field('amount', 'amount', '预算金额'),
     reason('采购事由'),
@@ -138,7 +143,7 @@ export const builtins: Builtin[] = [
     'administration',
     '用章',
     '申请使用公章、合同章或财务章',
-    chain(supervisor, byRole('legal_manager', '法务审批')),
+    chain(supervisor, byRole('legal', '法务经理', '法务审批')),
     choice('seal', '印章类型', '公章', '合同章', '财务章'),
     reason('用章事由'),
     files,

@@ -3,7 +3,7 @@ import { type Company, company, type Employee } from '../../company';
 import type { ServerKit } from '../../kit';
 import { employeeArchives } from '../hr/archiveStore';
 
-/** The roles that a flow can name, by the position that holds them. */
+/** A role is the title of a position, or one of these keys for it. */
 const rolePositions: Record<string, string> = {
   general_manager: '总经理',
   finance_manager: '财务经理',
@@ -52,7 +52,7 @@ export function resolveMembers(
       return { archiveIds: leaders[selector.level - 1] ?? [], whenEmpty: 'department_leader_missing' };
     case 'role': {
       const holders = staff.filter(
-        entry => entry.employmentStatus !== 'resigned' && entry.positionName === rolePositions[selector.roleKey],
+        entry => entry.employmentStatus !== 'resigned' && entry.positionName === (rolePositions[selector.roleKey] ?? selector.roleKey),
       );
       return { archiveIds: holders.map(entry => entry.id), whenEmpty: 'role_empty' };
     }

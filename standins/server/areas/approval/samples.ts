@@ -22,6 +22,8 @@ interface Sample {
   duration: number;
   /** Taken where the control allows it; otherwise the first type that it does allow. */
   leaveTypeId?: string;
+  /** The option of a single choice; by default its first. */
+  option?: string;
   withFiles?: boolean;
   at?: string;
 }
@@ -51,7 +53,7 @@ function sampleValue(field: ApprovalTemplateField, context: Context): unknown {
     amount,
     formula: amount,
     duration,
-    single_select: optionsOf(field)[0],
+    single_select: optionsOf(field).find(option => option === context.option) ?? optionsOf(field)[0],
     multi_select: optionsOf(field).slice(0, 2),
     date: day,
     date_range: `${day} 至 ${day}`,

@@ -1,27 +1,29 @@
 import { type Caller, company } from '../../company';
 import { teamSeeds } from '../../companySeed';
 import { type Call, Refusal, type ServerKit } from '../../kit';
+import { officeTime } from '../hr/seedDays';
 import { approvalDesk } from './desk';
 import { submitSample } from './samples';
 
-// Days ago, template, applicant, sum or duration, what happened to it (+ approved, - rejected, < withdrawn, . nothing), reason.
+// Working days ago, time, template (with the leave type or option), applicant, sum or duration,
+// what happened (+ approved, - rejected, < withdrawn, . nothing), reason.
 const requests = `
-41 expense 陆建明 3860 ++ 赴安吉茶园验收春茶的差旅费用
-35 overtime 方佳宁 6 + 大促期间晚间直播加场
-29 leave 顾清扬 2 + 感冒发烧，在家休息
-24 expense 唐心怡 12800 +++ 天猫旗舰店达人合作的招待与样品费用
-20 general 叶知秋 1 + 申请将新版包装样品寄送给经销商
-16 expense 郭子航 980 - 投放素材拍摄的打车费用
-12 overtime 陈思雨 4 + 周末处理店铺活动订单
-9 leave 宋雨桐 1 < 身体不适，需要就医
-6 materials 黄丽娟 2400 + 西湖店手提袋和试饮杯库存不足
-4 materials 梁宇 1650 + 滨江店新品上市需要补充物料
-2 expense 魏晨 6420 + 第三方农残检测的送检费用
-1 leave 陈思雨 1 . 牙科复诊`;
+29 10:12 expense:差旅费 陆建明 3860 ++ 赴安吉茶园洽谈明年订单的差旅费用
+25 14:05 overtime 方佳宁 6 + 大促期间晚间直播加场
+21 09:08 leave:sick_leave 顾清扬 2 + 感冒发烧，在家休息
+17 11:26 expense:招待费 唐心怡 12800 +++ 天猫旗舰店达人合作的招待与样品费用
+14 15:40 general 叶知秋 1 + 申请将新版包装样品寄送给经销商
+12 13:52 expense:差旅费 郭子航 980 - 投放素材拍摄的打车费用
+9 10:31 overtime 陈思雨 4 + 晚间处理店铺活动订单
+7 09:17 leave:sick_leave 宋雨桐 1 < 身体不适，需要就医
+4 11:03 materials 黄丽娟 2400 + 西湖店手提袋和试饮杯库存不足
+3 14:48 materials 梁宇 1650 + 滨江店新品上市需要补充物料
+2 10:45 expense:其他 魏晨 6420 + 第三方农残检测的送检费用
+1 15:22 leave:sick_leave 陈思雨 1 . 牙科复诊`;
 
 const actions = { '+': 'approve', '-': 'reject', '<': 'withdraw' } as const;
-const comments = { approve: '同意', reject: '缺少发票，请补充后重新提交', withdraw: '' };
-const hourMs = 3_600_000;
+const comments = { approve: '', reject: '缺少发票，请补充后重新提交', withdraw: '' };
+const minutesPerDecision = 47;
 
 /** Tells who is calling. The first call also plays the seeded requests through their flows, which books the balances they touch. */
 export function approvalDoor(kit: ServerKit) {
@@ -55,22 +57,25 @@ function playRequests(kit: ServerKit): string[] {
 }
 
 function playRequest(kit: ServerKit, line: string): string {
-  const [daysAgo, template, name, size, history, reason] = line.split(' ');
+  const [workdaysAgo, time, form, name, size, history, reason] = line.split(' ');
+  const [template, choice] = form.split(':');
   const employee = company(kit).employees.find(entry => entry.realName === name);
   if (!employee) throw new Refusal(404, '员工不存在');
-  const at = (hours: number) => new Date(Date.now() - (Number(daysAgo) * 24 - hours) * hourMs).toISOString();
+  const submittedAt = Date.parse(officeTime(Number(workdaysAgo), time));
+  const at = (decisions: number) => new Date(submittedAt + decisions * minutesPerDecision * 60_000).toISOString();
   const sizes = { amount: Number(size), duration: Number(size) };
   const sample = {
     templateId: `template-${template}`,
     employee,
     reason,
-    leaveTypeId: 'leave-sick_leave',
+    leaveTypeId: `leave-${choice}`,
+    option: choice,
     withFiles: template === 'expense',
   };
   const { id } = submitSample(kit, { ...sample, ...sizes, at: at(0) });
   for (const [index, mark] of [...history.replace('.', '')].entries()) {
     const action = actions[mark as keyof typeof actions];
-    approvalDesk(kit).act(teamSeeds[0], id, action, comments[action], at(index + 1.3));
+    approvalDesk(kit).act(teamSeeds[0], id, action, comments[action], at(index + 1));
   }
   return id;
 }

@@ -1,5 +1,8 @@
 import type { ApiCapabilityGroup, CatalogCustomApplication } from '../../../../common/api/apps';
 import type { DeveloperMarketplaceCategory } from '../../../../common/api/developer';
+import { teamSeeds } from '../../companySeed';
+
+const [company, studio] = teamSeeds;
 
 export const platformCategories = [
   { categoryKey: 'office', name: '协同办公', sortOrder: 50 },
@@ -15,13 +18,13 @@ export const builtInApplications = [
   ['approval-management', '审批管理', 'office', 'approval', '请假、报销与自定义审批，流程一目了然'],
   ['human-resources', '人事管理', 'office', 'badge', '员工档案、招聘、考勤、绩效与薪资'],
   ['enterprise-management', '企业管理', 'office', 'business', '企业主体、证照与品牌资料集中归档'],
-  ['finance', '财务管理', 'business', '', '一句话记账，凭证、往来与报表随时可查'],
-  ['supply-chain', '供应链', 'business', '', '商品、采购、库存与供应商协同'],
-  ['store-management', '门店管理', 'business', '', '门店档案、经营数据与日常费用'],
-  ['asset-management', '资产管理', 'business', '', '拍照入库，资产领用与归还有据可查'],
-  ['legal-compliance', '法务合规', 'business', '', '合同审查与台账、知识产权和诉讼管理'],
+  ['finance', '财务管理', 'business', 'payments', '一句话记账，凭证、往来与报表随时可查'],
+  ['supply-chain', '供应链', 'business', 'local-shipping', '商品、采购、库存与供应商协同'],
+  ['store-management', '门店管理', 'business', 'storefront', '门店档案、经营数据与日常费用'],
+  ['asset-management', '资产管理', 'business', 'inventory', '拍照入库，资产领用与归还有据可查'],
+  ['legal-compliance', '法务合规', 'business', 'gavel', '合同审查与台账、知识产权和诉讼管理'],
   ['image-generation', 'AI 生图', 'creation', 'palette', '用文字或参考图生成海报、商品图和插画'],
-  ['video-generation', 'AI 视频', 'creation', '', '用文字或图片生成短视频素材'],
+  ['video-generation', 'AI 视频', 'creation', 'movie', '用文字或图片生成短视频素材'],
 ].map(([appKey, name, categoryKey, iconKey, description], index) => ({
   appKey,
   name,
@@ -58,7 +61,7 @@ export const marketplaceCategories: DeveloperMarketplaceCategory[] = [
 
 // Id, name, category, developer, description.
 export const listingSeeds = [
-  ['tea-table', '茶席设计助手', 'marketing', '', '按季节、茶品和场地生成茶席方案与物料清单'],
+  ['tea-table', '茶席设计助手', 'marketing', studio.name, '按季节、茶品和场地生成茶席方案与物料清单'],
   ['member-club', '会员俱乐部', 'retail', '杭州云杉科技有限公司', '积分、储值与生日关怀，让老客常回来'],
   ['shift-planner', '智能排班', 'retail', '杭州云杉科技有限公司', '按客流预测排班，员工自助换班'],
   ['review-insight', '评价洞察', 'marketing', '上海观澜数据有限公司', '汇总各平台顾客评价，找出最该改进的三件事'],
@@ -69,7 +72,7 @@ export const listingSeeds = [
   ['survey', '问卷调研', 'marketing', '陈默', '几分钟做好问卷，回收结果自动成图'],
   ['room-booking', '会议室预订', 'office', '陈默', '查看空闲时段，一键预订会议室'],
   ['training-camp', '培训考试', 'office', '南京勤学教育科技有限公司', '新员工课程、随堂测验与学习档案'],
-  ['origin-trace', '产地溯源', 'third-party', '苏州知鲜信息技术有限公司', '一物一码，从茶园到茶杯全程可查'],
+  ['origin-trace', '产地溯源', 'third-party', company.name, '一物一码，从茶园到茶杯全程可查'],
   ['parcel-watch', '物流跟踪', 'third-party', '宁波快帆网络有限公司', '订单物流集中查看，异常件自动提醒'],
   ['quote-maker', '报价单助手', 'third-party', '宁波快帆网络有限公司', '按客户和数量生成报价单，历史价格随手可查'],
 ].map(([id, name, categoryKey, developerName, description]) => ({ id, name, categoryKey, developerName, description }));

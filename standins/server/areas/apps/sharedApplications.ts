@@ -9,6 +9,7 @@ import type {
 import type { DeploymentAttempt, DeveloperVerification, ListingMaterials } from '../../../../common/api/developer';
 import { teamSeeds } from '../../companySeed';
 import type { ServerKit } from '../../kit';
+import { seededReleases } from '../code/releases';
 import { listingSeeds } from './seed';
 
 export interface StoredVersion extends SaasVersion {
@@ -66,6 +67,14 @@ export function sharedApplications({ records }: ServerKit) {
   const installations = records.list<Installation>('saasInstallations', seedInstallations);
   const verifications = records.list<DeveloperVerification & { teamId: string }>('developerVerifications', () => [
     { teamId: studio.id, status: 'approved', verificationType: 'enterprise', enterpriseName: studio.name, legalPersonName: '叶知秋' },
+    {
+      teamId: company.id,
+      status: 'approved',
+      verificationType: 'enterprise',
+      enterpriseName: company.name,
+      unifiedSocialCreditCode: '91330106MA2QL0001X',
+      legalPersonName: '林晓',
+    },
   ]);
 
   const applicationOf = ({ appId }: Installation) => applications.find(({ id }) => id === appId)!;
@@ -130,17 +139,22 @@ function seedApplication({ id, name, categoryKey, developerName, description }: 
     },
   ];
   const manifest = { ...usualManifest, ...(index % 3 === 1 && { dataFlows }) };
-  const version = (displayVersion: string, releaseNotes: string) =>
-    withManifestHash({ id: `${id}-${displayVersion}`, sourceReleaseId: `${id}-${displayVersion}`, displayVersion, releaseNotes, manifest });
-  const versions = [version('v1.1.0', '新增数据导出\n优化了列表的加载速度'), version('v1.0.0', '首次发布')];
+  const version = (displayVersion: string, releaseNotes: string, sourceReleaseId = `${id}-${displayVersion}`) =>
+    withManifestHash({ id: `${id}-${displayVersion}`, sourceReleaseId, displayVersion, releaseNotes, manifest });
+  // An application that is also a code project here has that project's releases as its versions.
+  const released = seededReleases()
+    .filter(({ projectId }) => projectId === id)
+    .map(release => version(`v${release.version}`, release.releaseNotes ?? '', release.id));
+  const versions =
+    released.length > 0 ? released : [version('v1.1.0', '新增数据导出\n优化了列表的加载速度'), version('v1.0.0', '首次发布')];
   const iconUrl = picture('icon');
   const introduction = `${description}。\n\n添加后为你的团队独立部署，成员使用栖梧账号直接进入，无需另行注册。`;
   const introductionImages = ['工作台', '明细列表', '统计报表'].map((caption, number) => ({ url: picture('screen', number), caption }));
   const materials = { description, iconUrl, introduction, introductionImages };
-  const developer = developerName ? { teamId: '', developerName } : { teamId: studio.id, developerName: studio.name };
   return {
     id: `saas-${id}`,
-    ...developer,
+    teamId: teamSeeds.find(team => team.name === developerName)?.id ?? '',
+    developerName,
     projectId: id,
     name,
     description,
@@ -151,27 +165,36 @@ function seedApplication({ id, name, categoryKey, developerName, description }: 
   } satisfies SharedApplication;
 }
 
-/** The studio's application has three customers; the company is one version behind. */
+/** Customers of the studio's and the company's applications. The company is one version behind with the studio's. */
 function seedInstallations(): Installation[] {
   const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
-  const customer = (number: number, team: { id: string; name: string }, displayVersion: string, errorMessage?: string): Installation => {
+  const customer = (
+    number: number,
+    projectId: string,
+    team: { id: string; name: string },
+    displayVersion: string,
+    errorMessage?: string,
+  ): Installation => {
     const status = errorMessage ? 'failed' : 'active';
     return {
       id: `installation-${number}`,
-      appId: 'saas-tea-table',
+      appId: `saas-${projectId}`,
       teamId: team.id,
       teamName: team.name,
-      versionId: `tea-table-${displayVersion}`,
+      versionId: `${projectId}-${displayVersion}`,
       status: 'active',
       deploymentStatus: status,
       history: [{ displayVersion, status, errorMessage }],
-      installedAt: daysAgo(60 - number * 12),
+      installedAt: daysAgo(60 - number * 5),
       charges: errorMessage ? [] : Array.from({ length: 30 }, (_, day) => ({ at: daysAgo(day), credits: 20 + ((day * 17 * number) % 90) })),
     };
   };
   return [
-    customer(3, { id: 'team-yunqi', name: '云栖茶空间' }, 'v1.1.0', '健康检查超时：实例在 300 秒内没有响应'),
-    customer(2, { id: 'team-banshan', name: '福州半山茶馆有限公司' }, 'v1.1.0'),
-    customer(1, company, 'v1.0.0'),
+    customer(6, 'origin-trace', { id: 'team-wuyi', name: '武夷山岩韵茶厂' }, 'v2'),
+    customer(5, 'origin-trace', { id: 'team-anji', name: '安吉溪龙白茶合作社' }, 'v2'),
+    customer(4, 'origin-trace', { id: 'team-meijiawu', name: '梅家坞茶叶专业合作社' }, 'v1'),
+    customer(3, 'tea-table', { id: 'team-yunqi', name: '云栖茶空间' }, 'v1.1.0', '健康检查超时：实例在 300 秒内没有响应'),
+    customer(2, 'tea-table', { id: 'team-banshan', name: '福州半山茶馆有限公司' }, 'v1.1.0'),
+    customer(1, 'tea-table', company, 'v1.0.0'),
   ];
 }

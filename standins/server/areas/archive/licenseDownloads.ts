@@ -16,7 +16,7 @@ interface Download {
 
 const dayIn = (days: number) => beijingDay(Date.now() + days * 86_400_000);
 
-/** Licences leave the archive only as copies that say what they are for and until when. */
+/** Licences are downloaded only as copies watermarked with their purpose and expiry. */
 export function serveLicenseDownloads(kit: ServerKit): void {
   const people = company(kit);
   const downloads = teamRecords<Download>(kit, 'license-downloads', '下载记录');

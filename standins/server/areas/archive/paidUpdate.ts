@@ -45,7 +45,7 @@ function readScopes(keys: string[] = []) {
 
 const representativeOf = (subject: ArchiveSubjectProfile) => subject.legalRepresentative || '张明';
 
-/** Stands in for the registry data provider: it makes up what the archive lacks and leaves what people have entered. */
+/** Stands in for the registry data provider: it invents missing data and keeps what users have entered. */
 const provider: Record<BusinessDataScope, (subject: ArchiveSubjectProfile, registry: Registry) => void> = {
   base(subject, registry) {
     subject.legalRepresentative = representativeOf(subject);

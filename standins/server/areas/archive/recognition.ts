@@ -28,7 +28,7 @@ export function serveRecognition(kit: ServerKit): void {
   });
 }
 
-/** Without a model nothing can be read of a picture but its name. */
+/** Without a model, only an image's file name is read. */
 function readFileNames(names: string): object {
   const name = /[\p{Script=Han}（）]+(?:公司|企业|合作社|工作室|茶厂)/u.exec(names)?.[0];
   const unifiedSocialCreditCode = /[0-9A-Za-z]{18}/.exec(names)?.[0];

@@ -14,7 +14,7 @@ import { teamRecords } from '../../teamRecords';
 import { seedRegistries } from './seed';
 import { archiveSubjects, editableSubject } from './subjects';
 
-/** What is known of one subject beyond its profile, under the subject's id. */
+/** A subject's registry data; `id` is the subject's id. */
 export interface Registry extends Pick<BusinessRegistryData, 'externalProfile' | 'shareholders' | 'personnel' | 'licenses'> {
   id: string;
   investments: { name: string; ownershipRatio: number }[];

@@ -9,7 +9,7 @@ import { type AssetStore, type Owner, type StoredAsset, typeLabels } from './sto
 
 /** The ledger: assets are listed, exported, entered, changed and deleted. */
 export function serveLedger(kit: ServerKit, { access, categories, units, records, now, unitsOf, find, toAsset, addUnits }: AssetStore) {
-  /** The fields of an asset that may be stored. The type stays, and a category that is gone may stay on its assets. */
+  /** The validated fields of an asset. The type can't change, and an asset may keep a deleted category. */
   function check(team: Owner, { name, code, assetCategory, quantity, images, remark, assetType }: AssetPayload, stored?: StoredAsset) {
     const type = stored?.assetType ?? assetType;
     if (!name?.trim()) throw new Refusal(400, '请填写资产名称', 'FIELD_REQUIRED');
@@ -75,8 +75,8 @@ export function serveLedger(kit: ServerKit, { access, categories, units, records
       return toAsset(team, asset);
     },
     /**
-     * A smaller quantity takes idle units away, the newest first; the others are in somebody's hands. Who enters assets
-     * corrects the one whose answer was lost.
+     * Lowering the quantity removes idle units, newest first; assigned units stay. Members with only the intake menu may update too,
+     * because the intake form corrects an asset after a lost response.
      */
     updateAsset(call) {
       const { team } = access.enter(call, 'intake', 'ledger');

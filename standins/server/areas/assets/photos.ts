@@ -41,7 +41,7 @@ const hints: [RegExp, string][] = [
   [/车/, '车辆'],
 ];
 
-/** Without a model only the file's name says something about the picture. */
+/** Without a model, only the photo's file name is read. */
 function readByName(fileName: string, categories: string[]): AssetRecognitionResult {
   const name = fileName
     .replace(/\.\w+$/, '')

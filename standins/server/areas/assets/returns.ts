@@ -28,7 +28,7 @@ export function serveReturns(kit: ServerKit, { access, units, requests, records,
     },
   });
 
-  // Members hand their things back in the mini program, which is no part of this server.
+  // Members request returns in the mini program, which this server doesn't include.
   const team = teamSeeds[0];
   kit.operator.section('资产归还', () => {
     const names = new Map(records.all(team).map(asset => [asset.id, asset.name]));

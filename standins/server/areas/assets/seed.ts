@@ -32,7 +32,7 @@ export const drawingOf = (name: Drawing) =>
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 320 320" width="640" height="640"><rect width="320" height="320" fill="#EEF2F6"/><g fill="#FFFFFF" stroke="#64748B" stroke-width="6" stroke-linejoin="round">${drawings[name]}</g></svg>`,
   );
 
-/** Covers, and things that their holders have already handed back or want to, by the name of the asset. */
+/** Cover drawings by asset name. */
 export const coverSeeds: Record<string, Drawing> = {
   'MacBook Pro 14 英寸': 'laptop',
   'ThinkPad X1 Carbon': 'laptop',
@@ -44,21 +44,21 @@ export const returnSeeds: {
   holder: number;
   remark: string;
   proofs: Drawing[];
-  /** Days since it was asked for. */
+  /** Days since the request. */
   age: number;
   approved?: boolean;
   reviewRemark?: string;
 }[] = [
   { asset: 'ThinkPad X1 Carbon', holder: 0, remark: '换用新电脑，旧机器已清空数据。', proofs: ['laptop'], age: 9, approved: true },
-  { asset: '微单相机', holder: 0, remark: '', proofs: [], age: 6, approved: false, reviewRemark: '双十一拍摄还要用，请月底再归还' },
+  { asset: '微单相机', holder: 0, remark: '', proofs: [], age: 6, approved: false, reviewRemark: '新品拍摄还要用，请月底再归还' },
   {
     asset: 'MacBook Pro 14 英寸',
     holder: 3,
     remark: '项目结束，归还备用机。\n外壳右上角有一道划痕，使用不受影响。',
     proofs: ['laptop', 'scratch', 'laptop'],
-    age: 1.2,
+    age: 2,
   },
-  { asset: '4K 显示器 27 英寸', holder: 2, remark: '工位调整，不再需要第二块屏幕。', proofs: [], age: 0.1 },
+  { asset: '4K 显示器 27 英寸', holder: 2, remark: '工位调整，不再需要第二块屏幕。', proofs: [], age: 1 },
 ];
 
 export const assetSeeds = [
@@ -73,6 +73,6 @@ export const assetSeeds = [
   asset('virtual', '客服热线 400-820-6618', '手机号', 1, '', null, [23]),
   asset('virtual', '直播账号绑定手机号', '手机号', 4, '', null, [16, 14]),
   asset('virtual', '设计软件团队版', '软件账号', 5, 'QL-RJ-001', 4380, [18, 19]),
-  asset('virtual', 'qinglan-tea.example', '域名', 1, '', 69, [30], '2027 年 3 月到期'),
-  asset('virtual', '天猫旗舰店', '平台店铺', 1, '', null, [14]),
+  asset('virtual', 'qinglan.example', '域名', 1, '', 69, [30], '每年 3 月续费'),
+  asset('virtual', '青岚茶叶旗舰店（天猫）', '平台店铺', 1, '', null, [14]),
 ];

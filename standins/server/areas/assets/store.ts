@@ -8,6 +8,7 @@ import type {
   AssetUnit,
 } from '../../../../common/api/assets';
 import { applicationAccess } from '../../applicationAccess';
+import { beijingMoment } from '../../beijingDay';
 import { company } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
 import { storeFile } from '../../storage';
@@ -20,12 +21,14 @@ type StoredStep = AssetLifecycleRecord & { unitId: string };
 type StoredRequest = AssetReturnRequest & { unitId: string };
 export type Owner = { id: string };
 
+const menus = ['intake', 'ledger', 'requests'];
+
 export const typeLabels: Record<AssetType, string> = { fixed: '固定资产', virtual: '虚拟资产' };
 
 /** Assets, their single units with each one's history, and the requests to hand them back. `now` dates what is recorded. */
 export function assetStore(kit: ServerKit, now = () => new Date().toISOString()) {
   const people = company(kit);
-  const access = applicationAccess(kit, 'asset-management', '资产管理', ['intake', 'ledger', 'requests']);
+  const access = applicationAccess(kit, 'asset-management', '资产管理', menus, { seededGrants: { 程立: menus } });
   const categories = teamRecords<AssetCategory>(kit, 'asset-categories', '资产类别', {
     seed: () => categorySeeds.map((category, index) => ({ id: `category-${index + 1}`, ...category })),
   });
@@ -34,7 +37,7 @@ export function assetStore(kit: ServerKit, now = () => new Date().toISOString())
   const requests = teamRecords<StoredRequest>(kit, 'asset-requests', '归还申请');
   const records = teamRecords<StoredAsset>(kit, 'assets', '资产', { seed: team => seedAssets(kit, team) });
 
-  /** A member wants to hand back what they hold. */
+  /** Records a member's request to return a unit. */
   function askReturn(team: Owner, unit: StoredUnit, asset: Asset, remark: string, images: AssetImage[] = []): StoredRequest {
     units.change(team, unit.id, { status: 'pending_return' });
     note(team, unit.id, '申请归还', { fromUserName: unit.currentUserName, remark, images });
@@ -132,11 +135,13 @@ export function assetStore(kit: ServerKit, now = () => new Date().toISOString())
 }
 export type AssetStore = ReturnType<typeof assetStore>;
 
-/** What the company did before the server was first started happened on days of the past. */
+const officeTimes = ['09:40', '14:15', '11:05', '16:30'];
+
+/** The seeded assets, with a history that lies on past days. */
 function seedAssets(kit: ServerKit, team: Owner): StoredAsset[] {
   let daysAgo = 0;
   const { now, addUnits, hold, unitsOf, askReturn, review } = assetStore(kit, () =>
-    new Date(Date.now() - daysAgo * 86_400_000).toISOString(),
+    beijingMoment(-daysAgo, officeTimes[daysAgo % officeTimes.length]),
   );
 
   function makeSeed(id: string, { holders, value, ...asset }: (typeof assetSeeds)[number], age: number): StoredAsset {
@@ -150,7 +155,7 @@ function seedAssets(kit: ServerKit, team: Owner): StoredAsset[] {
       daysAgo = age;
       const images = proofs.map(proof => draw(proof, '归还凭证'));
       const request = askReturn(team, unitsOf(team, id)[holder], stored, remark, images);
-      daysAgo = age - 0.7;
+      daysAgo = age - 1;
       if (approved !== undefined) review(team, request, approved, '林晓', reviewRemark);
     }
     return stored;

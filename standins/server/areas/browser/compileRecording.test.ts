@@ -31,7 +31,7 @@ const actions = (...steps: Partial<RecordedStep>[]) =>
 describe('an element', () => {
   test.each<[string, Partial<ElementLocator>, 'act' | 'fill' | 'read', object]>([
     [
-      'is told by its text, and without its path too',
+      'is identified by its text, and without its path too',
       save,
       'act',
       { domText: '保存', css: 'main > button', fallbacks: [{ domText: '保存' }] },
@@ -44,15 +44,15 @@ describe('an element', () => {
     ],
     ['keeps no typed text', search, 'fill', { placeholder: '搜索', domText: undefined, text: undefined }],
     [
-      'with a count is told by the rest',
+      'with a count is identified by the rest',
       element({ domText: '购物车 (3)' }),
       'act',
       { textVolatile: true, textStable: '购物车', domText: undefined },
     ],
     ['with a number for a name keeps it', element({ domText: 'PO-2026-003' }), 'act', { domText: 'PO-2026-003' }],
-    ['to be read is told by its place', element({ domText: '1280 元' }), 'read', { css: 'main > button', domText: undefined }],
+    ['to be read is identified by its place', element({ domText: '1280 元' }), 'read', { css: 'main > button', domText: undefined }],
     [
-      'whose text was cut is told by its first line',
+      'whose text was cut is identified by its first line',
       element({ domText: 'x'.repeat(160), text: '商品甲\n详情' }),
       'act',
       { textStable: '商品甲' },
@@ -67,7 +67,7 @@ describe('an element', () => {
     expect(toStepLocator(icon).css).toBe('tr > td:nth-of-type(3) > button:nth-of-type(2)');
   });
 
-  test('a neighbour is told without its path: it moves along', () => {
+  test('an anchor is identified without its path, because it moves with the target', () => {
     const anchored = {
       ...save,
       anchors: [{ relation: 'sameRow' as const, maxDistance: 24, locator: element({ tag: 'td', domText: '甲' }) }],
@@ -92,7 +92,7 @@ describe('a demonstration', () => {
     ]);
   });
 
-  test('what only helped the hand is left out', () => {
+  test('focus clicks and modifier keys are left out', () => {
     const typed = { type: 'input', element: search, value: '龙井' } as const;
     expect(
       actions(
@@ -133,8 +133,8 @@ describe('a demonstration', () => {
     expect(steps.slice(1)).toMatchObject([
       { action: 'click', locator: { toggle: true, wantChecked: true } },
       { action: 'check', checked: true },
-      { action: 'extract', locator: { region: { widthRatio: 1 } } },
-      { action: 'extractRecord', fields: [{ name: '字段1' }] },
+      { action: 'extract', locator: { region: { widthRatio: 1 } }, outputMode: 'file' },
+      { action: 'extractRecord', fields: [{ name: '字段1' }], outputMode: 'file' },
       { action: 'waitFor', condition: { text: '保存' } },
       { action: 'upload', source: { mode: 'parameter' } },
     ]);

@@ -4,39 +4,39 @@ import type { StepLocator } from '../../../../common/skill/pageOperations';
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, StepAction } from '../../../../common/skill/spec';
 import { isField, toItemLocator, toStepLocator, type Use } from './stepLocator';
 
-/** Keys that only helped the hand: what they did is in the steps around them. */
-const handKeys = new Set(['Tab', 'Shift', 'Control', 'Alt', 'Meta']);
+/** Focus and modifier keys: their effect is already in the surrounding steps. */
+const focusAndModifierKeys = new Set(['Tab', 'Shift', 'Control', 'Alt', 'Meta']);
 const editingKeys = new Set(['a', 'c', 'v', 'x', 'y', 'z']);
 const redirectMs = 3000;
 
-/** Turns a demonstration into a skill that does it again. */
+/** Compiles a recording into a skill spec that replays it. */
 export function compileRecording(recording: Recording): BrowserSkillSpec {
   const { site, intent, viewport, outcome } = recording;
   const steps: BrowserSkillStep[] = [];
   const params: Record<string, unknown> = {};
   const paramDefinitions: Record<string, ParamDefinition> = {};
   let loop: BrowserSkillStep | undefined;
-  let isCovered = false;
+  let isHandledByLoop = false;
   const add = (step: Omit<BrowserSkillStep, 'id'>) => {
     const made = { enabled: true, failurePolicy: 'stop', ...step, id: `step-${steps.length + 1}` } as BrowserSkillStep;
     steps.push(made);
     return made;
   };
 
-  const recorded = meaningful(recording.steps);
+  const recorded = withoutPreparatorySteps(recording.steps);
   if (recorded[0]?.type !== 'navigate' && site.startUrl) add({ action: 'navigate', intent: '打开网页', url: site.startUrl });
 
   for (const step of recorded) {
     const { iteration, element } = step;
-    // The page that an action led to is awaited, not opened: its address holds this time's search words and record ids.
+    // Wait for a navigation caused by an action instead of replaying it: its URL holds this recording's search terms and ids.
     if (step.navigationEffect) {
       const cause = steps.at(-1);
-      if (cause && !isCovered) cause.waitForNavigation = true;
+      if (cause && !isHandledByLoop) cause.waitForNavigation = true;
       continue;
     }
-    // The list turns its pages itself, and does on each what was shown on the first.
-    isCovered = !!loop && !!iteration?.continuation && (!!loop.until || turnsPage(step, loop.over?.css ?? ''));
-    if (isCovered) {
+    // The loop handles pagination and repeats its body on each page, so steps recorded on later pages are skipped.
+    isHandledByLoop = !!loop && !!iteration?.continuation && (!!loop.until || turnsPage(step, loop.over?.css ?? ''));
+    if (isHandledByLoop) {
       if (loop && element) loop.until ??= { next: toNextLocator(element) };
       continue;
     }
@@ -44,9 +44,9 @@ export function compileRecording(recording: Recording): BrowserSkillSpec {
       loop = add({ action: 'forEach', intent: '批量操作', over: { css: iteration.over.css }, body: [] });
     } else if (!iteration?.continuation) loop = undefined;
 
-    const isInItem = loop && element && (iteration?.requested || liesIn(step, loop.over?.css ?? ''));
+    const isInItem = loop && element && (iteration?.requested || isInListItem(step, loop.over?.css ?? ''));
     const locate = (use: Use = 'act') => (!element ? undefined : isInItem ? toItemLocator(element, use) : toStepLocator(element, use));
-    const compiled = compileStep(step, locate, secret);
+    const compiled = compileStep(step, locate, addParameter);
     if (!compiled) continue;
     const made = add({
       ...compiled,
@@ -56,13 +56,12 @@ export function compileRecording(recording: Recording): BrowserSkillSpec {
     loop?.body?.push(made.id);
   }
 
-  /** A parameter in the place of what was typed into a secret field; it is asked for before each run. */
-  function secret(description: string): string {
-    let name = 'password';
-    for (let number = 2; name in params; number++) name = `password${number}`;
+  function addParameter(stem: string, definition: ParamDefinition): string {
+    let name = stem;
+    for (let number = 2; name in params; number++) name = `${stem}${number}`;
     params[name] = '';
-    paramDefinitions[name] = { type: 'string', required: true, secret: true, label: description, description };
-    return `{{${name}}}`;
+    paramDefinitions[name] = { required: true, ...definition };
+    return name;
   }
 
   return {
@@ -84,27 +83,27 @@ export function compileRecording(recording: Recording): BrowserSkillSpec {
 const sameElement = (one: RecordedStep, other: RecordedStep | undefined) =>
   !!one.element && one.element.cssSelector === other?.element?.cssSelector && one.element.frameUrl === other.element.frameUrl;
 
-/** Without the steps that only led to the next one. */
-function meaningful(steps: RecordedStep[]): RecordedStep[] {
+/** Drops steps that only prepare the next one. */
+function withoutPreparatorySteps(steps: RecordedStep[]): RecordedStep[] {
   return steps.filter((step, index) => {
     const before = steps[index - 1];
     const next = steps[index + 1];
     if (step.type === 'click' && !step.nodeAction) return !((next?.type === 'input' || next?.type === 'select') && sameElement(step, next));
     if (step.type === 'key') {
       const { key = '', ctrlKey, metaKey } = step;
-      return !handKeys.has(key) && !((ctrlKey || metaKey) && editingKeys.has(key.toLowerCase()));
+      return !focusAndModifierKeys.has(key) && !((ctrlKey || metaKey) && editingKeys.has(key.toLowerCase()));
     }
-    // On the way to the next step of a batch; every step brings its own target into view.
+    // Scrolling inside a batch is not needed: each step scrolls its own target into view.
     if (step.type === 'scroll' && !step.nodeAction)
       return !steps.slice(index).find(({ type }) => type !== 'scroll')?.iteration?.continuation;
     if (step.type !== 'navigate' || step.navigationEffect || !before) return true;
-    // A new tab brings its address along, and an opened page may lead on by itself.
+    // Drop the navigation of a new tab, and a redirect that follows a navigation.
     return before.type !== 'tab' && !(before.type === 'navigate' && step.ts - before.ts < redirectMs);
   });
 }
 
 /** Whether a step's element lies within an item of the list, by what was recorded of the containers around it. */
-function liesIn({ ui, element }: RecordedStep, over: string): boolean {
+function isInListItem({ ui, element }: RecordedStep, over: string): boolean {
   if (element?.scope === 'dialog') return false;
   const [tag = '', ...classes] = (over.split(/[\s>]+/).at(-1) ?? '').replace(/[:[].*$/, '').split('.');
   return (ui?.ancestors ?? []).some(brief => brief.tag === tag && classes.every(name => brief.cls.includes(name.replace(/\\/g, ''))));
@@ -116,7 +115,7 @@ const nextPageClass = /pag\S*next|btn-next/i;
 /** Whether a click asks for the next page of the list whose items were worked on. */
 function turnsPage(step: RecordedStep, over: string): boolean {
   const { type, nodeAction = 'click', element, ui } = step;
-  if (type !== 'click' || nodeAction !== 'click' || !element || element.scope === 'dialog' || liesIn(step, over)) return false;
+  if (type !== 'click' || nodeAction !== 'click' || !element || element.scope === 'dialog' || isInListItem(step, over)) return false;
   const name = nameOf(element);
   return name ? nextPageName.test(name) : nextPageClass.test([...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '));
 }
@@ -129,8 +128,10 @@ function toNextLocator(element: ElementLocator): StepLocator {
 
 type Draft = Omit<BrowserSkillStep, 'id'>;
 type Locate = (use?: Use) => StepLocator | undefined;
+/** Adds a value that each run asks for, and returns its unique name. */
+type AddParameter = (stem: string, definition: ParamDefinition) => string;
 
-function compileStep(step: RecordedStep, locate: Locate, secret: (description: string) => string): Draft | undefined {
+function compileStep(step: RecordedStep, locate: Locate, addParameter: AddParameter): Draft | undefined {
   const { type, element, nodeAction } = step;
   const name = nameOf(element, type === 'input');
   switch (type) {
@@ -140,7 +141,8 @@ function compileStep(step: RecordedStep, locate: Locate, secret: (description: s
       return { action: 'tab', intent: '等待新标签页', command: 'wait-new' };
     case 'input': {
       const isSecret = step.valueSource?.kind === 'secret';
-      const value = isSecret ? secret(name || '密码') : step.value;
+      const label = name || '密码';
+      const value = isSecret ? `{{${addParameter('password', { type: 'string', secret: true, label, description: label })}}}` : step.value;
       return { action: 'input', intent: `在「${name || '输入框'}」填入内容`, locator: locate('fill'), value };
     }
     case 'select': {
@@ -153,13 +155,12 @@ function compileStep(step: RecordedStep, locate: Locate, secret: (description: s
         optionText,
       };
     }
-    case 'upload':
-      return {
-        action: 'upload',
-        intent: `上传文件${name && `到「${name}」`}`,
-        locator: locate(),
-        source: { mode: 'parameter', parameter: 'filePath' },
-      };
+    case 'upload': {
+      const multiple = element?.multiple === true;
+      const parameter = addParameter('filePath', { type: 'file', multiple, description: name || '上传文件' });
+      const source = { mode: 'parameter', parameter, multiple };
+      return { action: 'upload', intent: `上传文件${name && `到「${name}」`}`, locator: locate(), source };
+    }
     case 'download':
       return { action: 'download', intent: `下载文件${name && `「${name}」`}`, locator: locate() };
     case 'scroll':
@@ -181,7 +182,7 @@ function compileStep(step: RecordedStep, locate: Locate, secret: (description: s
   }
 }
 
-/** A click that ticks a box means the box's new state, also when a run finds it ticked already. */
+/** A click on a checkbox compiles to its new state, so that a replay doesn't untick a box that is already ticked. */
 function compileClick({ element }: RecordedStep, locate: Locate): Draft {
   const wantChecked = element ? stateAfterClick(element) : undefined;
   const locator = locate();
@@ -194,7 +195,7 @@ function compileClick({ element }: RecordedStep, locate: Locate): Draft {
 }
 
 function stateAfterClick({ tag, type, role, checked, checkedAfter }: ElementLocator): boolean | undefined {
-  // The box itself has changed when its click is heard; whoever stands for it, not yet.
+  // A native input has already changed when its click is recorded; a label or ARIA control has not.
   if (tag === 'input') return type === 'checkbox' || type === 'radio' ? checkedAfter : undefined;
   if (typeof checked !== 'boolean') return undefined;
   if (role === 'radio') return true;
@@ -202,7 +203,15 @@ function stateAfterClick({ tag, type, role, checked, checkedAfter }: ElementLoca
   return tag === 'label' && !checked ? true : undefined;
 }
 
-/** A node that was chosen by hand, with what the recording knows for it; the rest is set in the editor. */
+/** Without a file, collected data would stay in the run's variables, where the user never sees it. */
+const toFile = (outputFormat: string, fileName: string) => ({
+  outputMode: 'file',
+  outputFormat,
+  fileName,
+  destination: { mode: 'downloads', collision: 'rename' },
+});
+
+/** Compiles a node chosen in the node menu. Settings that the recording lacks are set in the editor. */
 function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Draft {
   const { element, selectionText = '', region, nodeLabel, sourceMode } = step;
   const text = selectionText || element?.text || '';
@@ -217,14 +226,22 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
     case 'extract':
       return sourceMode === 'page'
         ? { ...draft, intent: nodeLabel, sourceMode, into: 'pageData' }
-        : { ...draft, sourceMode: 'selection', locator: place(), into: 'extracted', collectInto: 'collected' };
+        : {
+            ...draft,
+            sourceMode: 'selection',
+            locator: place(),
+            into: 'extracted',
+            collectInto: 'collected',
+            ...toFile('txt', '网页采集结果'),
+          };
     case 'extractRecord':
-      // What it holds now is no name for it.
+      // The current content would be a poor field name.
       return {
         ...draft,
         fields: [{ name: element?.labelText.trim() || '字段1', locator: place() }],
         into: 'currentRecord',
         collectInto: 'collectedRecords',
+        ...toFile('csv', '网页结构化采集结果'),
       };
     case 'verify':
       return text ? { ...draft, assertion: 'textContains', expectText: text } : { ...draft, assertion: 'elementExists', locator: locate() };
@@ -257,7 +274,7 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
   }
 }
 
-/** What a person calls an element. */
+/** A short display name for an element. */
 function nameOf(element: ElementLocator | null | undefined, isTypedInto = false): string {
   if (!element) return '';
   const { text, domText, ariaLabel, placeholder, labelText, title, alt } = element;

@@ -4,7 +4,7 @@ import { serveRecordings } from './recordings';
 import { serveRuns } from './runs';
 import { serveSkills } from './skills';
 
-/** Web tasks that were taught or written: their skills, sharing, plans and runs. */
+/** Browser skills with their recordings, sharing, plans and runs. */
 export const browserAutomation: Area = kit => {
   serveSkills(kit);
   serveRecordings(kit);

@@ -8,7 +8,7 @@ import { browserSkills } from './skillStore';
 
 const largest = 400_000;
 
-/** Demonstrations of web tasks: each becomes a browser skill. */
+/** Saves each recording as a browser skill. */
 export function serveRecordings(kit: ServerKit) {
   const skills = browserSkills(kit);
 

@@ -15,7 +15,7 @@ type StoredPlan = ServerRunPlanEntry & { skillId: string; userId: string };
 const keptRuns = 500;
 const keptTraceEntries = 200;
 
-/** The plans with which users run a skill, and what came of their runs. */
+/** Run plans and run history. */
 export function serveRuns(kit: ServerKit) {
   const people = company(kit);
   const skills = browserSkills(kit);
@@ -52,7 +52,7 @@ export function serveRuns(kit: ServerKit) {
       const { planId } = call.params;
       removePlan(caller, skillId, planId);
       if (isActive) for (const other of plansOf(caller, skillId)) other.isActive = false;
-      // The device's own time of saving: with a later one its next visit would take its own copy for a newer one.
+      // Keep the device's timestamp: with a later one, the device would treat its own plan as a newer server copy.
       const updatedAt = plan.updatedAt || new Date().toISOString();
       plans.push({ skillId, userId: caller.user.id, planId, name, plan, isActive: isActive === true, updatedAt });
       return {};
@@ -65,7 +65,9 @@ export function serveRuns(kit: ServerKit) {
     reportBrowserSkillRun(call) {
       const caller = people.caller(call);
       const skill = skills.find(caller, call.params.id);
-      const { status, ok, startedAt, finishedAt, summary, executionDevice, batch, runTrace } = call.body?.result ?? {};
+      const { status, ok, error, startedAt, finishedAt, summary, executionDevice, batch, runTrace } = call.body?.result ?? {};
+      // A start that the runner refused is not a run: it has no time, device or trace to list.
+      if (error && !startedAt) return { runId: '', recoveryIds: [] };
       const trace = listOf<TraceEntry>(runTrace).slice(0, keptTraceEntries);
       const run: StoredRun = {
         id: `browser-run-${randomUUID()}`,

@@ -4,8 +4,8 @@ import { demoShopPath } from './demoShop';
 import type { StoredRun } from './runs';
 import type { StoredSkill } from './skillStore';
 
-/** Stands for the server's own address in seeded skills: it is another one at every start. */
-export const siteMark = 'http://development-server.invalid';
+/** Placeholder for the server's origin in seeded skills, because the port changes at every start. */
+export const originPlaceholder = 'http://development-server.invalid';
 
 const teamId = teamSeeds[0].id;
 const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
@@ -14,7 +14,7 @@ const open = (page: string): BrowserSkillStep => ({
   id: 'open',
   action: 'navigate',
   intent: '打开商家后台',
-  url: `${siteMark}${demoShopPath}/${page}`,
+  url: `${originPlaceholder}${demoShopPath}/${page}`,
 });
 const cell = (name: string, column: number) => ({ name, required: true, locator: { css: `td:nth-of-type(${column})`, scope: 'loopItem' } });
 
@@ -78,7 +78,7 @@ function skill(id: string, name: string, description: string, spec: BrowserSkill
     description,
     triggers: name,
     notes: '',
-    siteOrigin: siteMark,
+    siteOrigin: originPlaceholder,
     spec: JSON.stringify({ ...spec, meta: { ...spec.meta, name } }),
     isEnabled: true,
     scope: 'personal',

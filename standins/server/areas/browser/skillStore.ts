@@ -4,11 +4,11 @@ import { type PackagedSkill, parseSkillPackage } from '../../../../common/skill/
 import { textOf } from '../../../../common/skill/values';
 import { type Caller, company } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
-import { seedSkills, siteMark } from './seed';
+import { originPlaceholder, seedSkills } from './seed';
 
 type Described = 'name' | 'description' | 'triggers' | 'notes' | 'siteOrigin' | 'spec';
 
-/** A skill as it is kept. Those of the platform belong to no team. */
+/** A stored skill. Platform skills belong to no team. */
 export interface StoredSkill
   extends Pick<BrowserSkill, Described | 'id' | 'isEnabled' | 'scope' | 'source' | 'category' | 'memberId' | 'memberName'> {
   teamId: string;
@@ -48,8 +48,8 @@ export function browserSkills(kit: ServerKit) {
     const colleagues = company(kit).members.filter(({ enterpriseId, status }) => enterpriseId === teamId && status === 'active').length - 1;
     return {
       ...skill,
-      siteOrigin: skill.siteOrigin.replace(siteMark, kit.origin()),
-      spec: skill.spec.replaceAll(siteMark, kit.origin()),
+      siteOrigin: skill.siteOrigin.replace(originPlaceholder, kit.origin()),
+      spec: skill.spec.replaceAll(originPlaceholder, kit.origin()),
       version: versions?.[0]?.version ?? 1,
       isCreator: skill.memberId === caller.user.id,
       canManage: canManage(caller, stored),
@@ -115,13 +115,13 @@ export function browserSkills(kit: ServerKit) {
     addVersion,
     hasName,
     importSkill,
-    /** What the caller may run, the last changed first. */
+    /** The skills that the caller may run, most recently changed first. */
     usable: (caller: Caller) =>
       skills
         .filter(skill => canUse(caller, skill))
         .map(skill => shown(caller, skill))
         .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt)),
-    /** Makes a personal skill of a pasted package; throws the sentence for the user. */
+    /** Imports a pasted package as a personal skill; throws a user-facing error. */
     importPackage: (caller: Caller, text: string) => importSkill(caller, parseSkillPackage(text).skill),
     findManaged(caller: Caller, id: string): StoredSkill {
       const skill = find(caller, id);

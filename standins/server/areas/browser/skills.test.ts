@@ -62,6 +62,7 @@ test('plans belong to one user, of which one is active; runs are seen by their u
   expect((await colleague.listServerRunPlans(skillId)).plans).toEqual([]);
 
   const { runId } = await user.reportBrowserSkillRun(skillId, { status: 'partial' });
+  await user.reportBrowserSkillRun(skillId, { status: 'failed', error: '已有技能在执行，请稍候' });
   const newest = await Promise.all([user, colleague, owner].map(async client => (await client.listBrowserSkillRuns()).runs[0]?.id));
   expect(newest).toEqual([runId, undefined, runId]);
 });

@@ -1,24 +1,24 @@
 import { type ElementLocator, pathInRecords } from '../../../../common/locator';
 import type { StepLocator } from '../../../../common/skill/pageOperations';
 
-/** What a step does with its element. What was typed into a field or read from a place doesn't tell which one it is. */
+/** How a step uses its element. The content of a filled or read element can't identify it. */
 export type Use = 'act' | 'fill' | 'read';
 
 const fold = (text: unknown) =>
   String(text ?? '')
     .replace(/\s+/g, ' ')
     .trim();
-/** Counts that are another time others: "(3)", "共 128 条", "5 分钟前". */
+/** Counts that change between runs: "(3)", "共 128 条", "5 分钟前". */
 const countedText = /[(（[【]\s*\d+\+?\s*[)）\]】]|共\s*\d+|\d+\s*(条|个|位|项|人|次|份|件|笔|分钟|小时|天|秒)/;
 const pushButtons = new Set(['button', 'submit', 'reset', 'image']);
 
-/** Whether an element shows a value, which is another one another time, and not its name. */
+/** Whether an element's text is a changing value rather than its name. */
 export const isField = ({ tag, type, role }: ElementLocator) =>
   /^(textarea|select)$/.test(tag) || (tag === 'input' && !pushButtons.has(type)) || /^(combobox|textbox|searchbox|spinbutton)$/.test(role);
 
-/** The recorder cuts texts; one that may be cut is no whole text. */
+/** The recorder truncates texts, so a text at the limit is unusable for an exact match. */
 const whole = (text: string | undefined, limit: number) => (text && text.length < limit ? fold(text) : '');
-/** Without the fields that say nothing. */
+/** Drops empty and false fields. */
 const withoutEmpty = <Fields extends object>(fields: Fields): Partial<Fields> =>
   Object.fromEntries(
     Object.entries(fields).filter(([, value]) => value !== '' && value !== undefined && value !== false),
@@ -41,7 +41,7 @@ function roleOf({ tag, role, type }: ElementLocator): string {
 
 const quoted = (value: string) => JSON.stringify(value);
 
-/** Selectors that name an element whatever stands around it. */
+/** Selectors that don't depend on the element's position in the page. */
 function nameSelectors({ tag, id, name, title, alt, href, type }: ElementLocator, holdsValue: boolean): string[] {
   const selectors: string[] = [];
   if (id && !/\d{4,}|[0-9a-f]{12,}|^(el-id-|rc-|mui-)|[:.]/i.test(id)) selectors.push(`[id=${quoted(id)}]`);
@@ -53,7 +53,7 @@ function nameSelectors({ tag, id, name, title, alt, href, type }: ElementLocator
 }
 
 /**
- * The target of a step, from what was recorded of its element: first by what it is, then by other ways to it for pages that
+ * Builds a step's locator from the recorded element: first by its text and attributes, then fallbacks for pages that
  * have been sorted, translated or rebuilt since.
  */
 export function toStepLocator(element: ElementLocator, use: Use = 'act'): StepLocator {
@@ -63,7 +63,7 @@ export function toStepLocator(element: ElementLocator, use: Use = 'act'): StepLo
   const place = {
     ...withoutEmpty({ scope: scope === 'dialog' ? scope : undefined, inFrame, frameUrl, matchPolicy, matchIndex }),
     ...(element.anchors?.length && {
-      anchors: element.anchors.map(anchor => ({ ...anchor, locator: toReference(anchor.locator) })),
+      anchors: element.anchors.map(anchor => ({ ...anchor, locator: toAnchorLocator(anchor.locator) })),
     }),
   };
   const ownText = holdsValue || use === 'read' ? '' : element.domText || element.text || '';
@@ -76,37 +76,37 @@ export function toStepLocator(element: ElementLocator, use: Use = 'act'): StepLo
   });
   const domText = isVolatile ? '' : fold(ownText);
   const kind = withoutEmpty({ tag, role: roleOf(element) });
-  // A position counts among what the path leads to.
+  // `matchIndex` refers to the matches of the CSS path, so other selectors can't be used with a match policy.
   const names = matchPolicy ? [] : nameSelectors(element, holdsValue).map(selector => ({ css: selector }));
   const path = withoutEmpty({ css, xpath });
 
-  let ways: StepLocator[];
+  let candidates: StepLocator[];
   if (domText)
-    ways = [
+    candidates = [
       { ...kind, domText, text: whole(element.text, 80), ...attributes, ...path },
       { ...kind, domText, ...attributes },
     ];
-  else if (textStable) ways = [{ textVolatile: true, textStable }, ...names, path];
-  else if (Object.keys(attributes).length) ways = [{ ...kind, ...attributes, ...path }, { ...kind, ...attributes }, ...names, path];
-  // Without any text of its own an element is where it is: in its record, where a neighbour tells which one that is.
-  else ways = [...names, ...(element.anchors?.length ? [{ css: pathInRecords(css) }] : []), path];
-  const [first, ...fallbacks] = ways;
+  else if (textStable) candidates = [{ textVolatile: true, textStable }, ...names, path];
+  else if (Object.keys(attributes).length) candidates = [{ ...kind, ...attributes, ...path }, { ...kind, ...attributes }, ...names, path];
+  // An element without text is located by position: within its row when an anchor identifies the row, else by its path.
+  else candidates = [...names, ...(element.anchors?.length ? [{ css: pathInRecords(css) }] : []), path];
+  const [first, ...fallbacks] = candidates;
   return { ...first, ...place, ...(fallbacks.length && { fallbacks }) };
 }
 
-/** Whether a locator says what its element is, not only where. */
-const isTold = ({ domText, textStable, ariaLabel, placeholder, labelText }: StepLocator) =>
+/** Whether a locator identifies its element by text, not only by position. */
+const hasIdentifyingText = ({ domText, textStable, ariaLabel, placeholder, labelText }: StepLocator) =>
   [domText, textStable, ariaLabel, placeholder, labelText].some(Boolean);
 
-/** An element beside the target. It moves with the target, so a path to it says nothing where a text does. */
-function toReference(element: ElementLocator): ElementLocator {
-  const { fallbacks: _fallbacks, css, xpath, ...meaning } = toStepLocator(element);
-  return (isTold(meaning) ? meaning : { ...meaning, css, xpath }) as ElementLocator;
+/** The locator of an anchor. It moves with the target, so its path is dropped when it has identifying text. */
+function toAnchorLocator(element: ElementLocator): ElementLocator {
+  const { fallbacks: _fallbacks, css, xpath, ...identity } = toStepLocator(element);
+  return (hasIdentifyingText(identity) ? identity : { ...identity, css, xpath }) as ElementLocator;
 }
 
 const firstLine = (text: string) => (text ?? '').split('\n').find(line => line.trim().length > 1) ?? '';
 
-/** The same element inside each item of a list: its page-wide path leads to one of them only. */
+/** Locates the element within each list item; its page-wide path would match only one item. */
 export function toItemLocator(element: ElementLocator, use: Use = 'act'): StepLocator {
   const {
     css: _css,
@@ -121,6 +121,6 @@ export function toItemLocator(element: ElementLocator, use: Use = 'act'): StepLo
     name => /^[\w-]+$/.test(name) && !/active|focus|hover|selected|disabled|open|\d{4,}/i.test(name),
   );
   const kind = [element.tag, ...classes.slice(0, 2)].join('.');
-  const css = isTold(own) ? kind : pathInRecords(element.cssSelector) || kind;
+  const css = hasIdentifyingText(own) ? kind : pathInRecords(element.cssSelector) || kind;
   return { ...own, css, scope: 'loopItem' };
 }

@@ -1,6 +1,16 @@
 import { askModel, modelSettings } from '../../model';
 import { documentText, readStored } from '../../storage';
-import { analyzeRun, describeRecording, importSkillPackage, namedSkill, proposeRun } from './browserReplies';
+import {
+  analyzeRun,
+  asksForSkillEdit,
+  askWhatToChange,
+  changeSkill,
+  describeRecording,
+  importSkillPackage,
+  namedSkill,
+  proposeRun,
+  requestedSkillChange,
+} from './browserReplies';
 import { promptOnComputer, runOnComputer } from './computerTasks';
 import { generateMedia } from './mediaTasks';
 import * as scripted from './scriptedReplies';
@@ -13,6 +23,8 @@ type Rule = [applies: RegExp | ((turn: Turn) => unknown), reply: (turn: Turn) =>
 const toolRules: Rule[] = [
   [/"qiwu-browser-skill"/, importSkillPackage],
   [({ context }) => context.browserRecordingCard, describeRecording],
+  [asksForSkillEdit, askWhatToChange],
+  [requestedSkillChange, changeSkill],
   [({ context, text }) => context.browserRunCard || (context.browserRun && /分析|为什么|原因/.test(text)), analyzeRun],
   [namedSkill, proposeRun],
   [

@@ -1,5 +1,6 @@
 import type { BrowserSkill } from '../../../../common/api/browser';
 import { fieldLabel, parameterizeRecordedInputs, skillParamFields } from '../../../../common/skill/parameters';
+import { replaceStepText } from '../browser/replaceStepText';
 import { browserSkills } from '../browser/skillStore';
 import { promptOnComputer } from './computerTasks';
 import type { Turn } from './turn';
@@ -15,17 +16,51 @@ export function namedSkill({ kit, caller, context, text }: Turn): BrowserSkill |
 
 /** In the browser's chat a run is proposed on a card; from elsewhere the computer's browser is asked to offer it. */
 export async function proposeRun(turn: Turn): Promise<void> {
-  const { id, name, spec } = namedSkill(turn)!;
+  const skill = namedSkill(turn)!;
+  const { name } = skill;
+  if (!skill.isEnabled) return turn.run.say(`「${name}」没有开启“允许梧宝使用”，可以在「自动化技能」里手动执行。`);
   if (turn.context.scene !== 'browser')
     return promptOnComputer(turn, { type: 'run_skill_prompt', name }, `已请你电脑上的 AI浏览器 准备执行「${name}」。`);
+  addRunCard(turn, skill);
+  await turn.run.say(`「${name}」已经准备好，确认后就开始执行。`);
+}
+
+function addRunCard({ metadata }: Turn, { id, name, spec }: BrowserSkill) {
   const flow = parameterizeRecordedInputs(JSON.parse(spec));
   const parameters = skillParamFields(flow).map(field => ({
     name: field.name,
     label: fieldLabel(field),
     ...(field.secret ? { value: '', secret: true } : { value: flow.params?.[field.name] ?? '' }),
   }));
-  turn.metadata.browserRunCard = { skillId: id, skillName: name, status: 'awaiting_confirmation', parameters };
-  await turn.run.say(`「${name}」已经准备好，确认后就开始执行。`);
+  metadata.browserRunCard = { skillId: id, skillName: name, status: 'awaiting_confirmation', parameters };
+}
+
+export const asksForSkillEdit = ({ context, text }: Turn) => context.browserSkillCards?.length && text.includes('帮我修改');
+
+export async function askWhatToChange(turn: Turn): Promise<void> {
+  if (turn.context.browserRunCard) await analyzeRun(turn).then(() => turn.run.say('\n\n'));
+  await turn.run.say('想改哪里？开发服务器只能替换步骤里的文字或网址，例如：把“上架”改成“提交”。');
+}
+
+/** The replacement that the message asks for, in the skill that was last shown in the session. */
+export function requestedSkillChange({ text, earlier }: Turn) {
+  const [, from, to] = /把\s*[“"「](.+?)[”"」]\s*改[成为]\s*[“"「](.*?)[”"」]/.exec(text) ?? [];
+  const card = earlier.flatMap(({ metadata }) => metadata.browserSkillCards ?? []).at(-1);
+  return from && card ? { skillId: card.skillId, from, to } : undefined;
+}
+
+/** Saves the replacement as a new version of the skill, and proposes a run of it. */
+export async function changeSkill(turn: Turn): Promise<void> {
+  const { kit, caller, run } = turn;
+  const { skillId, from, to } = requestedSkillChange(turn)!;
+  const skills = browserSkills(kit);
+  const stored = skills.findManaged(caller, skillId);
+  const spec = replaceStepText(stored.spec, from, to);
+  if (!spec) return run.say(`「${stored.name}」的步骤里没有“${from}”，没有修改。`);
+  await run.callTool('update_browser_skill', '修改自动化', () => skills.addVersion(caller, stored, spec, `把“${from}”改成“${to}”`));
+  const skill = skills.shown(caller, stored);
+  if (turn.context.scene === 'browser') addRunCard(turn, skill);
+  await run.say(`已把「${skill.name}」里的“${from}”改成“${to}”，保存为版本 ${skill.version}。`);
 }
 
 export async function importSkillPackage({ kit, caller, text, run }: Turn): Promise<void> {

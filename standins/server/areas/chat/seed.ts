@@ -3,7 +3,7 @@ import type { StoredMessage, StoredSession } from './store';
 
 type Line = [speaker: string, content: string];
 
-const launchPlan = `秋季新品「桂花乌龙」建议分三步上市：
+const launchPlan = `新品「桂花乌龙」建议分三步上市：
 
 | 阶段 | 时间 | 重点 |
 | --- | --- | --- |
@@ -13,15 +13,23 @@ const launchPlan = `秋季新品「桂花乌龙」建议分三步上市：
 
 **需要先确认**：礼盒包材的到货时间，以及首批备货量。`;
 
+/** A seeded scheduled task refers to this conversation too. */
+export const launchConversation = {
+  id: 'chat-autumn-launch',
+  hoursAgo: 26,
+  question: '帮我排一下新品桂花乌龙的上市节奏',
+  answer: launchPlan,
+};
+
 const conversations: { id: string; title: string; hoursAgo: number; people: string[]; lines: Line[] }[] = [
   {
-    id: 'chat-autumn-launch',
-    title: '秋季新品上市节奏',
-    hoursAgo: 26,
+    id: launchConversation.id,
+    title: '桂花乌龙上市节奏',
+    hoursAgo: launchConversation.hoursAgo,
     people: ['林晓'],
     lines: [
-      ['林晓', '帮我排一下秋季新品桂花乌龙的上市节奏'],
-      ['梧宝', launchPlan],
+      ['林晓', launchConversation.question],
+      ['梧宝', launchConversation.answer],
     ],
   },
   {

@@ -3,6 +3,7 @@ import { openServer } from '../../../../tests/support/server';
 import { device } from '../device';
 import { deviceHub } from '../device/hub';
 import { code } from './index';
+import { codeRepositories } from './repositories';
 
 test('a project belongs to its members, a session to its user, and a message is stored once', async () => {
   const { as, people, kit, origin } = await openServer({ areas: [code, device] });
@@ -43,8 +44,26 @@ test('a project belongs to its members, a session to its user, and a message is 
   expect((await context('tea-orders')).status).toBe(403);
 });
 
+test('a seeded published project has cloud code, also for two first requests at once', async () => {
+  const { kit } = await openServer({ areas: [code] });
+  const { headOf } = codeRepositories(kit);
+  const [first, second, unpublished] = await Promise.all(['store-inspection', 'store-inspection', 'tea-orders'].map(id => headOf(id)));
+  expect(first).toMatch(/^[0-9a-f]{40}$/);
+  expect([second, unpublished]).toEqual([first, '']);
+});
+
 test('a member without the code grant can neither list nor create projects', async () => {
   const { enterprise } = (await openServer()).signedIn('黄丽娟');
   await expect(enterprise.listCodeProjects()).rejects.toThrow('还没有开通');
   await expect(enterprise.createCodeProject({ name: '点单' })).rejects.toThrow('还没有开通');
+});
+
+test('deleting a session between two pages skips no other session', async () => {
+  const { enterprise } = (await openServer({ areas: [code] })).signedIn('林晓');
+  for (const title of ['一', '二', '三', '四']) await enterprise.createCodeSession('tea-orders', { title });
+  const first = await enterprise.listCodeSessions('tea-orders', { limit: 2 });
+  await enterprise.deleteCodeSession('tea-orders', first.sessions[1].id);
+  const second = await enterprise.listCodeSessions('tea-orders', { limit: 2, cursor: first.nextCursor });
+  expect([...first.sessions, ...second.sessions].map(({ title }) => title).sort()).toEqual(['一', '二', '三', '四'].sort());
+  expect(second.hasMore).toBe(false);
 });

@@ -20,13 +20,14 @@ export function codeProjects(kit: ServerKit) {
   const projects = teamRecords<StoredProject>(kit, 'codeProjects', '项目', {
     seed: ({ id }) =>
       [
-        { id: 'tea-orders', name: '茶叶订货', description: '门店向总仓订货' },
-        { id: 'store-inspection', name: '门店巡检', description: '巡店打分、拍照留证，问题整改到人' },
-      ].map(project => ({
+        { id: 'store-inspection', name: '门店巡检', description: '巡店打分、拍照留证，问题整改到人', daysAgo: 1.9 },
+        { id: 'tea-orders', name: '茶叶订货', description: '门店向总仓订货', daysAgo: 6 },
+        { id: 'origin-trace', name: '产地溯源', description: '一物一码，从茶园到茶杯全程可查', daysAgo: 37 },
+      ].map(({ daysAgo, ...project }) => ({
         ...project,
         iconUrl: '',
         localPath: '',
-        updatedAt: new Date().toISOString(),
+        updatedAt: new Date(Date.now() - daysAgo * 86_400_000).toISOString(),
         members: people.members.filter(member => member.enterpriseId === id && member.role !== 'member').map(toAdmin),
       })),
   });
@@ -68,7 +69,7 @@ export function codeProjects(kit: ServerKit) {
       const project = find(team, params.projectId);
       const role = roleOf(project, { user, member });
       if (!role) throw new Refusal(403, '你不是该应用的成员', 'FORBIDDEN');
-      return { device, user, team, project, role };
+      return { device, user, team, member, project, role };
     },
   };
 }

@@ -4,13 +4,18 @@ import type { ServerKit } from '../../kit';
 export type StoredRelease = Omit<CodeRelease, 'deploymentUrl' | 'rollbackAvailable'> & Partial<CodeDeployment> & { sitePort?: number };
 
 /** The releases of all projects, newest first. */
-export const codeReleases = ({ records }: ServerKit) =>
-  records.list<StoredRelease>('codeReleases', () => [sampleRelease('store-inspection', 1, '巡店清单、打分与整改跟踪')]);
+export const codeReleases = ({ records }: ServerKit) => records.list<StoredRelease>('codeReleases', seededReleases);
+
+export const seededReleases = (): StoredRelease[] => [
+  sampleRelease('store-inspection', 1, '巡店清单、打分与整改跟踪', 1.9),
+  sampleRelease('origin-trace', 2, '新增批次质检报告，溯源码可以批量导出', 37),
+  { ...sampleRelease('origin-trace', 1, '首次发布：茶园、批次与溯源码', 64), status: 'archived' },
+];
 
 /** A release without a package: a sample page stands in for its site. */
-export function sampleRelease(projectId: string, version: number, releaseNotes: string): StoredRelease {
+export function sampleRelease(projectId: string, version: number, releaseNotes: string, daysAgo = 0): StoredRelease {
   const id = `${projectId}-release-${version}`;
-  const now = new Date().toISOString();
+  const publishedAt = new Date(Date.now() - daysAgo * 86_400_000).toISOString();
   const hosting = { hostingProvider: 'vivor', hostingDeploymentId: id };
   return {
     id,
@@ -20,7 +25,7 @@ export function sampleRelease(projectId: string, version: number, releaseNotes: 
     deploymentStatus: 'ready',
     ...hosting,
     releaseNotes,
-    publishedAt: now,
-    createdAt: now,
+    publishedAt,
+    createdAt: publishedAt,
   };
 }

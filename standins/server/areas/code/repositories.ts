@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { Refusal, type ServerKit } from '../../kit';
+import { seedRepository } from './seedRepository';
 
 const run = promisify(execFile);
 const main = 'refs/heads/main';
@@ -19,6 +20,7 @@ export function codeRepositories({ records }: ServerKit) {
   /** The newest commit, or the empty text. */
   async function headOf(projectId: string): Promise<string> {
     const folder = folderOf(projectId);
+    await seedRepository(projectId, folder);
     if (!existsSync(folder)) return '';
     return textOf(git(folder, 'rev-parse', '--quiet', '--verify', main)).catch(() => '');
   }

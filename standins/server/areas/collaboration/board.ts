@@ -21,7 +21,7 @@ export interface StoredTask extends CollaborationTaskFields, Pick<CollaborationT
 }
 export type StoredGroup = Omit<CollaborationGroup, 'canManage' | 'canDelete' | 'taskCount'>;
 
-/** Those who advance a task. */
+/** The members who may update a task's progress. */
 export const participantsOf = (task: StoredTask) => [task.createdByUserId, task.assigneeUserId, ...task.collaboratorUserIds];
 
 /** The tasks and groups of the caller's team, as that member may see and change them. */
@@ -51,7 +51,7 @@ export function openBoard(kit: ServerKit, call: { token: string }) {
   const seesGroup = (id: string) => visibleGroups.some(group => group.id === id);
   const takesPart = (task: StoredTask) => participantsOf(task).includes(user.id);
 
-  /** In a group, a task has the group's audience in place of its own. Managers see no more than others. */
+  /** A task in a group is visible to the group's audience instead of its own. Managers get no extra visibility. */
   function sees(task: StoredTask): boolean {
     if (takesPart(task) || task.viewerUserIds.includes(user.id)) return true;
     return task.groupIds.length > 0 ? task.groupIds.some(seesGroup) : task.visibilityMode === 'enterprise';
@@ -102,9 +102,15 @@ export function openBoard(kit: ServerKit, call: { token: string }) {
       return { ...shown, permissions: permissionsOf(task), latestProgress, lastProgressAt: latest?.createdAt };
     },
 
-    /** Tells the given members, apart from the caller, what the caller did. */
-    tell(userIds: (string | null)[], deed: string, task: StoredTask): void {
-      const notice = { type: 'task', title: `${member.displayName}${deed}`, body: task.title, targetId: task.id, enterpriseId: team.id };
+    /** Notifies the given members, except the caller, of the caller's action. */
+    notifyMembers(userIds: (string | null)[], actionText: string, task: StoredTask): void {
+      const notice = {
+        type: 'task',
+        title: `${member.displayName}${actionText}`,
+        body: task.title,
+        targetId: task.id,
+        enterpriseId: team.id,
+      };
       for (const userId of new Set(userIds)) if (userId && userId !== user.id) notify(kit, userId, notice);
     },
   };

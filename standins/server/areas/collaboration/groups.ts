@@ -4,7 +4,7 @@ import { pageOf } from '../../paging';
 import { type Board, openBoard, type StoredGroup } from './board';
 
 export function serveTaskGroups(kit: ServerKit): void {
-  /** Each member has an order of their own; groups that it does not name follow, oldest first. */
+  /** Each member has their own group order; groups missing from it follow, oldest first. */
   const orderOf = ({ team, user }: Board) => kit.records.list<string>(`collaboration-group-order/${team.id}/${user.id}`);
 
   kit.serve(collaborationTable, {

@@ -23,7 +23,7 @@ export function serveTaskLists(kit: ServerKit): void {
       const viewed = found.filter(inView(board, call.filters));
       const ids = new Set<string | null>(viewed.map(task => task.id));
       const parents = new Set(found.map(task => task.parentTaskId));
-      // The view chooses where the trees begin. Below that, a task shows all its sub-tasks, as many as its count says.
+      // The view filters only the root tasks. Sub-tasks are all listed, so that they match their parent's count.
       const isRoot = (task: StoredTask) => !parentTaskId || !ids.has(task.parentTaskId);
       const level =
         parentTaskId && parentTaskId !== 'root' ? found.filter(task => task.parentTaskId === parentTaskId) : viewed.filter(isRoot);
@@ -64,7 +64,7 @@ export function serveTaskLists(kit: ServerKit): void {
               isConfidential,
             })),
         )
-        // The addresses inside the text are not what people search for.
+        // Link targets inside the text are not searched.
         .filter(entry =>
           matches(
             call.filters.keyword,

@@ -1,5 +1,5 @@
 import type { TaskAttachment, TaskUpdate } from '../../../../common/api/collaboration';
-import { beijingDay } from '../../beijingDay';
+import { beijingMoment } from '../../beijingDay';
 import { departmentSeeds, staffSeeds } from '../../companySeed';
 import type { ServerKit } from '../../kit';
 import { makeDocx, storeFile } from '../../storage';
@@ -7,7 +7,6 @@ import type { StoredGroup, StoredTask } from './board';
 import { newTaskFields } from './taskFields';
 
 const userOf = (name: string) => `user-${staffSeeds.find(person => person.name === name)?.number}`;
-const dayAt = (days: number, time: string) => new Date(`${beijingDay(Date.now() + days * 86_400_000)}T${time}:00+08:00`).toISOString();
 
 export function seedGroups(): StoredGroup[] {
   const open = {
@@ -40,7 +39,7 @@ export function seedGroups(): StoredGroup[] {
 }
 
 function task(id: string, title: string, assignee: string, dueInDays: number, more: Partial<StoredTask> = {}): StoredTask {
-  const createdAt = dayAt(Math.min(dueInDays, 0) - 8, '09:30');
+  const createdAt = beijingMoment(Math.min(dueInDays, 0) - 8, '09:30');
   const createdByUserId = userOf('林晓');
   return {
     ...newTaskFields(),
@@ -48,7 +47,7 @@ function task(id: string, title: string, assignee: string, dueInDays: number, mo
     title,
     assigneeUserId: userOf(assignee),
     startAt: createdAt,
-    dueAt: dayAt(dueInDays, '18:00'),
+    dueAt: beijingMoment(dueInDays, '18:00'),
     createdAt,
     createdByUserId,
     deleted: false,
@@ -81,7 +80,7 @@ function update(
     content,
     attachments: files,
     updateType,
-    createdAt: dayAt(-daysAgo, '16:20'),
+    createdAt: beijingMoment(-daysAgo, '16:20'),
     feedbacks: [],
   };
 }
@@ -100,7 +99,12 @@ export function seedTasks(kit: ServerKit): StoredTask[] {
     '上市节奏已与门店和电商对齐，方案见附件。',
     document('桂花乌龙上市方案.docx', '桂花乌龙上市方案', '第一周门店试饮，第二周线上首发。'),
   );
-  plan.feedbacks.push({ id: 'feedback-1', userId: userOf('林晓'), content: '方案可行，注意首批备货量。', createdAt: dayAt(-1, '17:05') });
+  plan.feedbacks.push({
+    id: 'feedback-1',
+    userId: userOf('林晓'),
+    content: '方案可行，注意首批备货量。',
+    createdAt: beijingMoment(-1, '17:05'),
+  });
   return [
     task('launch', '桂花乌龙新品上市', '周远', 18, {
       ...launch,

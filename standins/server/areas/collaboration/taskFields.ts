@@ -21,7 +21,7 @@ export const newTaskFields = (): CollaborationTaskFields => ({
 
 const invalid = (message: string) => new Refusal(400, message, 'INVALID_TASK');
 
-/** The fields of a task after a request, checked and in one form, so that two states can be compared. */
+/** The task's fields after a request, validated and normalised so that they can be compared with the stored ones. */
 export function mergeTaskFields(before: CollaborationTaskFields, sent: Partial<CollaborationTaskFields> = {}): CollaborationTaskFields {
   const next = { ...before, ...sent };
   const title = String(next.title ?? '').trim();

@@ -46,13 +46,13 @@ export function serveTasks(kit: ServerKit): void {
       const fields = settle(board, task, call.body);
       const changes = changesBetween(task, fields);
       for (const { field } of changes) board.find(task.id, { needs: field === 'status' ? 'canProgress' : 'canEdit' });
-      // A repeated request changes nothing, so it logs and tells nothing.
+      // A repeated request changes nothing, so it writes no log entry and sends no notice.
       if (changes.length === 0) return { task: board.toTask(task) };
       const before = { ...task };
       Object.assign(task, fields);
       log(board, task, changes.every(({ field }) => field === 'status') ? 'status_changed' : 'updated', changes);
       tellNewPeople(board, task, before);
-      if (before.status !== 'done' && task.status === 'done') board.tell(participantsOf(task), '完成了任务', task);
+      if (before.status !== 'done' && task.status === 'done') board.notifyMembers(participantsOf(task), '完成了任务', task);
       return { task: board.toTask(task) };
     },
 
@@ -79,7 +79,7 @@ export function serveTasks(kit: ServerKit): void {
 
 const namedIn = (fields: Fields) => [fields.assigneeUserId ?? [], fields.collaboratorUserIds, fields.viewerUserIds].flat();
 
-/** The task's next fields. New people and groups must be ones that the caller may name; a new assignee brings the automatic groups. */
+/** The task's updated fields. Added people and groups must be visible to the caller; a new assignee adds the automatic groups. */
 function settle(board: Board, before: Fields, sent: Partial<Fields> | undefined): Fields {
   const next = mergeTaskFields(before, sent);
   if (namedIn(next).some(id => !namedIn(before).includes(id) && !board.isMember(id)))
@@ -95,7 +95,7 @@ function settle(board: Board, before: Fields, sent: Partial<Fields> | undefined)
 }
 
 function changesBetween(before: Fields, after: Fields): TaskChangeLog['changes'] {
-  // The order of a list of ids means nothing, and `isConfidential` only repeats the visibility.
+  // The order of id lists is irrelevant, and `isConfidential` is derived from the visibility.
   const comparable = (value: unknown) => JSON.stringify(Array.isArray(value) ? [...value].sort() : value);
   return (Object.keys(after) as (keyof Fields)[])
     .filter(field => field !== 'isConfidential' && comparable(before[field]) !== comparable(after[field]))
@@ -103,7 +103,7 @@ function changesBetween(before: Fields, after: Fields): TaskChangeLog['changes']
 }
 
 function tellNewPeople(board: Board, task: StoredTask, before: Fields): void {
-  if (task.assigneeUserId !== before.assigneeUserId) board.tell([task.assigneeUserId], '给你分配了任务', task);
+  if (task.assigneeUserId !== before.assigneeUserId) board.notifyMembers([task.assigneeUserId], '给你分配了任务', task);
   const joined = task.collaboratorUserIds.filter(id => id !== task.assigneeUserId && !before.collaboratorUserIds.includes(id));
-  board.tell(joined, '邀请你协作任务', task);
+  board.notifyMembers(joined, '邀请你协作任务', task);
 }

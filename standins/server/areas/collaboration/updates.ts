@@ -18,9 +18,9 @@ export function serveTaskUpdates(kit: ServerKit): void {
     const update = { ...written(board.user.id, content), attachments, updateType, feedbacks: [] };
     task.updates.unshift(update);
     kit.records.save();
-    // A summary is told when its task is completed.
+    // A completion summary sends no notice; completing the task does.
     if (updateType !== 'completion_summary')
-      board.tell(participantsOf(task), updateType === 'comment' ? '评论了任务' : '更新了任务进展', task);
+      board.notifyMembers(participantsOf(task), updateType === 'comment' ? '评论了任务' : '更新了任务进展', task);
     return update;
   }
 
@@ -51,7 +51,7 @@ export function serveTaskUpdates(kit: ServerKit): void {
       const feedback = written(board.user.id, call.body?.content);
       update.feedbacks.push(feedback);
       kit.records.save();
-      board.tell(
+      board.notifyMembers(
         [update.userId].filter(userId => participantsOf(task).includes(userId)),
         '评论了你的任务动态',
         task,

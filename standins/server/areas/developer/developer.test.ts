@@ -36,6 +36,7 @@ test('an application goes through review to another team, which deploys, opens, 
   }
   const endDeployment = (how: string) => operate('jobs/end', { id: sharedApplications(server.kit).installations[0].jobId!, how });
 
+  await operate('marketplace/revoke', { id: 'team-qinglan' });
   await expect(submitLatest()).rejects.toThrow('请先完成开发者认证');
   const answer = await developer.submitDeveloperVerification(identity as DeveloperVerificationForm);
   expect(JSON.stringify(answer)).not.toContain(identity.idNumber);

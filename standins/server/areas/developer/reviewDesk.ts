@@ -31,7 +31,12 @@ export function serveReviewDesk(kit: ServerKit) {
     });
     const waiting = [...developers, ...versions];
     const own = shared.applications.filter(({ teamId }) => teamId).map(drawApplication);
-    return html`${waiting.length === 0 && html`<p class="soft">没有等待审核的认证或版本。</p>`}<table>${waiting}${own}</table>`;
+    const verified = shared.verifications
+      .filter(({ status }) => status === 'approved')
+      .map(({ teamId }) =>
+        line(`已认证开发者：${people.teamOf(teamId)?.name}`, form('revoke', teamId, html`<button class="quiet">撤销认证</button>`)),
+      );
+    return html`${waiting.length === 0 && html`<p class="soft">没有等待审核的认证或版本。</p>`}<table>${waiting}${own}${verified}</table>`;
   }
   function drawApplication({ id, name, listing, shareCode }: SharedApplication) {
     const state = listing ? `${listingStates[listing.status]}，开通码 ${shareCode}` : '尚未上架';
@@ -49,6 +54,13 @@ export function serveReviewDesk(kit: ServerKit) {
     if (verification?.status !== 'pending') return '没有等待审核的认证';
     Object.assign(verification, { status: verdict === 'reject' ? 'rejected' : 'approved', reviewNote: note });
     return verdict === 'reject' ? '已驳回开发者认证' : '已通过开发者认证';
+  });
+
+  action('revoke', ({ id }) => {
+    const verification = shared.verificationOf(id);
+    if (!verification) return '这个团队还没有认证';
+    shared.verifications.splice(shared.verifications.indexOf(verification), 1);
+    return '已撤销认证，团队可以重新提交资料';
   });
 
   action('review', ({ id, verdict, note }) => {

@@ -2,14 +2,15 @@ import { type AccountSubject, type FinanceAccount, type FinanceMenuKey, financeT
 import { type Call, type OperationCall, Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import type { TeamRecords } from '../../teamRecords';
-import { type Books, type Entry, envelope, idOf, type Owner, textOf } from './books';
+import { type Books, envelope, idOf, type Owner, textOf } from './books';
+import type { Entry } from './entries';
 
 /** What entries refer to: companies, bank accounts, accounting subjects and trading partners. */
 export function serveArchives(kit: ServerKit, { access, companies, accounts, subjects, partners, books, sources, isUsed }: Books) {
-  /** Every page reads the archives and adds a record by its name; changing them takes their own menu. */
+  /** Any finance menu may read the archives and quick-create a record; editing and deleting need the archive's own menu. */
   const keeper = (call: Pick<Call, 'token'>, menu: FinanceMenuKey) => access.enter(call, menu, 'settings').team;
 
-  /** A record below itself would take its whole branch out of the tree. */
+  /** Refuses a parent from the record's own branch: the loop would detach that branch from the tree. */
   function refuseLoop(all: { code: string; parentCode: string }[], code: string, parentCode: unknown) {
     const above = new Set<unknown>();
     for (let at = parentCode; at && !above.has(at); at = all.find(row => row.code === at)?.parentCode) above.add(at);
@@ -24,7 +25,7 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
     if (subjects.all(team).some(subject => subject.code === code)) throw new Refusal(409, '科目编码已存在', 'CODE_EXISTS');
   }
 
-  /** Deletes a record that no entry refers to and that has none below it. */
+  /** Deletes a record that no entry refers to and that has no children. */
   function removal<Row extends { id: number; code?: string; parentCode?: string }>(
     archive: TeamRecords<Row>,
     menu: FinanceMenuKey,
@@ -50,7 +51,7 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
   function named(body: Record<string, unknown> | undefined): Record<string, unknown> & { name: string } {
     const name = textOf(body?.name);
     if (!name) throw new Refusal(400, '请填写名称', 'FIELD_REQUIRED');
-    // An edit sends the listed row back, with the rows below it.
+    // An edit sends the listed row back including its `children`.
     const { children: _below, ...fields } = body ?? {};
     return { ...fields, name };
   }

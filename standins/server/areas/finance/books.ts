@@ -11,34 +11,10 @@ import { company } from '../../company';
 import { teamSeeds } from '../../companySeed';
 import { Refusal, type ServerKit } from '../../kit';
 import { teamRecords } from '../../teamRecords';
-import { accountSeeds, companySeeds, entrySeeds, firstAccount, firstCompany, partnerSeeds, subjectSeeds } from './seed';
+import { blankEntry, type Entry, isIncoming, type Source, sourceOf } from './entries';
+import { accountSeeds, companySeeds, firstAccount, firstCompany, partnerSeeds, seedLedger, subjectSeeds } from './seed';
 
 export type Owner = { id: string };
-export type Source = LedgerEntryRow['source'];
-
-/** One entry as it is kept. Money is whole fen, so that sums stay exact. */
-export interface Entry {
-  id: number;
-  entryType: BookkeepingEntryType;
-  fen: number;
-  settledFen: number;
-  entryDate: string;
-  createdAt: string;
-  companyId: number | null;
-  accountId: number | null;
-  subjectCode: string;
-  counterpartyName: string;
-  paymentTypeName: string;
-  summary: string;
-  dueDate: string;
-  entrySource: string;
-  voucherUrls: string[];
-  remark: string;
-  /** The number that the user has given an advance. */
-  businessNo?: string;
-  /** The settlement that booked it. */
-  settlementId?: number;
-}
 
 export const entryTypeLabels: Record<BookkeepingEntryType, string> = {
   income: '收入',
@@ -48,9 +24,6 @@ export const entryTypeLabels: Record<BookkeepingEntryType, string> = {
   advance_receipt: '预收',
   advance_payment: '预付',
 };
-export const isIncoming = (type: BookkeepingEntryType) => ['income', 'receivable', 'advance_receipt'].includes(type);
-const sourceOf = (type: BookkeepingEntryType): Source =>
-  type === 'income' || type === 'expense' ? 'journal' : type === 'receivable' || type === 'payable' ? 'accrual' : 'advance';
 
 export const yuan = (fen: number) => fen / 100;
 export const sum = (entries: Entry[], part: (entry: Entry) => number) => entries.reduce((total, entry) => total + part(entry), 0);
@@ -72,9 +45,12 @@ export function dateOf(value: unknown, title: string): string {
   return text;
 }
 
-/** The books of every team with the archives that their entries refer to, and the one way in which an entry is booked. */
+const accountantMenus = ['quickentry', 'journal', 'dashboard', 'report', 'receivablepayable', 'advancepayment'];
+const seededGrants = { 谢慧敏: [...accountantMenus, 'settings'], 袁梦: accountantMenus };
+
+/** Each team's entries and archives, and `book`, the only function that adds an entry. */
 export function openBooks(kit: ServerKit) {
-  const access = applicationAccess(kit, 'finance', '财务管理', financeMenuKeys);
+  const access = applicationAccess(kit, 'finance', '财务管理', financeMenuKeys, { seededGrants });
   const archive = <Row extends { id: number }>(name: string, title: string, seeds: Row[], first?: (team: Owner) => Row) =>
     teamRecords<Row>(kit, `finance-${name}`, title, {
       numbered: true,
@@ -87,10 +63,7 @@ export function openBooks(kit: ServerKit) {
   const accounts = archive('accounts', '银行账户', accountSeeds, firstAccount);
   const subjects = archive('subjects', '会计科目', subjectSeeds);
   const partners = archive('partners', '往来企业', partnerSeeds);
-  const seeds = (source: Source) => () =>
-    entrySeeds()
-      .filter(entry => sourceOf(entry.entryType) === source)
-      .map((entry, index) => ({ ...blankEntry, ...entry, id: index + 1 }));
+  const seeds = (source: Source) => () => seedLedger().entries[source];
   const books = {
     journal: teamRecords<Entry>(kit, 'finance-journal', '流水', { numbered: true, seed: seeds('journal') }),
     accrual: teamRecords<Entry>(kit, 'finance-accruals', '应收应付单', { numbered: true, seed: seeds('accrual') }),
@@ -146,7 +119,7 @@ export function openBooks(kit: ServerKit) {
       paymentTypeName: textOf(body.paymentTypeName),
       voucherUrls: body.voucherUrls ?? [],
     };
-    // Money that has moved through no account would be in no balance.
+    // A cash entry without an account would be missing from every balance.
     if (sourceOf(entryType) === 'journal' && fields.accountId === null) throw new Refusal(400, '请选择银行账户', 'FIELD_REQUIRED');
     if (fields.subjectCode && !subjects.all(team).some(subject => subject.code === fields.subjectCode))
       throw new Refusal(400, '会计科目不存在', 'SUBJECT_NOT_FOUND');
@@ -162,18 +135,3 @@ export function openBooks(kit: ServerKit) {
   return { access, companies, accounts, subjects, partners, books, sources, toRow, allRows, book, isUsed };
 }
 export type Books = ReturnType<typeof openBooks>;
-
-const blankEntry: Omit<Entry, 'id' | 'entryType' | 'fen' | 'entryDate'> = {
-  settledFen: 0,
-  createdAt: '',
-  companyId: null,
-  accountId: null,
-  subjectCode: '',
-  counterpartyName: '',
-  paymentTypeName: '',
-  summary: '',
-  dueDate: '',
-  entrySource: 'quick_entry',
-  voucherUrls: [],
-  remark: '',
-};

@@ -10,18 +10,9 @@ import type { Caller } from '../../company';
 import { type OperationCall, Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import { teamRecords } from '../../teamRecords';
-import { type Books, dateOf, type Entry, entryTypeLabels, envelope, fenOf, isIncoming, type Owner, open, textOf, yuan } from './books';
-
-interface Settlement {
-  id: number;
-  sourceType: 'accrual' | 'advance';
-  sourceId: number;
-  journalId: number;
-  fen: number;
-  settleDate: string;
-  accountId: number;
-  remark: string;
-}
+import { type Books, dateOf, entryTypeLabels, envelope, fenOf, type Owner, open, textOf, yuan } from './books';
+import { type Entry, isIncoming, type Settlement } from './entries';
+import { seedLedger } from './seed';
 
 /** The menus that show each kind of document. */
 const menus = {
@@ -31,10 +22,14 @@ const menus = {
 
 /** Receivables, payables and advances, and the settlements that turn them into money. */
 export function serveDocuments(kit: ServerKit, { access, accounts, subjects, books, toRow, book }: Books) {
-  const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', { numbered: true });
+  const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', {
+    numbered: true,
+    // A data folder whose journal was seeded without these settlements gets none.
+    seed: team => seedLedger().settlements.filter(({ id }) => books.journal.all(team).some(entry => entry.settlementId === id)),
+  });
 
   kit.serve(financeTable, {
-    /** Who books entries also takes back the one whose answer was lost. */
+    /** Also allowed with the quick entry menu, which deletes an entry that it replaces after a lost response. */
     deleteJournalEntry(call) {
       const { team } = access.enter(call, 'journal', 'quickentry');
       if (books.journal.find(team, call.params.id).settlementId)
@@ -63,7 +58,7 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
 
     createSettlement: call =>
       envelope(settle(access.enter(call, ...menus[call.body?.sourceType === 'advance' ? 'advance' : 'accrual']).team, call.body)),
-    /** Takes the money out of the journal again and opens the document by the same amount. */
+    /** Removes the settlement's cash entry and reopens the document by that amount. */
     deleteSettlement(call) {
       const { team } = access.enter(call);
       const { id, sourceType, sourceId, journalId, fen } = settlements.find(team, call.params.id);
@@ -76,7 +71,7 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     },
   });
 
-  /** A document names its month; the entry then stands on that month's first day. */
+  /** A document has only a month; its entry is dated the first of that month. */
   function create<Document>(
     { team }: Caller,
     source: 'accrual' | 'advance',
@@ -165,7 +160,7 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     return envelope(own.map(row => toSettlementRow(team, row)));
   }
 
-  /** A settlement takes at most what is open and books the money that moved. */
+  /** Settles at most the open amount and books the matching cash entry. */
   function settle(team: Owner, body: SettlementBody): SettlementRow {
     const { sourceType, sourceId, remark = '' } = body ?? {};
     if (sourceType !== 'accrual' && sourceType !== 'advance') throw new Refusal(400, '单据类型无效', 'INVALID_TYPE');

@@ -9,7 +9,7 @@ const refusal = (status: number, code: string) => expect.objectContaining({ answ
 const entry = { entryType: 'receivable' as const, amount: 100.1, entryDate: '2026-03-07', accountId: 1, voucherUrls: [] };
 
 test('an entry is booked once for one key, and an unknown partner becomes one', async () => {
-  const { bookkeeping } = (await openServer()).signedIn('谢慧敏');
+  const { bookkeeping } = (await openServer()).signedIn('潘晓彤');
   await expect(bookkeeping.createEntry(entry)).rejects.toEqual(refusal(403, 'FORBIDDEN'));
 
   const owner = (await openServer()).signedIn('林晓').bookkeeping;
@@ -57,7 +57,7 @@ test('what entries refer to cannot be deleted, and the subject tree pages its ro
   const { finance } = (await openServer()).signedIn('林晓');
   await expect(finance.deleteAccount(1)).rejects.toEqual(refusal(409, 'IN_USE'));
   const { data, total } = await finance.listSubjects({ tree: 'true', pageSize: 2 });
-  expect([data.length, total, data[0].children?.map(child => child.code)]).toEqual([2, 6, ['600101', '600102']]);
+  expect([data.length, total, data[0].children?.map(child => child.code)]).toEqual([2, 6, ['600101', '600102', '600103']]);
 });
 
 test('no two companies or subjects share a code', async () => {

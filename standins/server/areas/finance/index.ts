@@ -9,8 +9,9 @@ import { beijingDay } from '../../beijingDay';
 import type { Area } from '../../kit';
 import { pageOf } from '../../paging';
 import { serveArchives } from './archives';
-import { type Entry, envelope, type Owner, open, openBooks, type Source, sum, yuan } from './books';
+import { envelope, type Owner, open, openBooks, sum, yuan } from './books';
 import { serveDocuments } from './documents';
+import type { Entry, Source } from './entries';
 import { readVouchers } from './reading';
 
 /** Journal and monthly report go by the day, in Beijing, on which an entry was booked. */

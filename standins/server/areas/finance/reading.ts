@@ -70,7 +70,7 @@ function withMissing(draft: BookkeepingEntryDraft): BookkeepingEntryDraft {
   return { ...draft, missingFields: wanted.filter(field => draft[field] === undefined) };
 }
 
-/** Reads vouchers and the user's note. Without a model, pictures say only what stands in their names. */
+/** Reads vouchers and the user's note. Without a model, only an image's file name is read. */
 export async function readVouchers(
   kit: ServerKit,
   urls: string[],
@@ -96,7 +96,7 @@ export async function readVouchers(
   return drafts.map(draft => ({ ...draft, voucherUrls: urls }));
 }
 
-/** Gives the names that a model read the ids of the archives. */
+/** Resolves the names that the model read to archive ids. */
 function matchNames(read: Partial<BookkeepingEntryDraft>, { accounts, subjects, partners }: Known): BookkeepingEntryDraft {
   const account = accounts.find(row => row.name === read.accountName);
   const subject = subjects.find(row => row.name === read.subjectName);

@@ -3,7 +3,9 @@ import { applicationAccess } from '../../applicationAccess';
 import { type Caller, company } from '../../company';
 import type { Area, Call, ServerKit } from '../../kit';
 
-const grants = (kit: ServerKit) => applicationAccess(kit, 'hr', '人事管理', hrMenuKeys);
+const seededGrants = { 潘晓彤: ['archive-entry', 'records', 'recruitment', 'attendance'], 谢慧敏: ['payroll', 'costs'] };
+
+const grants = (kit: ServerKit) => applicationAccess(kit, 'hr', '人事管理', hrMenuKeys, { seededGrants });
 
 /** The rights check of every HR module. */
 export function hrAccess(kit: ServerKit) {

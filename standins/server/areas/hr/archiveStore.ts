@@ -9,7 +9,7 @@ import {
   type HrLinkedAccount,
   validateArchivePayload,
 } from '../../../../common/api/hr';
-import { type Company, company } from '../../company';
+import { type Company, company, type Employee } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
 import { teamRecords } from '../../teamRecords';
 import { seedArchives, tagSeeds } from './archiveSeed';
@@ -63,6 +63,9 @@ function createStore(kit: ServerKit) {
       const ruleName = attendanceRuleOf(team, id);
       return ruleName ? { ...archive, employment: { ...archive.employment, attendanceRule: { ruleName } } } : archive;
     },
+
+    careerStartOf: ({ id, teamId }: Employee) =>
+      rows.all({ id: teamId }).find(row => row.id === id)?.employment.careerStartDate || undefined,
 
     /** Attendance says here which clock-in rule applies to an employee. */
     nameAttendanceRules(nameOf: typeof attendanceRuleOf) {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { cloneArchivePayload, type HrEmployeeArchivePayload } from '../../../../common/api/hr';
 import { openServer } from '../../../../tests/support/server';
 import { makeDocx, storeFile } from '../../storage';
-import { daysFromToday } from './archiveSeed';
+import { daysFromToday } from './seedDays';
 
 const refusal = (status: number, more: object = {}) => expect.objectContaining({ answer: expect.objectContaining({ status, ...more }) });
 const newcomer = (employment: HrEmployeeArchivePayload['employment'] = {}) =>
@@ -22,7 +22,7 @@ test('every archive that is saved unchanged stays as it is, also in the pickers'
 test('the menus decide who gets which data', async () => {
   const server = await openServer();
   const owner = server.signedIn('林晓').enterprise;
-  const clerk = server.signedIn('潘晓彤').enterprise;
+  const clerk = server.signedIn('袁梦').enterprise;
   const { archive } = await owner.getHrEmployeeArchive('employee-2');
   const { draft } = await owner.createHrEmployeeArchiveDraft({ payload: archive, currentStep: 2, archiveId: archive.id });
   const stored = () => [
@@ -39,7 +39,7 @@ test('the menus decide who gets which data', async () => {
   const allRefused = (calls: Promise<unknown>[]) => Promise.all(calls.map(call => expect(call).rejects.toEqual(refusal(403))));
   await allRefused([...stored(), clerk.listHrEmployeeArchiveDrafts(), clerk.createHrEmployeeArchive(newcomer())]);
 
-  await owner.saveHrApplicationMember({ userId: 'user-26', displayName: '', menuKeys: ['archive-entry'] });
+  await owner.saveHrApplicationMember({ userId: 'user-28', displayName: '', menuKeys: ['archive-entry'] });
   await allRefused(stored());
   expect(await clerk.listHrEmployeeArchiveDrafts()).toEqual({ drafts: [] });
   await expect(clerk.createHrEmployeeArchive(newcomer())).resolves.toMatchObject({ archive: { base: { realName: '江晚吟' } } });

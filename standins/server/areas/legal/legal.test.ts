@@ -32,7 +32,7 @@ test('nobody overwrites what somebody else has changed meanwhile, and archived f
   const [read] = (await owner.listLegalContracts({ keyword: '明前龙井' })).data;
   await member.updateLegalContract(read.id, { ...read, amount: 870000 });
   await expect(owner.updateLegalContract(read.id, { ...read, contractNo: 'A' })).rejects.toEqual(refusal(409, 'VERSION_CONFLICT'));
-  // The answer of the own last change may have been lost, so its old version is no reason to refuse.
+  // The response to the caller's own last change may have been lost, so that outdated version is accepted.
   expect((await member.updateLegalContract(read.id, { ...read, amount: 880000 })).record.amount).toBe(880000);
 
   await owner.updateLegalContract(read.id, { status: 'ARCHIVED' });
@@ -43,9 +43,9 @@ test('nobody overwrites what somebody else has changed meanwhile, and archived f
 test('members see what was granted to them', async () => {
   const server = await openServer();
   const owner = server.signedIn('林晓').enterprise;
-  const member = server.signedIn('高翔').enterprise;
+  const member = server.signedIn('潘晓彤').enterprise;
   expect((await member.getLegalComplianceAccess()).access).toEqual({ allowed: false, manageable: false, menuKeys: [] });
-  await owner.saveLegalComplianceMember({ userId: 'user-29', displayName: '', menuKeys: ['contracts', 'unknown'] });
+  await owner.saveLegalComplianceMember({ userId: 'user-26', displayName: '', menuKeys: ['contracts', 'unknown'] });
   expect((await member.getLegalComplianceAccess()).access).toEqual({ allowed: true, manageable: false, menuKeys: ['contracts'] });
   expect((await member.listLegalContracts()).data).not.toHaveLength(0);
   await expect(member.listLegalLitigations()).rejects.toEqual(refusal(403, 'FORBIDDEN'));

@@ -2,23 +2,22 @@ import type { LegalContract, LegalIntellectualProperty, LegalLitigation } from '
 import { applicationAccess } from '../../applicationAccess';
 import type { Caller, Team } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
-import { storeFile } from '../../storage';
 import { teamRecords } from '../../teamRecords';
 import { archiveSubjects, teamName } from '../archive';
-import { sampleContract, seedContracts, seedLitigations, seedProperties } from './seed';
+import { seedContracts, seedLitigations, seedProperties } from './seed';
 
 const menus = ['contract-review', 'contracts', 'intellectual-properties', 'litigations'];
 const mostAttachments = 20;
-/** Where a new record begins; the name of its subject is looked up for each answer. */
+/** Defaults of a new record; its subject's name is filled in for each response. */
 export const fresh = { version: 1, archiveSubjectName: '' };
 
 /** The three legal collections with the rules that they share. */
 export function legalRecords(kit: ServerKit) {
-  const access = applicationAccess(kit, 'legal-compliance', '法务合规', menus);
+  const access = applicationAccess(kit, 'legal-compliance', '法务合规', menus, { seededGrants: { 高翔: menus } });
   const subjects = archiveSubjects(kit);
   const ownSubject = (team: { id: string }) => subjects.all(team).find(subject => subject.isPrimary)?.id ?? '';
   const contracts = teamRecords<LegalContract>(kit, 'legal-contracts', '合同', {
-    seed: team => seedContracts(ownSubject(team), storeFile(kit, '明前龙井年度采购合同.docx', sampleContract())),
+    seed: team => seedContracts(kit, ownSubject(team)),
   });
   const properties = teamRecords<LegalIntellectualProperty>(kit, 'legal-properties', '产权记录', {
     seed: team => seedProperties(ownSubject(team), teamName(kit, team.id)),
@@ -27,7 +26,7 @@ export function legalRecords(kit: ServerKit) {
 
   const subjectName = (team: Team, id: string) => subjects.all(team).find(subject => subject.id === id)?.name ?? '';
 
-  /** What every legal record must keep to, new or changed. The subject of a record stays. */
+  /** Validation shared by all legal records, on create and update. A record's subject can't change. */
   function check<Row extends { archiveSubjectId: string; attachments: unknown[] }>(
     { team }: Caller,
     fields: Partial<Row>,
@@ -49,8 +48,8 @@ export function need(value: unknown, sentence: string) {
 }
 
 /**
- * Changes a record. A state that somebody else has changed since it was read is refused; the own last change is not one,
- * because its answer may have been lost on the way.
+ * Updates a record. An outdated version is refused, unless the newer change was the caller's own, whose response may have
+ * been lost.
  */
 export function change<Row extends LegalContract | LegalIntellectualProperty | LegalLitigation>(
   records: { change(team: Team, id: string, fields: Partial<Row>): Row },

@@ -145,7 +145,7 @@ export async function recognizeFiles(
   return { items, warnings };
 }
 
-/** What a contract should settle, how heavy its absence is, and what to write instead. */
+/** The clauses that a contract should have, the risk level when one is missing, and the suggested wording. */
 const clauses: [name: string, pattern: RegExp, weight: '高' | '中' | '低', advice: string][] = [
   ['违约责任', /违约(金|责任)/, '高', '写明违约金的比例、上限和计算起点。'],
   ['付款条件', /(付款|支付|结算)/, '高', '写明付款节点、期限和开票要求。'],
@@ -185,7 +185,7 @@ ${missing.map(([name, , , advice], index) => `${index + 1}. ${name}：${advice}`
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms));
 
-/** Reviews a contract for one of its parties, telling its stages on the way. */
+/** Reviews a contract for one of its parties and reports each stage as it goes. */
 export async function* reviewContract(
   kit: ServerKit,
   request: ContractReviewRequest,

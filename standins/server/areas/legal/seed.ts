@@ -1,11 +1,13 @@
 import type { LegalContract, LegalIntellectualProperty, LegalLitigation } from '../../../../common/api/legal';
 import { beijingDay } from '../../beijingDay';
-import { makeDocx } from '../../storage';
+import { teamSeeds, tradePartners } from '../../companySeed';
+import type { ServerKit } from '../../kit';
+import { makeDocx, storeFile } from '../../storage';
 
 const day = (fromToday: number) => beijingDay(Date.now() + fromToday * 86_400_000);
 const owner = { version: 1, ownerUserId: 'user-29', ownerName: '高翔' };
 
-export function seedContracts(archiveSubjectId: string, document: { name: string; url: string; size: number }): LegalContract[] {
+export function seedContracts(kit: ServerKit, archiveSubjectId: string): LegalContract[] {
   const rows: [
     name: string,
     type: string,
@@ -15,17 +17,20 @@ export function seedContracts(archiveSubjectId: string, document: { name: string
     signed: number | null,
     expires: number | null,
   ][] = [
-    ['明前龙井年度采购合同', '采购', '杭州梅家坞茶叶专业合作社', 860000, 'PERFORMING', -210, 155],
-    ['西湖店房屋租赁合同', '租赁', '杭州湖滨商业管理有限公司', 432000, 'PERFORMING', -345, 18],
+    ['明前龙井年度采购合同', '采购', tradePartners.teaGrower, 860000, 'PERFORMING', -210, 155],
+    ['西湖店房屋租赁合同', '租赁', tradePartners.landlord, 432000, 'PERFORMING', -345, 18],
     ['天猫旗舰店代运营服务合同', '服务', '上海云帆网络科技有限公司', 180000, 'SIGNING', null, 365],
-    ['茶叶礼盒包装采购合同', '采购', '苏州锦礼包装制品有限公司', 265000, 'PERFORMING', -90, 25],
-    ['冷链配送服务合同', '服务', '浙江顺捷冷链物流有限公司', 96000, 'REVIEWING', null, 365],
+    ['茶叶礼盒包装采购合同', '采购', tradePartners.packagingMaker, 265000, 'PERFORMING', -90, 25],
+    ['冷链配送服务合同', '服务', tradePartners.carrier, 96000, 'REVIEWING', null, 365],
     ['滨江店装修工程合同', '工程', '杭州筑雅装饰工程有限公司', 318000, 'ARCHIVED', -500, -120],
-    ['品牌联名合作协议', '合作', '中国茶叶博物馆', null, 'DRAFT', null, null],
+    ['品牌联名合作协议', '合作', '杭州南山文创有限公司', null, 'DRAFT', null, null],
     ['茶饮设备维保合同', '服务', '宁波恒泰餐饮设备有限公司', 36000, 'PERFORMING', -400, -6],
     ['直播基地场地使用协议', '租赁', '杭州九堡文创园运营有限公司', 72000, 'TERMINATED', -280, -30],
     ['员工体检服务协议', '服务', '浙江康宁健康体检中心', 28800, 'PERFORMING', -40, 325],
   ];
+  const files = rows.map(([name, , party], index) =>
+    storeFile(kit, `${name}.docx`, index === 0 ? sampleContract() : makeDocx([name, `甲方：${teamSeeds[0].name}`, `乙方：${party}`])),
+  );
   return rows.map(([contractName, contractType, counterparty, amount, status, signed, expires], index) => ({
     ...owner,
     id: `contract-${index + 1}`,
@@ -41,21 +46,21 @@ export function seedContracts(archiveSubjectId: string, document: { name: string
     signedAt: signed === null ? null : day(signed),
     effectiveAt: signed === null ? null : day(signed + 1),
     expiresAt: expires === null ? null : day(expires),
-    fileUrl: index === 0 ? document.url : '',
-    fileName: index === 0 ? document.name : '',
+    fileUrl: files[index].url,
+    fileName: files[index].name,
     archiveFileUrl: '',
     archiveFileName: '',
-    attachments: index === 0 ? [{ ...document, isImage: false }] : [],
+    attachments: [{ ...files[index], isImage: false }],
     description: index === 1 ? '到期前 30 天需书面提出续租。' : '',
   }));
 }
 
 export function seedProperties(archiveSubjectId: string, entityName: string): LegalIntellectualProperty[] {
   const rows: [type: string, name: string, categories: string, number: string, status: string, expires: number | null][] = [
-    ['TRADEMARK', '青岚', '第30类 咖啡茶糖，第35类 广告销售', '52108841', '有效', 2600],
-    ['TRADEMARK', '青岚小叶', '第30类 咖啡茶糖', '61330297', '审查中', null],
-    ['TRADEMARK', '山间一盏', '第43类 餐饮住宿', '58820016', '有效', 1900],
-    ['PATENT', '一种冷泡茶萃取装置', '实用新型', 'ZL202320118876.5', '有效', 2900],
+    ['TRADEMARK', '青岚', '第30类 咖啡茶糖，第35类 广告销售', '52108841', '有效', 3152],
+    ['TRADEMARK', '茶小满', '第30类 咖啡茶糖', '61330297', '审查中', null],
+    ['TRADEMARK', '山野茶事', '第30类 咖啡茶糖，第43类 餐饮住宿', '58820016', '有效', 3232],
+    ['PATENT', '一种冷泡茶萃取装置', '实用新型', 'ZL202320118876.5', '有效', 2932],
     ['PATENT', '茶叶低温干燥方法', '发明', '202410552031.9', '申请中', null],
     ['SOFTWARE', '青岚门店点单系统 V2.0', '应用软件', '2025SR0417783', '有效', null],
     ['WORK', '青岚十二时辰插画', '美术作品', '国作登字-2025-F-00213345', '有效', null],
@@ -85,7 +90,7 @@ export function seedProperties(archiveSubjectId: string, entityName: string): Le
 export function seedLitigations(archiveSubjectId: string): LegalLitigation[] {
   const rows: [number: string, plaintiff: string, defendant: string, status: string, progress: string, amount: number][] = [
     ['(2026)浙0106民初1024号', '杭州青岚茶业有限公司', '杭州山野茶叶商行', '审理中', '已完成证据交换，等待第二次开庭', 150000],
-    ['(2026)浙0108民初332号', '杭州筑雅装饰工程有限公司', '杭州青岚茶业有限公司', '处理中', '收到起诉状，正在准备答辩', 31800],
+    ['(2026)浙0106民初332号', '杭州筑雅装饰工程有限公司', '杭州青岚茶业有限公司', '处理中', '收到起诉状，正在准备答辩', 31800],
     ['(2025)浙0106执2210号', '杭州青岚茶业有限公司', '上海叶上贸易有限公司', '执行中', '已冻结对方账户，执行到位 4.2 万元', 86000],
   ];
   return rows.map(([caseNumber, plaintiff, defendant, status, latestProgress, amount], index) => ({
@@ -121,7 +126,7 @@ export function seedLitigations(archiveSubjectId: string): LegalLitigation[] {
 }
 
 /** A contract with a few gaps, for trying the AI reading and review. */
-export const sampleContract = () =>
+const sampleContract = () =>
   makeDocx([
     '明前龙井年度采购合同',
     '合同编号：QL-HT-2026-001',

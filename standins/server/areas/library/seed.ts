@@ -21,15 +21,15 @@ type Space = Level & KnowledgeSpace;
 const pictures = (...titles: string[]): Item[] => titles.map(title => ({ title, picture: true }));
 const defaultSpace = (teamId: string): Space => ({
   id: `space-${teamId}`,
-  name: '团队资料库',
-  description: '团队共用的资料',
+  name: '常用资料',
+  description: '日常使用的文件、文本和链接',
   isDefault: true,
 });
 
 const priceTable = [
   '<h3>春季零售价</h3><table><tr><th>产品</th><th>规格</th><th>零售价</th><th>会员价</th></tr>',
   '<tr><td>明前龙井</td><td>100 克罐装</td><td>368 元</td><td>328 元</td></tr>',
-  '<tr><td>桂花九曲红梅</td><td>80 克罐装</td><td>158 元</td><td>138 元</td></tr></table>',
+  '<tr><td>九曲红梅</td><td>150 克罐装</td><td>158 元</td><td>138 元</td></tr></table>',
 ].join('');
 
 const companySpaces: Space[] = [
@@ -78,7 +78,7 @@ const companySpaces: Space[] = [
       },
     ],
     items: [
-      { title: '公司简介', text: '杭州青岚茶业有限公司成立于 2019 年，经营西湖龙井与调饮茶，设有两家直营门店和线上旗舰店。' },
+      { title: '公司简介', text: '杭州青岚茶业有限公司成立于 2016 年，经营西湖龙井与调饮茶，设有两家直营门店和线上旗舰店。' },
       { title: '线上旗舰店', url: 'https://shop.example.com/qinglan' },
       ...pictures('春茶礼盒主图', '西湖店门头'),
     ],

@@ -29,7 +29,7 @@ export function putInForce(books: Books, bomId: string, versionId: string): void
   chosen.status = 'EFFECTIVE';
 }
 
-/** The version in force by which a combination item is put together: its own bill's, else its group's. */
+/** The effective BOM version of a combination item: from its own BOM, else from its group's. */
 export function recipeOf(books: Books, item: SupplyChainItem): BomVersion | undefined {
   if (item.itemType !== 'COMBO_SKU') return undefined;
   const bills = books.master.boms.filter(bom => bom.status === 'ACTIVE' && bom.bomType !== 'DISASSEMBLY');
@@ -41,7 +41,7 @@ export function recipeOf(books: Books, item: SupplyChainItem): BomVersion | unde
     .find(version => version.status === 'EFFECTIVE' && !version.lines.some(line => line.componentItemId === item.id));
 }
 
-/** What it takes to make so many units, one entry for each component. */
+/** The components needed for a number of units, one entry for each. */
 export function componentsFor({ lines, outputQty, versionNo }: BomVersion, qty: Decimal): Demand[] {
   if (!isPositive(outputQty)) throw invalid(`BOM 版本 ${versionNo} 的标准产出数量为 0，无法计算用量`);
   return [...new Set(lines.map(line => line.componentItemId))].map(itemId => {

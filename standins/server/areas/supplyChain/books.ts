@@ -16,7 +16,7 @@ import {
   type StockMovementDocument,
 } from '../../../../common/api/supplyChain';
 import { type Decimal, type DecimalInput, exceeds, isPositive, round } from '../../../../common/decimal';
-import { beijingDay } from '../../beijingDay';
+import { beijingDay, beijingMoment } from '../../beijingDay';
 import { Refusal } from '../../kit';
 
 export type Quality = 'QUALIFIED' | 'PENDING_INSPECTION' | 'ISOLATED';
@@ -26,7 +26,7 @@ export interface Batch {
   batchNo: string;
   itemId: string;
   warehouseId: string;
-  /** Below 0 only in the batch that holds what was issued beyond the stock. */
+  /** Negative only in the batch that records stock issued beyond what was available. */
   qty: Decimal;
   /** The part of `qty` that sales orders have reserved. */
   lockedQty: Decimal;
@@ -77,8 +77,19 @@ export const emptyBooks = (brands: Brand[]): Books => ({
 });
 
 export const newId = (): string => randomUUID();
-export const now = (): string => new Date().toISOString();
-export const today = (): string => beijingDay(Date.now());
+let backdatedTo: string | undefined;
+export const now = (): string => backdatedTo ?? new Date().toISOString();
+export const today = (): string => beijingDay(now());
+
+/** Runs synchronous work as if on a past day, so that seeded documents get that day's numbers and times. */
+export function backdated<Result>(daysAgo: number, work: () => Result): Result {
+  backdatedTo = beijingMoment(-daysAgo, '10:30');
+  try {
+    return work();
+  } finally {
+    backdatedTo = undefined;
+  }
+}
 
 export const invalid = (message: string) => new Refusal(400, message, 'INVALID');
 
@@ -108,7 +119,7 @@ export function nextNumber(books: Books, prefix: string, digits: number): string
   return prefix + String(books.counters[key]).padStart(digits, '0');
 }
 
-/** A document's number: its letters, the day, and a count that starts anew each day. */
+/** A document number: prefix, date, and a counter that restarts each day. */
 export const documentNumber = (books: Books, letters: string, day = today()) => nextNumber(books, letters + day.replaceAll('-', ''), 4);
 
 /** Quantities are kept to six places, so that their products with prices are exact. */

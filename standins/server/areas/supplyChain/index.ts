@@ -14,7 +14,7 @@ import { type Area, type Call, type Handlers, html, type ServerKit } from '../..
 import { pageOf } from '../../paging';
 import { addVersion, changeVersion, putInForce } from './boms';
 import { found, invalid, masterRecord } from './books';
-import { createDesk, type Desk } from './desk';
+import { type BooksStore, createBooksStore } from './booksStore';
 import { inventoryBalances, toBalanceRow } from './inventory';
 import {
   createRecord,
@@ -32,12 +32,12 @@ import { serveProcurement, serveProduction, serveSales } from './orderRoutes';
 import { readDocuments } from './reading';
 
 export const supplyChain: Area = kit => {
-  const desk = createDesk(kit);
-  for (const serve of [serveFrame, serveMasterData, serveStock, serveProcurement, serveProduction, serveSales]) serve(kit, desk);
+  const store = createBooksStore(kit);
+  for (const serve of [serveFrame, serveMasterData, serveStock, serveProcurement, serveProduction, serveSales]) serve(kit, store);
 };
 
-/** There is no collaboration platform here: while the operator page connects one, its operations answer the team's own books. */
-function serveFrame(kit: ServerKit, { access }: Desk): void {
+/** There is no collaboration platform here: once the operator page connects one, its operations return the team's own data. */
+function serveFrame(kit: ServerKit, { access }: BooksStore): void {
   const connected = kit.records.list<string>('supply-chain-connected-teams');
   const supportedResources = ['brands', 'groups', 'items', 'movements', 'inventory'];
 
@@ -81,9 +81,9 @@ const creatingMenus: Record<string, SupplyChainMenuKey[]> = {
   customers: ['sales'],
 };
 
-function serveMasterData(kit: ServerKit, { read, change }: Desk): void {
+function serveMasterData(kit: ServerKit, { read, change }: BooksStore): void {
   type Routes = Required<Handlers<typeof masterDataTable>>;
-  // Selects of every module list records; one whole record is for its own menu, a bill also for production.
+  // Every module lists records for its selects. Reading one record needs its own menu; production may also read a BOM.
   const list: Routes['listSupplyChainRecords'] = call => {
     const books = read(call);
     const { items, total } = pageOf(listRecords(books, toResource(call.params.resource), call.filters), call);
@@ -142,7 +142,7 @@ function serveMasterData(kit: ServerKit, { read, change }: Desk): void {
   });
 }
 
-function serveStock(kit: ServerKit, { read, change }: Desk): void {
+function serveStock(kit: ServerKit, { read, change }: BooksStore): void {
   type Routes = Required<Handlers<typeof stockTable>>;
   const list: Routes['listStockMovementDocuments'] = call => {
     const { items, total } = pageOf(listMovements(read(call, 'movements', 'movement-records'), call.filters), call);

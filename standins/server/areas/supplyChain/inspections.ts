@@ -4,7 +4,7 @@ import { Refusal } from '../../kit';
 import { type Books, documentNumber, found, type Inspection, invalid, newId, now, quantity } from './books';
 import { batchOf, issueFrom, passInspection } from './stock';
 
-/** Asks for a decision on the batch that an inbound line has made. */
+/** Creates a pending inspection for the batch of an inbound line. */
 export function raiseInspection(
   books: Books,
   line: StoredMovementLine,
@@ -29,7 +29,7 @@ export function raiseInspection(
   return inspection;
 }
 
-/** Decides on what is held. Isolated goods stay held, so that they can be decided on again. Answers the document of goods that left. */
+/** Decides on the held quantity. Isolated goods stay held for a later decision. Also returns the outbound document, if goods left. */
 export function decideInspection(books: Books, id: string, { decision, unqualifiedQty, remark = '' }: InspectionDecision) {
   const inspection = found(books.inspections, id, '质检单');
   if (!isPositive(inspection.heldQty)) throw new Refusal(409, '这张质检单已经处理完毕', 'WRONG_STATUS');

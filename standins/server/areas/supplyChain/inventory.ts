@@ -13,7 +13,7 @@ import { matches } from '../../paging';
 import { type Batch, type Books, daysBetween, masterRecord, today } from './books';
 import { brandNameOf, groupOf } from './masterData';
 
-/** A batch in stock with what the views ask about it. */
+/** A batch in stock with the fields that the views filter and group by. */
 interface Holding {
   batch: Batch;
   item: SupplyChainItem;
@@ -40,7 +40,7 @@ export function expiryStatusOf(
   return left <= warning ? 'WARNING' : 'NORMAL';
 }
 
-/** The summary leaves the expiry filter out, since its figures are what that filter is chosen from. */
+/** The summary ignores the expiry filter, because its cards are that filter's controls. */
 export function inventoryBalances(books: Books, query: Partial<Record<keyof InventoryQuery, string>>) {
   const holdings = holdingsOf(books).filter(
     ({ batch, item, group, brandName }) =>

@@ -21,7 +21,7 @@ import { type Books, found, invalid, masterRecord, newId, nextNumber, now } from
 type Sent = Record<string, unknown>;
 type Kept = 'id' | 'version' | 'status' | 'remark' | 'createdAt' | 'updatedAt' | 'versions';
 
-/** The fields that a client may write, as a new record has them. */
+/** The fields that a client may write, with their defaults. */
 const blanks: { [Resource in MasterResource]: Omit<MasterRecords[Resource], Kept> } = {
   suppliers: {
     supplierCode: '',
@@ -170,7 +170,7 @@ export function saveCodeRule(books: Books, groupId: string, sent: ItemCodeRule):
   masterRecord(books, 'groups', groupId).codeRule = rule;
 }
 
-/** The next code by the group's rule. Nothing is counted. */
+/** The next code by the group's rule, without advancing the counter. */
 export function previewCode(books: Books, { codeRule }: ItemGroup): string {
   if (!codeRule) throw invalid('这个商品分组还没有编码规则');
   return numberedBy({ ...books, counters: { ...books.counters } }, codeRule);
@@ -204,7 +204,7 @@ function requireOwnCode(books: Books, resource: MasterResource, record: MasterRe
   if (isTaken(books, resource, code, record)) throw new Refusal(400, `编码 ${code} 已被使用`, 'DUPLICATE');
 }
 
-/** Writes the sent fields, each as the type that it has in a new record, and checks the result. */
+/** Writes the sent fields, converted to the types of their defaults, and validates the result. */
 function takeOver(books: Books, resource: MasterResource, record: MasterRecord, sent: Sent): void {
   for (const [key, blank] of Object.entries({ ...blanks[resource], status: '', remark: '' }))
     if (sent[key] !== undefined) Reflect.set(record, key, asTypeOf(blank, sent[key]));

@@ -2,26 +2,26 @@ import { procurementTable, productionTable, salesTable } from '../../../../commo
 import type { Call, ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import { type Books, found } from './books';
-import type { Desk } from './desk';
+import type { BooksStore } from './booksStore';
 import * as production from './production';
 import * as purchasing from './purchasing';
 import * as sales from './sales';
 
-/** The asked page of the rows that have the asked status and whose texts contain the keyword. */
+/** The requested page of the rows that match the status and keyword filters. */
 function listed<Row extends { status: string }>(rows: Row[], call: Pick<Call, 'query'>, textsOf?: (row: Row) => string[]) {
   const [status, keyword] = [call.query.get('status'), call.query.get('keyword')];
   const fitting = rows.filter(row => (!status || row.status === status) && (!textsOf || matches(keyword, ...textsOf(row))));
   return pageOf(fitting, call);
 }
 
-/** Reading and changing for those who have one menu; a change answers its record as `item`. */
-const behindMenu = (desk: Desk, menu: 'procurement' | 'production' | 'sales') => ({
-  read: (call: Pick<Call, 'token'>) => desk.read(call, menu),
-  change: <Item>(call: Pick<Call, 'token'>, work: (books: Books) => Item) => ({ item: desk.change(call, [menu], work) }),
+/** Read and change handlers guarded by one menu; a change returns its record as `item`. */
+const behindMenu = (store: BooksStore, menu: 'procurement' | 'production' | 'sales') => ({
+  read: (call: Pick<Call, 'token'>) => store.read(call, menu),
+  change: <Item>(call: Pick<Call, 'token'>, work: (books: Books) => Item) => ({ item: store.change(call, [menu], work) }),
 });
 
-export function serveProcurement(kit: ServerKit, desk: Desk): void {
-  const { read, change } = behindMenu(desk, 'procurement');
+export function serveProcurement(kit: ServerKit, store: BooksStore): void {
+  const { read, change } = behindMenu(store, 'procurement');
   kit.serve(procurementTable, {
     getProcurementSummary: call => ({ summary: purchasing.procurementSummary(read(call)) }),
     listPurchaseOrders: call => listed(read(call).purchaseOrders, call, order => [order.purchaseOrderNo, order.supplierName]),
@@ -43,16 +43,16 @@ export function serveProcurement(kit: ServerKit, desk: Desk): void {
       return pageOf(inspections, call);
     },
     decideQualityInspection(call) {
-      const { sourceType } = found(desk.read(call).inspections, call.params.id, '质检单');
-      const { change } = behindMenu(desk, sourceType === 'PRODUCTION' ? 'production' : 'procurement');
+      const { sourceType } = found(store.read(call).inspections, call.params.id, '质检单');
+      const { change } = behindMenu(store, sourceType === 'PRODUCTION' ? 'production' : 'procurement');
       return change(call, books => purchasing.decideOnGoods(books, call.params.id, call.body));
     },
     listPurchaseReturns: call => listed(read(call).purchaseReturns, call),
   });
 }
 
-export function serveProduction(kit: ServerKit, desk: Desk): void {
-  const { read, change } = behindMenu(desk, 'production');
+export function serveProduction(kit: ServerKit, store: BooksStore): void {
+  const { read, change } = behindMenu(store, 'production');
   const changeOrder = (call: Pick<Call, 'token'>, work: (books: Books) => Books['productionOrders'][number]) =>
     change(call, books => production.withInspections(books, work(books)));
   kit.serve(productionTable, {
@@ -74,8 +74,8 @@ export function serveProduction(kit: ServerKit, desk: Desk): void {
   });
 }
 
-export function serveSales(kit: ServerKit, desk: Desk): void {
-  const { read, change } = behindMenu(desk, 'sales');
+export function serveSales(kit: ServerKit, store: BooksStore): void {
+  const { read, change } = behindMenu(store, 'sales');
   kit.serve(salesTable, {
     getSalesSummary: call => ({ summary: sales.salesSummary(read(call)) }),
     listSalesOrders: call => listed(read(call).salesOrders, call, order => [order.salesOrderNo, order.externalId, order.customerName]),

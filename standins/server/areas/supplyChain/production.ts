@@ -86,7 +86,7 @@ export function createProductionOrder(books: Books, sent: ProductionOrderPayload
   return order;
 }
 
-/** Freezes the materials as the bill has them now, and reports those that the stock does not cover. */
+/** Copies the BOM's current materials into the order and raises an exception for each shortage. */
 export function releaseOrder(books: Books, id: string): ProductionOrder {
   const order = productionOrder(books, id);
   requireStatus(order, ['DRAFT'], '下达');
@@ -231,7 +231,7 @@ function toMaterial(books: Books, order: ProductionOrder, { itemId, qty }: Deman
   };
 }
 
-/** No more goes back into a batch than this order still has of it. */
+/** A return can't exceed what this order has taken from the batch and not yet returned. */
 function requireIssued(books: Books, order: ProductionOrder, lines: (Demand & { batchId: string })[]): void {
   const ofBatch = (batchId: string, portions: { batchId: string; qty: Decimal }[]) =>
     sumOf(portions, portion => (portion.batchId === batchId ? portion.qty : 0));

@@ -73,7 +73,7 @@ export function submitPurchaseOrder(books: Books, id: string): PurchaseOrder {
   return order;
 }
 
-/** What has not come yet is no longer expected. A draft is voided. */
+/** Closes the quantities that have not been received. A draft is voided instead. */
 export function closePurchaseOrder(books: Books, id: string, reason = ''): PurchaseOrder {
   const order = purchaseOrder(books, id);
   requireStatus(order, ['DRAFT', ...running], '关闭');
@@ -158,7 +158,7 @@ export function addPaymentPlan(books: Books, id: string, sent: PaymentPlanPayloa
   return plan;
 }
 
-/** A closed order can still be paid for what has come. */
+/** A closed order can still be paid for the goods received. */
 export function pay(books: Books, sent: PaymentPayload): PaymentRecord {
   const order = purchaseOrder(books, sent.purchaseOrderId);
   requireStatus(order, [...running, 'CLOSED'], '登记付款');
@@ -218,7 +218,7 @@ function toLine(books: Books, sent: PurchaseOrderPayload['lines'][number]): Purc
 const amountFor = ({ unitPrice, taxRate }: PurchaseOrderLine, qty: Decimal) =>
   round(multiply(multiply(qty, unitPrice), add(1, divide(taxRate, 100))), 2);
 
-/** Brings the amounts and the status in line with what has come, gone back and been paid. */
+/** Recalculates amounts and status from the receipts, returns and payments. */
 function recount(order: PurchaseOrder): PurchaseOrder {
   for (const line of order.lines)
     line.lineAmount = amountFor(line, subtract(add(line.receivedQty, openPurchaseQty(line)), line.returnedQty));

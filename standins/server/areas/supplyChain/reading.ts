@@ -9,7 +9,7 @@ import { knownItem } from './movements';
 type Line = MovementDraft['lines'][number];
 type Read = Omit<MovementDraft, 'warehouseId' | 'missingFields'> & { warehouseName?: string };
 
-/** Reads delivery notes and the user's note. Without a model, a picture says only what stands in its name. */
+/** Reads delivery notes and the user's note. Without a model, only an image's file name is read. */
 export async function readDocuments(
   kit: ServerKit,
   books: Books,

@@ -220,7 +220,7 @@ function allocate(books: Books, order: Order): Order {
 
 const stillLocked = (reservation: SalesReservation) => subtract(reservation.reservedQty, reservation.consumedQty);
 
-/** What has not been shipped is no longer owed, and its stock is free again. */
+/** Closes the unshipped quantities and releases their reserved stock. */
 function end(books: Books, order: Order, status: string, closeReason: string): Order {
   for (const reservation of order.reservations.filter(({ status }) => status === 'ACTIVE')) {
     unlock(books, { batchId: reservation.batchId, qty: stillLocked(reservation) });
@@ -256,7 +256,7 @@ function returnLine(order: Order, line: SalesShipmentLine, returnQty: Decimal) {
   return shares;
 }
 
-/** Takes `part` out of `whole` of what is left of each item, from its sources in their order. A kit has several items. */
+/** Takes the fraction `part / whole` of each item's remaining quantity, from its sources in order. A kit has several items. */
 function shareOf<Source extends { itemId: string }>(sources: Source[], leftIn: (source: Source) => Decimal, part: Decimal, whole: Decimal) {
   return [...new Set(sources.map(source => source.itemId))].flatMap(itemId => {
     const ofItem = sources.filter(source => source.itemId === itemId);

@@ -1,7 +1,10 @@
 // The tea company's books. They are made by the same steps that users take, so that stock and documents agree.
+
 import type { FulfillmentMode } from '../../../../common/api/supplyChain';
+import { beijingDay } from '../../beijingDay';
+import { tradePartners } from '../../companySeed';
 import { addVersion, putInForce } from './boms';
-import { type Books, daysLater, today } from './books';
+import { type Books, backdated } from './books';
 import { createRecord, recordByName } from './masterData';
 import { postMovement } from './movements';
 import { completeOrder, createProductionOrder, moveMaterials, releaseOrder } from './production';
@@ -19,16 +22,19 @@ const items: [string, string, string, string, string, number, number][] = [
   ['青岚', '茶礼', '双罐春茶礼盒', 'COMBO_SKU', '盒', 110.3, 0],
   ['山野茶事', '红茶', '九曲红梅 150g', 'PURCHASED_SKU', '罐', 38, 720],
   ['山野茶事', '茶具', '青瓷盖碗', 'PURCHASED_SKU', '只', 29, 0],
-  ['茶小满', '袋泡茶', '桂花乌龙 15包', 'PURCHASED_SKU', '盒', 14.6, 360],
+  ['茶小满', '袋泡茶', '茉莉绿茶 15包', 'PURCHASED_SKU', '盒', 14.6, 360],
   ['茶小满', '袋泡茶', '白桃冷泡茶 12包', 'PURCHASED_SKU', '盒', 12.9, 270],
 ];
 
-const ago = (days: number) => daysLater(today(), -days);
+const { teaGrower, packagingMaker, hotel, supermarket } = tradePartners;
+
+const ago = (days: number) => beijingDay(Date.now() - days * 86_400_000);
 type Named = (resource: 'items' | 'groups' | 'warehouses' | 'suppliers' | 'customers', name: string) => string;
 
 export function seedBooks(books: Books): void {
   const named: Named = (resource, name) => recordByName(books, resource, name).id;
-  seedRecords(books);
+  backdated(90, () => seedRecords(books));
+  backdated(75, () => seedBoms(books, named));
   seedStock(books, named);
   seedPurchases(books, named);
   seedProduction(books, named);
@@ -45,23 +51,23 @@ function seedRecords(books: Books): void {
   createRecord(books, 'warehouses', { warehouseCode: 'DEFAULT', warehouseName: '杭州总仓', address: '杭州市余杭区良运街 66 号' });
   const contacts = (contactName: string, phone: string) => [{ contactName, phone, isDefault: true }];
   createRecord(books, 'suppliers', {
-    supplierName: '梅家坞茶叶专业合作社',
+    supplierName: teaGrower,
     shortName: '梅家坞',
     taxRate: 9,
     contacts: contacts('朱建国', '13800000301'),
   });
   createRecord(books, 'suppliers', {
-    supplierName: '义乌恒美包装有限公司',
-    shortName: '恒美包装',
+    supplierName: packagingMaker,
+    shortName: '锦礼包装',
     taxRate: 13,
     contacts: contacts('楼晓芳', '13800000302'),
   });
   createRecord(books, 'customers', {
-    customerName: '杭州湖畔酒店管理有限公司',
-    shortName: '湖畔酒店',
+    customerName: hotel,
+    shortName: '西子酒店',
     contacts: contacts('钱经理', '13800000311'),
   });
-  createRecord(books, 'customers', { customerName: '万家福连锁超市', shortName: '万家福', contacts: contacts('孙丽', '13800000312') });
+  createRecord(books, 'customers', { customerName: supermarket, shortName: '万家福', contacts: contacts('孙丽', '13800000312') });
 }
 
 function seedStock(books: Books, named: Named): void {
@@ -76,13 +82,13 @@ function seedStock(books: Books, named: Named): void {
   arrive(60, '期初库存', [
     ['安吉白茶 100g', 180, 200],
     ['九曲红梅 150g', 240, 120],
-    ['桂花乌龙 15包', 90, 340],
+    ['茉莉绿茶 15包', 90, 340],
     ['白桃冷泡茶 12包', 36, 278],
     ['青瓷盖碗', 120, 90],
     ['礼盒外盒', 300, 70],
   ]);
   arrive(25, '袋泡茶补货', [
-    ['桂花乌龙 15包', 400, 40],
+    ['茉莉绿茶 15包', 400, 40],
     ['白桃冷泡茶 12包', 260, 205],
   ]);
   postMovement(books, {
@@ -104,23 +110,25 @@ function seedPurchases(books: Books, named: Named): void {
       lines: [{ itemId: named('items', name), orderedQty, unitPrice, taxRate }],
     });
   const arrive = ({ id, lines }: ReturnType<typeof order>, daysAgo: number, receivedQty: number, inspectionRequired: boolean) =>
-    receiveGoods(books, submitPurchaseOrder(books, id).id, {
-      receiptDate: ago(daysAgo),
-      warehouseId,
-      lines: [{ purchaseOrderLineId: lines[0].id, receivedQty, producedDate: ago(daysAgo + 20), inspectionRequired }],
-    });
+    backdated(daysAgo, () =>
+      receiveGoods(books, submitPurchaseOrder(books, id).id, {
+        receiptDate: ago(daysAgo),
+        warehouseId,
+        lines: [{ purchaseOrderLineId: lines[0].id, receivedQty, producedDate: ago(daysAgo + 20), inspectionRequired }],
+      }),
+    );
 
-  const tea = order('梅家坞茶叶专业合作社', 40, '龙井毛茶', 60, 420, 9);
+  const tea = order(teaGrower, 40, '龙井毛茶', 60, 420, 9);
   arrive(tea, 34, 60, false);
   const deposit = addPaymentPlan(books, tea.id, { planName: '到货款', dueDate: ago(30), plannedAmount: 15000 });
   pay(books, { purchaseOrderId: tea.id, paymentDate: ago(30), amount: 15000, paymentMethod: '银行转账', paymentPlanId: deposit.id });
-  arrive(order('义乌恒美包装有限公司', 32, '马口铁茶罐', 2000, 3.8, 13), 26, 1200, true);
-  decideOnGoods(books, books.inspections[0].id, { decision: 'RETURN', unqualifiedQty: 40, remark: '罐身有凹痕' });
-  arrive(order('梅家坞茶叶专业合作社', 8, '金桂干花', 8.5, 260, 9), 1, 8.5, true);
-  order('义乌恒美包装有限公司', 0, '礼盒外盒', 500, 12.5, 13);
+  arrive(order(packagingMaker, 32, '马口铁茶罐', 2000, 3.8, 13), 26, 1200, true);
+  backdated(25, () => decideOnGoods(books, books.inspections[0].id, { decision: 'RETURN', unqualifiedQty: 40, remark: '罐身有凹痕' }));
+  arrive(order(teaGrower, 8, '金桂干花', 8.5, 260, 9), 1, 8.5, true);
+  order(packagingMaker, 0, '礼盒外盒', 500, 12.5, 13);
 }
 
-function seedProduction(books: Books, named: Named): void {
+function seedBoms(books: Books, named: Named): void {
   const bill = (bomName: string, bomType: string, group: string, product: string, lines: [string, number, number][]) => {
     const { id } = createRecord(books, 'boms', {
       bomName,
@@ -131,9 +139,8 @@ function seedProduction(books: Books, named: Named): void {
     const content = lines.map(([name, requiredQty, unitPrice]) => ({ componentItemId: named('items', name), requiredQty, unitPrice }));
     const [version] = addVersion(books, id, { versionNo: 'V1', outputQty: 1, lines: content }).versions;
     putInForce(books, id, version.id);
-    return version.id;
   };
-  const bomVersionId = bill('明前龙井罐装', 'PRODUCTION', '绿茶', '明前龙井 100g', [
+  bill('明前龙井罐装', 'PRODUCTION', '绿茶', '明前龙井 100g', [
     ['龙井毛茶', 0.1, 420],
     ['马口铁茶罐', 1, 3.8],
   ]);
@@ -142,11 +149,14 @@ function seedProduction(books: Books, named: Named): void {
     ['安吉白茶 100g', 1, 52],
     ['礼盒外盒', 1, 12.5],
   ]);
+}
 
+function seedProduction(books: Books, named: Named): void {
+  const [{ id: bomVersionId }] = books.master.boms.find(bom => bom.bomType === 'PRODUCTION')!.versions;
   const start = (plannedQty: number, daysAgo: number) => {
     const plan = { bomVersionId, plannedQty, plannedStartDate: ago(daysAgo), plannedEndDate: ago(daysAgo - 5) };
     const place = { itemId: named('items', '明前龙井 100g'), receiptWarehouseId: named('warehouses', '杭州总仓') };
-    return releaseOrder(books, createProductionOrder(books, { ...plan, ...place }).id);
+    return backdated(daysAgo, () => releaseOrder(books, createProductionOrder(books, { ...plan, ...place }).id));
   };
   const { id, materials } = start(300, 20);
   const lines = materials.map(material => ({ materialId: material.id, qty: Number(material.requiredQty) }));
@@ -157,7 +167,7 @@ function seedProduction(books: Books, named: Named): void {
     lines,
   });
   completeOrder(books, id, { completionDate: ago(16), completedQty: 300 });
-  start(400, 0);
+  start(400, 1);
 }
 
 function seedSales(books: Books, named: Named): void {
@@ -178,8 +188,11 @@ function seedSales(books: Books, named: Named): void {
     return made;
   };
   const allocated = ['confirm', 'allocate'];
-  const hotel = order('杭州湖畔酒店管理有限公司', 12, allocated, [['明前龙井 100g', 80, 128]]);
-  const shipment = ship(books, hotel.id, { shipmentDate: ago(11), lines: [{ salesOrderLineId: hotel.lines[0].id, shippedQty: 80 }] });
+  const hotelOrder = order(hotel, 12, allocated, [['明前龙井 100g', 80, 128]]);
+  const shipment = ship(books, hotelOrder.id, {
+    shipmentDate: ago(11),
+    lines: [{ salesOrderLineId: hotelOrder.lines[0].id, shippedQty: 80 }],
+  });
   takeBack(books, {
     shipmentId: shipment.id,
     receiptWarehouseId: shipment.warehouseId,
@@ -188,10 +201,10 @@ function seedSales(books: Books, named: Named): void {
     qualityStatus: 'QUALIFIED',
     lines: [{ shipmentLineId: shipment.lines[0].id, returnQty: 2 }],
   });
-  const market = order('万家福连锁超市', 4, allocated, [
+  const market = order(supermarket, 4, allocated, [
     ['九曲红梅 150g', 100, 79],
     ['双罐春茶礼盒', 20, 298, 'KIT'],
   ]);
   ship(books, market.id, { shipmentDate: ago(3), lines: [{ salesOrderLineId: market.lines[0].id, shippedQty: 60 }] });
-  order('杭州湖畔酒店管理有限公司', 0, [], [['青瓷盖碗', 24, 68]]);
+  order(hotel, 0, [], [['青瓷盖碗', 24, 68]]);
 }

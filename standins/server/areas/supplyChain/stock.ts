@@ -67,7 +67,7 @@ export function receive(books: Books, head: MovementHead, lines: NewBatch[]): St
   return write(books, 'IN', head, written);
 }
 
-/** Takes free, qualified stock, the earliest inbound first. Expired goods leave only when `expiredToo` says so. */
+/** Issues unreserved, qualified stock, oldest first. Expired stock is included only with `expiredToo`. */
 export function issue(books: Books, head: MovementHead, demands: Demand[], { expiredToo = false } = {}): StockMovementDocument {
   const { allowNegativeStock } = masterRecord(books, 'warehouses', head.warehouseId);
   const written = demands.map(demand => {
@@ -169,7 +169,7 @@ function shortfallBatch(books: Books, warehouseId: string, itemId: string): Batc
   return batch;
 }
 
-/** Goods that arrive first make up for what was issued beyond the stock. */
+/** Incoming goods first offset negative stock. */
 function coverShortfall(books: Books, arrived: Batch): void {
   const shortfall = findShortfall(books, arrived.warehouseId, arrived.itemId);
   if (!shortfall || !exceeds(0, shortfall.qty)) return;
@@ -190,7 +190,7 @@ function toBatch(books: Books, warehouseId: string, inboundDate: string, line: N
 
 const linesFor = (books: Books, portions: Portion[]) => portions.map(portion => toLine(books, [portion]));
 
-/** The line for portions of one item. */
+/** The document line for the batch portions of one item. */
 function toLine(books: Books, portions: Portion[]): StoredMovementLine {
   const batches = portions.map(({ batchId }) => batchOf(books, batchId));
   const batchAllocations = portions.map(

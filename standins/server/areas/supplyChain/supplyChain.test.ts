@@ -18,7 +18,7 @@ import { readByRules } from './reading';
 
 const table = joinTables(supplyFrameTable, masterDataTable, stockTable, procurementTable, productionTable, salesTable);
 
-/** The owner's client with a warehouse of its own, and short ways to fill and read it. */
+/** The owner's client with a new warehouse, and shortcuts to stock and query it. */
 async function openWarehouse(fields = {}) {
   const server = await openServer();
   const api = server.signedIn('林晓').client(table);

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { type ScheduledRun, type ScheduledTask, type ScheduledTaskFields, scheduledTasksTable } from '../../../../common/api/tasks';
 import { company } from '../../company';
-import { teamSeeds } from '../../companySeed';
 import { type Area, type Call, Refusal } from '../../kit';
 import { pageOf } from '../../paging';
 import { type Owned, type StoredRun, type StoredTask, taskRunner } from './runner';
 import { nextRunAt, readSchedule } from './schedule';
+import { seedRuns, seedTasks } from './seed';
 
 type Asking = Pick<Call, 'token' | 'params' | 'query'>;
 
@@ -17,27 +17,11 @@ function readFields(fields: ScheduledTaskFields): ScheduledTaskFields {
   return { title, prompt, description: fields.description?.trim(), ...readSchedule(fields) };
 }
 
-/** Paused, so that a fresh server does nothing that nobody asked for. */
-const seedTasks = (): StoredTask[] => [
-  {
-    id: 'task-weekly-sales',
-    userId: 'user-1',
-    teamId: teamSeeds[0].id,
-    title: '每周销售回顾',
-    description: '周会之前准备好门店与线上的要点',
-    prompt: '总结上周两家门店和线上旗舰店的销售情况，并给出三条改进建议',
-    scheduleType: 'weekly',
-    weekday: 1,
-    timeOfDay: '08:30',
-    status: 'paused',
-  },
-];
-
 /** Prompts that the assistant is sent by the clock. Each member has their own. */
 export const scheduledTasks: Area = kit => {
   const people = company(kit);
   const tasks = kit.records.list<StoredTask>('scheduledTasks', seedTasks);
-  const runs = kit.records.list<StoredRun>('scheduledRuns');
+  const runs = kit.records.list<StoredRun>('scheduledRuns', seedRuns);
   const runner = taskRunner(kit, tasks, runs);
 
   function mine<Row extends Owned>(call: Asking, rows: Row[]): Row[] {

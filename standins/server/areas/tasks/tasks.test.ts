@@ -18,7 +18,7 @@ test.each<[Schedule, after: string, next: string | undefined]>([
 
 test('a due task runs by itself in a chat session, once, and only its owner sees it', async () => {
   const server = await openServer();
-  const owner = server.signedIn('林晓');
+  const owner = server.signedIn('陈思雨');
   const api = owner.client(scheduledTasksTable);
   const { task } = await api.create({
     title: '问候',

@@ -27,7 +27,7 @@ import { relativeNoticeTime } from './relativeNoticeTime';
 
 interface NotificationCenterProps {
   open: boolean;
-  /** The notice whose place is being looked up. */
+  /** The notice whose target is being resolved. */
   openingId?: string;
   onClose(): void;
   onOpenTarget(target: NoticeTarget, notice: DesktopNotice): void;

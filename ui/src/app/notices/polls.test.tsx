@@ -70,7 +70,7 @@ test('the first answer fills the list quietly, later news are announced, and a f
   expect(notifications).toHaveBeenCalledTimes(4);
 });
 
-test('a run that still goes on is told once it has ended', async () => {
+test('a run that is still running is reported once it has ended', async () => {
   const { store } = open();
   const at = (minute: number) => new Date(+now + minute * 60_000).toISOString();
   const run = (id: string, status: ScheduledRun['status'], start: number, end?: number): ScheduledRun => ({
@@ -86,12 +86,12 @@ test('a run that still goes on is told once it has ended', async () => {
   };
   stop = followScheduledRuns(store, api);
   await vi.advanceTimersByTimeAsync(0);
-  const told = () => store.listDesktopNotices().map(({ title, body }) => `${title}：${body}`);
-  expect(told()).toEqual(['定时任务未完成：同步 · 本次已跳过', '定时任务已完成：备份 · 执行成功']);
+  const listed = () => store.listDesktopNotices().map(({ title, body }) => `${title}：${body}`);
+  expect(listed()).toEqual(['定时任务未完成：同步 · 本次已跳过', '定时任务已完成：备份 · 执行成功']);
   runs[0] = run('周报', 'failed', 1, 5);
   await minutes(1);
-  expect(told()[0]).toBe('定时任务未完成：周报 · 执行失败');
-  expect(told()).toHaveLength(3);
+  expect(listed()[0]).toBe('定时任务未完成：周报 · 执行失败');
+  expect(listed()).toHaveLength(3);
 });
 
 test.each([

@@ -19,7 +19,7 @@ export const teamOf = ({ user, enterpriseId, enterpriseName }: EnterpriseSession
   enterpriseName,
 });
 
-/** Brings the team's notices into the list. The first answer only fills it; later ones also ask for notifications of the system. */
+/** Polls the team's notices. The first response only fills the list; later ones also raise system notifications. */
 export function followTeamNotices(team: Team, store = noticeStore, api = collaborationApi): () => void {
   const seen = new Set<string>();
   let answered = false;
@@ -55,7 +55,7 @@ function toDesktopNotice(notice: ServerNotice, team: Team): NewNotice {
 
 const endings: Record<string, string> = { success: '执行成功', skipped: '本次已跳过' };
 
-/** Tells of scheduled tasks that have run. A run that still goes on is told once it has ended. */
+/** Posts a notice for each finished run of a scheduled task. */
 export function followScheduledRuns(
   store = noticeStore,
   api: Pick<typeof scheduledTaskApi, 'listRunsSince'> = scheduledTaskApi,
@@ -76,7 +76,7 @@ export function followScheduledRuns(
       });
     const last = finished.at(-1);
     if (!last) return;
-    // Never past a run that goes on: its end is still to be told.
+    // The cursor never moves past a running run, whose end has yet to be reported.
     const stillRunning = runs.filter(run => run.status === 'running').map(run => Date.parse(run.createdAt) - 1);
     const next = Math.min(Date.parse(last.finishedAt || last.createdAt), ...stillRunning);
     if (next > Date.parse(since)) jsonStorage.set(seenKey, new Date(next).toISOString());

@@ -5,7 +5,7 @@ import { useOnline, useRecoveries } from '../../host/connection';
 import { orderNavEntries } from '../../host/menu/navigation';
 import { type DesktopNotice, noticeStore } from '../../host/notices/store';
 import { useNotices } from '../../host/notices/useNotices';
-import { builtinSections, type Section, sections } from '../../host/sections';
+import { builtinSections, findSection, type Section, sections } from '../../host/sections';
 import { watchHostOverlays } from '../../host/webViews/hostOverlays';
 import { AppUnreadNoticesContext, Box, fontSizes, isDesktop, OfflineIcon, semanticTones, useLatest } from '../../kit';
 import { NotificationCenter } from '../notices/NotificationCenter';
@@ -15,7 +15,7 @@ import { AppSidebar } from './AppSidebar';
 import { ProfileDialog } from './ProfileDialog';
 import { ProfileMenu } from './ProfileMenu';
 import { useNoticeOpening } from './useNoticeOpening';
-import { startOver, useTeamSwitch } from './useTeamSwitch';
+import { reloadIntoChat, useTeamSwitch } from './useTeamSwitch';
 
 interface AppShellProps {
   session: EnterpriseSession;
@@ -38,7 +38,7 @@ interface AppShellProps {
 
 type Overlay = 'notices' | 'profile' | 'newAccount';
 
-/** The frame around every section: navigation, personal menu, notices, and the way to another team. */
+/** The frame around every section: navigation, personal menu, notices and team switching. */
 export function AppShell(props: AppShellProps) {
   const { session, active, onNavigate, forceUpdateOpen } = props;
   const [anchor, setAnchor] = useState<HTMLElement>();
@@ -46,7 +46,7 @@ export function AppShell(props: AppShellProps) {
   const close = useCallback(() => setOverlay(undefined), []);
   const notices = useNotices();
   const unread = notices.filter(notice => !notice.read).length;
-  // Counted anew with every change of the list.
+  // Recomputed whenever the list changes.
   const unreadByApp = useMemo(noticeStore.countAppUnreadNotices, [notices]);
   const { switchingTo, switchEnterpriseAndReload } = useTeamSwitch(session.enterpriseId);
   const { openingId, resolveAndOpenNoticeTarget } = useNoticeOpening({
@@ -71,7 +71,7 @@ export function AppShell(props: AppShellProps) {
       <Box sx={{ display: 'flex', flex: 1, minWidth: 0, height: '100%' }}>
         <AppSidebar
           items={items}
-          active={active}
+          active={findSection(active)?.keptAs ?? active}
           ready={props.customNavItems !== undefined}
           skeletonCount={builtinSections.length}
           userAvatar={session.user.avatarUrl}
@@ -119,7 +119,7 @@ export function AppShell(props: AppShellProps) {
         canJoinEnterprise
         onClose={close}
         onSaved={props.onSessionUpdate}
-        onEnterpriseJoined={() => startOver()}
+        onEnterpriseJoined={() => reloadIntoChat()}
       />
       <NewAccountDialog
         open={overlay === 'newAccount' && !forceUpdateOpen}
@@ -131,7 +131,7 @@ export function AppShell(props: AppShellProps) {
   );
 }
 
-/** Says that the server is out of reach, and has the lists that failed read again once it is back. */
+/** Shows that the server is unreachable, and refetches failed lists once it is back. */
 function OfflineLine() {
   const online = useOnline();
   const recoveries = useRecoveries();

@@ -33,7 +33,7 @@ interface AppSidebarProps {
   userAvatar?: string;
   displayName: string;
   unread: number;
-  /** Sections that stand apart, above the user's picture. */
+  /** Sections shown at the bottom of the rail, above the user's avatar. */
   footItems: Section[];
   onNavigate(sectionId: string): void;
   onOpenProfile(anchor: HTMLElement): void;

@@ -3,7 +3,7 @@ import { isDesktop, Tooltip } from '../../kit';
 
 type Labelled = { title?: string; 'aria-label'?: string };
 
-/** Names an entry of the rail. In the desktop the system draws the name: ours would have to freeze the native page beside it. */
+/** The tooltip of a rail entry. The desktop uses a native title, because an HTML tooltip would freeze the web view beside it. */
 export function NavTooltip({ label, children }: { label: string; children: ReactElement<Labelled> }) {
   if (isDesktop) return cloneElement(children, { title: label, 'aria-label': children.props['aria-label'] ?? label });
   return (

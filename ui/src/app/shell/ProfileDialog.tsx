@@ -6,6 +6,7 @@ import {
   chooseFiles,
   Divider,
   fontSizes,
+  isComposing,
   MemberAvatar,
   OverlayFrame,
   sentenceOf,
@@ -95,7 +96,7 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
           label="昵称"
           value={name}
           onChange={event => setName(event.target.value)}
-          onKeyDown={event => event.key === 'Enter' && !event.nativeEvent.isComposing && save()}
+          onKeyDown={event => event.key === 'Enter' && !isComposing(event) && save()}
           slotProps={{ htmlInput: { maxLength: 40 } }}
         />
         {canJoinEnterprise && (

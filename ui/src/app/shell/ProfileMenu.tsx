@@ -32,7 +32,7 @@ interface ProfileMenuProps {
   onLogout(): void;
 }
 
-/** Opened from the user's picture: what concerns the person rather than a section. */
+/** The personal menu, opened from the user's avatar. */
 export function ProfileMenu(props: ProfileMenuProps) {
   const { anchor, session, unread, switchingTo, onClose } = props;
   const { teams, walletCents } = usePersonalFacts();
@@ -112,12 +112,12 @@ function usePersonalFacts() {
   const [teams, setTeams] = useState<EnterpriseChoice[]>([]);
   const [walletCents, setWalletCents] = useState<number>();
   useEffect(() => {
-    let gone = false;
+    let cancelled = false;
     const ignore = () => {};
-    authApi.listEnterprises().then(answer => !gone && setTeams(answer.enterprises ?? []), ignore);
-    walletApi.getWallet().then(({ wallet }) => !gone && wallet && setWalletCents(walletTotalCents(wallet)), ignore);
+    authApi.listEnterprises().then(answer => !cancelled && setTeams(answer.enterprises ?? []), ignore);
+    walletApi.getWallet().then(({ wallet }) => !cancelled && wallet && setWalletCents(walletTotalCents(wallet)), ignore);
     return () => {
-      gone = true;
+      cancelled = true;
     };
   }, []);
   return { teams, walletCents };

@@ -4,7 +4,7 @@ import { Box, hasTitleBar, uiColors } from '../../kit';
 
 const titleBarHeight = 32;
 
-/** The page below the title bar that it draws itself where the window has none. */
+/** On Windows, draws a title bar above the page. */
 export function WindowFrame({ children, leftInset = 0 }: { children: ReactNode; leftInset?: number }) {
   if (!hasTitleBar) return children;
   return (

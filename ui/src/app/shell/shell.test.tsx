@@ -36,7 +36,7 @@ test('another team starts the page over, with the place that was wanted there', 
   ]);
 
   switchEnterprise.mockResolvedValue({} as EnterpriseSession);
-  // A task of the old team would be asked for in the new one.
+  // Otherwise a task of the old team would be requested in the new team.
   const withTask = new URL(location.href);
   withTask.searchParams.set('taskId', '7');
   history.replaceState(null, '', withTask);

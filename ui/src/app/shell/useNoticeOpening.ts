@@ -3,7 +3,7 @@ import { collaborationApi, type EnterpriseChoice, type NoticeTarget } from '../.
 import { type DesktopNotice, noticeStore, serverNoticeId } from '../../host/notices/store';
 import { sentenceOf, toast } from '../../kit';
 
-/** A target of another team needs the window to move there first. */
+/** Called first when the target belongs to another team. */
 const noticeTargetAction = (target: NoticeTarget, teamId: string): 'switch' | 'open' =>
   target.enterpriseId && target.enterpriseId !== teamId ? 'switch' : 'open';
 
@@ -11,14 +11,14 @@ const generatedMedia = ['image-generation', 'video-generation'];
 
 interface Options {
   teamId: string;
-  /** The notification centre can go: its notice leads somewhere. */
+  /** The target was resolved, so the notification centre can close. */
   onFound(): void;
   onOpen(target: NoticeTarget): void;
   onMarkRead(notice: DesktopNotice): void;
   switchTeam(choice: Pick<EnterpriseChoice, 'enterpriseId'>, pendingTarget: NoticeTarget): void;
 }
 
-/** Follows a notice to its place. Old notices don't say to which team they belong: the server is asked. */
+/** Opens a notice's target. Old notices have no team id, so the server resolves it. */
 export function useNoticeOpening({ teamId, onFound, onOpen, onMarkRead, switchTeam }: Options) {
   const [openingId, setOpeningId] = useState<string>();
   const generation = useRef(0);

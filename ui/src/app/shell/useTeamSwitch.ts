@@ -3,13 +3,13 @@ import { authApi, type EnterpriseChoice, type NoticeTarget } from '../../api';
 import { jsonStorage, sentenceOf, toast } from '../../kit';
 import { forgetPlace, pendingTargetKey } from '../useNavigation';
 
-/** Starts the page over with the stored sign-in, at the assistant. */
-export function startOver(reload = () => location.reload()) {
+/** Reloads the page with the stored sign-in and opens the chat. */
+export function reloadIntoChat(reload = () => location.reload()) {
   forgetPlace();
   reload();
 }
 
-/** Moves the window to another team: the page starts over there, and then opens what was asked for. */
+/** Switches to another team: reloads the page, then opens the pending target. */
 export function useTeamSwitch(currentTeamId: string, reload?: () => void) {
   const [switchingTo, setSwitchingTo] = useState<string>();
   const busy = useRef(false);
@@ -21,7 +21,7 @@ export function useTeamSwitch(currentTeamId: string, reload?: () => void) {
     if (pendingTarget) jsonStorage.set(pendingTargetKey, pendingTarget);
     try {
       await authApi.switchEnterprise(enterpriseId);
-      startOver(reload);
+      reloadIntoChat(reload);
     } catch (error) {
       if (pendingTarget) jsonStorage.remove(pendingTargetKey);
       toast.error(sentenceOf(error, '切换企业失败'));

@@ -9,7 +9,7 @@ import { ScanSignIn, useScanSignIn } from './ScanSignIn';
 
 interface LoginPageProps {
   onAuthenticated(session: EnterpriseSession): void;
-  /** A sign-in is stored that nobody could confirm; asks again. */
+  /** Set when the stored sign-in could not be verified; retries the check. */
   onRetry?(): void;
 }
 

@@ -9,17 +9,17 @@ interface NewAccountDialogProps {
   open: boolean;
   userId: string;
   onClose(): void;
-  /** Is given the new account's team. A new function starts over with a new code. */
+  /** Receives the new account's team. Must be stable: a new function requests a new QR code. */
   onCreated(enterpriseId: string): unknown;
 }
 
-/** Makes another account for the same person: they scan with the WeChat that this account belongs to. */
+/** Creates another account for the same person, who scans the code with this account's WeChat. */
 export function NewAccountDialog({ open, userId, onClose, onCreated }: NewAccountDialogProps) {
   const [attempt, setAttempt] = useState(0);
   const [ticket, setTicket] = useState<ScanLoginTicket>();
   const [error, setError] = useState('');
 
-  // Another attempt starts over.
+  // Each retry runs the effect again.
   useEffect(() => {
     if (!open) return;
     let current = true;

@@ -1,6 +1,6 @@
 import { Box, QrCodeIcon, radii, uiColors } from '../../kit';
 
-/** The square with the mini-program code, or what stands for it while there is none. */
+/** The square with the mini-program code, or a placeholder while there is none. */
 export function ScanCode({ image, alt, waiting }: { image?: string; alt: string; waiting: string }) {
   return (
     <Box

@@ -5,10 +5,10 @@ import { ScanCode } from './ScanCode';
 
 const pollEveryMs = 2_000;
 const prompt = '微信扫码登录或注册';
-/** Goes away with the next answer; other errors stay until there is a new code. */
+/** Cleared by the next response; other errors stay until there is a new code. */
 const lostContact = '扫码状态获取失败';
 
-/** What the tab keeps while the other one is shown. */
+/** The state that this tab keeps while the other tab is shown. */
 export function useScanSignIn(active: boolean, onAuthenticated: (session: EnterpriseSession) => void) {
   const [ticket, setTicket] = useState<ScanLoginTicket>();
   const [generating, setGenerating] = useState(false);
@@ -36,7 +36,7 @@ export function useScanSignIn(active: boolean, onAuthenticated: (session: Enterp
   }
 
   const needsCode = active && !ticket && !generating && !error;
-  // Once for each time that a code is needed.
+  // Runs each time a new code is needed.
   useEffect(() => {
     if (needsCode) void generate();
   }, [needsCode]);

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { AddIcon, Button, DownloadIcon, PersonnelContent, PersonnelPage, PersonnelPageHeader, TabStrip } from '../../kit';
+import { AddIcon, Button, DownloadIcon, ModulePage, TabStrip } from '../../kit';
 import { type ApprovalSectionId, approvalSections, type DesignerTab, type LeaveTab, leaveTabs } from './approvalSections';
 import { ApprovalTemplateDesigner } from './designer/ApprovalTemplateDesigner';
 import { LeaveBalancesPanel } from './leave/LeaveBalancesPanel';
@@ -9,7 +9,7 @@ import { ApprovalHistoryPanel } from './records/ApprovalHistoryPanel';
 import { ApprovalTemplateAdministration } from './templates/ApprovalTemplateAdministration';
 import { useControlled } from './useControlled';
 
-/** Each of the four values is the caller's where it gives one, and otherwise kept by the page. */
+/** Section, leave tab, template id and designer tab are controlled when the caller passes them; otherwise the page holds them. */
 interface ApprovalManagementPageProps {
   canManage?: boolean;
   showNavigation?: boolean;
@@ -85,15 +85,12 @@ export function ApprovalManagementPage({ canManage = false, showNavigation = tru
   );
 
   return (
-    <PersonnelPage data-personnel-module="审批管理" data-approval-management="">
-      <PersonnelPageHeader heading="h2" {...head} actions={actions} />
-      <PersonnelContent style={{ pt: { xs: 0.5, sm: 0.5 }, overscrollBehavior: 'contain' }}>
-        {section === 'templates' && <ApprovalTemplateAdministration ref={templates} canManage={canManage} onEdit={edit} />}
-        {section === 'records' && <ApprovalHistoryPanel ref={records} />}
-        {section === 'exceptions' && <ApprovalExceptionsPanel canManage={canManage} onPendingCountChange={setPendingCount} />}
-        {section === 'leave' && leaveTab === 'types' && <LeaveTypesPanel ref={leaveTypes} canManage={canManage} />}
-        {section === 'leave' && leaveTab === 'balances' && <LeaveBalancesPanel canManage={canManage} />}
-      </PersonnelContent>
-    </PersonnelPage>
+    <ModulePage data-personnel-module="审批管理" data-approval-management="" {...head} actions={actions}>
+      {section === 'templates' && <ApprovalTemplateAdministration ref={templates} canManage={canManage} onEdit={edit} />}
+      {section === 'records' && <ApprovalHistoryPanel ref={records} />}
+      {section === 'exceptions' && <ApprovalExceptionsPanel canManage={canManage} onPendingCountChange={setPendingCount} />}
+      {section === 'leave' && leaveTab === 'types' && <LeaveTypesPanel ref={leaveTypes} canManage={canManage} />}
+      {section === 'leave' && leaveTab === 'balances' && <LeaveBalancesPanel canManage={canManage} />}
+    </ModulePage>
   );
 }

@@ -1,8 +1,16 @@
 import { useState } from 'react';
+import { confirmLeaving } from '../../host/unsavedEdits';
 import { DesktopApplicationWorkspace, TabStrip } from '../../kit';
 import { ApprovalManagementPage } from './ApprovalManagementPage';
-import { type ApprovalSectionId, approvalSections, type DesignerTab, designerTabs, type LeaveTab, leaveTabs } from './approvalSections';
-import { UnsavedEditsContext, useUnsavedEdits } from './unsavedEdits';
+import {
+  type ApprovalSectionId,
+  approvalAppKey,
+  approvalSections,
+  type DesignerTab,
+  designerTabs,
+  type LeaveTab,
+  leaveTabs,
+} from './approvalSections';
 
 /** 审批管理: templates, records, stuck approvals and leave. */
 export function ApprovalWorkspace({ canManage }: { canManage: boolean }) {
@@ -10,13 +18,12 @@ export function ApprovalWorkspace({ canManage }: { canManage: boolean }) {
   const [leaveTab, setLeaveTab] = useState<LeaveTab>('types');
   const [editingTemplateId, setEditingTemplateId] = useState('');
   const [designerTab, setDesignerTab] = useState<DesignerTab>('template');
-  const unsavedEdits = useUnsavedEdits();
 
   const selectSection = (id: string) =>
-    unsavedEdits.leave(() => {
+    confirmLeaving(() => {
       setActiveSection(id as ApprovalSectionId);
       setEditingTemplateId('');
-    });
+    }, approvalAppKey);
 
   const headerTabs = editingTemplateId ? (
     <TabStrip
@@ -34,30 +41,28 @@ export function ApprovalWorkspace({ canManage }: { canManage: boolean }) {
   );
 
   return (
-    <UnsavedEditsContext value={unsavedEdits}>
-      <DesktopApplicationWorkspace
-        title="审批管理"
-        navigationLabel="审批功能"
-        showNavigationHeader={false}
-        items={approvalSections}
-        selectedId={activeSection}
-        onSelect={selectSection}
-        headerActions={headerTabs}
-      >
-        <ApprovalManagementPage
-          canManage={canManage}
-          showNavigation={false}
-          showDesignerTabs={false}
-          activeSection={activeSection}
-          onSectionChange={setActiveSection}
-          leaveTab={leaveTab}
-          onLeaveTabChange={setLeaveTab}
-          editingTemplateId={editingTemplateId}
-          onEditingTemplateIdChange={setEditingTemplateId}
-          designerTab={designerTab}
-          onDesignerTabChange={setDesignerTab}
-        />
-      </DesktopApplicationWorkspace>
-    </UnsavedEditsContext>
+    <DesktopApplicationWorkspace
+      title="审批管理"
+      navigationLabel="审批功能"
+      showNavigationHeader={false}
+      items={approvalSections}
+      selectedId={activeSection}
+      onSelect={selectSection}
+      headerActions={headerTabs}
+    >
+      <ApprovalManagementPage
+        canManage={canManage}
+        showNavigation={false}
+        showDesignerTabs={false}
+        activeSection={activeSection}
+        onSectionChange={setActiveSection}
+        leaveTab={leaveTab}
+        onLeaveTabChange={setLeaveTab}
+        editingTemplateId={editingTemplateId}
+        onEditingTemplateIdChange={setEditingTemplateId}
+        designerTab={designerTab}
+        onDesignerTabChange={setDesignerTab}
+      />
+    </DesktopApplicationWorkspace>
   );
 }

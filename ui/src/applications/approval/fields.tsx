@@ -1,9 +1,9 @@
-// The small inputs that the designer, the flow settings and the leave editor share. Each reports its bare value.
+// The small inputs that the designer, the flow settings and the leave editor share. `onChange` receives the value, not the event.
 import { useState } from 'react';
 import { Box, type Choice, FormControlLabel, isEqual, MenuItem, NumberField, Switch, TextField } from '../../kit';
 
 interface Common {
-  /** Drawn on the field. */
+  /** The visible label. */
   label?: string;
   /** The accessible name of a field without a label. */
   name?: string;
@@ -82,7 +82,7 @@ export function SelectInput<Value extends string>({
   );
 }
 
-/** A number from `min` up, whole unless `decimals` says otherwise. What is below `min`, or no number, becomes `min`. */
+/** A number from `min` up, whole unless `decimals` says otherwise. Smaller or invalid input becomes `min`. */
 export function BoundedNumberInput({
   name,
   width,

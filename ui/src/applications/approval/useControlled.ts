@@ -1,6 +1,6 @@
 import { useState } from 'react';
 
-/** The caller's value where it gives one, otherwise one kept here. Every change is reported either way. */
+/** State that is controlled when `given` is defined and local otherwise. `onChange` is called in both cases. */
 export function useControlled<Value>(given: Value | undefined, onChange: ((value: Value) => void) | undefined, start: Value) {
   const [own, setOwn] = useState(start);
   const change = (value: Value) => {

@@ -18,6 +18,8 @@ import { useQuote, useScreenshotReading } from './archiveData';
 import { EnterpriseIcon } from './icons';
 import { knownProfileFields } from './profileForm';
 
+const raisedLabel = { inputLabel: { shrink: true } };
+
 /** What 智能补录 asks the registry provider for. */
 const fillScopes: BusinessDataScope[] = ['base', 'shareholders', 'personnel', 'investments'];
 
@@ -81,8 +83,15 @@ export function AddSubjectDialog({
           busyText="正在识别…"
           disabled={reading.busy || adding}
         />
-        <TextField label="企业名称" required autoFocus value={name} onChange={event => setName(event.target.value)} />
-        <TextField label="统一社会信用代码" value={code} onChange={event => setCode(event.target.value)} />
+        <TextField
+          slotProps={raisedLabel}
+          label="企业名称"
+          required
+          autoFocus
+          value={name}
+          onChange={event => setName(event.target.value)}
+        />
+        <TextField slotProps={raisedLabel} label="统一社会信用代码" value={code} onChange={event => setCode(event.target.value)} />
         <div>
           <FormControlLabel label="智能补录" checked={fills} onChange={(_, on) => setFills(on)} control={<Checkbox size="small" />} />
           <Typography component="p" variant="caption" color={estimate.error ? 'error' : 'textSecondary'}>
@@ -96,7 +105,7 @@ export function AddSubjectDialog({
 
 type NewSubject = Partial<ArchiveProfileFields> & { name: string };
 
-/** Nothing when it failed. A lost answer may have been paid for, so it is asked for once more, under the same key. */
+/** Returns nothing on failure. After a lost response the fill may have been charged, so it is retried once with the same key. */
 function paidFill(subjectId: string, creditLimit: number, requestKey: string) {
   const ask = () => enterpriseApi.paidQueryBusinessData(fillScopes, creditLimit, subjectId, requestKey);
   return ask()
@@ -104,7 +113,7 @@ function paidFill(subjectId: string, creditLimit: number, requestKey: string) {
     .catch(() => undefined);
 }
 
-/** Once the subject exists the adding has succeeded, whatever becomes of the paid fill. */
+/** Adding has succeeded once the subject exists, even if the paid fill fails. */
 function useAddSubject(onAdded: (subject: ArchiveSubject, filled: boolean) => void) {
   const save = useSave(
     [],

@@ -54,7 +54,7 @@ function QuoteDialog({
   const toggle = (toggled: BusinessDataScope) =>
     onScopesChange(businessDataScopes.map(({ key }) => key).filter(key => isTicked(key) !== (key === toggled)));
   const limit = quote?.suggestedCreditLimit ?? 0;
-  // At the least, each scope takes one call or one page.
+  // Each scope costs at least one call or one page.
   const lowest = businessDataScopes.reduce((sum, { key, priceKey }) => sum + ((isTicked(key) && quote?.creditsPerCall[priceKey]) || 0), 0);
 
   function priceOf({ key, priceKey }: (typeof businessDataScopes)[number]) {

@@ -126,6 +126,9 @@ function Licenses({ data, ...view }: ViewProps & { data: BusinessRegistryData })
   );
 }
 
+/** The card is the table's frame: no padding and no second border inside it. */
+const flushTable = { '&& > :last-child': { p: 0 }, '&& [data-table-box]': { border: 0, borderRadius: 0 } };
+
 function TableSection<Row>({
   title,
   extra,
@@ -140,7 +143,7 @@ function TableSection<Row>({
   empty: string;
 }) {
   return (
-    <SectionCard title={title} extra={extra}>
+    <SectionCard title={title} extra={extra} sx={flushTable}>
       <DataTable {...table} label={title} empty={{ title: empty }} />
     </SectionCard>
   );
@@ -172,7 +175,7 @@ function useRecordActions<Kind extends RecordKind>(kind: Kind, { archiveSubjectI
           {text}
         </Button>
       ),
-    /** `forEverybody` draws what needs no edit right. */
+    /** `forEverybody` renders the actions that need no edit right. */
     column: (forEverybody?: (record: Row) => ReactNode): Column<Row> => ({
       title: '操作',
       cell: record => (

@@ -50,7 +50,7 @@ export function EnterpriseArchiveApp({ session }: { session: EnterpriseSession }
     </Button>
   );
   return (
-    <ModulePage title="企业档案" description="企业信息、工商资料、股权关系与证照" actions={add}>
+    <ModulePage framed title="企业档案" description="企业信息、工商资料、股权关系与证照" actions={add}>
       {list.value ? (
         <MasterDetail<ArchiveSubject>
           label="企业列表"
@@ -83,15 +83,15 @@ function ArchiveSubjectListItem({ subject, selected }: { subject: ArchiveSubject
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0 }}>
       <EnterpriseIcon fontSize="small" sx={{ color: selected ? brandColor.main : uiColors.subtle }} />
-      <Box sx={{ minWidth: 0 }}>
-        <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5 }}>
-          <Box title={subject.name} sx={{ ...oneLine, fontWeight: 600, color: selected ? brandColor.hover : undefined }}>
-            {subject.name}
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Box title={subject.name} sx={{ ...oneLine, fontWeight: 600, color: selected ? brandColor.hover : undefined }}>
+          {subject.name}
+        </Box>
+        <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: 0.5 }}>
+          <Box title={secondLine} sx={{ ...oneLine, fontSize: fontSizes.caption, color: uiColors.muted }}>
+            {secondLine}
           </Box>
           {subject.isPrimary && <ToneChip label="当前" tone="attention" sx={{ flexShrink: 0 }} />}
-        </Box>
-        <Box title={secondLine} sx={{ ...oneLine, fontSize: fontSizes.caption, color: uiColors.muted }}>
-          {secondLine}
         </Box>
       </Box>
     </Box>

@@ -57,7 +57,7 @@ export function ProfileView({
   return (
     <>
       {canEdit && (
-        <Box sx={{ display: 'flex', justifyContent: 'flex-end', gap: 1, mt: { lg: '-46px' }, justifySelf: 'end' }}>
+        <Box sx={{ display: 'flex', alignItems: 'flex-start', gap: 1, mt: { lg: '-46px' }, justifySelf: 'end' }}>
           <Button variant="outlined" color="inherit" startIcon={<SparkIcon />} disabled={busy} onClick={reading.intake.choose}>
             {reading.busy ? '识别中…' : '截图识别'}
           </Button>

@@ -46,7 +46,7 @@ function LoadedPane({
   const canEdit = props.mayEdit(profile);
   const stored = toProfileForm(profile);
   const [view, setView] = useState<keyof typeof views>('profile');
-  // Kept here, so that a look at another view loses nothing that was typed.
+  // Kept here, so that switching to another view doesn't lose unsaved edits.
   const [edited, setEdited] = useState<ArchiveProfileFields | undefined>(props.startsEditing && canEdit ? stored : undefined);
   const remove = useSave<void, object>([], () => enterpriseApi.deleteArchiveSubject(subjectId), {
     success: '企业已从档案列表移除',

@@ -3,7 +3,7 @@ import type { BusinessDataQuote, BusinessDataScope } from '../../../../common/ap
 import { enterpriseApi } from '../../api';
 import { failingWith, uploadImageByCredential, useFileIntake, useRecord, useSave } from '../../kit';
 
-/** The names under which the archive's data is read; a change of a profile shows in all three. */
+/** The query names of the archive's data; a profile change affects all three. */
 export const archiveData = ['archive-subjects', 'archive-profile', 'archive-registry'];
 
 /** The price of updating these scopes. While another choice is being priced, `quote` is still the earlier one. */

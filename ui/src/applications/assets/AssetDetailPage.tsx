@@ -45,7 +45,7 @@ async function loadDetail({ assetId, status, page, pageSize }: { assetId: string
   return { items: units.items ?? [], total: units.total ?? 0, extra: asset };
 }
 
-/** One asset with its single units: who has them, what they are worth, and what happened to them. */
+/** One asset with its units: their holders, values and history. */
 export function AssetDetailPage({ asset: given, onBack, onEdit }: { asset: Asset; onBack(): void; onEdit(asset: Asset): void }) {
   const start: { assetId: string; status: StatusFilter } = { assetId: given.id, status: 'all' };
   const ledger = useLedger('assets', loadDetail, start, { failureText: '资产详情加载失败' });
@@ -162,7 +162,7 @@ function Units({ ledger }: { ledger: ReturnType<typeof useLedger<AssetUnit, { as
       ),
     },
     { title: '第 x 件', cell: unit => `第 ${unit.serialNo} 件` },
-    { title: '资产价值', cell: unit => formatMoney(unit.unitValue, '—') },
+    { title: '资产价值', align: 'right', cell: unit => formatMoney(unit.unitValue, '—') },
     { title: '单件编号', cell: unit => unit.unitCode || '—' },
     {
       title: '可用状态',

@@ -117,7 +117,7 @@ function TypeField({
   );
 }
 
-/** How many units there are; a stored asset says how many may be taken away. */
+/** The quantity field; for a stored asset it also shows how many units may be removed. */
 export function QuantityField({ field, draft }: { field: FieldProps<string>; draft: AssetDraft }) {
   const guidance = quantityGuidance(draft);
   return (
@@ -165,7 +165,7 @@ export function AssetCategoryField({
   );
 }
 
-/** The way into the AI reading, or why there is none. */
+/** The button for AI recognition, or the reason why it is unavailable. */
 export function AiEntry({
   assetType,
   photos,
@@ -204,7 +204,7 @@ export function AiEntry({
   );
 }
 
-/** Lies over a form whose photo is being read. */
+/** Covers a form while its photo is being recognised. */
 export function ReadingVeil({ title, children }: { title: string; children?: ReactNode }) {
   return (
     <Box

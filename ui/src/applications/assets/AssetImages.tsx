@@ -14,7 +14,7 @@ import {
   uiColors,
 } from '../../kit';
 
-/** The picture at a position that may lie before the first or after the last one: the row of pictures is a ring. */
+/** The picture at an index, wrapping around at both ends. */
 const ringIndex = (index: number, count: number) => ((index % count) + count) % count;
 
 /** Shows pictures one at a time; it is open while there is an index. */
@@ -105,7 +105,7 @@ export function AssetImageStrip({ images = [], title = '图片' }: { images?: As
   );
 }
 
-/** The cover of an asset, or a sign in the colour of its type. */
+/** The cover of an asset, or an icon in the colour of its type. */
 export function AssetCoverThumb({
   asset: { name, assetType, images },
   size = 56,

@@ -30,7 +30,7 @@ export function AssetIntakePage() {
   );
 }
 
-/** One new asset; it ends with a save or a reset, and the next one starts from nothing. */
+/** The form for one new asset; it is remounted empty after a save or a reset. */
 function AssetEntry({ categories, onEnd }: { categories: AssetCategories; onEnd(): void }) {
   const form = useForm(emptyDraft);
   const photos = useAssetPhotos(form, categories);
@@ -49,7 +49,7 @@ function AssetEntry({ categories, onEnd }: { categories: AssetCategories; onEnd(
     const field = document.activeElement;
     const outcome = await save.run(toPayload(draft));
     if (outcome.ok) onEnd();
-    // The fields can't be used while saving, which takes the focus from them.
+    // The fields are disabled while saving, which makes them lose the focus.
     else setTimeout(() => field instanceof HTMLElement && field.focus());
   }
   useWindowShortcut(panel, 'ctrl+enter', submit);

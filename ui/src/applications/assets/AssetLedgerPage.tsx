@@ -46,7 +46,7 @@ const toQuery = ({ keyword, assetType, returnStatus }: Filters): AssetFilters =>
   returnStatus,
 });
 
-/** A count that can't be had never keeps the ledger from showing. */
+/** A failed count doesn't keep the ledger from showing. */
 const countOf = (assetType: AssetType) =>
   assetApi.listAssets({ assetType, page: 1, pageSize: 1 }).then(
     answer => answer.total ?? 0,

@@ -18,7 +18,7 @@ const go = (menu: string) => page.getByRole('navigation', { name: '资产管理�
 const button = (name: string, exact = true) => page.getByRole('button', { name, exact });
 const told = (text: string) => expect.element(page.getByText(text)).toBeVisible();
 
-/** What the next file chooser of the page answers. */
+/** Sets the files that the page's next file chooser returns. */
 function choose(...files: File[]) {
   const click = vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function (this: HTMLInputElement) {
     const chosen = new DataTransfer();

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import type { Asset } from '../../../../common/api/assets';
 import { assetApi } from '../../api';
-import { AppFrame, confirm, EmptyState, failingWith, LockIcon, useSave } from '../../kit';
+import { AppFrame, confirm, failingWith, NoAccessState, useSave } from '../../kit';
 import { AssetDetailPage } from './AssetDetailPage';
 import { AssetEditDialog } from './AssetEditDialog';
 import { AssetIntakePage } from './AssetIntakePage';
@@ -49,14 +49,7 @@ export function AssetManagementApp({ appName }: { appName: string }) {
           view(undefined);
           select(key);
         }}
-        refusal={
-          <EmptyState
-            icon={<LockIcon />}
-            title="当前暂无资产管理权限"
-            description="请联系团队管理员开通录资产、资产台账或资产申请权限。"
-            sx={{ minHeight: 420 }}
-          />
-        }
+        refusal={<NoAccessState title="当前暂无资产管理权限" description="请联系团队管理员开通录资产、资产台账或资产申请权限。" />}
       >
         {viewed && <AssetDetailPage key={`${viewed.id} ${edits}`} asset={viewed} onBack={() => view(undefined)} onEdit={edit} />}
       </AppFrame>

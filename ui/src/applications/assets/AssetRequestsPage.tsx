@@ -52,7 +52,7 @@ async function loadRequests({ keyword, assetType, status, page, pageSize }: Filt
 
 const Small = ({ children }: { children: string }) => <Box sx={{ fontSize: fontSizes.caption, color: uiColors.subtle }}>{children}</Box>;
 
-/** Day and time below each other: the table has nine columns. */
+/** Date and time on two lines, to save width in a table of nine columns. */
 function timeOf(instant?: string) {
   const text = instant && toBeijingValue(instant, 'datetime');
   if (!text) return '—';
@@ -103,7 +103,7 @@ const columns: Column<AssetReturnRequest>[] = [
   { title: '状态', cell: ({ status }) => <ToneChip table={requestStatuses} code={status} /> },
 ];
 
-/** What members want to hand back, to be approved or rejected. */
+/** Members' return requests, to be approved or rejected. */
 export function AssetRequestsPage() {
   const ledger = useLedger('asset-requests', loadRequests, noFilters, { failureText: '资产申请加载失败' });
   const { filters } = ledger;
@@ -187,7 +187,7 @@ export function AssetRequestsPage() {
   );
 }
 
-/** What a member said and photographed for a return. */
+/** The remark and photos of a return request. */
 function AssetReturnProofDialog({ request, onClose }: { request: AssetReturnRequest; onClose(): void }) {
   const [previewed, preview] = useState<number | null>(null);
   const { remark, images } = request;

@@ -94,7 +94,7 @@ export function AssetUnitHistoryDialog({ unit, onClose }: { unit: AssetUnit; onC
   );
 }
 
-/** The steps of a unit's life, in the order given. */
+/** A unit's history, in the given order. */
 function AssetLifecycleTimeline({ records }: { records: AssetLifecycleRecord[] }) {
   if (records.length === 0) return <EmptyState compact title="暂未生成生命周期记录。" />;
   return (

@@ -12,10 +12,10 @@ export interface AssetDraft {
   code: string;
   assetType: AssetType;
   assetCategory: string;
-  /** What the box holds, readable or not. */
+  /** The raw text of the field, which may not be a valid number. */
   quantity: string;
   initialQuantity: number;
-  /** Units in stock; only so many may be taken away. */
+  /** Idle units; at most this many may be removed. */
   idleQuantity?: number;
   /** The first one is the cover. */
   images: AssetImage[];
@@ -70,7 +70,7 @@ export function categoryChoices(categories: readonly AssetCategory[], assetType:
 
 const isQuantity = (typed: string) => Number.isInteger(Number(typed)) && Number(typed) >= 1;
 
-/** An asset can lose no more units than lie idle in stock. */
+/** The quantity can be lowered by at most the number of idle units. */
 export const leastQuantity = ({ initialQuantity, idleQuantity }: AssetDraft) =>
   idleQuantity === undefined ? 1 : Math.max(1, initialQuantity - idleQuantity);
 
@@ -86,7 +86,7 @@ export const problemsOf = (draft: AssetDraft, choices: readonly string[]): Probl
   ],
 ];
 
-/** What the quantity box says while a stored asset is edited. */
+/** The hint of the quantity field while a stored asset is edited. */
 export function quantityGuidance(draft: AssetDraft): { error: boolean; text?: string } {
   const { idleQuantity } = draft;
   if (idleQuantity === undefined) return { error: false };
@@ -109,7 +109,7 @@ export const withCover = (images: readonly AssetImage[], cover: AssetImage): Ass
   ...images.filter(image => image.fileUrl !== cover.fileUrl),
 ];
 
-/** What a reading may put into the blank fields: never a category that does not exist. */
+/** The recognised values for the blank fields; an unknown category is dropped. */
 export function valuesFromReading(reading: AssetRecognitionResult, categories: readonly string[]): Partial<AssetDraft> {
   const { name = '', code = '', assetCategory = '', remark = '' } = reading;
   return { name, code, remark, assetCategory: categories.includes(assetCategory) ? assetCategory : '' };

@@ -20,7 +20,7 @@ export function assetUnitStatusView({ status, currentUserName }: Pick<AssetUnit,
 export const isIdle = (unit: AssetUnit) => unit.status === 'idle';
 
 export interface UnitForm {
-  /** What the box holds, readable or not. */
+  /** The raw text of the field, which may not be a valid number. */
   unitValue: string;
   unitCode: string;
   isAvailable: boolean;

@@ -8,7 +8,7 @@ export interface AssetCategories {
   loading: boolean;
   failed: boolean;
   reload(): Promise<void>;
-  /** The categories for code that can't do without them: they are asked for when none were loaded. */
+  /** Returns the categories, and fetches them first if none are loaded. */
   need(): Promise<AssetCategory[]>;
 }
 

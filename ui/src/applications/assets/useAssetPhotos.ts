@@ -15,7 +15,7 @@ export interface AssetPhotos {
   remove(index: number): void;
 }
 
-/** The photos of a draft: stored one after another, and read by the AI when asked. */
+/** The photos of a draft: uploaded one after another, and recognised by the AI on request. */
 export function useAssetPhotos(
   form: FormStore<AssetDraft>,
   categories: AssetCategories,
@@ -32,7 +32,7 @@ export function useAssetPhotos(
     };
   }, []);
 
-  async function alone(work: () => Promise<void>) {
+  async function runExclusively(work: () => Promise<void>) {
     if (running.current) return;
     running.current = true;
     onBusyChange?.(true);
@@ -42,7 +42,7 @@ export function useAssetPhotos(
     setStep(undefined);
     onBusyChange?.(false);
   }
-  const tell = (error: unknown, fallback: string) => left.current || toast.error(sentenceOf(error, fallback));
+  const showError = (error: unknown, fallback: string) => left.current || toast.error(sentenceOf(error, fallback));
 
   async function readFirst(file: File) {
     const photo = await assetApi.uploadAssetPhoto(file);
@@ -66,14 +66,14 @@ export function useAssetPhotos(
     notice,
     async add(files) {
       if (!files.length) return;
-      await alone(async () => {
+      await runExclusively(async () => {
         for (const file of files) {
           if (left.current) return;
           try {
             const photo = await assetApi.uploadAssetPhoto(file);
             form.set(({ images }) => ({ images: [...images, photo] }));
           } catch (error) {
-            tell(error, '照片上传失败');
+            showError(error, '照片上传失败');
           }
         }
       });
@@ -81,7 +81,7 @@ export function useAssetPhotos(
     async recognize([file]) {
       if (!file) return;
       if (form.values.id || form.values.assetType !== 'fixed') return toast.info('AI 识别仅支持固定资产');
-      await alone(() => readFirst(file).catch(error => void tell(error, 'AI 识别图片上传失败')));
+      await runExclusively(() => readFirst(file).catch(error => void showError(error, 'AI 识别图片上传失败')));
     },
     remove: index => form.set(({ images }) => ({ images: images.filter((_, at) => at !== index) })),
   };

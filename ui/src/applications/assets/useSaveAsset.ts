@@ -2,7 +2,7 @@ import type { Asset, AssetPayload } from '../../../../common/api/assets';
 import { assetApi } from '../../api';
 import { type Save, useSave } from '../../kit';
 
-/** Saves the whole of an asset: a stored one is changed, a new one made, once whatever becomes of the answers. */
+/** Creates or updates an asset. Retrying after a lost response doesn't create a second one. */
 export function useSaveAsset(stored?: Asset): Save<AssetPayload, Asset> {
   return useSave(
     'assets',
@@ -12,7 +12,7 @@ export function useSaveAsset(stored?: Asset): Save<AssetPayload, Asset> {
         key => assetApi.createAsset(payload, key),
         async ({ id, assetType }) => {
           if (assetType === payload.assetType) return assetApi.updateAsset(id, payload);
-          // The type of a stored asset stays, so the one whose answer was lost gives way to another.
+          // An asset's type can't change, so one that was created before a lost response is deleted and created again.
           await assetApi.deleteAsset(id, `replaced-${id}`);
           return assetApi.createAsset(payload, call.requestKey);
         },

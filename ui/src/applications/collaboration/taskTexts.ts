@@ -12,7 +12,7 @@ export const taskStatuses = codeTable({ todo: ['进行中'], done: ['已完成']
 export const taskVisibilities = codeTable({ enterprise: ['团队全员'], participants: ['仅任务参与人'] });
 export const recurrenceFrequencies = codeTable({ daily: ['每天'], weekly: ['每周'], monthly: ['每月'] });
 
-/** Parts of "2024/05/01 09:30" in Beijing; a text that is no time stays as it is. */
+/** Parts of "2024/05/01 09:30" in Beijing time; an invalid time is returned unchanged. */
 const timeText = (from: number, to: number) => (time: string | null | undefined) =>
   time ? toBeijingValue(time, 'datetime').slice(from, to).replaceAll('-', '/') || time : '未设置';
 export const formatTaskTime = timeText(0, 16);

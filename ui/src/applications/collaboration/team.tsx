@@ -32,7 +32,7 @@ export const emptyTeam: Team = { currentUserId: '', people: new Map(), departmen
 export const TeamContext = createContext(emptyTeam);
 export const useTeam = () => useContext(TeamContext);
 
-/** The application works without departments, so only the members and the signed-in user must arrive. */
+/** Only the members and the signed-in user are required; departments may fail to load. */
 export async function loadTeam(): Promise<Team> {
   const none = () => ({ departments: [] });
   const [{ members }, me, local, wecom] = await Promise.all([
@@ -70,7 +70,7 @@ function fromWecom({ id, name, connectionId, parentWecomDepartmentId }: WecomDep
   return { id, name, parentId: parentWecomDepartmentId ? all.find(isParent)?.id : undefined, source: 'wecom' };
 }
 
-/** The first two names that are found, and how many were found when there are more. */
+/** The first two known names, followed by the count when there are more. */
 export const summaryOf = (ids: string[], nameOf: (id: string) => string | undefined, unit: string) =>
   pickedSummary(
     ids.map(id => ({ id, name: nameOf(id) ?? '' })).filter(({ name }) => name),

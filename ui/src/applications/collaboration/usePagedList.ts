@@ -5,7 +5,7 @@ import { sentenceOf, toast, useLatest } from '../../kit';
 export interface CollaborationPaging extends CollaborationPage {
   loading: boolean;
   loaded: boolean;
-  /** The last page that was asked for did not come. */
+  /** The last page request failed. */
   failed: boolean;
 }
 
@@ -24,17 +24,17 @@ export const mergeById = <Item extends { id: string }>(items: Item[], more: Item
 ];
 
 interface Options<Item> {
-  /** Everything that the answer depends on. Another key replaces the list; without one nothing is loaded. */
+  /** Identifies the query. A new key replaces the list; without a key nothing is loaded. */
   key: string | undefined;
   fetchPage(page: number): Promise<CollaborationPage & { items: Item[] }>;
-  /** The toast of a failure without a sentence of the server; without it the failure shows only in `paging`. */
+  /** The error toast's fallback text; without it a failure shows only in `paging`. */
   failure?: string;
   onReplaced?(): void;
 }
 
 /**
  * A list that grows page by page and is edited in place instead of being read again after each save. A failed load keeps
- * what was shown, and only the newest question's answers count.
+ * what was shown, and responses to an outdated key are ignored.
  */
 export function usePagedList<Item extends { id: string }>(options: Options<Item>) {
   const { key } = options;
@@ -76,7 +76,7 @@ export function usePagedList<Item extends { id: string }>(options: Options<Item>
     items,
     setItems,
     paging,
-    /** What is in `items` belongs to an earlier key, or is not there yet. */
+    /** `items` belongs to an earlier key, or has not been loaded yet. */
     replacing: answeredKey !== key,
     /** Reads the first page again while the old rows stay. */
     reload: useCallback(() => load(1, true), [load]),

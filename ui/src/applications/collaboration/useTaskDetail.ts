@@ -12,7 +12,7 @@ export interface TaskRequest {
 
 const taskIdInAddress = () => new URLSearchParams(location.search).get('taskId')?.trim() ?? '';
 
-/** The task in the detail, above those that closing it goes back to. */
+/** The task shown in the detail, on top of those that closing it returns to. */
 export function useTaskDetail({ requestedTaskId, taskRequestVersion = 0, onTaskAccessDenied }: TaskRequest) {
   const [stack, setStack] = useState<CollaborationTask[]>([]);
   const task = stack.at(-1);

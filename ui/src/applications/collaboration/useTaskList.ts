@@ -10,7 +10,7 @@ const pageSize = 20;
 export function useTaskList(query: TaskFilter & TaskView, shown: boolean) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [childPaging, setChildPaging] = useState<ChildPagings>(new Map());
-  /** Counts the replacements of the list: sub-tasks that were asked for before one no longer belong to it. */
+  /** Incremented when the list is replaced, so that sub-tasks requested before that are ignored. */
   const generation = useRef(0);
   const latest = useLatest({ query, childPaging });
 

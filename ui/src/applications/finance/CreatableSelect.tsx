@@ -5,7 +5,7 @@ export interface CreatableSelectProps {
   value: string;
   options: Choice[];
   onChange(value: string, option?: Choice): void;
-  /** Nothing when the record could not be made; that has been told then. */
+  /** Returns nothing if creating failed; the error has already been shown. */
   onCreate(name: string): Promise<Choice | undefined>;
   placeholder?: string;
   required?: boolean;

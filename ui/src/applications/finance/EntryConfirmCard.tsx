@@ -31,7 +31,7 @@ interface EntryConfirmCardProps {
   draft: BookkeepingEntryDraft;
   options: BookkeepingOptions;
   submitting: boolean;
-  /** Takes further vouchers for the draft, which stays until they have come. */
+  /** Uploads further vouchers; the draft can't be left until they are attached. */
   vouchers: Pick<FileIntake<string>, 'busy' | 'choose'>;
   /** From 1. */
   index: number;
@@ -202,7 +202,7 @@ function AmountField({
 }) {
   const input = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState(() => (draft.amount === undefined ? '' : String(draft.amount)));
-  // A draft that comes from elsewhere shows its own amount; what is being typed, such as "12.", stays.
+  // Show the amount of a newly loaded draft, but keep partial input such as "12.".
   const text = amountOf(typed) === draft.amount ? typed : draft.amount === undefined ? '' : String(draft.amount);
   const unreadable = !['', '.'].includes(text) && amountOf(text) === undefined;
 

@@ -1,7 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { Button, EmptyState, ErrorIcon, errorMessageOf } from '../../kit';
 
-/** Stands in for one page that fails while it is drawn; another page has a boundary of its own. */
+/** The error panel of a page that throws while rendering; each page has its own boundary. */
 export class ErrorBoundary extends Component<{ children: ReactNode }, { message?: string }> {
   override state: { message?: string } = {};
 

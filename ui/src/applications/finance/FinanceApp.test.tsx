@@ -158,21 +158,31 @@ test('a company is not offered its own branch as parent, also beyond the first 5
   await expect.element(page.getByRole('dialog').getByText('该公司已有账目，不能删除')).toBeVisible();
 });
 
+test('a failed removal of a member says why inside its question', async () => {
+  await renderSignedIn(<FinanceApp />);
+  await go('基础设置');
+  await page.getByRole('tab', { name: '账号权限' }).click();
+  await button('移除：袁梦').click();
+  failOnce(financeAccessApi, 'remove');
+  await page.getByRole('dialog').getByRole('button', { name: '移除' }).click();
+  await expect.element(page.getByRole('dialog').getByText('移除失败')).toBeVisible();
+});
+
 test('a member gets the granted pages only, and a page that crashes does not hide the next one', async () => {
-  const { user } = await signInAs('袁梦');
-  const refused = await renderSignedIn(<FinanceApp />, { as: '袁梦' });
+  const { user } = await signInAs('潘晓彤');
+  const refused = await renderSignedIn(<FinanceApp />, { as: '潘晓彤' });
   await button('知道了').click();
   await shows('你还没有财务管理的使用权限');
   refused.unmount();
 
   await signInAs('owner');
-  await financeAccessApi.save({ userId: user.id, displayName: '袁梦', menuKeys: ['dashboard', 'settings'] });
+  await financeAccessApi.save({ userId: user.id, displayName: '潘晓彤', menuKeys: ['dashboard', 'settings'] });
   const empty = { totalBalance: -1500, receivable: 0, payable: 0, advanceReceipt: 0, advancePayment: 0, accounts: [] };
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(bookkeepingApi, 'getAccountBalanceReport')
     .mockResolvedValueOnce({} as never)
     .mockResolvedValue(empty);
-  await renderSignedIn(<FinanceApp />, { as: '袁梦' });
+  await renderSignedIn(<FinanceApp />, { as: '潘晓彤' });
   await shows('页面出错了');
   await expect.element(page.getByRole('navigation').getByText('记一笔')).not.toBeInTheDocument();
   await go('基础设置');

@@ -44,7 +44,7 @@ const entries: (Omit<AppModule, 'page'> & { key: FinanceMenuKey })[] = [
   ...financeSettingsTabs.map(tab => ({ ...tab, icon: SettingsIcon, unlisted: true })),
 ];
 
-/** Bookkeeping. Each visit begins at the first page that the member may open, and so does a move to one that they may not. */
+/** The finance application. It opens on the first page that the member may use, and falls back to it from a forbidden one. */
 export function FinanceApp({ appName = '财务管理' }: { appName?: string }) {
   const [path, navigate] = useState('/');
   const [key, query] = path.slice(1).split('?');

@@ -13,6 +13,7 @@ import {
   TextField,
   toast,
   UnifiedTextField,
+  uiColors,
 } from '../../kit';
 import { CreatableSelect, type CreatableSelectProps } from './CreatableSelect';
 
@@ -40,7 +41,7 @@ interface FormModalProps {
   title: string;
   open: boolean;
   onCancel(): void;
-  /** What it throws is shown, and the dialog stays open. */
+  /** If it throws, the error is shown and the dialog stays open. */
   onOk(values: Values): unknown;
   initialValues?: Values;
   actions?: Command[];
@@ -186,6 +187,7 @@ export function FormSelect({ label, name, required, placeholder = '请选择', o
         name={name}
         value={textOf(value)}
         onChange={event => choose(event.target.value)}
+        sx={textOf(value) ? undefined : { '& .MuiSelect-select': { color: uiColors.subtle } }}
         slotProps={{ select: { displayEmpty: true, SelectDisplayProps: { 'aria-label': label, 'aria-labelledby': undefined } } }}
         {...problem}
       >

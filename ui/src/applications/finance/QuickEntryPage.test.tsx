@@ -38,7 +38,7 @@ test('an entry whose answer was lost is booked once as it was corrected since, a
   await eventually(() => expect(sent).toHaveBeenCalledTimes(1));
   await expect.element(amount).toHaveValue('1280.50');
   await amount.fill('1280.6');
-  // The first entry is taken back, and the answer about the second one is lost as well.
+  // The first entry is deleted, and the response for the second one is lost as well.
   sent.mockImplementationOnce(createEntry).mockImplementationOnce(lose);
   await page.getByRole('button', { name: '确认入账' }).click();
   await eventually(() => expect(sent).toHaveBeenCalledTimes(3));

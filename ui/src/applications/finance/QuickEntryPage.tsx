@@ -39,7 +39,7 @@ export function QuickEntryPage() {
   const [reading, setReading] = useState(false);
   const { drafts, position } = batch;
 
-  // Options that arrive or change fill what is still empty.
+  // When the options load or change, they prefill the fields that are still empty.
   useEffect(() => {
     if (answer.value) setDraft(current => prefill(current, answer.value!));
   }, [answer.value]);
@@ -70,7 +70,7 @@ export function QuickEntryPage() {
     const outcome = await booking.run(body);
     if (!outcome.ok) return;
     saveLastPick(body);
-    // A partner that was new has its record now.
+    // A newly typed partner now exists in the archive.
     if (!body.counterpartyId) void answer.reload();
     next();
   }
@@ -159,6 +159,8 @@ export function QuickEntryPage() {
         {reading && (
           <AiIntakeDialog
             title="AI 辅助录入"
+            header={<Typography variant="h2">AI 辅助录入</Typography>}
+            cancelButton={false}
             reading={recognition}
             dropTitle="上传图片或文件"
             dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}

@@ -9,35 +9,35 @@ export const LEDGER_SOURCE_PATHS: Record<LedgerEntryRow['source'], string> = {
 };
 
 /**
- * Books one draft, and only once. An attempt whose answer was lost may have been booked: when the user has corrected the draft
- * since, that entry is taken back first.
+ * Books a draft exactly once. An attempt whose response was lost may have been booked: if the user has edited the draft
+ * since, that entry is deleted first.
  */
 export function newBooking() {
-  const unsure = new Map<string, BookkeepingEntryBody>();
+  const unconfirmed = new Map<string, BookkeepingEntryBody>();
 
-  async function takeBack(key: string, entry: BookkeepingEntryBody): Promise<void> {
-    // The same key again: the server answers what it booked then.
-    const booked = await bookkeepingApi.createEntry(entry, key).catch(unless(isRefusal));
+  async function deleteIfBooked(key: string, entry: BookkeepingEntryBody): Promise<void> {
+    // Repeating the key makes the server return the entry that it booked the first time.
+    const booked = await bookkeepingApi.createEntry(entry, key).catch(ignoring(isRefusal));
     if (booked) {
       const path = `${LEDGER_SOURCE_PATHS[booked.source]}/${booked.id}`;
-      await financeRequest(path, { method: 'DELETE', headers: { 'Idempotency-Key': `${key}-back` } }).catch(unless(isGone));
+      await financeRequest(path, { method: 'DELETE', headers: { 'Idempotency-Key': `${key}-back` } }).catch(ignoring(isGone));
     }
-    unsure.delete(key);
+    unconfirmed.delete(key);
   }
 
   return async (entry: BookkeepingEntryBody, { requestKey }: SaveCall): Promise<LedgerEntryRow> => {
-    for (const [key, earlier] of unsure) if (key !== requestKey) await takeBack(key, earlier);
-    unsure.set(requestKey, entry);
+    for (const [key, earlier] of unconfirmed) if (key !== requestKey) await deleteIfBooked(key, earlier);
+    unconfirmed.set(requestKey, entry);
     try {
       return await bookkeepingApi.createEntry(entry, requestKey);
     } catch (error) {
-      if (isRefusal(error)) unsure.delete(requestKey);
+      if (isRefusal(error)) unconfirmed.delete(requestKey);
       throw error;
     }
   };
 }
 
 const isGone = (error: unknown) => statusOf(error) === 404;
-const unless = (isExpected: (error: unknown) => boolean) => (error: unknown) => {
+const ignoring = (isExpected: (error: unknown) => boolean) => (error: unknown) => {
   if (!isExpected(error)) throw error;
 };

@@ -14,7 +14,7 @@ export const getEntryTypeMeta = (key?: string) => BOOKKEEPING_ENTRY_TYPES.find(t
 const isIncome = (key?: string) => getEntryTypeMeta(key).tone === 'income';
 export const amountColor = (key?: string) => (isIncome(key) ? '#D92D20' : '#1F9254');
 export const amountSign = (key?: string) => (isIncome(key) ? '+' : '−');
-/** Money that has not moved yet is due some day. */
+/** Receivables, payables and advances have a due date; cash entries don't. */
 export const hasDueDate = (key?: string) => !!key && key !== 'income' && key !== 'expense';
 
 export const noOptions: BookkeepingOptions = { companies: [], accounts: [], subjects: [], paymentTypes: [], partners: [] };
@@ -29,7 +29,7 @@ const pickFields = [
   'counterpartyId',
   'counterpartyName',
 ] as const;
-/** What the last booked entry was about; the next one most often is, too. */
+/** The choices of the last booked entry, used to prefill the next one. */
 type QuickEntryLastPick = Pick<BookkeepingEntryBody, (typeof pickFields)[number]>;
 const lastPickKey = 'finance.quickEntry.lastPick';
 
@@ -107,7 +107,7 @@ export function draftToEntryBody({
   return body;
 }
 
-/** An amount as it is typed: digits, one dot, two decimals. A text with any other sign stays whole, for `amountOf` to judge. */
+/** Cleans a typed amount to digits, one dot and two decimals. Text with other characters is kept for `amountOf` to reject. */
 export function cleanAmount(typed: string): string {
   const plain = typed.normalize('NFKC').replaceAll('。', '.');
   if (/[^\d.]/.test(plain)) return typed;

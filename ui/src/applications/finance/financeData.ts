@@ -10,7 +10,7 @@ import {
 import { type Choice, flattenArchiveTree, type Outcome, readAllPages, type SaveCall, toast, useRecord, useSave } from '../../kit';
 import { noOptions } from './bookkeeping';
 
-/** The name of everything that is read from the entries; whatever books or deletes one reads all of it again. */
+/** The query name of all data derived from entries; booking or deleting an entry reloads all of it. */
 export const books = 'bookkeeping-entries';
 
 /** Every record of an archive, however many there are. */
@@ -19,7 +19,7 @@ const readArchive = <Row>(list: (query: ArchiveQuery) => Promise<FinanceEnvelope
 
 export const readCompanies = () => readArchive(financeApi.listCompanies);
 
-// Choices and names. While they can't be read there are none, and the page works without them.
+// Options and names. If they fail to load they are empty, and the page still works.
 export const useAllCompanies = () => useRecord('companies', 'all', readCompanies).value ?? [];
 export const useAllAccounts = () => useRecord('accounts', 'all', () => readArchive(financeApi.listAccounts)).value ?? [];
 export const useAllSubjects = () => useRecord('account-subjects', 'all', () => readArchive(financeApi.listSubjects)).value ?? [];
@@ -55,7 +55,7 @@ export function useFormSave(refreshes: string | string[], work: (values: FormVal
   };
 }
 
-/** A deletion behind a question. Its failure stays in the question and is also told in a toast. */
+/** A deletion with confirmation. A failure is shown in the confirmation and in a toast. */
 export function useDeletion<Row>(refreshes: string | string[], remove: (row: Row) => Promise<unknown>) {
   const save = useSave(refreshes, remove, { success: '删除成功', failure: '删除失败', report: 'caller' });
   return {

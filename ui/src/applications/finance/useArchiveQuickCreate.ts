@@ -1,7 +1,7 @@
 import { type FinanceAccount, type FinanceCompany, type FinancePartner, financeClient } from '../../api';
 import { useSave } from '../../kit';
 
-/** Every list that names the archive's records. */
+/** The query names of all lists that show the archive's records. */
 const lists = ['companies', 'accounts', 'partners', 'bookkeeping-options'];
 
 function useQuickCreate<Made extends { id: number; name: string }>(path: string, what: string, fixed: object) {
@@ -19,7 +19,7 @@ function useQuickCreate<Made extends { id: number; name: string }>(path: string,
   };
 }
 
-/** Makes a record of the archive from a typed name; a failure has been told when nothing comes back. */
+/** Creates an archive record from a typed name. On failure it shows the error and returns nothing. */
 export function useArchiveQuickCreate() {
   return {
     createCompany: useQuickCreate<FinanceCompany>('/companies', '公司主体', { type: 'company' }),

@@ -1,6 +1,6 @@
 import { uploadVoucherFile } from '../../api';
 
-// The server renames files; within a visit vouchers keep the names they were chosen by.
+// The server renames uploads; the original file names are kept in memory until the page reloads.
 const names = new Map<string, string>();
 
 export async function uploadVoucher(file: File): Promise<string> {

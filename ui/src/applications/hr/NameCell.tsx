@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Typography } from '../../kit';
 
-/** A name in bold with quiet lines below it. */
+/** A bold name with secondary lines below it. */
 export function NameCell({ name, notes = [] }: { name: ReactNode; notes?: ReactNode[] }) {
   return (
     <>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type HrMenuKey, hrMenuKeys } from '../../../../common/api/hr';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
-import { type AppAccess, AppFrame, EmptyState, failingWith, isTeamAdmin, LockIcon, TabStrip, useAppAccess } from '../../kit';
+import { type AppAccess, AppFrame, EmptyState, failingWith, isTeamAdmin, NoAccessState, TabStrip, useAppAccess } from '../../kit';
 import { EmployeeArchiveDrawerProvider } from './archives/detail/EmployeeArchiveDrawer';
 import {
   type AttendanceTab,
@@ -38,7 +38,7 @@ const readAccess = () =>
 
 const moduleById = (id: string) => personnelModules.find(module => module.id === id)!;
 
-/** The HR application: the modules that are open to the member, around the page of the current route. */
+/** The HR application: navigation of the modules that the member may use, and the page of the current route. */
 export function PersonnelWorkspace(props: PersonnelWorkspaceProps) {
   const admin = isTeamAdmin(props.session);
   const tabs: TabChoices = {
@@ -65,14 +65,7 @@ export function PersonnelWorkspace(props: PersonnelWorkspaceProps) {
         page: () => <RoutedPage {...props} module={module} tabs={tabs} />,
       }))}
       headerActions={({ key }, access) => headerTabs({ ...props, module: moduleById(key), tabs }, access)}
-      refusal={
-        <EmptyState
-          icon={<LockIcon />}
-          title="当前暂无人事管理权限"
-          description="请联系团队管理员开通录档案、员工档案、薪资管理或成本管理权限。"
-          sx={{ minHeight: 420 }}
-        />
-      }
+      refusal={<NoAccessState title="当前暂无人事管理权限" description="请联系团队管理员开通录档案、员工档案、薪资管理或成本管理权限。" />}
     />
   );
 }
@@ -82,7 +75,7 @@ function useTabChoice<Id>(start: Id) {
   return { activeTab, onTabChange };
 }
 
-/** The host's route when it belongs to the shown module; otherwise the module stands in for a route that is not open. */
+/** The requested route if it belongs to the shown module; otherwise that module's default route. */
 const shownRoute = ({ route, module }: ModuleProps) => (moduleOfRoute(route) === module ? route : module.route);
 
 function RoutedPage(props: ModuleProps) {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { PersonnelWorkspace, type PersonnelWorkspaceProps } from './PersonnelWorkspace';
 
-/** Starts at the archive list, and keeps the route itself where the host does not. */
+/** Starts at the archive list. Holds the route in local state when the host passes none. */
 export default function HumanResources({
   session,
   route,

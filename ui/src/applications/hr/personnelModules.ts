@@ -12,7 +12,7 @@ export interface PersonnelModule {
   route: string;
 }
 
-/** In the order of the navigation. A member starts in the first module that is open to them. */
+/** In the order of the navigation. The first module that a member may use is their fallback. */
 export const personnelModules: PersonnelModule[] = [
   {
     id: 'archive-entry',

@@ -19,7 +19,7 @@ interface TabChoice<Tab> {
   onTabChange(tab: Tab): void;
 }
 
-/** What the workspace hands to a page. Pages never ask for the member's rights themselves. */
+/** What the workspace passes to a page. Pages don't load the member's rights themselves. */
 export interface PersonnelPageContext {
   enterpriseId: string;
   /** The member manages the whole application. */

@@ -34,7 +34,7 @@ test('four pictures are made once, in spite of too few credits and a lost answer
   const create = loseAnswer(imageGenerationApi, 'createImageGenerationTask');
   await button(/开始生成/).click();
   await reports('生成失败');
-  // On a slow machine the job may be over by now; the notice needs a reading that still saw it run.
+  // On a slow machine the job may already be finished; the notice needs one poll that sees it running.
   const read = enterpriseApi.getTask;
   vi.spyOn(enterpriseApi, 'getTask').mockImplementationOnce(async id => ({ task: { ...(await read(id)).task, status: 'running' } }));
   await button(/开始生成/).click();

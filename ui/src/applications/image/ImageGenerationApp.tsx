@@ -12,7 +12,7 @@ interface ImageGenerationAppProps {
   taskRequestVersion?: number;
 }
 
-/** With a `taskId` that task's result is shown, and `tab` is where the way back leads. */
+/** With a `taskId` that task's result is shown, and the back button returns to `tab`. */
 interface View {
   tab: CreationTab;
   taskId?: string;

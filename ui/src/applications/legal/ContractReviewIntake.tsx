@@ -7,7 +7,7 @@ import { LegalErrorAlert } from './LegalPage';
 
 const accept = '.docx,.pdf,application/pdf,application/vnd.openxmlformats-officedocument.wordprocessingml.document';
 
-/** What a review needs to know: the contract, who we are in it, and what matters to us. */
+/** The input of a review: the contract, our role in it, and the topics to focus on. */
 export function ContractReviewIntake({
   choices: { file, parties, ours, focuses, requirements },
   onChange,

@@ -8,7 +8,7 @@ import { atLeastTwo, instructionOf, partyRoleOf, wholeReview } from './contractR
 import { LegalPage } from './LegalPage';
 import { useLegalUpload } from './useLegalUpload';
 
-/** What the user says before a review. */
+/** The user's choices before a review. */
 export interface ReviewChoices {
   file?: LegalAttachment;
   parties: ContractParty[];
@@ -20,7 +20,7 @@ export interface ReviewChoices {
 const noChoices: ReviewChoices = { parties: atLeastTwo([]), focuses: [wholeReview], requirements: '' };
 const noReview = { result: '', reasoning: '', stage: '', error: '' };
 
-/** Reviews one contract for one of its parties: choices first, then the work as it goes on, then the report. */
+/** Reviews one contract for one of its parties: first the form, then the progress, then the report. */
 export function ContractReviewPage() {
   const [choices, setChoices] = useState(noChoices);
   const [review, setReview] = useState(noReview);

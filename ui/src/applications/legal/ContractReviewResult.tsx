@@ -42,7 +42,7 @@ export function ContractReviewProgress({
   onReasoningToggle(shown: boolean): void;
 }) {
   const text = useRef<HTMLDivElement>(null);
-  // The end of the growing text stays in sight.
+  // Keeps the end of the streamed text scrolled into view.
   useEffect(() => {
     const frame = requestAnimationFrame(() => text.current?.scrollTo({ top: text.current.scrollHeight }));
     return () => cancelAnimationFrame(frame);

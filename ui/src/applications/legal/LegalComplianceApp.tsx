@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
-import { AppFrame, EmptyState, LockIcon } from '../../kit';
+import { AppFrame, NoAccessState } from '../../kit';
 import { ContractReviewPage } from './ContractReviewPage';
 import { LegalComplianceSettingsPage } from './LegalComplianceSettingsPage';
 import { LegalContractsPage } from './LegalContractsPage';
@@ -51,14 +51,7 @@ export function LegalComplianceApp({ session }: { appName: string; session: Ente
           page: () => <Page session={session} subjects={subjects} />,
         };
       })}
-      refusal={
-        <EmptyState
-          icon={<LockIcon />}
-          title="暂未开通法务菜单"
-          description="请联系团队管理员在应用设置的账号权限中开通模块。"
-          sx={{ minHeight: 420 }}
-        />
-      }
+      refusal={<NoAccessState title="暂未开通法务菜单" description="请联系团队管理员在应用设置的账号权限中开通模块。" />}
     />
   );
 }

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Box, Button, EditIcon, fontSizes, OverlayFrame, Typography, uiColors } from '../../kit';
 
-/** A record to look at: what it is, its state in a line, its sections, and the way to its form. */
+/** A record's detail dialog: title, status line, sections and the edit button. */
 export function LegalDetailDialog({
   title,
   subtitle,

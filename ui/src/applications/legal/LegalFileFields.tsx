@@ -9,7 +9,7 @@ interface UploadFieldProps {
   error?: string;
 }
 
-/** One file of a form: what is there with a way to take it out, else the button that chooses one. */
+/** A single-file field: the file with a remove button, or the upload button when there is none. */
 export function LegalFileField({
   label,
   required,

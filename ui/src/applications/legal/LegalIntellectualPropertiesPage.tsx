@@ -36,7 +36,7 @@ export function LegalIntellectualPropertiesPage({ session, subjects }: LegalPage
   const [type, setType] = useState('TRADEMARK');
   const [status, setStatus] = useState('');
   const { subjectId } = subjects;
-  // A legal status of one kind or enterprise says nothing about another one.
+  // The status filter's values depend on the property type and the subject, so it is reset when they change.
   const place = `${type} ${subjectId}`;
   const [filteredPlace, setFilteredPlace] = useState(place);
   if (filteredPlace !== place) {

@@ -28,7 +28,7 @@ interface LegalLedgerPageProps<Row> {
   recognition(onClose: () => void): ReactNode;
 }
 
-/** A ledger of the application with everything that can be done from it: find, look at, enter, correct, delete. */
+/** A ledger page with its search, detail, form, AI recognition and deletion. */
 export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<Row>) {
   const { title, subtitle, createText, searchHint, empty, tabs, tab, onTab, subjects, records, filters, name, columns } = props;
   const { ledger } = records;
@@ -64,7 +64,7 @@ export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<
         </>
       }
       tabs={
-        <PersonnelTabs value={tab} onChange={(_, key) => onTab(key)} aria-label={`${title}分类`} style={{ mx: 1 }}>
+        <PersonnelTabs value={tab} onChange={(_, key) => onTab(key)} aria-label={`${title}分类`}>
           {tabs.map(({ key, label }) => (
             <Tab key={key} value={key} label={label} />
           ))}

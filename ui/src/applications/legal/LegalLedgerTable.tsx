@@ -1,4 +1,4 @@
-import { Box, type Column, type Command, DataTable, type EmptyTexts, type Ledger } from '../../kit';
+import { Box, type Column, type Command, DataTable, type EmptyTexts, FileIcon, type Ledger } from '../../kit';
 
 /** The table of a ledger; a click on a row opens it. */
 export function LegalLedgerTable<Row extends object>(table: {
@@ -9,8 +9,17 @@ export function LegalLedgerTable<Row extends object>(table: {
   empty: EmptyTexts;
 }) {
   return (
-    <Box className="lc-next-table">
-      <DataTable {...table} dense pager="always" whileLoading="replace" loadingText="正在加载…" />
+    <Box className="lc-next-table" sx={{ '&& [data-content]': { maxWidth: 260 } }}>
+      <DataTable
+        {...table}
+        empty={{ icon: <FileIcon />, ...table.empty }}
+        scroll={{ x: 1360 }}
+        spareCell="whileScrolling"
+        dense
+        pager="always"
+        whileLoading="replace"
+        loadingText="正在加载…"
+      />
     </Box>
   );
 }

@@ -111,7 +111,7 @@ function LegalLitigationForm({
   );
 }
 
-/** Begins with what the list knows; the follow-ups come with the whole case. */
+/** Shows the list's data at once; the follow-ups appear when the full case has loaded. */
 function LegalLitigationDetail({
   litigation: row,
   onClose,
@@ -126,10 +126,10 @@ function LegalLitigationDetail({
   const { value, error } = useRecord('legal-litigation', row.id, id =>
     enterpriseApi.getLegalLitigation(id).then(answer => answer.record, failingWith('加载案件详情失败')),
   );
-  const tell = useLatest(onError);
+  const reportError = useLatest(onError);
   useEffect(() => {
-    if (error) tell.current(error);
-  }, [error, tell]);
+    if (error) reportError.current(error);
+  }, [error, reportError]);
 
   const litigation = value ?? row;
   const { details = {}, attachments = [], followups = [] } = litigation;

@@ -23,7 +23,7 @@ export function LegalPage({
   );
 }
 
-/** Tells on the page what went wrong, until it is dismissed. */
+/** A dismissible error alert. */
 export function LegalErrorAlert({ error, onClear }: { error?: string; onClear?(): void }) {
   if (!error) return null;
   return (

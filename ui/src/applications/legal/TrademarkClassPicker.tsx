@@ -7,7 +7,7 @@ import { classesOf, joinClasses } from './propertyForm';
 export function TrademarkClassPicker({ categories, onChange }: { categories: string; onChange(categories: string): void }) {
   const ticked = classesOf(categories);
   const box = useRef<HTMLDivElement>(null);
-  // Among so many classes the chosen ones would start out of sight.
+  // The chosen classes would otherwise be scrolled out of view in the long list.
   useEffect(() => {
     const first = box.current?.querySelector<HTMLElement>('label:has(:checked)');
     if (first) box.current!.scrollTop = first.offsetTop - first.offsetHeight;

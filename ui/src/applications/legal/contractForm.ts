@@ -34,12 +34,12 @@ export function isExpiring({ expiresAt }: Pick<LegalContract, 'expiresAt'>, now 
   return end - now < expiryNoticeMs;
 }
 
-const nobody = /^([-—/\\]+|[甲乙丙丁]方|(合同)?(相对方|对方)|无|暂无|未知|待定|待补充|未填写|n\/?a|null|undefined)$/i;
+const placeholderName = /^([-—/\\]+|[甲乙丙丁]方|(合同)?(相对方|对方)|无|暂无|未知|待定|待补充|未填写|n\/?a|null|undefined)$/i;
 
-/** The name of a real party; placeholders that forms and readings leave behind name nobody. */
+/** The counterparty's name, or an empty string for a placeholder left by a form or by recognition. */
 export function counterpartyOf(stored: string | null | undefined): string {
   const name = stored?.trim() ?? '';
-  return nobody.test(name) ? '' : name;
+  return placeholderName.test(name) ? '' : name;
 }
 
 export const wholeContract = (contract: Partial<LegalContract>) => ({

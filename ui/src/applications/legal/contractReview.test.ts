@@ -45,7 +45,7 @@ test.each([
   ['in a code fence', `\`\`\`markdown\n${report}\n\`\`\``],
 ])('a report %s becomes cards by its headings', (_how, text) => {
   expect(splitReviewSections(text)).toEqual([
-    { title: '审查结论', content: '先说两句。\n\n可以签。', tone: 'default' },
+    { title: '审查结论', content: '先说两句。\n\n可以签。', tone: 'summary' },
     { title: '高风险条款', content: '- 没有验收\n#### 细节\n缺期限', tone: 'high' },
     { title: '修改建议', content: '加上', tone: 'action' },
   ]);

@@ -11,7 +11,7 @@ export const reviewFocuses = [wholeReview, '付款与结算', '交付与验收',
 
 const usualLabels = ['甲方', '乙方'];
 
-/** The parties that were found, with blank ones to fill in as long as there are fewer than two. */
+/** The recognised parties, padded with blank ones to at least two. */
 export function atLeastTwo(found: ContractParty[]): ContractParty[] {
   const parties = [...found];
   for (const label of usualLabels)
@@ -19,12 +19,12 @@ export function atLeastTwo(found: ContractParty[]): ContractParty[] {
   return parties;
 }
 
-/** For which party the review speaks. */
+/** The party on whose behalf the contract is reviewed. */
 export function partyRoleOf(parties: ContractParty[], ours: number | undefined): string {
-  const we = ours === undefined ? undefined : parties[ours];
-  if (!we || ours === undefined) return '中立审核';
-  const they = parties[ours === 0 ? 1 : 0];
-  return `我方为${we.label || `第${ours + 1}方`}（${we.name}）；对方为${they?.label || '另一方'}（${they?.name ?? ''}）`;
+  const ourParty = ours === undefined ? undefined : parties[ours];
+  if (!ourParty || ours === undefined) return '中立审核';
+  const otherParty = parties[ours === 0 ? 1 : 0];
+  return `我方为${ourParty.label || `第${ours + 1}方`}（${ourParty.name}）；对方为${otherParty?.label || '另一方'}（${otherParty?.name ?? ''}）`;
 }
 
 export const instructionOf = (focuses: string[], requirements: string): string =>
@@ -35,6 +35,7 @@ const tones: [words: RegExp, tone: ContractReviewSection['tone']][] = [
   [/中风险|中等/, 'medium'],
   [/低风险|轻微/, 'low'],
   [/建议|修改|行动|动作|措施|下一步/, 'action'],
+  [/结论|摘要|总结|概述|总体/, 'summary'],
 ];
 const toneOf = (title: string) => tones.find(([words]) => words.test(title))?.[1] ?? 'default';
 

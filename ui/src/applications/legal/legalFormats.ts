@@ -13,12 +13,12 @@ export function momentOf(value: string): string {
 export const amountOf = (amount: number | null | undefined, currency?: string): string =>
   !currency || currency === 'CNY' ? formatMoney(amount) : `${formatDecimal(amount)} ${currency}`;
 
-/** A stored value as the start of a text field: what stands for nothing leaves the field empty. */
+/** The initial text of a field for a stored value; a placeholder such as "-" gives an empty field. */
 export function textOf(value: unknown): string {
   const text = value === null || value === undefined ? '' : String(value);
   return text === '-' ? '' : text;
 }
 
-/** Entries without `isImage`, such as the main file of a contract, tell it by their name. */
+/** For entries without `isImage`, such as a contract's main file, the file name decides. */
 export const isPicture = ({ isImage, name, url }: Partial<LegalAttachment>): boolean =>
   isImage ?? /\.(png|jpe?g|gif|webp|bmp)$/i.test(name || url || '');

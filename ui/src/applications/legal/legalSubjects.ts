@@ -15,7 +15,7 @@ export interface LegalSubjectContext {
 const usualSubject = (subjects: ArchiveSubject[], enterpriseId: string) =>
   (subjects.find(subject => subject.isPrimary) ?? subjects[0])?.id ?? enterpriseId;
 
-/** The selection after a list of subjects has come: it stays while it can. */
+/** The selection after the subjects have loaded: unchanged if it is still valid. */
 function settledSubjectId(chosen: string, subjects: ArchiveSubject[], enterpriseId: string): string {
   return chosen === 'all' || subjects.some(subject => subject.id === chosen) ? chosen : usualSubject(subjects, enterpriseId);
 }

@@ -48,7 +48,7 @@ export const blankDraft = (attachmentIndexes: number[] = [], propertyType = ''):
   recognitionStatus: 'manual',
 });
 
-/** A recognised record as the form shows it. Amounts and dates may come in any writing. */
+/** A recognised record as form values. Amounts and dates may arrive in any format. */
 export function toDraft(item: LegalRecognitionItem, propertyType = ''): LegalDraft {
   const texts = Object.fromEntries(Object.keys(blankTexts).map(key => [key, textOf(item[key])])) as typeof blankTexts;
   const amount = normalizeDecimal(textOf(item.amount).replace(/[¥￥元\s]/g, ''));
@@ -73,7 +73,7 @@ interface Owner {
 interface RecognitionKind {
   /** What its records are called. */
   word: string;
-  /** The ledger that reads itself again. */
+  /** The query name of the ledger to reload. */
   ledger: string;
   fields: FieldDefinition<LegalDraft>[];
   nameOf(draft: LegalDraft): string;

@@ -2,13 +2,13 @@ import { useState } from 'react';
 import { isOutdated, type Ledger, type Outcome, type Page, type SaveCall, useLedger, useSave } from '../../kit';
 
 interface LegalLedgerOptions<Row, Filters> {
-  /** Everything that the answer depends on. */
+  /** All filters of the query. */
   filters: Filters;
   load(query: Filters & { page: number; pageSize: number }): Promise<Page<Row>>;
-  /** Answers the row with its new status. */
+  /** Returns the row with its new status. */
   change(row: Row, status: string, call: SaveCall): Promise<Row>;
   remove(row: Row): Promise<unknown>;
-  /** What failures say when the server gives no sentence. */
+  /** Fallback texts for failures without a server message. */
   failures: { load: string; change: string; remove: string };
 }
 
@@ -16,7 +16,7 @@ export interface LegalLedger<Row, Filters = object> {
   ledger: Ledger<Row, Filters>;
   changeStatus(row: Row, status: string): Promise<void>;
   remove(row: Row): Promise<Outcome>;
-  /** What went wrong with a row; it is told above the table. */
+  /** The error of the last row action, shown above the table. */
   error?: string;
   setError(error?: string): void;
 }
@@ -35,7 +35,7 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
   });
   const removing = useSave(name, remove, { idOf: row => row.id, report: 'caller', failure: failures.remove });
 
-  const told = <Value>(outcome: Outcome<Value>): Outcome<Value> => {
+  const showingError = <Value>(outcome: Outcome<Value>): Outcome<Value> => {
     setError(outcome.ok ? undefined : outcome.error);
     return outcome.ok ? outcome : { ...outcome, reported: true };
   };
@@ -44,10 +44,10 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
     error,
     setError,
     async changeStatus(row, status) {
-      const outcome = told(await changing.run({ row, status }));
+      const outcome = showingError(await changing.run({ row, status }));
       if (outcome.ok) ledger.replace(outcome.value);
       else if (isOutdated(outcome.cause)) void ledger.reload();
     },
-    remove: async row => told(await removing.run(row)),
+    remove: async row => showingError(await removing.run(row)),
   };
 }

@@ -8,7 +8,7 @@ export async function uploadLegalFile(file: File, category: string): Promise<Leg
   return { name: originalName, url: fileUrl, size: fileSize, isImage: file.type.startsWith('image/') };
 }
 
-/** Uploads chosen files one after another. Each is handed over at once, so that a failure costs only itself and what follows. */
+/** Uploads files one after another and reports each at once, so that a failure keeps the files uploaded before it. */
 export function useLegalUpload(
   category: string,
   failure: string,

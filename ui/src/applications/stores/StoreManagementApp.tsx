@@ -40,7 +40,7 @@ export function StoreManagementApp({ appName }: { appName: string }) {
   const [editing, edit] = useState<StoreRecord>();
   const manageable = ledger.extra === true;
   return (
-    <ModulePage title={appName} description="查看各店铺的状态，以及余额是否达到最低要求">
+    <ModulePage framed title={appName} description="查看各店铺的状态，以及余额是否达到最低要求">
       <DataTable
         label="店铺"
         ledger={ledger}

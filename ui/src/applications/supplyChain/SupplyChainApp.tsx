@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { type SupplyChainAccess, type SupplyChainDataSource, supplyChainApi } from '../../api/supplyChain';
-import { AppFrame, Box, failingWith, NoPermissionNotice, PageHeader, RecordBody, useRecord } from '../../kit';
+import { AppFrame, AppHeader, Box, failingWith, NoPermissionNotice, RecordBody, useRecord } from '../../kit';
 import { DataSourceContext } from './dataSource';
 import { SupplyChainOnboardingGuide } from './guide/SupplyChainOnboardingGuide';
 import { storedTexts } from './storedTexts';
@@ -16,13 +16,13 @@ async function readFrame(): Promise<{ access: SupplyChainAccess; source?: Supply
   return { access, source: await supplyChainApi.getSupplyChainDataSource() };
 }
 
-/** The team's goods: what they are, where they lie, and how they are bought, made and sold. */
+/** The supply chain application: master data, stock, purchasing, production and sales. */
 export function SupplyChainApp({ appName }: { appName: string }) {
   const frame = useRecord('supply-chain-frame', 'frame', () => readFrame().catch(failingWith('数据源状态读取失败')));
   if (!frame.value)
     return (
       <Box data-workspace-shell="" data-supply-chain-loading-shell={frame.error ? undefined : ''}>
-        <PageHeader level="section" heading="h1" title={appName} description={subtitle} sx={{ px: 1, pb: 0.5 }} />
+        <AppHeader name={appName} subtitle={subtitle} />
         <RecordBody record={frame} minHeight={420}>
           {() => null}
         </RecordBody>

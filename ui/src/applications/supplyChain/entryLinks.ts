@@ -4,7 +4,7 @@ interface SupplyChainEntry {
   openCreate?: boolean;
 }
 
-/** Named ways into a view of a module. */
+/** Named entry points into a module's views. */
 const supplyChainEntryLinks: Record<string, SupplyChainEntry> = {
   'inventory-balances': { target: 'inventory', view: 'balances' },
   'inventory-expiry-urgent': { target: 'inventory-expiry', view: 'URGENT' },

@@ -47,7 +47,7 @@ test('a video is scripted, paid once in spite of a lost answer, played and redon
   await button('关闭脚本共创').click();
   await button('继续上次创作').click();
   await page.getByRole('dialog').getByRole('button', { name: '继续上次创作' }).click();
-  // On a slow machine the job may be over by now; the notice needs a reading that still saw it run.
+  // On a slow machine the job may already be finished; the notice needs one poll that sees it running.
   const read = enterpriseApi.getVideoGenerationRecordTasks;
   vi.spyOn(enterpriseApi, 'getVideoGenerationRecordTasks').mockImplementationOnce(async record => ({
     tasks: (await read(record)).tasks.map(task => ({ ...task, status: 'running', resultVideoUrl: undefined })),
@@ -127,7 +127,7 @@ test('erased subtitles are a version of their own, and a failed video can be tri
   await button('去字幕').click();
   await expect.element(page.getByRole('article', { name: '字幕擦除' })).toBeVisible();
   await button('返回记录').click();
-  await button(/中秋礼盒开箱/).click();
+  await button(/双罐礼盒开箱/).click();
   await shows('本次生成算力已返还');
   await button('重新生成').click();
   await expect.element(page.getByText('本次生成算力已返还')).not.toBeInTheDocument();

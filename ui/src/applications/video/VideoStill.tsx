@@ -45,7 +45,7 @@ export function VideoStill({ url, poster }: { url: string; poster?: string }) {
   );
 }
 
-/** The sign over a picture that stands for a video. */
+/** The play icon over a video's thumbnail. */
 export function PlayMark({ Icon = PlayIcon }: { Icon?: typeof PlayIcon }) {
   return <Icon sx={{ position: 'relative', fontSize: 32, color: uiColors.surface, filter: 'drop-shadow(0 1px 3px rgba(0, 0, 0, 0.5))' }} />;
 }

@@ -39,7 +39,7 @@ export function useVideoLists(firstScope: RecordsScope, onCatalogue: (catalogue:
   const [mode, setMode] = useState<VideoRecordsMode>('tasks');
   const [loading, setLoading] = useState(true);
   const [loadingMore, setLoadingMore] = useState(false);
-  /** Counts the loads that replace the list: pages asked for before one of them are dropped. */
+  /** Counts the loads that replace the list; pages requested before the latest one are ignored. */
   const edition = useRef(0);
 
   async function loadVideoApp(scope = list.scope) {

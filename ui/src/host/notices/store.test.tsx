@@ -30,7 +30,7 @@ test('a known notice only takes up the read mark and the target, and asks for no
   expect(calls).toEqual([['systemNotify', { title: '报表已生成', body: '点击查看', target: undefined }]]);
 });
 
-test('the list keeps the newest hundred, for each user over a restart, and shows nothing of somebody else', () => {
+test('the list keeps the newest hundred, per user and across a restart, and shows nothing from another user', () => {
   const first = open();
   for (let count = 0; count <= 100; count++) first.addDesktopNotice({ title: String(count), system: false });
   expect(first.titles().slice(0, 2).concat(first.titles().slice(-1))).toEqual(['100', '99', '1']);
@@ -56,7 +56,7 @@ test('cleared notices stay away although the server names them again', () => {
   expect(restarted.titles()).toEqual(['2']);
 });
 
-test('what the server has deleted goes, except in other teams', () => {
+test('notices that the server has deleted are removed, except in other teams', () => {
   const store = open();
   store.addDesktopNotice(task('1', { target: { section: 'apps', enterpriseId: 'studio' } }));
   store.addDesktopNotice(task('2', { target: { section: 'apps' } }));

@@ -47,7 +47,7 @@ test.each([
   await eventually(() => expect(browserCalls().slice(1)).toEqual([['openNavView', 'shop', { ...options, deferAttach }], ...claims]));
 });
 
-test('a host that has gone opens nothing, and what opens too late is taken away again', async () => {
+test('an unmounted host opens nothing, and a view that opens too late is removed', async () => {
   const resolved = later<typeof target>();
   const opened = later<{ ok: boolean }>();
   desktop.answer({
@@ -69,7 +69,7 @@ test('a host that has gone opens nothing, and what opens too late is taken away 
   await eventually(() => expect(released()).toBe(3));
 });
 
-test('the still picture stands in for its own page only, and is confirmed once it can be seen', async () => {
+test('the screenshot replaces only its own page, and is confirmed once it is visible', async () => {
   desktop.answer({ browser: { restoreNavView: ok, setViewOwner: ok, setBounds: ok, overlaySnapshotPainted: () => true } });
   const { box } = render(host(async () => target));
   await eventually(() => expect(browserCalls()).toHaveLength(1));
@@ -83,7 +83,7 @@ test('the still picture stands in for its own page only, and is confirmed once i
   await eventually(() => expect(box.querySelector('img')).toBeNull());
 });
 
-test('the page asks for a camera: the system has the last word', async () => {
+test('the page asks for a camera: the system’s permission decides', async () => {
   const answers = [{ granted: false }, { granted: true }];
   const browser = {
     restoreNavView: ok,

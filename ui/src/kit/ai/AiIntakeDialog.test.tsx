@@ -73,7 +73,7 @@ test('storing goes in order, stops at the first problem and never stores a draft
   expect(stored).toEqual(['甲', '乙', '丙']);
 });
 
-test('an empty or failed reading keeps files and note; while it runs there is no way out', async () => {
+test('an empty or failed reading keeps files and note; the dialog cannot be closed while it runs', async () => {
   const answer = later<Awaited<ReturnType<Options['read']>>>();
   const read = vi.fn<Options['read']>(() => answer.promise);
   const onClose = vi.fn();
@@ -92,7 +92,7 @@ test('an empty or failed reading keeps files and note; while it runs there is no
   expect(read.mock.lastCall![0]).toMatchObject({ files: ['名片.png'], note: '第二张是背面' });
 });
 
-test('an answer that comes after the dialog has gone is dropped', async () => {
+test('a response that arrives after the dialog has closed is dropped', async () => {
   const answer = later<Awaited<ReturnType<Options['read']>>>();
   const onRead = vi.fn();
   let signal: AbortSignal | undefined;

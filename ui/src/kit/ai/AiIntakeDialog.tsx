@@ -26,6 +26,8 @@ type Props<Draft extends object> = OverlayProps & {
   /** Texts for the drop area while files are uploaded and while the AI reads them. */
   waitingTexts?: { uploading: string; reading: string; hint?: string };
   startText?: string;
+  /** False leaves out 取消; Escape and the backdrop still close the dialog. */
+  cancelButton?: boolean;
   fields?: FieldDefinition<Draft>[];
   nameOf?(draft: Draft, index: number): string;
   /** A second line for each draft in the list. */
@@ -49,6 +51,7 @@ export function AiIntakeDialog<Draft extends object>({
   noteHint,
   waitingTexts = { uploading: '正在上传…', reading: 'AI 识别中…' },
   startText = '开始识别',
+  cancelButton = true,
   fields,
   nameOf = () => '',
   captionOf,
@@ -95,11 +98,14 @@ export function AiIntakeDialog<Draft extends object>({
             </Button>
           )}
           <Box sx={{ flex: 1 }} />
-          <Button variant="text" color="inherit" disabled={busy} onClick={close}>
-            取消
-          </Button>
+          {cancelButton && (
+            <Button variant="text" color="inherit" disabled={busy} onClick={close}>
+              取消
+            </Button>
+          )}
           <Button
             variant="contained"
+            size={cancelButton ? 'small' : 'large'}
             disabled={reviewing ? busy || !drafts.length : !canStart}
             onClick={reviewing ? storeAll : reading.start}
           >

@@ -83,7 +83,7 @@ test('an endless list grows page by page, keeps what it has after a failure and 
   expect(hook.current.list).toMatchObject({ items: items(90, 91), hasMore: false, failed: false });
 });
 
-test('a first page that did not come leaves a way to try again, and the list does not count as empty', async () => {
+test('a first page that failed to load can be retried, and the list does not count as empty', async () => {
   let down = true;
   const Runs = () => {
     const list = useInfiniteList<Item>({
@@ -112,7 +112,7 @@ test('a first page that did not come leaves a way to try again, and the list doe
   await until(() => box.textContent?.includes('1 2'));
 });
 
-test('the end of a list loads by itself while it is in sight, and after a failure only on request', async () => {
+test('the end of a list loads automatically while it is visible, and after a failure only on request', async () => {
   const load = vi.fn();
   const shown = render(<LoadMoreSentinel hasMore loading={false} onLoad={load} />);
   await until(() => load.mock.calls.length === 1);
@@ -157,7 +157,7 @@ test('a record that cannot be read says why, and is drawn once it can', async ()
   await expect.element(page.getByRole('heading', { name: '沪A1' })).toBeVisible();
 });
 
-test('a switch shows its new state at once, goes back on failure and yields to what the server answers', async () => {
+test('a switch shows its new state immediately, reverts on failure and takes the state in the server’s response', async () => {
   const answers = { a: later<boolean>(), b: later<boolean>(), c: later<boolean>() };
   const save = vi.fn((id: string) => answers[id as 'a'].promise);
   let stored = false;
@@ -183,7 +183,7 @@ test('a switch shows its new state at once, goes back on failure and yields to w
   expect(hook.current.now).toEqual([false, false, false]);
 });
 
-test('tasks are followed until none is active, and only ends that were seen are told', async () => {
+test('tasks are polled until none is active, and only observed completions are reported', async () => {
   const states = [
     ['done', 'running'],
     ['done', 'running'],
@@ -203,7 +203,7 @@ test('tasks are followed until none is active, and only ends that were seen are 
   expect(hook.current.tasks.map(task => task.state)).toEqual(['done', 'done']);
 });
 
-test('tasks are asked for again until the first answer, and the failure stays on screen meanwhile', async () => {
+test('polling is retried until the first response, and the failure stays on screen meanwhile', async () => {
   const load = vi.fn(async () => {
     if (load.mock.calls.length < 4) throw new Error('服务器正在维护');
     return [{ id: '1' }];
@@ -236,7 +236,7 @@ test('a stopped stream makes way for the next at once', async () => {
   await until(() => !hook.current.running);
 });
 
-test('a stream runs once, hands over its messages, and a stop is no failure', async () => {
+test('a stream runs once, delivers its messages, and a stop is not a failure', async () => {
   const end = later<string>();
   const received: string[] = [];
   let send = (_text: string) => {};

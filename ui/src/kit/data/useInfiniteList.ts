@@ -11,6 +11,8 @@ interface InfiniteListOptions<Item, Extra> {
   /** Everything that the result depends on; a new key starts with an empty list. */
   resetKey: string;
   errorMessage: string;
+  /** `caller`: the screen shows `error` itself, so a failed load is not also a toast. */
+  report?: 'caller';
   enabled?: boolean;
   /** Put this after `fetchPage`, from which TypeScript infers the item type. */
   idOf?(item: Item): string;
@@ -56,7 +58,7 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
       try {
         return await latest.current.fetchPage(pageParam.page, pageParam.next, signal);
       } catch (error) {
-        if (!signal.aborted) toast.error(sentenceOf(error, errorMessage));
+        if (!signal.aborted && latest.current.report !== 'caller') toast.error(sentenceOf(error, errorMessage));
         throw error;
       }
     },

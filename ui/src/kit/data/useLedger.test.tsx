@@ -35,7 +35,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('only the answer to the newest question counts, and a changed filter leads to page 1', async () => {
+test('only the response to the latest request counts, and a changed filter leads to page 1', async () => {
   const { load, next } = askedServer();
   const hook = await renderHook(() => useLedger('cars', load, { keyword: '' }, { pageSize: 2 }));
   (await next(1)).answer({ items: rowsOf('1', '2'), total: 5 });
@@ -58,7 +58,7 @@ test('only the answer to the newest question counts, and a changed filter leads 
   expect(hook.current).toMatchObject({ narrowed: false, filters: { keyword: '' } });
 });
 
-test('a failed load says so once, keeps the rows and can be repeated', async () => {
+test('a failed load is reported once, keeps the rows and can be retried', async () => {
   const { load, next } = askedServer();
   const hook = await renderHook(() => useLedger('cars', load, { keyword: '' }, { failureText: '读取车辆失败' }));
   (await next(1)).answer({ items: rowsOf('1'), total: 30 });
@@ -123,7 +123,7 @@ test('a save under its name reads the list again, silently', async () => {
   await until(() => hook.current.list.rows.length === 2);
 });
 
-test('a list that reads itself again tells a lost connection once', async () => {
+test('an auto-reloading list reports a lost connection once', async () => {
   const { asked, load, next } = askedServer();
   const hook = await renderHook(() => useLedger('cars', load, { keyword: '' }, { reloadEvery: rows => rows.length > 0 && 10 }));
   (await next(1)).answer({ items: rowsOf('1'), total: 1 });
@@ -153,7 +153,7 @@ test('with `local` everything is read once, then filtered and paged here', async
   expect(asked).toHaveLength(1);
 });
 
-test('a server that answers everything at once is paged here', async () => {
+test('the rows of a server that returns everything at once are paged on the client', async () => {
   const everything = rowsOf('1', '2', '3', '4', '5');
   const hook = await renderHook(() => useLedger('cars', async () => ({ items: everything }), {}, { pageSize: 2 }));
   await until(() => hook.current.read);
@@ -163,7 +163,7 @@ test('a server that answers everything at once is paged here', async () => {
   expect(hook.current).toMatchObject({ rows: rowsOf('5'), total: 5, page: 3 });
 });
 
-test('a save while the list is read for the first time asks again: that answer may be older', async () => {
+test('a save during the list’s first load requests it again, since that response may be stale', async () => {
   const { load, next } = askedServer();
   const hook = await renderHook(() => ({
     list: useLedger('cars', load, { keyword: '' }),
@@ -177,7 +177,7 @@ test('a save while the list is read for the first time asks again: that answer m
   expect(hook.current.list).toMatchObject({ rows: rowsOf('new', '1'), total: 2 });
 });
 
-test('a replaced row is not undone by an answer that was on its way', async () => {
+test('a replaced row is not undone by a response that was in flight', async () => {
   const { load, next } = askedServer();
   const hook = await renderHook(() => useLedger('cars', load, { keyword: '' }));
   (await next(1)).answer({ items: rowsOf('1', '2'), total: 2 });

@@ -29,7 +29,7 @@ test.each([
   ['the server’s sentence', refusal(409, '车牌号已存在'), undefined, { error: '车牌号已存在', reported: true }, ['车牌号已存在']],
   ['its own one without a connection', new TypeError('Failed to fetch'), undefined, { error: '保存失败', reported: true }, ['保存失败']],
   ['nothing when the caller shows it', refusal(409, '车牌号已存在'), 'caller' as const, { error: '车牌号已存在', reported: false }, []],
-])('a failure never rejects and tells %s', async (_what, cause, report, outcome, expectedToasts) => {
+])('a failure never rejects and reports %s', async (_what, cause, report, outcome, expectedToasts) => {
   const hook = await renderHook(() => useSave('cars', () => Promise.reject(cause), { failure: '保存失败', report, success: '已保存' }));
   expect(await hook.current.run('甲')).toEqual({ ok: false, cause, ...outcome });
   await until(() => !hook.current.busy && hook.current.error === outcome.error);
@@ -37,7 +37,7 @@ test.each([
   expect(toasts()).toEqual(expectedToasts);
 });
 
-test('a repeated save carries the same request key while nobody knows how the last one ended', async () => {
+test('a repeated save carries the same request key while the last outcome is unknown', async () => {
   const ends = [new TypeError('Failed to fetch'), refusal(503, '忙'), refusal(400, '无效'), undefined, undefined];
   const keys: string[] = [];
   const hook = await renderHook(() =>
@@ -53,7 +53,7 @@ test('a repeated save carries the same request key while nobody knows how the la
   expect(new Set([lost, saved, next]).size).toBe(3);
 });
 
-test('another input gets a key of its own even after a lost answer', async () => {
+test('a different input gets its own key, even after a lost response', async () => {
   const keys: string[] = [];
   const hook = await renderHook(() =>
     useSave('cars', async (_form: { plate: string }, { requestKey }: SaveCall) => {
@@ -89,7 +89,7 @@ test('a step that succeeded is not done again when the save is repeated', async 
   expect(create).toHaveBeenCalledTimes(2);
 });
 
-test('a record is made once, also when its answer was lost and the user has changed something since', async () => {
+test('a record is created once, even if its response was lost and the user has changed something since', async () => {
   const server = new Map<string, { id: number; name: string }>();
   const lost = new TypeError('Failed to fetch');
   const ends = [lost, undefined, refusal(400, '无效'), undefined];
@@ -153,7 +153,7 @@ test('rows are saved side by side, actions with one lock are not', async () => {
   expect(await hook.current.pull.run(undefined)).toEqual({ ok: true, value: '不该运行' });
 });
 
-test('what was stored counts as a success, also when its text cannot be made from the answer', async () => {
+test('a stored change counts as a success, even if its message cannot be built from the response', async () => {
   vi.spyOn(console, 'error').mockImplementationOnce(() => {});
   const hook = await renderHook(() =>
     useSave('cars', async () => ({}) as { car: { plate: string } }, { success: ({ car }) => `${car.plate} 已保存` }),

@@ -119,7 +119,7 @@ test('only drags with files count, entering a child does not end them, and paste
   await until(() => shown.intake.stored.length === 2);
 });
 
-test('types are told by extension or by type', () => {
+test('file types are matched by extension or by content type', () => {
   const accept = 'image/*,application/pdf,.docx';
   const types = [file('a.png'), file('a', 'application/pdf'), file('A.DOCX', ''), file('a.doc', 'application/msword')];
   expect(types.map(entry => isAccepted(entry, accept))).toEqual([true, true, true, false]);

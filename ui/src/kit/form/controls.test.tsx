@@ -66,7 +66,7 @@ test('a stored value that is not listed stays and shows its name', async () => {
   expect(onChange).not.toHaveBeenCalled();
 });
 
-test('of fetched options only those for the newest text count, and a failure is said', async () => {
+test('of fetched options only those for the newest text count, and a failure is shown', async () => {
   const answers: Record<string, ReturnType<typeof later<Choice[]>>> = { '': later(), 云: later(), 云溪: later() };
   const asked: string[] = [];
   const load = (typed: string) => {
@@ -92,7 +92,7 @@ test('of fetched options only those for the newest text count, and a failure is 
   await expect.element(page.getByText('客户列表读取失败')).toBeVisible();
 });
 
-test('options given as children: numbers match their text, hidden icons are no text', async () => {
+test('options given as children: numbers match their text, and hidden icons do not count as text', async () => {
   const onChange = vi.fn();
   render(
     <UnifiedTextField

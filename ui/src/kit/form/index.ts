@@ -2,7 +2,6 @@ export { BeijingDateTimePicker } from './BeijingDateTimePicker';
 export { cleanHtml } from './cleanHtml';
 export { DateField } from './DateField';
 export { DefinedFields } from './DefinedFields';
-export { FormCompletionHint } from './FormCompletionHint';
 export { FormFooter } from './FormFooter';
 export type { Choice, FieldDefinition, FieldProps, FieldType, FormStore, Problems } from './fields';
 export { NumberField, readNumber } from './NumberField';

@@ -39,7 +39,7 @@ test.each([
   expect(readNumber(text)).toBe(number);
 });
 
-test('a text that is no number stays, is marked and blocks saving', async () => {
+test('text that is not a number stays, is marked and blocks saving', async () => {
   const saved = openForm();
   await amount.clear();
   await userEvent.type(amount, '26.8万');
@@ -73,7 +73,7 @@ test('every option is offered, and a name that differs in case can be created', 
   await expect.element(page.getByText('新建「ABC公司」')).toBeVisible();
 });
 
-test('a field that fails the check carries its sentence, under a label of 12 pixels', async () => {
+test('a field that fails the check shows its message, under a label of 12 pixels', async () => {
   openForm();
   const name = page.getByRole('textbox', { name: '名称' });
   await name.clear();
@@ -83,7 +83,7 @@ test('a field that fails the check carries its sentence, under a label of 12 pix
   expect(new DOMMatrix(transform).a * Number.parseFloat(fontSize)).toBeCloseTo(12);
 });
 
-test('no field that gets the focus lies under the sticky footer', async () => {
+test('no focused field is hidden by the sticky footer', async () => {
   await page.viewport(900, 500);
   render(
     <ModulePage title="录入">

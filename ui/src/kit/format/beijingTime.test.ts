@@ -43,7 +43,7 @@ test('instants become Beijing wall-clock text and back, whatever the zone they a
 const days: Picking = { mode: 'date', range: true, precision: 'second' };
 const none = { start: '', end: '' };
 
-test('a range takes the earlier of two days as its start, and a third one begins anew', () => {
+test('a range takes the earlier of two days as its start, and a third day starts a new range', () => {
   const first = pickDate(startPending(none, days), '2025-03-18', days);
   expect(settlePending(first, days)).toEqual({ problem: '请选择有效的北京时间范围' });
   const both = pickDate(first, '2025-03-05', days);

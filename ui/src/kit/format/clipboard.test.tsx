@@ -25,7 +25,7 @@ async function saved(work: () => Promise<unknown>): Promise<{ name: string; cont
   return file && { name: file.name, content: await file.content };
 }
 
-test('a copy returns the focus to where it was, and an empty one is told', async () => {
+test('a copy restores the focus, and an empty one is reported', async () => {
   const copied = vi.fn();
   render(
     <button type="button" onClick={async () => copied(await copyText('提示词', '提示词已复制'), await copyText(undefined))}>
@@ -43,7 +43,7 @@ test('a copy returns the focus to where it was, and an empty one is told', async
   expect(messages).toEqual(['success: 提示词已复制', 'error: 暂无可复制内容']);
 });
 
-test('a download is saved with the extension of its type; a refusal is told', async () => {
+test('a download is saved with the extension of its type; a refusal is reported', async () => {
   const messages = collectToasts();
   const address = URL.createObjectURL(new Blob(['x'], { type: 'image/png' }));
   expect((await saved(() => downloadFile(address, '现场照片')))?.name).toBe('现场照片.png');

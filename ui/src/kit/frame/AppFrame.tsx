@@ -1,18 +1,19 @@
 import Box from '@mui/material/Box';
 import { type ComponentType, createContext, type ReactNode, Suspense, useContext, useState } from 'react';
 import { useRecord } from '../data';
-import { LockIcon } from '../icons';
 import {
   AppContextActions,
-  EmptyState,
+  fontSizes,
   jsonStorage,
   LoadFailure,
   NavGroupLabel,
   NavItem,
-  PageHeader,
+  oneLine,
   RegionalLoading,
+  uiColors,
   workspaceTokens,
 } from '../layout';
+import { NoAccessState } from './NoPermissionNotice';
 import { PageErrorBoundary } from './PageErrorBoundary';
 
 /** What the signed-in member may do in an application. */
@@ -100,12 +101,7 @@ export function AppFrame(props: AppFrameProps) {
 
   const open = modules.filter(module => opens(module, access));
   const listed = open.filter(module => !module.unlisted);
-  if (listed.length === 0)
-    return (
-      refusal ?? (
-        <EmptyState icon={<LockIcon />} title={`当前暂无${name}权限`} description="请联系团队管理员开通。" sx={{ minHeight: 420 }} />
-      )
-    );
+  if (listed.length === 0) return refusal ?? <NoAccessState title={`当前暂无${name}权限`} description="请联系团队管理员开通。" />;
 
   const wanted = props.selected ?? kept;
   const shown = open.find(module => module.key === wanted) ?? listed[0];
@@ -148,11 +144,7 @@ function WorkspaceShell({
       {...markers}
       sx={{ display: 'flex', flexDirection: 'column', width: '100%', height: '100%', minHeight: 0 }}
     >
-      {subtitle ? (
-        <PageHeader level="section" heading="h1" title={name} description={subtitle} actions={headerActions} sx={{ px: 1, pb: 0.5 }} />
-      ) : (
-        <AppContextActions actions={headerActions} />
-      )}
+      {subtitle ? <AppHeader name={name} subtitle={subtitle} actions={headerActions} /> : <AppContextActions actions={headerActions} />}
       <Box
         data-workspace-body=""
         sx={{
@@ -173,6 +165,8 @@ function WorkspaceShell({
             alignItems: { xs: 'center', md: 'stretch' },
             flexShrink: 0,
             width: { md: workspaceTokens.navWidth },
+            // Reaches up beside the row of header actions, so that it stays in place when a module has some.
+            mt: { md: headerActions && !subtitle ? '-36px' : 0 },
             overflow: 'auto',
             p: { xs: 0.5, md: 1 },
             // On narrow windows the modules are shown in one row above the page.
@@ -231,6 +225,19 @@ function WorkspaceShell({
           </PageErrorBoundary>
         </Box>
       </Box>
+    </Box>
+  );
+}
+
+/** The application's name on one low line, so that it doesn't compete with the title of the page below it. */
+export function AppHeader({ name, subtitle, actions }: { name: string; subtitle: string; actions?: ReactNode }) {
+  return (
+    <Box component="header" sx={{ display: 'flex', alignItems: 'center', gap: 1.5, flexShrink: 0, minHeight: 32, px: 1, pb: 0.5 }}>
+      <Box component="h1" sx={{ m: 0, flexShrink: 0, fontSize: fontSizes.body, fontWeight: 600, color: uiColors.textStrong }}>
+        {name}
+      </Box>
+      <Box sx={{ ...oneLine, flex: 1, fontSize: fontSizes.caption, color: uiColors.muted }}>{subtitle}</Box>
+      {actions}
     </Box>
   );
 }

@@ -58,7 +58,12 @@ export function DesktopApplicationWorkspace(props: DesktopApplicationWorkspacePr
           gridTemplateRows: { xs: 'auto minmax(520px, 1fr)', md: 'minmax(0, 1fr)' },
         }}
       >
-        <Box component="nav" data-application-module-navigation="" aria-label={navigationLabel} sx={{ minWidth: 0, overflow: 'auto' }}>
+        <Box
+          component="nav"
+          data-application-module-navigation=""
+          aria-label={navigationLabel} // Reaches up beside the header row, so that it stays in place when a module has header actions.
+          sx={{ minWidth: 0, overflow: 'auto', mt: { md: headerActions ? '-48px' : 0 } }}
+        >
           {showNavigationHeader && (
             <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', minHeight: 44, px: 0.5 }}>
               <Box component="h2" sx={{ m: 0, fontSize: fontSizes.body, fontWeight: 600 }}>

@@ -63,6 +63,8 @@ interface MemberMenuPanelProps {
   mayBeEmpty?: boolean;
   /** The severity of the message that a picked member is already listed. */
   refusal?: 'warning' | 'error';
+  /** A failed removal is also shown in its confirmation, besides the toast. */
+  failureInQuestion?: boolean;
   /** Inside a page that has its own panel around it. */
   embedded?: boolean;
 }
@@ -81,7 +83,16 @@ export function MemberMenuPanel(props: MemberMenuPanelProps) {
     { local: () => true, pageSize: 50, failureText: texts.loadFailed },
   );
   const [editing, setEditing] = useState<MenuMember | 'new'>();
-  const remove = useSave(name, props.remove, { success: texts.removed, failure: texts.removeFailed });
+  const remove = useSave(name, props.remove, {
+    success: texts.removed,
+    failure: texts.removeFailed,
+    report: props.failureInQuestion ? 'caller' : undefined,
+  });
+  async function removeMember(member: MenuMember) {
+    const outcome = await remove.run(member);
+    if (!outcome.ok && props.failureInQuestion) toast.error(outcome.error);
+    return outcome;
+  }
   const menus = ledger.extra?.menus ?? [];
   const labelOf = (key: string) => menus.find(menu => menu.key === key)?.label ?? key;
 
@@ -101,7 +112,7 @@ export function MemberMenuPanel(props: MemberMenuPanelProps) {
             label: '移除',
             danger: true,
             ask: { title: texts.removeTitle, message: texts.removeQuestion.replace('{name}', nameOf(member)), confirmText: '移除' },
-            onClick: () => remove.run(member),
+            onClick: () => removeMember(member),
           },
         ]}
       >

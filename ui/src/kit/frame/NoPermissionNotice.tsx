@@ -1,15 +1,21 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
-import { useState } from 'react';
-import { uiColors } from '../layout';
+import { type ReactNode, useState } from 'react';
+import { LockIcon } from '../icons';
+import { EmptyState, uiColors } from '../layout';
 import { OverlayFrame } from '../overlay/OverlayFrame';
+
+/** Fills the area of an application that the member may not use. */
+export function NoAccessState(texts: { title: ReactNode; description?: string }) {
+  return <EmptyState {...texts} icon={<LockIcon />} sx={{ height: '100%', minHeight: 420 }} />;
+}
 
 /** Informs a member that they have no access to an application: once in a dialog, and permanently on the page. */
 export function NoPermissionNotice({ text }: { text: string }) {
   const [dismissed, setDismissed] = useState(false);
   return (
-    <Box sx={{ display: 'grid', placeItems: 'center', height: '100%', minHeight: 420, p: 3 }}>
-      <Box sx={{ maxWidth: 420, textAlign: 'center', color: uiColors.muted }}>{text}</Box>
+    <>
+      <NoAccessState title={<Box sx={{ maxWidth: 420, fontWeight: 400, color: uiColors.muted, textWrap: 'balance' }}>{text}</Box>} />
       {!dismissed && (
         <OverlayFrame
           title="你暂无权限"
@@ -24,6 +30,6 @@ export function NoPermissionNotice({ text }: { text: string }) {
           {text}
         </OverlayFrame>
       )}
-    </Box>
+    </>
   );
 }

@@ -60,7 +60,7 @@ test.each([
   expect(access).toHaveBeenCalledTimes(times);
 });
 
-test('a member without any module is told so, a failed reading can be repeated', async () => {
+test('a member without any module gets a notice, and a failed load can be retried', async () => {
   const shown = render(frame({}));
   await expect.element(page.getByText('当前暂无车辆管理权限')).toBeVisible();
   shown.unmount();
@@ -98,7 +98,7 @@ test('a remembered module is there at the next visit, and a failing page leaves 
   await expect.element(page.getByText('规则页')).toBeVisible();
 });
 
-test('the error view gives way to a retry and to another reset key; an old client is asked to update', async () => {
+test('the error view is cleared by a retry and by a new reset key; an old client is asked to update', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   let error: Error | undefined = new Error('第一次');
   const update = vi.fn();
@@ -130,7 +130,7 @@ test('the error view gives way to a retry and to another reset key; an old clien
   expect(update).toHaveBeenCalledOnce();
 });
 
-test('code that could not be fetched comes with the whole page, once the server can be reached', async () => {
+test('code that could not be fetched is loaded by reloading the page, once the server is reachable', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const address = 'http://127.0.0.1:9/gone.js';
   const failure = await import(/* @vite-ignore */ address).catch(error => error);

@@ -4,7 +4,7 @@ export * from './CenterSectionNav';
 export * from './DesktopApplicationWorkspace';
 export * from './KitProviders';
 export * from './MemberMenuPanel';
-export { NoPermissionNotice } from './NoPermissionNotice';
+export { NoAccessState, NoPermissionNotice } from './NoPermissionNotice';
 export * from './PageErrorBoundary';
 export * from './session';
 export * from './unreadNotices';

@@ -73,7 +73,17 @@ export function EmptyState({
         {title}
       </Box>
       {description && (
-        <Box sx={{ mt: 0.5, maxWidth: 480, fontSize: fontSizes.body, lineHeight: 1.6, color: uiColors.muted, overflowWrap: 'anywhere' }}>
+        <Box
+          sx={{
+            mt: 0.5,
+            maxWidth: 480,
+            fontSize: fontSizes.body,
+            lineHeight: 1.6,
+            color: uiColors.muted,
+            overflowWrap: 'anywhere',
+            textWrap: 'balance',
+          }}
+        >
           {description}
         </Box>
       )}

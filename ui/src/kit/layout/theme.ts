@@ -138,7 +138,11 @@ export const cleanPreviewTheme = createTheme({
               props: { variant: 'outlined', color: 'inherit' },
               style: { color: color.text, borderColor: color.borderStrong, '&:hover': { backgroundColor: color.canvas } },
             },
-            { props: { variant: 'contained' }, style: { paddingLeft: 14, paddingRight: 14 } },
+            // A disabled button has the colour of a dialog's footer, so it needs an outline to be seen there.
+            {
+              props: { variant: 'contained' },
+              style: { paddingLeft: 14, paddingRight: 14, '&.Mui-disabled': { boxShadow: `inset 0 0 0 1px ${color.border}` } },
+            },
             { props: { variant: 'outlined' }, style: { paddingLeft: 12, paddingRight: 12 } },
           ],
         },
@@ -170,9 +174,20 @@ export const cleanPreviewTheme = createTheme({
           fontSize: fontSizes.body,
           '& .MuiOutlinedInput-notchedOutline': { borderColor: color.border, '& legend': { fontSize: fontSizes.caption } },
           '&:hover:not(.Mui-disabled):not(.Mui-error) .MuiOutlinedInput-notchedOutline': { borderColor: color.borderStrong },
+          '&.Mui-disabled': { backgroundColor: color.surfaceSubtle, '& .MuiOutlinedInput-notchedOutline': { borderColor: color.border } },
           '&.Mui-focused:not(.Mui-error) .MuiOutlinedInput-notchedOutline': { borderColor: color.focus, borderWidth: 1 },
         },
         input: { '&::placeholder': { color: uiColors.subtle, opacity: 1 } },
+      },
+    },
+    MuiToggleButtonGroup: {
+      defaultProps: { color: 'primary', size: 'small' },
+      styleOverrides: { root: { backgroundColor: color.surface } },
+    },
+    MuiToggleButton: {
+      styleOverrides: {
+        root: { fontSize: fontSizes.body, fontWeight: 500, whiteSpace: 'nowrap', '&.Mui-selected': { fontWeight: 600 } },
+        sizeSmall: { padding: '3px 10px', lineHeight: '24px' },
       },
     },
     MuiTabs: { styleOverrides: { root: { minHeight: 36 }, indicator: { height: 2 } } },

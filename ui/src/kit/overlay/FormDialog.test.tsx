@@ -46,7 +46,7 @@ test('saving can be neither repeated nor dismissed, and a failure keeps what was
   await until(() => onClose.mock.calls.length);
 });
 
-test('while something is on its way there is neither saving nor a way out', async () => {
+test('while something is in progress the dialog can be neither saved nor closed', async () => {
   const onSubmit = vi.fn(async () => saved);
   const onClose = vi.fn();
   dialog({ start: { ...start, name: '云溪' }, waiting: true, onSubmit, onClose });
@@ -56,7 +56,7 @@ test('while something is on its way there is neither saving nor a way out', asyn
   expect([onSubmit.mock.calls.length, onClose.mock.calls.length]).toEqual([0, 0]);
 });
 
-test('a failure that a save has told already is not told again', async () => {
+test('a failure that a save has already reported is not reported again', async () => {
   const Supplier = () => {
     const saving = useSave('suppliers', (_: Form) => Promise.reject(Object.assign(new Error('额度不足'), { status: 409 })));
     return <FormDialog title="新增" start={{ ...start, name: '云溪' }} fields={fields} onSubmit={saving.run} onClose={() => {}} />;
@@ -68,7 +68,7 @@ test('a failure that a save has told already is not told again', async () => {
   await expect.element(save).toBeEnabled();
 });
 
-test('problems are told in field order; a hidden field requires nothing', async () => {
+test('problems are reported in field order; a hidden field requires nothing', async () => {
   const onSubmit = vi.fn(async () => saved);
   dialog({ onSubmit, problemsAs: 'field', problemsOf: form => [form.name === '甲' && ['name', '名称至少两个字']] });
   await save.click();
@@ -84,7 +84,7 @@ test('problems are told in field order; a hidden field requires nothing', async 
   expect(onSubmit).toHaveBeenCalledOnce();
 });
 
-test('a problem told in a line goes as soon as it is mended', async () => {
+test('a problem shown in a line disappears as soon as it is fixed', async () => {
   dialog({ problemsAs: 'line' });
   await save.click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('请填写名称');

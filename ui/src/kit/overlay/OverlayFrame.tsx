@@ -5,6 +5,7 @@ import useMediaQuery from '@mui/material/useMediaQuery';
 import { type ReactNode, useId, useRef } from 'react';
 import { guardMainButton } from '../form/unsettled';
 import { cleanTokens, drawerWidths } from '../layout';
+import { useScrolling } from '../layout/useScrolling';
 import { OverlayHeader } from './OverlayHeader';
 import { confirm, type Question } from './questions';
 
@@ -86,12 +87,13 @@ export function OverlayFrame({
     onClose();
   }
 
+  // An own header has no element with `titleId`. The name goes on the paper, which has the dialog role.
+  const ownName = header && typeof title === 'string' ? title : undefined;
   const shell = {
     ...markers,
     open: true,
     onClose: close,
     'aria-labelledby': header ? undefined : titleId,
-    'aria-label': header && typeof title === 'string' ? title : undefined,
     disableEnforceFocus: hidden,
     sx: hidden ? { display: 'none' } : undefined,
   };
@@ -112,16 +114,7 @@ export function OverlayFrame({
           />
         )}
       </Box>
-      <Box
-        data-overlay-body
-        sx={{
-          flex: '1 1 auto',
-          minHeight: 0,
-          ...(flush ? { display: 'flex', overflow: 'hidden' } : { overflowY: 'auto', px: { xs: 2, sm: 3 }, py: 2.5 }),
-        }}
-      >
-        {children}
-      </Box>
+      <OverlayBody flush={flush}>{children}</OverlayBody>
       {footer && (
         <Box
           data-overlay-footer
@@ -155,6 +148,7 @@ export function OverlayFrame({
             role: 'dialog',
             'aria-modal': true,
             'aria-labelledby': shell['aria-labelledby'],
+            'aria-label': ownName,
             sx: { width: { xs: '100vw', sm: pixels }, maxWidth: '100vw' },
           },
         }}
@@ -174,8 +168,34 @@ export function OverlayFrame({
   };
   const paper = !narrow ? wide : sheet ? fromBelow : pixels > widths.dialog.small ? { borderRadius: 0 } : undefined;
   return (
-    <Dialog {...shell} fullScreen={narrow && !sheet && pixels > widths.dialog.small} maxWidth={false} slotProps={{ paper: { sx: paper } }}>
+    <Dialog
+      {...shell}
+      fullScreen={narrow && !sheet && pixels > widths.dialog.small}
+      maxWidth={false}
+      slotProps={{ paper: { sx: paper, 'aria-label': ownName } }}
+    >
       {content}
     </Dialog>
+  );
+}
+
+/** A body that scrolls and has no control in it takes the focus itself, so that the keyboard can scroll it. */
+function OverlayBody({ flush, children }: { flush: boolean; children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null);
+  const { needsFocus } = useScrolling(box);
+  return (
+    <Box
+      ref={box}
+      data-overlay-body
+      tabIndex={needsFocus && !flush ? 0 : undefined}
+      sx={{
+        flex: '1 1 auto',
+        minHeight: 0,
+        '&:focus-visible': { outlineOffset: -2 },
+        ...(flush ? { display: 'flex', overflow: 'hidden' } : { overflowY: 'auto', px: { xs: 2, sm: 3 }, py: 2.5 }),
+      }}
+    >
+      {children}
+    </Box>
   );
 }

@@ -15,7 +15,7 @@ export interface Command {
   onClick(): void | Promise<Outcome | void>;
   ask?: string | Question;
   danger?: boolean;
-  /** In a menu it has the success colour. */
+  /** Drawn in the success colour. */
   positive?: boolean;
   icon?: ReactNode;
   disabled?: boolean;
@@ -71,7 +71,7 @@ export function CommandButton({
     <Hinted hint={command.hint}>
       <Button
         variant={variant}
-        color={command.danger ? 'error' : 'inherit'}
+        color={command.danger ? 'error' : command.positive ? 'success' : 'inherit'}
         aria-label={of && `${command.label}：${of}`}
         startIcon={command.icon}
         disabled={disabled || busy || command.disabled}

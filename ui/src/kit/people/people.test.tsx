@@ -153,7 +153,7 @@ test('with a status filter the last page still ends the list', async () => {
   expect(from.resolveEmployeePickerItems).toHaveBeenCalledWith(['e1', 'e2', 'gone']);
 });
 
-test('a preset deep in the tree is shown with its way down; the keyboard chooses, a second press clears', async () => {
+test('a preset deep in the tree is shown with its path expanded; the keyboard chooses, a second press clears', async () => {
   const load = async () => departments;
   render(
     <DepartmentPickerDialog open idList={['d3']} disabledIdList={['d4']} departmentLoader={load} onClose={() => {}} onConfirm={() => {}} />,
@@ -168,7 +168,7 @@ test('a preset deep in the tree is shown with its way down; the keyboard chooses
   await expect.element(page.getByRole('button', { name: '确认' })).toBeDisabled();
 });
 
-test('a department select shows the path of its choice and hands over the way down to it', async () => {
+test('a department select shows the path of its choice and passes that path on', async () => {
   const onChange = vi.fn();
   render(
     <DepartmentTreeSelect

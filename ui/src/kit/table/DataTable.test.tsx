@@ -76,7 +76,7 @@ test('a failure offers to load again and is never an empty text; a page size lea
   ]);
 });
 
-test('ten thousand rows: only those in sight are drawn, and the last one is reached', async () => {
+test('ten thousand rows: only the visible ones are rendered, and the last one can be reached', async () => {
   render(<DataTable rows={cars(10_000)} columns={columns} empty={empty} />);
   await expect.element(page.getByText('沪A1', { exact: true })).toBeVisible();
   expect(texts().length).toBeLessThan(60);
@@ -144,7 +144,7 @@ const archive = [
   { code: 'z', parentCode: 'z', value: 'z', label: '自己' },
 ];
 
-test('archives linked by code become a tree in which each stands once, also those in a loop', () => {
+test('archives linked by code become a tree in which each appears once, including those in a loop', () => {
   expect(flattenArchiveTree(archive).map(option => `${'.'.repeat(option.depth)}${option.label}`)).toEqual([
     '总公司',
     '.华东',

@@ -22,7 +22,7 @@ import { OverflowMenuButton } from './OverflowMenuButton';
 import { RowCommands } from './RowCommands';
 import { TableBody, VirtualTableBody } from './TableBody';
 import { type LineLook, TableLine } from './TableLine';
-import { edgeShadows, tableLook } from './tableLook';
+import { tableFrame, tableLook } from './tableLook';
 import { flatLines, type Line, treeLines } from './treeRows';
 import { useActionWidth } from './useActionWidth';
 import { useTableRoom } from './useTableRoom';
@@ -39,8 +39,11 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   label?: string;
   /** The default alignment of columns. */
   align?: Column<Row>['align'];
-  /** Gives the remaining width to an empty cell before the actions, instead of sharing it among the columns. */
-  spareCell?: boolean;
+  /**
+   * Gives the leftover width to an empty cell before the actions instead of sharing it among the columns. `whileScrolling` does so only
+   * while `scroll.x` makes the table wider than its box, so that as many columns as possible are visible.
+   */
+  spareCell?: boolean | 'whileScrolling';
   /** Tighter spacing at normal window sizes, so that many columns fit without scrolling. */
   dense?: boolean;
   /** A row's actions, in their own column at the right edge. */
@@ -59,10 +62,10 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   summaryRows?: Row[];
   /** Rows nest through their `children`. */
   treeData?: boolean;
-  /** All columns have the same width and a single line. */
+  /** The columns ignore their declared widths and share the table's by their content; every cell stays on one line. */
   equalWidth?: boolean;
-  /** The table's minimum width, and the maximum height of its scroll container. */
-  scroll?: { x?: number; y?: number };
+  /** The table's minimum width, and the maximum height of its scroll container; with `none` the page scrolls instead. */
+  scroll?: { x?: number; y?: number | 'none' };
   hideHeaderWhenEmpty?: boolean;
   /** Renders only the visible rows; enabled automatically for long tables. */
   virtual?: boolean;
@@ -97,7 +100,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
       {toolbar && <FilterBar>{toolbar}</FilterBar>}
       {ledger && <ListTop ledger={ledger} />}
       {ledger && <FailureNotice ledger={ledger} />}
-      <Box sx={edgeShadows}>
+      <Box sx={tableFrame}>
         {card && narrow && !isEmpty ? (
           <Box component="ul" sx={{ display: 'grid', gap: 1.5, m: 0, p: 0, listStyle: 'none' }}>
             {lines.map(({ row, key }) => (
@@ -141,14 +144,14 @@ function Grid<Row>({
   const { sideways, needsFocus } = useScrolling(box);
   const isEmpty = lines.length === 0;
   const virtual = table.virtual ?? lines.length > longTable;
-  const fixedLayout = equalWidth || virtual;
-  const [actionWidth, measureActions] = useActionWidth(box, fixedLayout);
+  const [actionWidth, measureActions] = useActionWidth(box, virtual);
   useTableRoom(box, `${lines.length} ${lines[0]?.key} ${columns.length}`, scroll?.y !== undefined);
   const page = 'ledger' in table ? table.ledger.page : undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page begins with its first row
   useEffect(() => void box.current?.scrollTo({ top: 0 }), [page]);
 
-  const { align, spareCell = false, commandsMarker, onRowClick, underRow, dimmed } = table;
+  const { align, commandsMarker, onRowClick, underRow, dimmed } = table;
+  const spareCell = table.spareCell === 'whileScrolling' ? sideways : (table.spareCell ?? false);
   // Memoized, so that unchanged rows don't re-render while the screen passes the same columns and functions.
   const look = useMemo((): LineLook<Row> => {
     // Columns of equal width keep no width of their own, apart from pinned ones.
@@ -158,24 +161,11 @@ function Grid<Row>({
       tree !== undefined,
       align,
     );
-    const spare = spareCell && !fixedLayout && placed.length > 1 && placed[placed.length - 1].isAction;
-    return { columns: placed, spare, equalWidth, sizedByContent: !fixedLayout, tree, onRowClick, underRow, dimmed };
-  }, [
-    columns,
-    commands,
-    commandsAs,
-    commandsMarker,
-    align,
-    spareCell,
-    equalWidth,
-    fixedLayout,
-    tree?.collapsed,
-    onRowClick,
-    underRow,
-    dimmed,
-  ]);
+    const spare = spareCell && !virtual && placed.length > 1 && placed[placed.length - 1].isAction;
+    return { columns: placed, spare, equalWidth, sizedByContent: !virtual, tree, onRowClick, underRow, dimmed };
+  }, [columns, commands, commandsAs, commandsMarker, align, spareCell, equalWidth, virtual, tree?.collapsed, onRowClick, underRow, dimmed]);
   const { columns: placed, spare } = look;
-  const leastWidth = scroll?.x ?? (fixedLayout ? widthOf(placed, actionWidth) : undefined);
+  const leastWidth = scroll?.x ?? (virtual ? widthOf(placed, actionWidth) : undefined);
   const greatestHeight = scroll?.y ?? (virtual ? 'max(320px, calc(100vh - 220px))' : undefined);
   return (
     <Box
@@ -191,7 +181,7 @@ function Grid<Row>({
         data-nested={tree ? '' : undefined}
         aria-busy={loading}
         aria-rowcount={virtual ? lines.length + 1 : undefined}
-        style={{ tableLayout: fixedLayout ? 'fixed' : undefined, minWidth: isEmpty ? undefined : leastWidth }}
+        style={{ tableLayout: virtual ? 'fixed' : undefined, minWidth: isEmpty ? undefined : leastWidth }}
       >
         {!(hideHeaderWhenEmpty && isEmpty && !loading) && <TableHead columns={placed} spare={spare} actionWidth={actionWidth} />}
         {!isEmpty &&

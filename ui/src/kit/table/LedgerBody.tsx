@@ -10,6 +10,7 @@ export interface EmptyTexts {
   icon?: ReactNode;
   actionLabel?: string;
   onAction?(): void;
+  actionDisabled?: boolean;
   [marker: `data-${string}`]: string | undefined;
 }
 
@@ -70,7 +71,7 @@ export function NoRows<Row>({ ledger, empty, loadingText }: Pick<BodyProps<Row>,
   return <Empty texts={typeof empty === 'function' ? empty(ledger.narrowed) : empty} />;
 }
 
-export function Empty({ texts: { title, description, icon, actionLabel, onAction, ...markers } }: { texts: EmptyTexts }) {
+export function Empty({ texts: { title, description, icon, actionLabel, onAction, actionDisabled, ...markers } }: { texts: EmptyTexts }) {
   return (
     <EmptyState
       {...markers}
@@ -79,7 +80,7 @@ export function Empty({ texts: { title, description, icon, actionLabel, onAction
       description={description}
       action={
         actionLabel && onAction ? (
-          <Button variant="contained" onClick={onAction}>
+          <Button variant="contained" disabled={actionDisabled} onClick={onAction}>
             {actionLabel}
           </Button>
         ) : undefined

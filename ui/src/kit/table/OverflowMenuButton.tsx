@@ -10,11 +10,14 @@ import { type Command, runCommand } from '../overlay/commands';
 export function OverflowMenuButton({
   label,
   title = '更多操作',
+  name = `${label}的${title}`,
   disabled,
   actions,
 }: {
   label: string;
   title?: string;
+  /** The button's whole accessible name. */
+  name?: string;
   disabled?: boolean;
   actions: Command[];
 }) {
@@ -27,11 +30,11 @@ export function OverflowMenuButton({
   };
   return (
     <>
-      <Tooltip title={title}>
+      <Tooltip title={title} disableInteractive>
         <span>
           <IconButton
             size="small"
-            aria-label={`${label}的${title}`}
+            aria-label={name}
             aria-haspopup="menu"
             aria-expanded={anchor !== null}
             disabled={disabled}

@@ -20,6 +20,7 @@ function RowCommand({ command }: { command: Command }) {
       <button
         type="button"
         data-danger={command.danger ? '' : undefined}
+        data-positive={command.positive ? '' : undefined}
         disabled={busy || command.disabled}
         aria-pressed={command.checked}
         onClick={press}

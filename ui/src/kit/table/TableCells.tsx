@@ -19,7 +19,8 @@ export function TableCells<Row>({
   return columns.map((column, position) => {
     const content = cellOf(column, row, index);
     const cut = !column.isAction && (column.ellipsis || equalWidth);
-    const cutStyle = equalWidth ? (lead ? 240 : undefined) : 200;
+    // Such a cell is as wide as its text while there is room, and is shortened before the table has to scroll.
+    const shrinks = cut && equalWidth && sizedByContent;
     return [
       spare && position === columns.length - 1 && <td key="spare" data-spare="" aria-hidden />,
       <td
@@ -27,13 +28,14 @@ export function TableCells<Row>({
         {...(column.marker && { [column.marker]: '' })}
         data-fixed={pinOf(column)}
         data-keeps-clicks={column.keepsClicks ? '' : undefined}
-        data-cut={cut ? '' : undefined}
+        data-cut={cut && !shrinks ? '' : undefined}
+        data-shrinks={shrinks ? '' : undefined}
         data-action={column.isAction ? '' : undefined}
         title={cut && typeof content === 'string' ? content : undefined}
         style={{
           textAlign: column.align,
           whiteSpace: column.isAction ? 'nowrap' : undefined,
-          maxWidth: cut ? cutStyle : undefined,
+          maxWidth: cut && !equalWidth ? 200 : undefined,
           ...(column.fixed && { [column.fixed]: column.offset }),
         }}
       >
@@ -42,7 +44,7 @@ export function TableCells<Row>({
             {lead}
             <div data-content={sizedByContent ? '' : undefined}>{content}</div>
           </div>
-        ) : sizedByContent && !cut && !column.isAction ? (
+        ) : shrinks || (sizedByContent && !cut && !column.isAction) ? (
           <div data-content="">{content}</div>
         ) : (
           content

@@ -11,6 +11,8 @@ export interface Column<Row> {
   align?: 'left' | 'center' | 'right';
   /** Stays in place while the table scrolls sideways. */
   fixed?: 'left' | 'right';
+  /** Stops beside the pinned right edge instead of scrolling under it. One column at most; by default the row's status. */
+  keptInSight?: boolean;
   /** One line, cut with an ellipsis. */
   ellipsis?: boolean;
   /** A click in its cells doesn't count as a row click. */
@@ -40,7 +42,8 @@ export function placeColumns<Row>(
 ): PlacedColumn<Row>[] {
   const loose = columns.filter(column => !column.fixed);
   const status =
-    loose.find(({ key }) => key === 'status') ?? loose.findLast(({ title }) => typeof title === 'string' && title.endsWith('状态'));
+    loose.find(({ key, keptInSight }) => keptInSight || key === 'status') ??
+    loose.findLast(({ title }) => typeof title === 'string' && title.endsWith('状态'));
   const placed = columns.map((column, index): PlacedColumn<Row> => {
     const isLast = index === columns.length - 1;
     const isAction = column.fixed === 'right' || actionKeys.has(column.key ?? '') || (isLast && column.title === '操作');

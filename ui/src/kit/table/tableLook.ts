@@ -1,4 +1,4 @@
-import { cleanTokens, fontSizes, oneLine, panelRadius, uiColors, workspaceTokens } from '../layout';
+import { cleanTokens, fontSizes, lineClamp, oneLine, panelRadius, uiColors, workspaceTokens } from '../layout';
 
 /** One style for the whole table: a style per cell would cost more than rendering the rows. */
 export const tableLook = {
@@ -56,6 +56,8 @@ export const tableLook = {
   // Chinese text may break after any character: short texts stay on one line, long ones wrap when the room runs out.
   '& [data-content]': { minWidth: 'calc-size(max-content, min(size, 124px))', maxWidth: 360 },
   '& td[style*="text-align: right"]': { fontVariantNumeric: 'tabular-nums' },
+  // Figures at the right edge of one column would touch the text at the left edge of the next.
+  '&& > table > * > tr > [style*="text-align: right"] + [style*="text-align: left"]': { pl: 3 },
   '& td:has(~ [data-spare]) [data-content]': { width: 'max-content' },
   '& td[style*="center"] > [data-content]': { mx: 'auto' },
   '& td[style*="text-align: right"] > [data-content]': { ml: 'auto' },
@@ -79,12 +81,14 @@ export const tableLook = {
     cursor: 'pointer',
     '&:hover': { backgroundColor: workspaceTokens.actionHoverBg },
     '&[data-danger]': { color: 'error.main' },
+    '&[data-positive]': { color: 'success.main' },
     '&:disabled': { color: uiColors.subtle, backgroundColor: 'transparent', cursor: 'default' },
     '& > svg': { fontSize: 18 },
   },
   '&[data-sideways] [data-fixed=left]': { boxShadow: `inset -1px 0 0 ${workspaceTokens.rowBorder}` },
   '&[data-sideways] [data-fixed=right]': { boxShadow: `inset 1px 0 0 ${workspaceTokens.rowBorder}` },
   '& [data-cut], & [data-cut] [data-tree] > div': oneLine,
+  '& [data-shrinks] [data-content]': { ...lineClamp(1), maxWidth: 240, wordBreak: 'break-all' },
   '& [data-spare]': { width: '100%', p: '0 !important' },
 } as const;
 
@@ -101,8 +105,10 @@ const edgeShadow = (edge: 'left' | 'right') => ({
 });
 
 /** For the parent of a table's box: a shadow at each edge that hides columns. */
-export const edgeShadows = {
+export const tableFrame = {
   position: 'relative',
+  // The pager's top rule would double the table's border.
+  '&& + *': { borderTopColor: 'transparent' },
   '&[data-hides-left]::before': edgeShadow('left'),
   '&[data-hides-right]::after': edgeShadow('right'),
 } as const;

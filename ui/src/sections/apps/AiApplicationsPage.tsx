@@ -32,7 +32,7 @@ interface AiApplicationsPageProps extends DeepLink {
   session: EnterpriseSession;
   isEnterpriseAdmin: boolean;
   applicationMarketplaceEnabled?: boolean;
-  /** Goes with `directApplicationKey`: nothing stands above the application. */
+  /** Used with `directApplicationKey`: hides the header above the application. */
   hideBreadcrumb?: boolean;
   canCreateProject?: boolean;
   hasCodeProjects?: boolean;
@@ -54,7 +54,7 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
   });
   const [search, setSearch] = useState('');
   const [refused, setRefused] = useState<AiApplication>();
-  /** The link during which the marketplace was opened: the next one leaves it. */
+  /** The deep link that was current when the marketplace opened; a new link closes the marketplace. */
   const [marketplaceSince, setMarketplaceSince] = useState<number>();
   const marketplaceOpen = marketplaceSince === props.taskRequestVersion;
   const { selected } = selection;
@@ -145,7 +145,7 @@ async function resolveOutside(appKey: string) {
   return target;
 }
 
-/** Tells the shell which application has been opened, and the member when a link leads to what they may not see. */
+/** Reports the opened application to the shell, and shows a notice when a link points to one the member can't access. */
 function useLinkOutcome(
   page: AiApplicationsPageProps,
   applications: Applications,

@@ -38,7 +38,7 @@ interface AppTabStripProps {
   onMove(fromId: string, toId: string): void;
 }
 
-const tabWidth = 156;
+const tabWidth = 164;
 const fixedTabWidth = 104;
 const fadeWidth = 24;
 
@@ -60,7 +60,7 @@ export function AppTabStrip({ tabs, activeId, onSelect, onClose, onMove }: AppTa
     return () => observer.disconnect();
   }, [activeId, ids]);
 
-  // Moving an element in the page takes the focus from it.
+  // Moving an element in the DOM makes it lose the focus.
   const moved = useRef<string>(undefined);
   useLayoutEffect(() => {
     if (moved.current) focus(moved.current);
@@ -104,7 +104,7 @@ export function AppTabStrip({ tabs, activeId, onSelect, onClose, onMove }: AppTa
           <ChevronLeftIcon fontSize="small" />
         </IconButton>
       )}
-      {/* A tab list may hold only tabs, so it names them instead of containing them with their close buttons. */}
+      {/* A tab list may contain only tabs, not their close buttons, so it refers to them with `aria-owns`. */}
       <div role="tablist" aria-label="AI 应用选项卡" aria-owns={tabs.map(({ id }) => tabIdOf(id)).join(' ')} />
       <Box ref={list} sx={{ display: 'flex', flex: 1, minWidth: 0, overflowX: 'auto', ...hiddenScrollbar, maskImage }}>
         {tabs.map((tab, index) => (

@@ -21,7 +21,7 @@ interface ApplicationPanelsProps {
   selection: Selection;
   upgrade: Upgrade;
   mountKey(application: AiApplication): string;
-  /** Something else fills the page, so no native view may lie above it. */
+  /** Another view covers the page, so native views must be hidden. */
   covered: boolean;
   /** The home view. */
   children: ReactNode;
@@ -134,7 +134,7 @@ interface KeptApplicationProps
   setRoute(appKey: string, route: string): void;
 }
 
-/** Not drawn again when only the page around it changes, as it does with every switch of tabs. */
+/** Memoized, so that switching tabs doesn't render the application again. */
 const KeptApplication = memo(function KeptApplication({ setRoute, ...props }: KeptApplicationProps) {
   const { appKey, session } = props;
   const onNavigate = useCallback((route: string) => setRoute(appKey, route), [setRoute, appKey]);

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { AiApplication } from '../../../../common/api/apps';
+import { confirmLeaving } from '../../host/unsavedEdits';
 import { ApplicationsIcon, Box, IconButton, PageHeader, RefreshIcon, Spinner, useAppUnreadNotices, useWorkspaceWording } from '../../kit';
 import { BadgedIcon, LauncherCards } from './AppCards';
 import { type AppTab, AppTabStrip } from './AppTabStrip';
@@ -13,7 +14,7 @@ interface ApplicationsHeaderProps {
   selection: Selection;
   marketplaceEnabled: boolean;
   searchField: ReactNode;
-  /** The ways to more applications. */
+  /** The buttons for finding and developing applications. */
   actions: ReactNode;
   upgradeBadge: ReactNode;
   refreshing: boolean;
@@ -23,7 +24,7 @@ interface ApplicationsHeaderProps {
 
 const row = { display: 'flex', alignItems: 'center', gap: 1, flexShrink: 0, height: 52, px: 1.5 } as const;
 
-/** What stands above the panels: launcher cards, a breadcrumb, tabs or the title, by the number of applications. */
+/** The header above the panels: launcher cards, a breadcrumb, tabs or the title, depending on the number of applications. */
 export function ApplicationsHeader(props: ApplicationsHeaderProps) {
   const { applications, selection, marketplaceEnabled, searchField, actions, upgradeBadge, refreshing, onRefresh, onOpen } = props;
   const { selected, tabs, select } = selection;
@@ -46,7 +47,7 @@ export function ApplicationsHeader(props: ApplicationsHeaderProps) {
         aria-label={`刷新${selected.name}`}
         title="刷新应用"
         disabled={refreshing}
-        onClick={() => onRefresh(selected)}
+        onClick={() => confirmLeaving(() => onRefresh(selected), selected.appKey)}
         sx={{ width: 32, height: 32 }}
       >
         {refreshing ? <Spinner placement="inline" aria-hidden /> : <RefreshIcon fontSize="small" />}
@@ -76,7 +77,7 @@ export function ApplicationsHeader(props: ApplicationsHeaderProps) {
           tabs={[{ id: homeId, label: 'AI应用', icon: <ApplicationsIcon sx={{ fontSize: 18 }} />, fixed: true }, ...tabs.map(toTab)]}
           activeId={selected?.appKey ?? homeId}
           onSelect={selectTab}
-          onClose={selection.closeTab}
+          onClose={id => confirmLeaving(() => selection.closeTab(id), id)}
           onMove={selection.moveTab}
         />
         {tools}
@@ -87,7 +88,7 @@ export function ApplicationsHeader(props: ApplicationsHeaderProps) {
     return (
       <Box sx={row}>
         <Box sx={{ flex: 1, minWidth: 0, pl: 1.5 }}>
-          <Breadcrumb above={[{ label: 'AI应用', onClick: () => select('') }]} current={selected.name} />
+          <Breadcrumb above={[{ label: 'AI应用', onClick: () => confirmLeaving(() => select('')) }]} current={selected.name} />
         </Box>
         {tools}
       </Box>

@@ -1,7 +1,7 @@
 import { Fragment } from 'react';
 import { Box, Link, oneLine, uiColors } from '../../kit';
 
-/** The places above the current one, each a way back. */
+/** The parent pages, each a link. */
 export function Breadcrumb({ above, current }: { above: { label: string; onClick(): void }[]; current: string }) {
   return (
     <Box component="nav" aria-label="应用位置" sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0, color: uiColors.subtle }}>

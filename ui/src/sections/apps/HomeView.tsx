@@ -9,12 +9,12 @@ interface HomeViewProps {
   applications: Applications;
   search: string;
   canCreateProject: boolean;
-  /** The way to the marketplace, for those who may take it. */
+  /** The marketplace button, when the member may use it. */
   discoverButton: ReactNode;
   onOpen(application: AiApplication): void;
 }
 
-/** All applications by category. While it is hidden its end is out of sight, so no further page is loaded. */
+/** All applications by category. While it is hidden, no further page is loaded. */
 export function HomeView({ applications, search, canCreateProject, discoverButton, onOpen }: HomeViewProps) {
   const { visible, hasMore, more, loadMore } = applications;
   const scroller = useRef<HTMLDivElement>(null);

@@ -43,7 +43,7 @@ export function createApplicationLoader(listApplications: ListApplications) {
   };
 }
 
-/** Runs as a web page, not as part of this one. */
+/** Whether the application runs as a separate web page. */
 export const isHosted = ({ source, appKey }: AiApplication): boolean =>
   source === 'custom' || source === 'saas' || appKey.startsWith(codeAppPrefix);
 

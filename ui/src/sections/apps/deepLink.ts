@@ -7,11 +7,11 @@ export interface DeepLink {
   requestedAppKey?: string;
   requestedTaskId?: string;
   requestedApplicationUrl?: string;
-  /** Raised for every new link, also for one with the same keys. */
+  /** Incremented for every new link, even one with the same keys. */
   taskRequestVersion: number;
 }
 
-/** The key of the application to show, or the empty text. */
+/** The key of the application to show, or an empty string. */
 export function wantedKey(link: Partial<DeepLink>, search: string): string {
   const query = new URLSearchParams(search);
   const forTask = query.get('taskId') || link.requestedTaskId ? 'task-collaboration' : '';

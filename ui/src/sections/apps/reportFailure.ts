@@ -1,10 +1,10 @@
 import { reportUiError } from '../../kit';
 
-/** Tells the diagnostics about a failed operation on an application. */
+/** Reports a failed operation on an application to the diagnostics. */
 export function reportFailure(error: unknown, about: { feature: string; operation: string; appKey?: string; taskId?: string }): void {
   try {
     reportUiError(error, { kind: 'application', ...about });
   } catch {
-    // the user is told all the same
+    // the user still sees the failure
   }
 }

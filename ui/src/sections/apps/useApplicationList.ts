@@ -69,7 +69,7 @@ export function useApplicationList(session: EnterpriseSession, link: DeepLink) {
   return {
     visible: useMemo(() => visibleApplications(list.applications, inTeam), [list.applications, inTeam]),
     firstLoad: answer === undefined,
-    /** The server has answered for the present link: an application that is missing now is not there. */
+    /** The list was loaded for the current link, so an application that is missing from it doesn't exist. */
     answered: answer?.request === request && !answer.failed,
     hasMore: list.pagination.hasMore,
     more,
@@ -83,13 +83,13 @@ export function useApplicationList(session: EnterpriseSession, link: DeepLink) {
       if (source === 'desktop') return;
       enterpriseApi.recordApplicationUsage(appKey).then(
         ({ usage }) => patch(appKey, { usageCount: usage.useCount }),
-        () => {}, // the count that was raised here stays
+        () => {}, // the optimistic count stays
       );
     },
   };
 }
 
-/** What the page has changed in its records since they were read stays as it is. */
+/** Keeps the local changes made to the records since they were loaded. */
 function withLaterPage(now: ApplicationList, { applications, pagination }: ApplicationList): ApplicationList {
   const shown = new Map(now.applications.map(application => [application.appKey, application]));
   return { applications: applications.map(application => shown.get(application.appKey) ?? application), pagination };

@@ -6,10 +6,10 @@ import { viewIdOf } from '../../shared/applications/hostedViews';
 import { isHosted } from './applicationList';
 import { reportFailure } from './reportFailure';
 
-/** The button shows that something happened, also when it took no time. */
-const leastRefreshMs = 320;
+/** The spinner stays this long, so that an instant reload is still noticeable. */
+const minRefreshMs = 320;
 
-/** Reloading an application: the main process reloads a native page, everything else is mounted afresh. */
+/** Reloads an application: the main process reloads a native page; everything else is remounted. */
 export function useRefresh() {
   const [remounts, setRemounts] = useState<Record<string, number>>({});
   const [refreshing, setRefreshing] = useState(false);
@@ -26,7 +26,7 @@ export function useRefresh() {
   return {
     refreshing,
     remount,
-    /** Changes whenever the application's panel has to start over. */
+    /** Changes whenever the application's panel must be remounted. */
     mountKey: ({ appKey }: AiApplication) => `${appKey}:${remounts[appKey] ?? 0}`,
     async reloadCurrentApplication(application: AiApplication) {
       if (running.current) return;
@@ -34,7 +34,7 @@ export function useRefresh() {
       setRefreshing(true);
       try {
         await reload(application);
-        await new Promise(resolve => setTimeout(resolve, leastRefreshMs));
+        await new Promise(resolve => setTimeout(resolve, minRefreshMs));
       } catch (error) {
         reportFailure(error, { feature: 'application-tabs', operation: 'refresh', appKey: application.appKey });
         toast.error(sentenceOf(error, '刷新应用失败'));

@@ -4,9 +4,9 @@ import { isDesktop, moveKey } from '../../kit';
 import { isAccessible } from './applicationList';
 import { type DeepLink, wantedKey } from './deepLink';
 
-/** With fewer applications than this there is no home view; from `leastForTabs` on they open in tabs. */
+/** With fewer applications than this there is no home view; from `minApplicationsForTabs` on they open in tabs. */
 const fewAppsBound = 2;
-const leastForTabs = 3;
+const minApplicationsForTabs = 3;
 
 /** A web address opens in a tab of the browser when there is no desktop to show it. */
 export const opensOutside = ({ source }: AiApplication): boolean => source === 'custom' && !isDesktop;
@@ -21,7 +21,7 @@ export function useSelection(visible: AiApplication[], link: DeepLink, hideBread
   const find = (key: string) => visible.find(({ appKey }) => appKey === key);
   const selectable = (key: string) => visible.find(application => application.appKey === key && isSelectable(application));
 
-  const tabsMode = !hideBreadcrumb && visible.length >= leastForTabs;
+  const tabsMode = !hideBreadcrumb && visible.length >= minApplicationsForTabs;
   const fewAppsMode = !hideBreadcrumb && visible.length > 0 && visible.length < fewAppsBound;
   const selected = selectable(link.directApplicationKey || chosenKey) ?? (fewAppsMode ? visible.find(isSelectable) : undefined);
   if (tabsMode && selected && !tabKeys.includes(selected.appKey)) setTabKeys([...tabKeys, selected.appKey]);
@@ -48,7 +48,7 @@ export function useSelection(visible: AiApplication[], link: DeepLink, hideBread
 
   /** The empty key is the home view. */
   function select(key: string) {
-    followed.current = linkId; // the user's choice holds over a link that is still waiting
+    followed.current = linkId; // the user's choice overrides a pending link
     choose(key);
     const address = new URL(location.href);
     address.searchParams.delete('taskId');

@@ -27,7 +27,7 @@ interface AssistantBarProps extends RunLine {
   onToggleChat(): void;
 }
 
-/** The row under the browser. Its hints are the system's own: one drawn by the page would have to freeze the web page above. */
+/** The row under the browser. It uses native tooltips, because an HTML tooltip would freeze the web page above. */
 export function AssistantBar(props: AssistantBarProps) {
   const { chatOpen } = props;
   return (

@@ -22,10 +22,10 @@ interface BookmarksPanelProps extends BrowserBookmarks {
   onOpen(url: string): void;
 }
 
-/** Stands beside the page rather than above it, so that the page stays alive. */
+/** Shown beside the page, not over it, so that the page doesn't have to be frozen. */
 export function BookmarksPanel({ bookmarks, folders, browser, change, onOpen }: BookmarksPanelProps) {
   const done: Outcome = { ok: true, value: undefined };
-  /** The question closes once the change has been made or refused; a refusal is told as a toast. */
+  /** The dialog closes after the change succeeds or fails; a failure is shown as a toast. */
   const ask = async (title: string, label: string, start: string, save: (text: string) => BookmarksChange) => {
     await askText({ title, message: '', label, start, required: true }, async text => {
       await change(save(text.trim()));

@@ -68,7 +68,7 @@ test('tabs are activated, closed and reordered, each by its own part', async () 
   await eventually(() => expect(called('reorderTab').at(-1)).toEqual(['reorderTab', 3, 1]));
 });
 
-test('the address follows the page, but not while somebody types; a refusal is told', async () => {
+test('the address follows the page, but not while somebody types; a refusal is shown', async () => {
   open({ navigate: () => ({ ok: false, error: '这个网址不能打开' }) });
   const address = page.getByRole('textbox', { name: '网址' });
   await expect.element(address).toHaveValue('https://1.example/');
@@ -83,7 +83,7 @@ test('the address follows the page, but not while somebody types; a refusal is t
   await expect.element(address).toHaveValue('https://1.example/late');
 });
 
-test('a new tab waits for an address, which stands until the tab says where it goes', async () => {
+test('a new tab waits for an address, which is shown until the tab reports its own', async () => {
   open({ newTab: () => ({ ok: true, id: 4 }) });
   await tabButton('新建标签页').click();
   pushTabs({ activeId: 4, zoomFactor: 1, tabs: [...three.tabs, tab(4, { title: '', url: '' })] });
@@ -141,7 +141,7 @@ test('a finished recording is stored as a skill, and stays until the server has 
   await expect.element(page.getByText('录制的 2 步还没有保存：网络断开了')).toBeVisible();
   await expect.element(page.getByRole('button', { name: '教 AI 操作网页' })).toBeDisabled();
 
-  // The sign-in had run out, or the application was closed.
+  // As after an expired sign-in or a restart.
   unmount();
   open(browser);
   await expect.element(page.getByText('录制的 2 步还没有保存：上次保存没有完成')).toBeVisible();
@@ -149,7 +149,7 @@ test('a finished recording is stored as a skill, and stays until the server has 
   await expect.element(page.getByText('录制已结束，共 2 步，已保存为技能「下单」')).toBeVisible();
   await expect.element(page.getByText('还没有保存')).not.toBeInTheDocument();
 
-  // Ended with the bar in the page.
+  // Ended from the bar in the page.
   desktop.push(qiwuBridge.browser.onRecordFinished, { ...recording, steps: [{}] } as never);
   await expect.element(page.getByText('共 1 步，已保存为技能')).toBeVisible();
   expect(save.mock.calls.map(([{ steps }]) => steps.length)).toEqual([2, 2, 1]);

@@ -1,7 +1,6 @@
-import { useCallback, useRef, useState } from 'react';
-import type { Recording } from '../../../../common/recording';
+import { useRef, useState } from 'react';
 import { recordOf } from '../../../../common/skill/values';
-import type { BrowserRunCard, ReportedRunResult } from '../../api/browser';
+import type { ReportedRunResult } from '../../api/browser';
 import { qiwu } from '../../host/desktop';
 import { useAppRoot, usePlaceRequest } from '../../host/root';
 import type { SectionProps } from '../../host/sections';
@@ -12,7 +11,6 @@ import { AutomationLibrary } from './automation/AutomationLibrary';
 import { BrowserView } from './BrowserView';
 import { type ChatMessage, editMessage, recordingMessage } from './chatMessages';
 import { type BrowserControls, useTabs } from './controls';
-import { RunCard } from './run/RunCard';
 import type { NamedSkill } from './run/runController';
 import { useRecordings } from './useRecordings';
 import { useRunLine } from './useRunLine';
@@ -21,7 +19,7 @@ import { useTeaching } from './useTeaching';
 
 const chatWidth = 380;
 
-/** The built-in browser with its assistant, and the library of what was taught in it. */
+/** The built-in browser with its assistant chat, and the skill library. */
 export default function BrowserWorkspace({ section, shown }: SectionProps) {
   const { session, open } = useAppRoot();
   const owner = `${session.user.id}:${session.enterpriseId}`;
@@ -73,21 +71,18 @@ function Workspace({ browser, owner, section, shown }: SectionProps & { browser:
     say(editMessage(skill, result));
   }
 
-  const recordings = useRecordings(browser, owner, (recording: Recording, skill) => say(recordingMessage(recording, skill)));
   const teaching = useTeaching(browser, { url, title }, showsBrowser && url !== undefined);
-  const { controller, dialog } = useRuns(browser, {
+  const { controller, renderRunCard, dialog, expectTrial } = useRuns(browser, {
     shown,
     say,
     onRunStarted: teaching.close,
     onRunCardChanged: () => chat.current?.reload(),
     onViewSkill: () => open({ section: 'automation' }),
   });
-  const renderRunCard = useCallback(
-    (messageId: string, card: BrowserRunCard) => (
-      <RunCard card={card} onAction={(action, values) => controller.handleRunCardAction(messageId, card, action, values)} />
-    ),
-    [controller],
-  );
+  const recordings = useRecordings(browser, owner, (recording, skill) => {
+    expectTrial(skill.id);
+    say(recordingMessage(recording, skill));
+  });
   usePlaceRequest('browser', ({ skillId, skillName = '', prompt, aiEdit }) => {
     if (skillId) void controller.runSkill({ id: skillId, name: skillName });
     if (prompt?.kind === 'teach') teaching.startTeach(prompt.intentHint);
@@ -129,7 +124,10 @@ function Workspace({ browser, owner, section, shown }: SectionProps & { browser:
           presentation={isLibraryPage ? 'page' : 'dialog'}
           onClose={showBrowser}
           onAiEditSkill={askForEdit}
-          onShowAsPage={() => open({ section: 'automation' })}
+          onShowAsPage={() => {
+            setLibraryOpen(false);
+            open({ section: 'automation' });
+          }}
           onRunPreparedSkill={(run, request) => {
             setLibraryOpen(false);
             void controller.runPreparedSkill(run, request);
@@ -154,7 +152,7 @@ type LiveBarProps = Pick<
   stopRun(forAnalysis: boolean): Promise<void>;
 };
 
-/** Progress comes many times a second: only the bar is drawn anew for it. */
+/** Progress events arrive many times a second, so only the bar re-renders for them. */
 function LiveBar({ browser, stopRun, ...bar }: LiveBarProps) {
   const { setStopping, dismiss, ...line } = useRunLine(browser);
   function stop(how: 'stop' | 'analyze') {

@@ -23,7 +23,7 @@ export function TabStrip({ tabs, activeId, browser, onNewTab }: TabStripProps) {
     },
   });
 
-  // Moving an element in the page takes the focus from it.
+  // Moving a DOM element makes it lose focus.
   useEffect(() => {
     if (moved.current === undefined) return;
     strip.current?.querySelector<HTMLElement>(`[data-tab-button="${moved.current}"]`)?.focus();
@@ -36,7 +36,7 @@ export function TabStrip({ tabs, activeId, browser, onNewTab }: TabStripProps) {
     event.preventDefault();
     const { id } = tabs[index];
     moved.current = id;
-    // A tab always lands before another one, so to the right it is the neighbour that moves.
+    // `reorderTab` inserts before the target, so moving right is done by moving the neighbour left.
     if (step < 0) move(id, neighbour.id);
     else move(neighbour.id, id);
   };

@@ -24,7 +24,7 @@ const zoomSteps = [0.25, 0.33, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.7
 
 interface ToolbarProps {
   tab?: BrowserTab;
-  /** The user has just opened this tab: the next thing is an address. */
+  /** The user has just opened this tab, so the address field gets the focus. */
   isNewTab: boolean;
   zoomFactor: number;
   browser: BrowserControls;
@@ -38,7 +38,7 @@ interface ToolbarProps {
 
 export function Toolbar(props: ToolbarProps) {
   const { tab, zoomFactor, browser, bookmarked, bookmarksShown, recording } = props;
-  // Each tab has an address field of its own, but what is typed before the first tab is there belongs to that one.
+  // Each tab has its own address field. Text typed before the first tab exists is kept for that tab.
   const firstTabId = useRef<number>(undefined);
   firstTabId.current ??= tab?.id;
   const zoomTo = (value: number | undefined) => value && void command(browser.setZoomFactor(value));
@@ -109,7 +109,7 @@ interface ToolProps {
   onClick(): void;
 }
 
-/** Named by the system: a tooltip of ours would have to freeze the page below. */
+/** Uses a native tooltip, because an HTML tooltip would freeze the page below. */
 function Tool({ label, icon, disabled, pressed, onClick }: ToolProps) {
   return (
     <IconButton
@@ -130,18 +130,18 @@ interface AddressFieldProps {
   tab?: BrowserTab;
   autoFocus: boolean;
   star: ReactNode;
-  /** Nothing when it was refused. */
+  /** Resolves to undefined when the address was refused. */
   onOpen(address: string): Promise<unknown>;
 }
 
 /** Follows the page, except while the user is typing. */
 function AddressField({ tab, autoFocus, star, onOpen }: AddressFieldProps) {
   const [typed, setTyped] = useState<string>();
-  /** Stands until the tab itself says where it goes. */
+  /** The submitted address, shown until the next tab update. */
   const [sent, setSent] = useState<string>();
   const input = useRef<HTMLInputElement>(null);
   const url = sent ?? tab?.url ?? '';
-  // With every news of the tab.
+  // Reset on every tab update.
   useEffect(() => setSent(undefined), [tab]);
   useEffect(() => {
     if (autoFocus) input.current?.focus();

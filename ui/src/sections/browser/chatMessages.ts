@@ -4,7 +4,7 @@ import type { AssistantClientContext } from '../../api/chat';
 import { runCardResultFields } from './run/progress';
 import { finalStatusOf, type NamedSkill } from './run/runController';
 
-/** Something that the workspace says in the browser's chat for the user. */
+/** A message that the workspace sends to the browser chat on the user's behalf. */
 export interface ChatMessage {
   text: string;
   context: AssistantClientContext;
@@ -20,7 +20,7 @@ function runCard({ id, name }: NamedSkill, result: ReportedRunResult) {
   return { browserRunCard: { skillId: id, skillName: name, status: finalStatusOf(result), ...counts, ...runCardResultFields(result) } };
 }
 
-/** It sums the recording up: what was typed stays out of the chat. */
+/** Only a summary of the recording: typed values stay out of the chat. */
 export function recordingMessage({ site, steps, intent, durationMs }: Recording, skill: NamedSkill): ChatMessage {
   const actionCounts: Record<string, number> = {};
   for (const { type } of steps) actionCounts[type] = (actionCounts[type] ?? 0) + 1;

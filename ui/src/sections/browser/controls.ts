@@ -3,7 +3,7 @@ import type { BrowserBookmarks, BrowserTabsState, Qiwu } from '../../../../commo
 import { sentenceOf, toast } from '../../kit';
 
 export type BrowserControls = Qiwu['browser'];
-/** Every change of bookmarks answers the new lists. */
+/** Every bookmark change returns the updated lists. */
 export type BookmarksChange = ReturnType<BrowserControls['addBookmark']>;
 
 interface Answer {
@@ -11,7 +11,7 @@ interface Answer {
   error?: string;
 }
 
-/** Carries out a command and tells its failure. */
+/** Runs a bridge command and shows its failure as a toast. */
 export async function command<Value extends Answer>(request: Promise<Value>, failure = '操作没有完成，请重试'): Promise<Value | undefined> {
   try {
     const answer = await request;
@@ -25,13 +25,13 @@ export async function command<Value extends Answer>(request: Promise<Value>, fai
 
 const noTabs: BrowserTabsState = { activeId: null, tabs: [], zoomFactor: 1 };
 
-/** The tabs, live. While the page is shown, the main process lays the active one over its place. */
+/** The current tabs. While `shown`, the main process displays the active tab's native view. */
 export function useTabs(browser: BrowserControls, shown: boolean) {
   const [state, setState] = useState(noTabs);
   const [failure, setFailure] = useState('');
   const [attempt, setAttempt] = useState(0);
   useEffect(() => browser.onTabs(setState), [browser]);
-  // Another attempt asks again.
+  // `attempt` is a dependency so that a retry runs the effect again.
   useEffect(() => {
     if (!shown) return;
     let gone = false;
@@ -45,7 +45,7 @@ export function useTabs(browser: BrowserControls, shown: boolean) {
     show().catch(error => !gone && setFailure(sentenceOf(error, '浏览器没有响应')));
     return () => {
       gone = true;
-      browser.setVisible(false).catch(() => {}); // nothing was shown then
+      browser.setVisible(false).catch(() => {}); // the view was not visible in that case
     };
   }, [browser, shown, attempt]);
   return { ...state, failure, retry: useCallback(() => setAttempt(count => count + 1), []) };
@@ -53,14 +53,14 @@ export function useTabs(browser: BrowserControls, shown: boolean) {
 
 const noBookmarks: BrowserBookmarks = { bookmarks: [], folders: [] };
 
-/** The bookmarks; every change answers the new lists. */
+/** The bookmarks, updated from the response to each change. */
 export function useBookmarks(browser: BrowserControls) {
   const [lists, setLists] = useState(noBookmarks);
   useEffect(() => {
     let gone = false;
     browser.getBookmarks().then(
       next => !gone && setLists(next),
-      () => {}, // the page says already that the browser can't be reached
+      () => {}, // `useTabs` already reports an unreachable browser
     );
     return () => {
       gone = true;

@@ -10,8 +10,8 @@ interface Unsaved {
 }
 
 /**
- * Finished recordings become skills on the server. One that it did not take is kept for its owner, also over a restart or a
- * sign-in that has run out.
+ * Saves finished recordings as skills on the server. A recording that fails to save is kept for its owner, also across a restart or an
+ * expired sign-in.
  */
 export function useRecordings(browser: BrowserControls, owner: string, onSaved: (recording: Recording, skill: BrowserSkill) => void) {
   const latest = useLatest(onSaved);
@@ -32,7 +32,7 @@ export function useRecordings(browser: BrowserControls, owner: string, onSaved: 
       setSaving(true);
       jsonStorage.set(key, { recording, error: '上次保存没有完成' });
       try {
-        // Saving again after a lost answer must not make a second skill.
+        // Retrying after a lost response must not create a second skill.
         const requestKey = recording.recordedAt && `recording-${owner}-${recording.recordedAt}`;
         const { skill } = await automationApi.saveBrowserRecording(recording, requestKey);
         discard();
@@ -47,7 +47,7 @@ export function useRecordings(browser: BrowserControls, owner: string, onSaved: 
     [key, owner, discard, latest],
   );
 
-  // Ended with the bar in the page; nothing comes when it was cancelled there.
+  // Sent when the recording is ended from the bar in the page; null when it was cancelled.
   useEffect(() => browser.onRecordFinished(recording => recording && void save(recording)), [browser, save]);
   return { running, unsaved, saving, save, discard, isBusy: saving || running !== undefined || unsaved !== undefined };
 }

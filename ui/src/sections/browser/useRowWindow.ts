@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 
 const spareRows = 4;
 
-/** Which rows of a long list of equally high rows are in sight of its scrolling box, so that only those are drawn. */
+/** The visible range of a long list of equally high rows, so that only those are rendered. */
 export function useRowWindow(count: number, rowHeight: number) {
   const scroller = useRef<HTMLDivElement>(null);
   const [[top, bottom], setSeen] = useState<number[]>([0, 0]);

@@ -3,7 +3,7 @@ import { repeat } from '../../host/repeat';
 import type { BrowserControls } from './controls';
 import { endNoticeOf, formatRunProgress, isTerminal } from './run/progress';
 
-const askEveryMs = 3000;
+const pollIntervalMs = 3000;
 
 export interface RunLine {
   /** Empty while nothing runs. */
@@ -12,7 +12,7 @@ export interface RunLine {
   stopping?: 'stop' | 'analyze';
 }
 
-/** What the assistant bar says about the skill or the web agent that works in the main browser. */
+/** The assistant bar's status for the skill or web agent running in the main browser. */
 export function useRunLine(browser: BrowserControls) {
   const [line, setLine] = useState<RunLine>({ live: '' });
   const shown = useRef<{ runId?: string; isFinished: boolean }>({ isFinished: false });
@@ -40,12 +40,12 @@ export function useRunLine(browser: BrowserControls) {
     };
   }, [browser]);
 
-  // The web agent has no last event, and a run's can be missed: two answers in a row that nothing runs end the line.
+  // The web agent sends no final event and a run's can be missed, so two idle polls in a row clear the line.
   const isLive = line.live !== '';
   useEffect(() => {
     if (!isLive) return;
     let wasIdle = false;
-    return repeat(askEveryMs, async ended => {
+    return repeat(pollIntervalMs, async ended => {
       const { busy } = await browser.busyState();
       if (!busy && wasIdle && !ended()) setLine({ live: '' });
       wasIdle = !busy;

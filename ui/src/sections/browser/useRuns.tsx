@@ -1,18 +1,21 @@
-import { useEffect, useState } from 'react';
-import { automationApi, type ReportedRunResult } from '../../api/browser';
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { automationApi, type BrowserRunCard } from '../../api/browser';
 import { assistantApi } from '../../api/chat';
 import { errorMessageOf, jsonStorage, useFrozenView, useLatest } from '../../kit';
 import { openEditorWindow } from './automation/useSkillActions';
 import { analysisMessage, type ChatMessage, editMessage } from './chatMessages';
 import type { BrowserControls } from './controls';
-import { RunResultPanel } from './run/RunResultPanel';
+import { createLiveCards, type LiveCards } from './run/liveCards';
+import { RunCard } from './run/RunCard';
+import { RunResultPanel, type RunResultValue } from './run/RunResultPanel';
 import { RunSkillDialog } from './run/RunSkillDialog';
-import { createRunController, type NamedSkill, type PendingRun } from './run/runController';
+import { createRunController, type PendingRun, type RunController } from './run/runController';
+import { verdictOf } from './run/runResults';
 
 export const chatSessionKey = 'qiwu-browser-chat-session';
 
 interface RunsHost {
-  /** The workspace is in sight. A run that ends elsewhere keeps its result until then. */
+  /** The workspace is visible. While it is hidden, a run's result panel waits. */
   shown: boolean;
   onRunStarted(): void;
   onRunCardChanged(): void;
@@ -24,7 +27,9 @@ interface RunsHost {
 export function useRuns(browser: BrowserControls, host: RunsHost) {
   const latest = useLatest(host);
   const [pending, setPending] = useState<PendingRun>();
-  const [ended, setEnded] = useState<{ skill: NamedSkill; result: ReportedRunResult; actionError?: string }>();
+  const [ended, setEnded] = useState<RunResultValue & { actionError?: string }>();
+  const justRecordedId = useRef<string>(undefined);
+  const [cards] = useState(createLiveCards);
   const [controller] = useState(() =>
     createRunController({
       browser,
@@ -32,16 +37,26 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       updateBrowserRunCard: (...args) => assistantApi.updateBrowserRunCard(...args),
       chatSessionId: () => jsonStorage.get(chatSessionKey, ''),
       askForValues: setPending,
+      showCard: cards.set,
       onRunStarted: () => latest.current.onRunStarted(),
       onRunCardChanged: () => latest.current.onRunCardChanged(),
-      onRunCompleted: (skill, result) => setEnded({ skill, result }),
+      onRunCompleted(skill, result) {
+        // The panel of a trial shows no failure, so only a successful run counts as one.
+        const trial = skill.id === justRecordedId.current && verdictOf(result) === 'success';
+        if (trial) justRecordedId.current = undefined;
+        setEnded({ skill, result, trial });
+      },
       onStoppedForAnalysis: (skill, result) => latest.current.say(analysisMessage(skill, result)),
     }),
   );
   useEffect(() => browser.onSkillProgress(controller.follow), [browser, controller]);
+  const renderRunCard = useCallback(
+    (messageId: string, stored: BrowserRunCard) => <LiveRunCard {...{ messageId, stored, cards, controller }} />,
+    [cards, controller],
+  );
   const isFrozen = useFrozenView('browser-dialog:teach', host.shown && (pending ?? ended) !== undefined);
 
-  /** Closes the panel for an action, and brings it back with the reason when that fails. */
+  /** Closes the panel and runs the action; reopens the panel with the error if it fails. */
   async function leavePanel(action: () => unknown) {
     setEnded(undefined);
     try {
@@ -79,5 +94,25 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       onRetryFailed={() => leavePanel(() => retry(ended))}
     />
   );
-  return { controller, dialog: isFrozen && (runDialog || resultPanel) };
+  return {
+    controller,
+    renderRunCard,
+    dialog: isFrozen && (runDialog || resultPanel),
+    /** The first successful run of this newly recorded skill is shown as its trial. */
+    expectTrial(skillId: string) {
+      justRecordedId.current = skillId;
+    },
+  };
+}
+
+interface LiveRunCardProps {
+  messageId: string;
+  stored: BrowserRunCard;
+  cards: LiveCards;
+  controller: RunController;
+}
+
+function LiveRunCard({ messageId, stored, cards, controller }: LiveRunCardProps) {
+  const card = useSyncExternalStore(cards.subscribe, () => cards.get(messageId)) ?? stored;
+  return <RunCard card={card} onAction={(action, values) => controller.handleRunCardAction(messageId, card, action, values)} />;
 }

@@ -5,7 +5,7 @@ import { TextInput } from './editor/fields';
 
 type Teaching = { shows: 'prompt'; intent: string; error?: string } | { shows: 'notice' };
 
-/** Starts recordings: after a question about the task, or at once. `page` is the one that the browser shows, once it `hasPage`. */
+/** Starts recordings, with or without the teaching prompt. `page` is the active tab; `hasPage` is true once it is visible. */
 export function useTeaching(browser: BrowserControls, page: { url?: string; title?: string }, hasPage: boolean) {
   const [teaching, setTeaching] = useState<Teaching>();
   const [starting, setStarting] = useState(false);
@@ -23,7 +23,7 @@ export function useTeaching(browser: BrowserControls, page: { url?: string; titl
     setTeaching(answer?.ok ? after : { shows: 'prompt', intent, error: answer?.error || '录制启动失败，请重试' });
   }
 
-  // Asked for from the library, where the browser may not have opened its first tab yet.
+  // Quick recording starts from the library, possibly before the browser has opened its first tab.
   const [awaitsPage, setAwaitsPage] = useState(false);
   const recordAtOnce = useEffectEvent(() => record('', { shows: 'notice' }));
   useEffect(() => {

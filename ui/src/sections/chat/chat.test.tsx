@@ -4,6 +4,7 @@ import { assistantApi } from '../../api/chat';
 import { AssistantChatWorkspace } from '../../shared/chat';
 import { VideoTaskCard } from '../../shared/media/VideoTaskCard';
 import { drop, enterWhileComposing, picture } from '../../testing/files';
+import { loseAnswer } from '../../testing/network';
 import { eventually, page, render, userEvent } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import ChatSection from './wubao.section';
@@ -87,6 +88,23 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await expect.element(page.getByText('我是梧宝，很高兴见到你！')).toBeVisible();
 });
 
+test('a session whose deletion lost its response goes with the second try, and a new one is ready for typing', async () => {
+  await renderSignedIn(section, { as: 'admin', initialSend: { text: '临时会话', nonce: 1 } });
+  await expect.element(thread.getByText('共执行 1 轮')).toBeVisible();
+  const row = button('会话操作：临时会话');
+  await button('新建会话').click();
+  await expect.element(composer).toHaveFocus();
+
+  await row.click();
+  await page.getByRole('menuitem', { name: '删除会话' }).click();
+  loseAnswer(assistantApi, 'deleteSession');
+  await button('删除').click();
+  await expect.element(page.getByText('删除失败')).toBeVisible();
+  await button('删除').click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await expect.element(row).not.toBeInTheDocument();
+});
+
 test('the browser’s panel forgets a session that is gone, keeps its own sessions, and lets its host draw run cards', async () => {
   localStorage.setItem('remembered', '"deleted"');
   await renderSignedIn(
@@ -104,14 +122,19 @@ test('the browser’s panel forgets a session that is gone, keeps its own sessio
   ]);
 });
 
-test('a failed video can be generated again, and is then followed', async () => {
+test.each([
+  ['arrives', async () => ({ task: { id: 'v', status: 'pending' } })],
+  ['is lost', () => Promise.reject(new TypeError('Failed to fetch'))],
+])('a failed video is generated again and then followed when the response %s', async (_outcome, retry) => {
   const read = vi
     .spyOn(enterpriseApi, 'getVideoGenerationTask')
     .mockResolvedValue({ task: { id: 'v', status: 'failed', retryable: true } } as never);
-  vi.spyOn(enterpriseApi, 'retryVideoGenerationTask').mockResolvedValue({ task: { id: 'v', status: 'pending' } } as never);
+  vi.spyOn(enterpriseApi, 'retryVideoGenerationTask').mockImplementation(() => {
+    read.mockResolvedValue({ task: { id: 'v', status: 'running', progress: 40 } } as never);
+    return retry() as never;
+  });
   render(<VideoTaskCard task={{ taskId: 'v', mediaType: 'video', source: 'qiwu' }} />);
   await expect.element(page.getByText('生成失败')).toBeVisible();
-  read.mockResolvedValue({ task: { id: 'v', status: 'running', progress: 40 } } as never);
   await button('重新生成').click();
   await expect.element(page.getByText('生成中 · 40%')).toBeVisible();
 });

@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import { toast } from '../../kit';
 import { desktop } from '../../testing/desktop';
-import { loseAnswer } from '../../testing/network';
+import { failOnce, loseAnswer } from '../../testing/network';
 import { page } from '../../testing/render';
 import { scriptCodeRuns } from '../../testing/scriptedCode';
 import { renderSignedIn } from '../../testing/signedIn';
@@ -58,6 +58,12 @@ test('the owner adds a colleague and applies for public access; a hand-over need
   await page.getByText('陈思雨').click();
   await button(/^确[定认]/).click();
   await expect.poll(() => success).toHaveBeenCalledWith('已添加 1 位协作成员');
+  await expect.element(page.getByRole('dialog', { name: '协作', exact: true }).getByText('陈思雨')).toBeVisible();
+  failOnce(enterpriseApi, 'getCodeProjectCollaboration');
+  await button('添加成员').click();
+  await page.getByText('陆建明').click();
+  await button(/^确[定认]/).click();
+  await expect.poll(() => error).toHaveBeenCalledWith('成员列表刷新失败');
   await page
     .getByRole('button', { name: /^关闭(抽屉)?$/ })
     .first()

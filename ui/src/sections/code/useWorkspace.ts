@@ -9,7 +9,7 @@ export function useWorkspace(): Workspace {
   return ws;
 }
 
-/** One part of the workspace's state. `pick` must answer a plain value or an object that the state holds. */
+/** One part of the workspace's state. `pick` must return a primitive or an object that the state holds. */
 export function useWorkspaceState<Part>(pick: (state: WorkspaceState) => Part): Part {
   const ws = useWorkspace();
   return useSyncExternalStore(ws.subscribe, () => pick(ws.get()));

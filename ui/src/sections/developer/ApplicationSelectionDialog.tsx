@@ -116,7 +116,12 @@ function Candidate({ application, selected, onSelect }: { application: Developer
         backgroundColor: selected ? workspaceTokens.navActiveBg : undefined,
       }}
     >
-      <Avatar variant="rounded" src={iconUrl || undefined} alt="" sx={{ width: 44, height: 44 }}>
+      <Avatar
+        variant="rounded"
+        src={iconUrl || undefined}
+        alt=""
+        sx={{ width: 44, height: 44, color: 'primary.main', backgroundColor: 'primary.light' }}
+      >
         {[...name][0]}
       </Avatar>
       <Box sx={{ flex: 1, minWidth: 0, fontSize: fontSizes.caption, color: 'text.secondary' }}>

@@ -76,7 +76,7 @@ export function RangeField({ range, onChange }: { range: DateRange; onChange(ran
   );
 }
 
-/** `showsFailure`: no table is on screen that would tell a failed load. */
+/** `showsFailure`: show a failed load here, because no table on screen does. */
 export function UsageSummaryTiles({ usage, showsFailure, children }: { usage: Usage; showsFailure?: boolean; children: ReactNode }) {
   return (
     <Box sx={{ mb: 2 }}>
@@ -130,7 +130,7 @@ function DeploymentStatusCell({ installation: { deploymentStatus, deploymentHist
   );
 }
 
-/** With `onOpenApplication` the rows are those of all applications, and name theirs. */
+/** With `onOpenApplication` the rows cover all applications, and each row names its application. */
 export function CustomerTable({
   title,
   usage,
@@ -166,7 +166,12 @@ export function CustomerTable({
         deploymentStatus === 'removed' ? (
           '—'
         ) : (
-          <Button size="small" variant="text" onClick={() => onOpenApplication(appId)}>
+          <Button
+            size="small"
+            variant="text"
+            sx={{ fontSize: fontSizes.caption, fontWeight: 500 }}
+            onClick={() => onOpenApplication(appId)}
+          >
             查看应用
           </Button>
         ),

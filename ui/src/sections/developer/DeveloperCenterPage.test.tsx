@@ -17,30 +17,17 @@ async function square(width: number, height: number) {
   return new File([await canvas.convertToBlob()], '头像.png', { type: 'image/png' });
 }
 
-test('a team verifies itself, opens an application and submits it; a retry makes no second version', async () => {
+test('an application is opened and submitted; a retry makes no second version', async () => {
   await renderSignedIn(<DeveloperSection />);
-  await page.getByRole('navigation').getByText('开发者认证').click();
-  await page.getByLabelText('真实姓名').fill('林晓');
-  await page.getByLabelText('身份证号').fill('330106199001011234');
-  for (const side of ['身份证人像面', '身份证国徽面']) {
-    choose(picture());
-    await page.getByRole('button', { name: new RegExp(`^上传${side}`) }).click();
-    await expect.element(page.getByAltText(`${side}预览`)).toBeInTheDocument();
-  }
-  await button('提交认证').click();
-  await expect.element(page.getByText('审核期间不能修改')).toBeVisible();
-  await operate('verification', { id: 'team-qinglan', verdict: 'approve' });
-
-  await page.getByRole('navigation').getByText('全部 0').click();
   await button('开放应用').click();
   await page.getByRole('radio', { name: '选择门店巡检' }).click();
   await button('确认开放').click();
   await expect.element(page.getByText('尚未提交公开上架')).toBeVisible();
   await operate('release', { id: 'saas-store-inspection' });
-  await page.getByRole('navigation').getByText('已上架 0').click();
+  await page.getByRole('navigation').getByText('审核中 0').click();
   await expect.element(page.getByText('这个状态下还没有应用')).toBeVisible();
-  await page.getByRole('navigation').getByText('全部 1').click();
-  await expect.element(page.getByText('最新版本 v2')).toBeVisible();
+  await page.getByRole('navigation').getByText('全部 2').click();
+  await expect.element(page.getByRole('article', { name: '门店巡检' }).getByText('最新版本 v2')).toBeVisible();
 
   await button('提交公开上架').click();
   await page.getByText('手动填写').click();
@@ -61,6 +48,21 @@ test('a team verifies itself, opens an application and submits it; a retry makes
   await button('提交审核').click();
   await expect.element(page.getByText('审核中版本 v2')).toBeVisible();
   expect(publish).toHaveBeenCalledOnce();
+});
+
+test('a team without a verification submits its documents', async () => {
+  await operate('revoke', { id: 'team-qinglan' });
+  await renderSignedIn(<DeveloperSection />);
+  await page.getByRole('navigation').getByText('开发者认证').click();
+  await page.getByLabelText('真实姓名').fill('林晓');
+  await page.getByLabelText('身份证号').fill('330106199001011234');
+  for (const side of ['身份证人像面', '身份证国徽面']) {
+    choose(picture());
+    await page.getByRole('button', { name: new RegExp(`^上传${side}`) }).click();
+    await expect.element(page.getByAltText(`${side}预览`)).toBeInTheDocument();
+  }
+  await button('提交认证').click();
+  await expect.element(page.getByText('审核期间不能修改')).toBeVisible();
 });
 
 test('a developer finds a customer and goes on to the application', async () => {

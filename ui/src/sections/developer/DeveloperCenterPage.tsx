@@ -20,24 +20,24 @@ import { CenterPage } from '../../shared/center/CenterPage';
 import { DeveloperCapabilityCatalog } from './CapabilityCatalog';
 import { AppUsageDetail, CustomerTable, RangeField, UsageSummarySkeleton, UsageSummaryTiles, useCustomerUsage } from './CustomerUsage';
 import { defaultRange } from './dateRange';
-import { CapabilityIcon, VerificationIcon } from './icons';
+import { AllIcon, CapabilityIcon, DelistedIcon, ListedIcon, RejectedIcon, ReviewingIcon, VerificationIcon } from './icons';
 import { type SharedApplications, SharedApplicationsView } from './SharedApplicationsView';
 import { VerificationView, verificationStates } from './VerificationView';
 
 interface DeveloperCenterProps {
-  /** The page starts over when it changes. */
+  /** The page is remounted when it changes. */
   guideStorageScope?: string;
   onReturnToApplications(): void;
   onOpenCodeDevelopment(): void;
   onRequestAiMarketplace(application: DeveloperSaasApplication): void;
 }
 
-const filters: [SharedApplicationFilter, string][] = [
-  ['all', '全部'],
-  ['reviewing', '审核中'],
-  ['listed', '已上架'],
-  ['rejected', '未通过'],
-  ['delisted', '已下架'],
+const filters: [SharedApplicationFilter, string, CenterNavEntry['icon']][] = [
+  ['all', '全部', AllIcon],
+  ['reviewing', '审核中', ReviewingIcon],
+  ['listed', '已上架', ListedIcon],
+  ['rejected', '未通过', RejectedIcon],
+  ['delisted', '已下架', DelistedIcon],
 ];
 
 const isSharingCapabilityError = (message?: string) => message === '当前企业未开通应用分享能力';
@@ -48,7 +48,7 @@ export default function DeveloperCenterPage({ saasSharingEnabled, ...props }: De
   return <DeveloperCenterContent key={props.guideStorageScope} {...props} />;
 }
 
-function DeveloperCenterContent({ onReturnToApplications, ...ways }: DeveloperCenterProps) {
+function DeveloperCenterContent({ onReturnToApplications, ...callbacks }: DeveloperCenterProps) {
   const [view, setView] = useState('applications');
   const [range, setRange] = useState(defaultRange);
   const [detailRange, setDetailRange] = useState(defaultRange);
@@ -79,7 +79,8 @@ function DeveloperCenterContent({ onReturnToApplications, ...ways }: DeveloperCe
   }
 
   if ([applications.error, usage.error].some(isSharingCapabilityError)) return <SharingCapabilityNotice onLeave={onReturnToApplications} />;
-  const children = filters.map(([filter, label]) => ({
+  const children = filters.map(([filter, label, icon]) => ({
+    icon,
     value: `applications:${filter}`,
     label: `${label} ${applications.extra?.[filter] ?? 0}`,
   }));
@@ -111,7 +112,7 @@ function DeveloperCenterContent({ onReturnToApplications, ...ways }: DeveloperCe
         {view === 'enterprises' ? (
           <CustomerTable title="客户使用明细" usage={usage} onOpenApplication={openAppUsageDetailById} />
         ) : (
-          <SharedApplicationsView applications={applications} onOpenDetail={setDetail} {...ways} />
+          <SharedApplicationsView applications={applications} onOpenDetail={setDetail} {...callbacks} />
         )}
       </>
     );

@@ -27,7 +27,7 @@ import {
   listingProblems,
   listingStateOf,
   type MarketplaceSubmissionForm,
-  mostImages,
+  maxImages,
   toListingForm,
 } from './listingRules';
 
@@ -174,11 +174,11 @@ async function uploadListingIcon({ form, files: [file] }: { form: Form; files: F
 /** Adds all chosen images that have room, or none of them. */
 async function addIntroductionImages({ form, files }: { form: Form; files: File[] }) {
   if (files.length === 0) return;
-  const taken = files.slice(0, Math.max(0, mostImages - form.values.introductionImages.length));
+  const taken = files.slice(0, Math.max(0, maxImages - form.values.introductionImages.length));
   if (taken.length === 0) return toast.info('图文简介最多上传 6 张图片');
   if (!taken.every(isImage)) throw new Error('图文简介仅支持图片文件');
   const urls = await Promise.all(taken.map(file => uploadImageByCredential(file, 'saas-marketplace-introductions')));
-  form.set(now => ({ introductionImages: [...now.introductionImages, ...urls.map(url => ({ url }))].slice(0, mostImages) }));
+  form.set(now => ({ introductionImages: [...now.introductionImages, ...urls.map(url => ({ url }))].slice(0, maxImages) }));
 }
 
 async function readImageSize(file: File): Promise<{ width: number; height: number }> {

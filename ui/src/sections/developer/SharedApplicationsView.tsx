@@ -180,14 +180,14 @@ interface PreparationChoiceProps {
 }
 
 function PreparationChoice({ application, onAssistant, onByHand, onClose }: PreparationChoiceProps) {
-  const ways = [
+  const choices = [
     { title: '让 AI 帮我准备', text: '在 AI 编程中整理描述、介绍图和介绍页，经你确认后提交。', take: onAssistant },
     { title: '手动填写', text: '自己填写应用描述，上传头像和介绍图片。', take: onByHand },
   ];
   return (
     <OverlayFrame width="small" title="准备上架材料" subtitle={application.name} onClose={onClose}>
       <Stack spacing={1.5}>
-        {ways.map(({ title, text, take }) => (
+        {choices.map(({ title, text, take }) => (
           <ClickableCard
             key={title}
             onClick={() => {

@@ -27,6 +27,7 @@ import {
   uploadImageByCredential,
   useSave,
 } from '../../kit';
+import { centerCard } from '../../shared/center/CenterLayout';
 import { idNumberProblem, isComplete, toVerificationForm, type VerificationField, verificationFields } from './verificationForm';
 
 const photoHint = '四角完整、文字清晰，不超过 10MB';
@@ -36,7 +37,7 @@ export const verificationStates = codeTable(
   '需要认证',
 );
 
-const mostImageBytes = 10 * 1024 * 1024;
+const maxImageBytes = 10 * 1024 * 1024;
 
 export function VerificationView({ identity }: { identity: Loaded & { value?: DeveloperIdentity } }) {
   return (
@@ -64,7 +65,7 @@ function VerificationForm({ verification }: { verification?: DeveloperVerificati
     [],
     async ({ field, file }: { field: VerificationField; file: File }) => {
       if (!file.type.startsWith('image/')) throw new Error('请选择 JPG、PNG 等图片文件');
-      if (file.size > mostImageBytes) throw new Error('单张证件图片不能超过 10MB');
+      if (file.size > maxImageBytes) throw new Error('单张证件图片不能超过 10MB');
       set({ [field]: await uploadImageByCredential(file, 'developer-verification') });
     },
     { idOf: ({ field }) => field, failure: '证件图片上传失败' },
@@ -80,7 +81,7 @@ function VerificationForm({ verification }: { verification?: DeveloperVerificati
   }
 
   return (
-    <Stack spacing={2.5} sx={{ maxWidth: 760, mt: 1 }}>
+    <Stack spacing={2.5} sx={{ ...centerCard, maxWidth: 800, mt: 1 }}>
       {status === 'approved' && <NoticeAlert colorMode="semantic">开发者认证已通过，可以提交应用上架审核。</NoticeAlert>}
       {status === 'pending' && <NoticeAlert severity="info">平台正在审核你的认证资料，审核期间不能修改。</NoticeAlert>}
       {status === 'rejected' && (

@@ -1,7 +1,7 @@
 import type { DeveloperMarketplaceCategory, DeveloperSaasApplication, ListingMaterials } from '../../../../common/api/developer';
 
-export const mostImages = 6;
-const mostDescription = 120;
+export const maxImages = 6;
+const maxDescriptionLength = 120;
 
 export interface MarketplaceSubmissionForm extends ListingMaterials {
   categoryKey: string;
@@ -15,7 +15,7 @@ export function listingStateOf(application: DeveloperSaasApplication) {
   const newerReleaseWaiting = !!latestPublishedRelease && latestPublishedRelease.sourceReleaseId !== latestVersion?.sourceReleaseId;
   const rejectedLatest =
     submission === 'rejected' && application.marketplaceSubmissionVersionId === latestVersion?.id && !newerReleaseWaiting;
-  const hasNews = newerReleaseWaiting || application.marketplaceListingVersionId !== latestVersion?.id;
+  const hasUnlistedVersion = newerReleaseWaiting || application.marketplaceListingVersionId !== latestVersion?.id;
   const texts: [boolean, string][] = [
     [!ready, '可添加为第三方 AI 应用'],
     [listed && submission === 'pending', '应用广场已上架 · 新版审核中'],
@@ -25,13 +25,13 @@ export function listingStateOf(application: DeveloperSaasApplication) {
     [listed, '已上架'],
     [listing === 'suspended' || listing === 'delisted', '应用广场已下架'],
   ];
-  const troubled = ready && (submission === 'rejected' || listing === 'suspended');
+  const needsAttention = ready && (submission === 'rejected' || listing === 'suspended');
   return {
     text: texts.find(([holds]) => holds)?.[1] ?? '尚未提交公开上架',
-    color: troubled ? 'warning.main' : !ready || listed ? 'success.main' : 'text.secondary',
+    color: needsAttention ? 'warning.main' : !ready || listed ? 'success.main' : 'text.secondary',
     newerReleaseWaiting,
     rejectedLatest,
-    maySubmit: !!latestVersion && submission !== 'pending' && !rejectedLatest && hasNews,
+    maySubmit: !!latestVersion && submission !== 'pending' && !rejectedLatest && hasUnlistedVersion,
   };
 }
 
@@ -70,7 +70,7 @@ export function toListingForm(application: DeveloperSaasApplication, enabled: De
 
 export const listingProblems = (form: MarketplaceSubmissionForm) => [
   !form.description.trim() && (['description', '请填写应用描述'] as const),
-  form.description.length > mostDescription && (['description', '应用描述最多 120 个字符，请精简后提交'] as const),
+  form.description.length > maxDescriptionLength && (['description', '应用描述最多 120 个字符，请精简后提交'] as const),
   !form.iconUrl && (['iconUrl', '请上传 512×512 的应用头像'] as const),
   !form.categoryKey && (['categoryKey', '请选择应用分类'] as const),
   form.introductionImages.length === 0 && (['introductionImages', '请至少添加一张介绍图片'] as const),

@@ -5,7 +5,7 @@ import { HintIcon } from './icons';
 
 interface FirstUseGuideProps {
   guideKey: string;
-  /** Names the user; without it everybody on this computer shares one dismissal. */
+  /** Identifies the user; without it everybody on this computer shares one dismissal. */
   storageScope?: string;
   eligible: boolean;
   title: string;

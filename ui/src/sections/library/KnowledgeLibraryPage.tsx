@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { KnowledgeStorageUsage } from '../../api/library';
 import { Box, fontSizes, LinearProgress, Tab, Tabs, uiColors } from '../../kit';
+import { WorkspaceHead, workspaceMetrics } from '../../shared/workspace/WorkspaceHead';
 import { KnowledgeBrowser } from './browser/KnowledgeBrowser';
 import { formatStorageSize, usedPercent } from './knowledgeItems';
 import { MemberProfileExtension } from './memberProfile/MemberProfileExtension';
@@ -26,28 +27,19 @@ export function KnowledgeLibraryPage({
 
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', height: '100%', minWidth: 0, backgroundColor: uiColors.surface }}>
-      <Box
-        sx={{
-          display: 'flex',
-          alignItems: 'center',
-          justifyContent: 'space-between',
-          gap: 2,
-          px: 2,
-          borderBottom: `1px solid ${uiColors.border}`,
-        }}
-      >
+      <WorkspaceHead>
         <Tabs
           value={tab}
           onChange={(_, next) => setTab(next)}
           aria-label="资料库"
-          sx={{ '& .MuiTab-root': { minHeight: 52, fontSize: fontSizes.body } }}
+          sx={{ flex: 1, '& .MuiTab-root': { minHeight: workspaceMetrics.headHeight - 1, fontSize: fontSizes.body } }}
         >
           <Tab value="self" label="我的资料库" />
           {!personal && <Tab value="public" label="公开资料库" />}
           {!personal && extensionEnabled && <Tab value="extension" label={extensionLabel} />}
         </Tabs>
         {tab === 'self' && usage && <KnowledgeCapacityMeter usage={usage} />}
-      </Box>
+      </WorkspaceHead>
       {tab === 'self' && (
         <KnowledgeBrowser
           dataSource="self"
@@ -60,7 +52,7 @@ export function KnowledgeLibraryPage({
       )}
       {tab === 'public' && <KnowledgeBrowser dataSource="public" title="公开资料库" readOnly />}
       {tab === 'extension' && (
-        <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto', p: 3 }}>
+        <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto', p: 2 }}>
           <MemberProfileExtension />
         </Box>
       )}

@@ -1,7 +1,7 @@
-// What the library's screens read out of its records.
+// Values derived from library records for display.
 import type { KnowledgeBase, KnowledgeFolder, KnowledgeSource, KnowledgeSpace, KnowledgeStorageUsage } from '../../api/library';
 
-/** The name under which everything of the library is read, and read again after a change. */
+/** The query name of all library data; a change invalidates it. */
 export const knowledgeData = 'knowledge';
 export const knowledgeFileUrl = ({ filePath, objectKey, url }: KnowledgeSource): string => filePath || objectKey || url || '';
 

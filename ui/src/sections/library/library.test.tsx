@@ -14,6 +14,11 @@ const textFile = (name: string, text = name) => new File([text], name, { type: '
 const titlesIn = async (folderId: string) =>
   (await enterpriseApi.listKnowledgeSources({ spaceId, folderId })).sources.map(({ title }) => title);
 
+async function cardOf(name: string) {
+  await expect.element(button(name)).toBeVisible();
+  return button(name).element().closest('[data-mode]')!;
+}
+
 async function openSpace(as?: Somebody) {
   const shown = await renderSignedIn(
     <KnowledgeUploadProvider>
@@ -22,7 +27,7 @@ async function openSpace(as?: Somebody) {
     </KnowledgeUploadProvider>,
     { as },
   );
-  await button('团队资料库').nth(1).click();
+  await button('常用资料').click();
   await expect.element(button('公司简介')).toBeVisible();
   return { ...shown, area: shown.box.querySelector('[data-knowledge-browser]')! };
 }
@@ -38,6 +43,10 @@ test('dropped files arrive in the shown folder while the user is elsewhere, a fa
   await button('重试：排班.txt').click();
   await expect.element(page.getByText('2 个已完成')).toBeVisible();
   expect(await titlesIn('folder-stores')).toEqual(['巡店', '排班', '门店接待规范']);
+
+  // The upload panel floats above drawers and must not cover their buttons.
+  await button('AI 导入').click();
+  await button('取消').click();
 
   await page.getByRole('searchbox', { name: '搜索全部资料' }).fill('试饮台');
   await button('搜索').click();
@@ -80,7 +89,10 @@ test('editing from the menu keeps a long text whole', async () => {
     isActive: true,
   });
   await button('Velin 同步').click();
-  await button('长文的更多操作').click();
+  await page
+    .elementLocator(await cardOf('长文'))
+    .getByRole('button', { name: '更多操作' })
+    .click();
   await page.getByRole('menuitem', { name: '编辑' }).click();
   await page.getByRole('textbox', { name: '资料标题' }).fill('长文二');
   await button('保存资料').click();

@@ -11,9 +11,10 @@ import {
   fontSizes,
   formatBeijingMinute,
   type Ledger,
-  ModulePage,
   OverflowMenuButton,
   oneLine,
+  PageContainer,
+  PageHeader,
   readPage,
   ScheduleIcon,
   Tab,
@@ -38,7 +39,7 @@ const taskOptions = listOptions<ScheduledTask>(task => task.lastRunStatus);
 export function ScheduledTasksPage({ onOpenSession }: PageProps) {
   const [tab, setTab] = useState<'runs' | 'tasks'>('runs');
   const [editing, setEditing] = useState<ScheduledTask | 'new'>();
-  // Both lists live here, so that each keeps its page; only the shown one is read again and again.
+  // Both lists are kept here, so that each keeps its page; only the shown one is polled.
   const runs = useLedger(
     scheduledData,
     ({ page, pageSize }) => scheduledTaskApi.listAllRuns(page, pageSize).then(answer => readPage(answer, 'runs')),
@@ -58,28 +59,31 @@ export function ScheduledTasksPage({ onOpenSession }: PageProps) {
   }
 
   return (
-    <ModulePage
-      title="定时任务"
-      description="到点自动在会话内触发 AI 执行"
-      actions={
-        <Button variant="contained" startIcon={<AddIcon />} onClick={create}>
-          新建任务
-        </Button>
-      }
-      tabs={
-        <Tabs value={tab} onChange={(_, next) => setTab(next)}>
-          <Tab value="runs" label="执行记录" />
-          <Tab value="tasks" label="定时任务" />
-        </Tabs>
-      }
-    >
-      {tab === 'runs' ? (
-        <PagedList ledger={runs} empty={{ text: '还没有执行记录', hint: '定时任务到点执行后，结果会显示在这里' }}>
-          <RunCards runs={runs.rows} withTitles onOpenSession={onOpenSession} />
-        </PagedList>
-      ) : (
-        <TaskList tasks={tasks} onCreate={create} onEdit={setEditing} onDeleted={showFirstTasks} onOpenSession={onOpenSession} />
-      )}
+    <PageContainer sx={{ overflow: 'hidden', pt: 2, pb: 0 }}>
+      <PageHeader
+        title="定时任务"
+        description="到点自动在会话内触发 AI 执行"
+        actions={
+          <Button variant="contained" startIcon={<AddIcon />} onClick={create}>
+            新建任务
+          </Button>
+        }
+        tabs={
+          <Tabs value={tab} onChange={(_, next) => setTab(next)}>
+            <Tab value="runs" label="执行记录" />
+            <Tab value="tasks" label="定时任务" />
+          </Tabs>
+        }
+      />
+      <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mx: -3, mt: 1.5, px: 3, pb: 3 }}>
+        {tab === 'runs' ? (
+          <PagedList ledger={runs} empty={{ text: '还没有执行记录', hint: '定时任务到点执行后，结果会显示在这里' }}>
+            <RunCards runs={runs.rows} withTitles onOpenSession={onOpenSession} />
+          </PagedList>
+        ) : (
+          <TaskList tasks={tasks} onCreate={create} onEdit={setEditing} onDeleted={showFirstTasks} onOpenSession={onOpenSession} />
+        )}
+      </Box>
       {editing && (
         <ScheduledTaskDialog
           task={editing === 'new' ? undefined : editing}
@@ -87,7 +91,7 @@ export function ScheduledTasksPage({ onOpenSession }: PageProps) {
           onClose={() => setEditing(undefined)}
         />
       )}
-    </ModulePage>
+    </PageContainer>
   );
 }
 

@@ -21,6 +21,7 @@ import {
 } from '../../kit';
 import { MarkdownMessage } from '../../shared/thread';
 import { listOptions, PagedList, scheduledData, scheduledRunStatusStyles } from './scheduledLists';
+import { summaryLine } from './summaryLine';
 
 interface OpensSessions {
   onOpenSession?(sessionId: string): void;
@@ -58,14 +59,8 @@ export function RunCards({ runs, withTitles, onOpenSession }: OpensSessions & { 
   );
 }
 
-const asOneLine = (markdown = '') =>
-  markdown
-    .replace(/^\s*(#{1,6}|>|[-*])\s+|\*\*|`/gm, '')
-    .replace(/\s+/g, ' ')
-    .trim();
-
 function ScheduledRunCard({ run, withTitle, onOpen }: { run: ScheduledRun; withTitle?: boolean; onOpen(): void }) {
-  const line = run.status === 'running' ? '正在执行…' : asOneLine(run.summary);
+  const line = run.status === 'running' ? '正在执行…' : summaryLine(run.summary);
   return (
     <Box
       role="button"

@@ -1,8 +1,8 @@
 // What the three lists of the section have in common.
 import type { ReactNode } from 'react';
-import { codeTable, EmptyBlock, type EmptyBlockProps, type Ledger, LoadFailure, LoadingBlock, PrevNextPager } from '../../kit';
+import { codeTable, EmptyBlock, type EmptyBlockProps, type Ledger, ListPanel, LoadFailure, LoadingBlock, PrevNextPager } from '../../kit';
 
-/** The name under which tasks and runs are read; the task drawer saves under it too. */
+/** The query name of tasks and runs; the task drawer invalidates it too. */
 export const scheduledData = 'scheduled-tasks';
 const scheduledTaskPageSize = 10;
 
@@ -13,7 +13,7 @@ export const scheduledRunStatusStyles = codeTable({
   skipped: ['已跳过', 'neutral'],
 });
 
-/** A list is read again while one of its rows is running. */
+/** A list is polled while one of its rows is running. */
 export const listOptions = <Row,>(statusOf: (row: Row) => string | undefined, failureText = '加载失败') => ({
   pageSize: scheduledTaskPageSize,
   failureText,
@@ -21,8 +21,14 @@ export const listOptions = <Row,>(statusOf: (row: Row) => string | undefined, fa
 });
 
 export function PagedList<Row>({ ledger, empty, children }: { ledger: Ledger<Row>; empty: EmptyBlockProps; children: ReactNode }) {
-  if (ledger.loading) return <EmptyBlock icon={<LoadingBlock height={24} />} text="加载中…" />;
-  if (ledger.rows.length === 0) return ledger.error ? <LoadFailure onReload={ledger.reload} /> : <EmptyBlock {...empty} />;
+  if (ledger.loading)
+    return (
+      <ListPanel>
+        <EmptyBlock icon={<LoadingBlock height={24} />} text="加载中…" />
+      </ListPanel>
+    );
+  if (ledger.rows.length === 0)
+    return <ListPanel>{ledger.error ? <LoadFailure onReload={ledger.reload} /> : <EmptyBlock {...empty} />}</ListPanel>;
   return (
     <>
       {children}

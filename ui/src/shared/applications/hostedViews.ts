@@ -6,7 +6,7 @@ type Hosted = Pick<AiApplication, 'appKey' | 'source'>;
 /** The id under which the main process keeps the page of a hosted application. */
 export const viewIdOf = ({ appKey, source }: Hosted): string => `${source === 'custom' ? 'application' : 'hosted'}:${appKey}`;
 
-/** Ends the page that an application has kept, so that it is loaded afresh when it is next opened. */
+/** Closes an application's kept page, so that it loads again when it is next opened. */
 export async function closeHostedView(application: Hosted): Promise<void> {
   await qiwu?.browser.closeNavView(viewIdOf(application)).catch(() => {}); // the user can still reload it
 }

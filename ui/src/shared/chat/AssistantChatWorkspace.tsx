@@ -1,6 +1,7 @@
-import { type ReactNode, type Ref, useCallback, useImperativeHandle, useState } from 'react';
+import { type ReactNode, type Ref, useCallback, useImperativeHandle, useRef, useState } from 'react';
 import type { AssistantClientContext, SkillRef } from '../../api/chat';
-import { AddIcon, Box, CloseIcon, fontSizes, IconButton, ListIcon, LoadingBlock, MoreIcon, oneLine, Tooltip, uiColors } from '../../kit';
+import { AddIcon, Box, CloseIcon, fontSizes, IconButton, ListIcon, LoadingBlock, MoreIcon, Tooltip, uiColors } from '../../kit';
+import { WorkspaceHead, workspaceMetrics } from '../workspace/WorkspaceHead';
 import { ChatThread } from './ChatThread';
 import { CollapsePanelIcon } from './icons';
 import { type RenderRunCard, RunCardContext } from './messages/MessageRow';
@@ -47,6 +48,7 @@ export function AssistantChatWorkspace({
     state => !compact && !state.viewedId && state.sessions.length === 0 && state.sessionPages === 'complete',
   );
   const [drawerOpen, setDrawerOpen] = useState(false);
+  const input = useRef<HTMLTextAreaElement>(null);
   const { openMenu, overlays } = useSessionMenu(chat);
   useImperativeHandle(ref, () => createHandle(chat), [chat]);
   const open = useCallback(
@@ -59,12 +61,17 @@ export function AssistantChatWorkspace({
   if (!ready) return <LoadingBlock height="100%" label="正在加载梧宝" />;
 
   const closeDrawer = () => setDrawerOpen(false);
+  function startNewSession() {
+    open('');
+    // After the next render, because an open question hides the composer until then.
+    requestAnimationFrame(() => input.current?.focus());
+  }
   const sessionPanel = (
     <>
-      <Header marker="data-chat-session-header" title={compact ? '会话' : '梧宝'}>
-        <HeaderButton label="新建会话" icon={<AddIcon />} onClick={() => open('')} />
+      <WorkspaceHead data-chat-session-header="" title={compact ? '会话' : '梧宝'}>
+        <HeaderButton label="新建会话" icon={<AddIcon />} onClick={startNewSession} />
         {compact && <HeaderButton label="关闭" icon={<CloseIcon />} onClick={closeDrawer} />}
-      </Header>
+      </WorkspaceHead>
       <SessionList chat={chat} onOpen={open} onMenu={openMenu} />
     </>
   );
@@ -84,16 +91,16 @@ export function AssistantChatWorkspace({
         sx={{ ...columnLook, flex: 1, justifyContent: firstUse ? 'center' : undefined }}
       >
         {(compact || viewed) && (
-          <Header marker="data-chat-header" title={viewed ? titleOf(viewed) + memberCount : '梧宝'}>
+          <WorkspaceHead data-chat-header="" title={viewed ? titleOf(viewed) + memberCount : '梧宝'}>
             {compact && (
               <HeaderButton label="会话列表" icon={<ListIcon />} pressed={drawerOpen} onClick={() => setDrawerOpen(!drawerOpen)} />
             )}
             <HeaderButton label="会话操作" icon={<MoreIcon />} onClick={viewed && (button => openMenu(viewed, button))} />
             {compact && onCollapse && <HeaderButton label="收起面板" icon={<CollapsePanelIcon />} onClick={() => onCollapse()} />}
-          </Header>
+          </WorkspaceHead>
         )}
         <RunCardContext value={renderRunCard}>
-          <ChatThread {...{ chat, compact, firstUse, onBrowserSkillExecute }} shown={host.shown !== false} />
+          <ChatThread {...{ chat, compact, firstUse, input, onBrowserSkillExecute }} shown={host.shown !== false} />
         </RunCardContext>
       </Box>
       {drawerOpen && (
@@ -127,17 +134,6 @@ function createHandle(chat: Chat): ChatHandle {
     openSession: sessionId => viewSession(chat, sessionId),
     reload: () => void (chat.get().viewedId && reloadMessages(chat, chat.get().viewedId)),
   };
-}
-
-function Header({ marker, title, children }: { marker: string; title: string; children: ReactNode }) {
-  return (
-    <Box {...{ [marker]: '' }} sx={headerLook}>
-      <Box component="h2" sx={{ ...oneLine, flex: 1, m: 0, fontSize: fontSizes.subtitle, fontWeight: 600, color: uiColors.textStrong }}>
-        {title}
-      </Box>
-      {children}
-    </Box>
-  );
 }
 
 /** Disabled without `onClick`. */
@@ -182,17 +178,7 @@ const workspaceLook = {
   overflow: 'hidden',
   fontSize: fontSizes.body,
 } as const;
-const panelLook = { ...columnLook, flexShrink: 0, width: 272, borderRight: border } as const;
-const headerLook = {
-  display: 'flex',
-  alignItems: 'center',
-  gap: 0.5,
-  flexShrink: 0,
-  height: 52,
-  pl: 2,
-  pr: 1.5,
-  borderBottom: border,
-} as const;
+const panelLook = { ...columnLook, flexShrink: 0, width: workspaceMetrics.sidebarWidth, borderRight: border } as const;
 const drawerLook = {
   position: 'absolute',
   inset: '0 auto 0 0',

@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react';
+import { type RefObject, useMemo, useState } from 'react';
 import type { AssistantMessage, InteractionAnswer, SkillRef } from '../../api/chat';
 import { askText, Box, RegionalLoading, stayOpen, useLatest } from '../../kit';
 import { MediaPreviewDialog } from '../media/MediaPreviewDialog';
@@ -31,17 +31,18 @@ interface ChatThreadProps {
   shown: boolean;
   /** The user has no session at all. */
   firstUse: boolean;
+  /** The composer's text box. */
+  input: RefObject<HTMLTextAreaElement | null>;
   onBrowserSkillExecute?(skill: SkillRef): void;
 }
 
 const noMessages: AssistantMessage[] = [];
 
-/** The viewed session's messages, and below them everything by which the user answers. */
+/** The viewed session's messages, with the interaction card, the queue and the composer below them. */
 export function ChatThread(props: ChatThreadProps) {
-  const { chat, compact, shown, firstUse } = props;
+  const { chat, compact, shown, firstUse, input } = props;
   const { viewedId, assistant, loadingMessages, history, pinToken, messages, live, interaction } = useChatState(chat, state => state);
   const [preview, setPreview] = useState<PreviewRequest>();
-  const input = useRef<HTMLTextAreaElement>(null);
   const newest = messages[viewedId]?.at(-1);
   const scroll = useThreadScroll({
     conversationId: `wubao:${viewedId || 'new'}`,
@@ -138,7 +139,7 @@ function useEntries(
       .filter(message => !isLive(message))
       .map((message): ConversationEntry => {
         const { id, role, content, metadata = {} } = message;
-        // Only rows with an action depend on whether the session is busy; the others are not drawn again when that changes.
+        // Only rows with an action depend on whether the session is busy; the others are not rendered again when that changes.
         const hasAction = metadata.localDeliveryStatus === 'failed' || metadata.replyStatus === 'loop_limit';
         const status = { isLatestAssistant: hasAction && !busy && message === messages.at(-1), statusActionDisabled: hasAction && busy };
         return {

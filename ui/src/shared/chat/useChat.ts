@@ -13,7 +13,7 @@ import { runChat } from './store/watching';
 export interface ChatHost {
   /** Keeps this page's sessions apart from those of the main chat. */
   scene?: string;
-  /** False while the page is kept alive out of sight. */
+  /** False while the page is kept alive in the background. */
   shown?: boolean;
   /** What the assistant is told about the page with every message. */
   getPageContext?(): client.AssistantClientContext;
@@ -49,7 +49,7 @@ export function useChat(host: ChatHost): Chat {
   return chat;
 }
 
-/** One value of the chat's state; the component is drawn again only when that value changes. */
+/** One value of the chat's state; the component is rendered again only when that value changes. */
 export const useChatState = <Value>(chat: Chat, select: (state: ChatState) => Value): Value =>
   useSyncExternalStore(chat.subscribe, () => select(chat.get()));
 

@@ -13,7 +13,7 @@ export function KnowledgeUploadProvider({ children }: { children: ReactNode }) {
   return <QueueContext value={queue}>{children}</QueueContext>;
 }
 
-/** The queue's operations alone, for screens that must not be drawn again with every percent of progress. */
+/** The queue's operations alone, for screens that must not be rendered again with every percent of progress. */
 export function useUploadQueue(): UploadQueue {
   const queue = useContext(QueueContext);
   if (!queue) throw new Error('useKnowledgeUpload must be used within KnowledgeUploadProvider');

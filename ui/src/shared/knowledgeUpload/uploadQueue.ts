@@ -66,7 +66,7 @@ export function createUploadQueue(server: UploadServer) {
       fileSize: uploaded.fileSize,
       mimeType: uploaded.mimeType || file.type,
     };
-    // With the task's id as key, repeating a task whose answer was lost makes no second item.
+    // With the task's id as key, repeating a task whose response was lost makes no second item.
     await server.create({ knowledgeBaseId, spaceId, folderId, title: title?.trim() || titleFromFileName(file.name), ...stored, tags }, id);
     update(id, { status: 'done', progress: 100 });
     for (const tell of completionListeners) tell(spaceId);
@@ -94,7 +94,7 @@ export function createUploadQueue(server: UploadServer) {
     retryUpload: (id: string) => update(id, { status: 'waiting', progress: 0, error: undefined }),
     removeUploadTask: (id: string) => keep(task => task.id !== id),
     clearCompletedUploads: () => keep(task => task.status !== 'done'),
-    /** Drops every task and breaks off the running upload, so that none becomes an item of whoever signs in next. */
+    /** Drops every task and aborts the running upload, so that no file is added under the next user's account. */
     stop() {
       life.abort();
       life = new AbortController();

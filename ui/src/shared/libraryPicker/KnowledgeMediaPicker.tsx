@@ -36,7 +36,7 @@ interface KnowledgeMediaPickerProps {
 const teamSources = { self: '团队资料库', dudarez: 'Velin 资料库', public: '公开品牌库' };
 const personalSources = { self: '我的资料' };
 
-/** Picks images, videos, files or texts from the knowledge library. Kept mounted, it opens again on the tab chosen last. */
+/** Picks images, videos, files or texts from the knowledge library. It stays mounted and reopens on the last tab. */
 export function KnowledgeMediaPicker({ open = true, selectedUrls = [], maxSelections = 6, ...props }: KnowledgeMediaPickerProps) {
   const [tab, setTab] = useState<KnowledgeDataSource>('self');
   if (!open) return null;

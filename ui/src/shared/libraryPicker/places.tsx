@@ -1,4 +1,4 @@
-// The controls with which a dialog walks to a place in the library: spaces, the path, folders.
+// The controls for choosing a place in the library: spaces, the path and folders.
 import { Fragment, type ReactNode } from 'react';
 import type { KnowledgeFolder, KnowledgeSpace } from '../../api/library';
 import {

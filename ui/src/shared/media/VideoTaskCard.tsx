@@ -39,12 +39,12 @@ function useFollowedTask({ taskId, source, status: ownStatus, outputs }: ChatMed
 
   useEffect(() => {
     if (source !== 'qiwu' || paused) return;
-    let gone = false;
+    let cancelled = false;
     async function refresh() {
       setRefreshing(true);
       try {
         const answer = await enterpriseApi.getVideoGenerationTask(followedId);
-        if (!gone) setKept(answer.task);
+        if (!cancelled) setKept(answer.task);
       } catch (error) {
         console.warn('[assistant video task] refresh failed', error);
       }
@@ -53,7 +53,7 @@ function useFollowedTask({ taskId, source, status: ownStatus, outputs }: ChatMed
     void refresh();
     const timer = settled ? undefined : setInterval(refresh, refreshMs);
     return () => {
-      gone = true;
+      cancelled = true;
       clearInterval(timer);
     };
   }, [followedId, source, paused, settled]);
@@ -75,7 +75,10 @@ export function VideoTaskCard({ task, onPreview, paused = false }: VideoTaskCard
       setKept((await enterpriseApi.retryVideoGenerationTask(followedId)).task);
       toast.success('视频任务已重新提交');
     } catch (error) {
-      toast.error(sentenceOf(error, '重新生成失败'));
+      // When only the response was lost, the task is running again and a second retry would be refused.
+      const current = await enterpriseApi.getVideoGenerationTask(followedId).catch(() => undefined);
+      if (current && current.task.status !== 'failed') setKept(current.task);
+      else toast.error(sentenceOf(error, '重新生成失败'));
     }
     setRetrying(false);
   }

@@ -33,7 +33,7 @@ export const latestRecordTask = (record: ImageGenerationRecord) => record.latest
 export const countRecordImages = (records: ImageGenerationRecord[]) =>
   records.flatMap(record => (record.tasks?.length ? record.tasks : [record.latestTask])).flatMap(taskResultImageUrls).length;
 
-/** "16:9" for "1920x1080"; the empty text for a size of another form. */
+/** "16:9" for "1920x1080"; an empty string for a size of another form. */
 export function aspectRatioFromSize(size: string | undefined): string {
   const [, width, height] = (/^(\d+)x(\d+)$/i.exec(size ?? '') ?? []).map(Number);
   if (width === undefined) return '';

@@ -9,7 +9,7 @@ interface ImageTaskResults {
 
 type ReadTask = (taskId: string, query: SiblingTaskQuery, signal: AbortSignal) => Promise<{ task: ImageGenerationTask }>;
 
-const mostAtOnce = 3;
+const maxConcurrent = 3;
 const nothing: ImageTaskResults = { urls: [], timedOut: false };
 
 /** Makes the function that fetches an image task's results: a few requests at once, the newest message's first, each task only once. */
@@ -20,7 +20,7 @@ export function createImageTaskQueue(readTask: ReadTask, timeLimitMs = 15_000) {
   let running = 0;
 
   function startNext() {
-    if (running >= mostAtOnce || waiting.length === 0) return;
+    if (running >= maxConcurrent || waiting.length === 0) return;
     running++;
     waiting
       .sort((one, other) => other.priority - one.priority)

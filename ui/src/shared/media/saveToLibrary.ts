@@ -12,7 +12,7 @@ function videoFileName({ url, name }: LibraryVideo): string {
   return url.split(/[?#]/)[0].split('/').pop() || 'video.mp4';
 }
 
-/** A second try goes on with the video that failed: those before it are in the library already. */
+/** A retry continues with the video that failed: those before it are in the library already. */
 export async function saveToLibrary(
   { videos, imageUrls }: { videos: LibraryVideo[]; imageUrls: string[] },
   place: KnowledgePlace,

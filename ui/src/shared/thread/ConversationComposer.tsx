@@ -12,9 +12,9 @@ import { Box, brandColor, cleanTokens, designTokens, fontSizes, IconButton, Spin
 import { QueueIcon, SendIcon, StopReplyIcon } from './icons';
 
 interface ConversationComposerProps {
-  /** Names the draft; another key resets the box to `value`. */
+  /** Identifies the draft; another key resets the box to `value`. */
   valueKey?: string;
-  /** Raised by the host when it replaces the text. */
+  /** Incremented by the host when it replaces the text. */
   valueRevision?: number;
   value: string;
   onValueChangeImmediate?(text: string): void;
@@ -79,7 +79,7 @@ export function ConversationComposer(props: ConversationComposerProps) {
   );
 }
 
-/** The box's own copy of the text: typing never waits for the host, and a late echo never takes a key back. */
+/** A local copy of the text, so that typing never waits for the host and a late update never undoes a keystroke. */
 function useTypedText({ valueKey = 'default', valueRevision = 0, value, onValueChangeImmediate, onChange }: ConversationComposerProps) {
   const [text, setText] = useState(value);
   const notEchoed = useRef<string[]>([]);

@@ -15,7 +15,7 @@ function messageIdentity({ role, createdAt, content, attachments = [], metadata 
   return [role, createdAt, withoutQueries(content.trim()), attachments.map(attachmentKey).join('|')].join(':');
 }
 
-/** Names a message and whether it is finished: what the reader has seen is compared by it. */
+/** Identifies a message and whether it is finished; used to track what the user has seen. */
 export function messageKey(message: AssistantMessage): string {
   const state = message.role === 'user' ? 'message' : isPendingReply(message) ? 'pending' : 'terminal';
   return `${messageIdentity(message)}:${state}`;
@@ -28,7 +28,7 @@ const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify
 const withoutRepeats = (messages: AssistantMessage[]) => [...new Map(messages.map(message => [message.id, message])).values()];
 
 /**
- * Merges a page from the server into the list on screen. An unchanged message stays the same object, so its row is not drawn again.
+ * Merges a page from the server into the list on screen. An unchanged message stays the same object, so its row is not rendered again.
  * With `preserveAllMissing`, stored messages outside the page stay too.
  */
 export function mergeServerMessages(serverMessages: AssistantMessage[], { preserveAllMissing = false } = {}) {
@@ -39,7 +39,7 @@ export function mergeServerMessages(serverMessages: AssistantMessage[], { preser
     const shownById = new Map(shown.map(message => [message.id, message]));
     const pageIds = new Set(page.map(message => message.id));
     const pageIdentities = new Set(page.map(messageIdentity));
-    // Only a message that is new to the list can be the stored form of an unsent one, and only of one.
+    // Only a message that is new to the list can be the stored copy of an unsent one, and it matches at most one.
     const arrivals = page.filter(message => !shownById.has(message.id));
 
     const kept = shown.filter(message => {

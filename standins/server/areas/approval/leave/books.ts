@@ -4,6 +4,7 @@ import { beijingDay } from '../../../beijingDay';
 import { company, type Employee } from '../../../company';
 import type { ServerKit } from '../../../kit';
 import { teamRecords } from '../../../teamRecords';
+import { employeeArchives } from '../../hr/archiveStore';
 import { departmentChain } from '../organisation';
 import { type Account, addLot, deduct, shift, topUp } from './account';
 import { dueGrant } from './grants';
@@ -41,7 +42,8 @@ export function leaveBooks(kit: ServerKit) {
     const today = beijingDay(Date.now());
     const isActive = type.typeStatus === 'active';
     if (isActive) shift(account, account.lots, 'suspended', 'available', { entryType: '解除冻结', reason: '假期类型已启用' });
-    if (isActive && appliesTo(type, employee)) grantWhatIsDue(account, type, employee, today);
+    if (isActive && appliesTo(type, employee))
+      grantWhatIsDue(account, type, employee, today, employeeArchives(kit).careerStartOf(employee));
     const lapsed = account.lots.filter(lot => lot.expiresAt !== null && lot.expiresAt < today);
     shift(account, lapsed, 'available', 'expired', { entryType: '到期失效', reason: '超过有效期' });
     if (!isActive && type.disableHandling === 'freeze')
@@ -73,16 +75,19 @@ export function bookAdjustment(
 }
 
 /** Each period is granted once; only a prorated grant grows while its period runs. */
-function grantWhatIsDue(account: Account, stored: HrLeaveType, employee: Employee, today: string): void {
+function grantWhatIsDue(account: Account, stored: HrLeaveType, employee: Employee, today: string, careerStart?: string): void {
   const type = normalizeStoredLeaveType(stored);
-  const due = dueGrant(type, employee.hiredAt || today, today);
+  const due = dueGrant(type, employee.hiredAt || today, today, careerStart);
   if (!due || due.count === 0) return;
   const sourceType = type.grantMode === 'annual_auto' ? '年度发放' : '月度发放';
-  const movement = { entryType: sourceType, reason: `${type.typeName}按规则自动发放` };
+  // Grants are booked when an account is first read; the ledger's first entry is dated as if it had been booked on time.
+  const dueDay = employee.hiredAt > due.periodStart ? employee.hiredAt : due.periodStart;
+  const createdAt = account.ledger.length === 0 ? new Date(`${dueDay}T00:00:00+08:00`).toISOString() : undefined;
+  const movement = { entryType: sourceType, reason: `${type.typeName}按规则自动发放`, createdAt };
   // A changed grant date moves the period, which must not grant the same year or month again.
   const sourceId = due.periodStart.slice(0, type.grantMode === 'annual_auto' ? 4 : 7);
   const lot = account.lots.find(entry => entry.sourceType === sourceType && entry.sourceId >= sourceId);
-  const source = { sourceType, sourceId, grantedAt: due.periodStart, expiresAt: due.expiresAt, policyVersion: stored.policyVersion };
+  const source = { sourceType, sourceId, grantedAt: dueDay, expiresAt: due.expiresAt, policyVersion: stored.policyVersion };
   if (!lot) addLot(account, source, 'granted', due.count, movement);
   else if (type.prorateByWorkDays && lot.sourceId === sourceId && due.count > lot.granted)
     topUp(account, lot, due.count - lot.granted, movement);

@@ -9,11 +9,12 @@ interface DueGrant {
   expiresAt: string | null;
 }
 
-/** `hiredAt` counts for both kinds of tenure: this server keeps no earlier employment. */
-export function dueGrant(type: HrLeaveTypeForm, hiredAt: string, today: string): DueGrant | undefined {
+/** Company tenure counts from `hiredAt`, work tenure from `careerStart`. */
+export function dueGrant(type: HrLeaveTypeForm, hiredAt: string, today: string, careerStart = hiredAt): DueGrant | undefined {
   const periodStart = periodStartOf(type, hiredAt, today);
   if (!periodStart || today < hiredAt) return undefined;
-  const quota = toCount(quotaOf(type, Math.max(0, monthsBetween(hiredAt, periodStart))));
+  const tenureStart = type.quotaRule === 'work_tenure' ? careerStart : hiredAt;
+  const quota = toCount(quotaOf(type, Math.max(0, monthsBetween(tenureStart, periodStart))));
   const expiresAt = expiryOf(type, periodStart);
   if (!type.prorateByWorkDays) return { periodStart, count: quota, expiresAt };
   const monthsWorked = monthsBetween(hiredAt > periodStart ? hiredAt : periodStart, today) + 1;

@@ -81,6 +81,13 @@ test('an import books whole or not at all, and only once', async () => {
 });
 
 const annual = createLeaveTypeForm('annual_leave');
+
+test('work tenure counts from the first job, company tenure from the hire date', () => {
+  const days = (quotaRule: HrLeaveTypeForm['quotaRule']) =>
+    dueGrant({ ...annual, quotaRule }, '2020-08-31', '2025-12-01', '2012-07-01')!.count / 10_000;
+  expect([days('work_tenure'), days('company_tenure')]).toEqual([10, 5]);
+});
+
 test.each<[string, Partial<HrLeaveTypeForm>, string, object]>([
   ['prorated by the months begun, in half days', {}, '2025-05-20', { periodStart: '2025-01-01', count: 20_000, expiresAt: '2026-03-31' }],
   [

@@ -27,18 +27,26 @@ export function holdRequestedLeave(books: LeaveBooks, instance: StoredInstance, 
   if (!isOffered || !books.appliesTo(type, applicant) || tenure < type.newHireWaitMonths)
     throw new Refusal(400, `${applicant.realName}不能申请${type.typeName}`, 'LEAVE_NOT_ALLOWED');
   if (type.limitMode !== 'balance') return;
-  hold(books.accountOf(applicant, type), instance.id, request.countIn(type), { entryType: '申请冻结', reason: instance.instanceNo });
+  hold(books.accountOf(applicant, type), instance.id, request.countIn(type), {
+    entryType: '申请冻结',
+    reason: instance.instanceNo,
+    createdAt: instance.submittedAt,
+  });
 }
 
 /** Books what a request that has ended means for the applicant's balances. */
 export function settleEndedRequest(books: LeaveBooks, instance: StoredInstance, applicant: Employee): void {
   const team = { id: applicant.teamId };
   const approved = instance.instanceStatus === 'approved';
-  const reason = instance.instanceNo;
+  const { instanceNo: reason, completedAt: createdAt } = instance;
   const leave = businessRequest(instance, 'business_leave');
   if (leave) {
     const account = books.accountOf(applicant, books.types.find(team, leave.value.leaveTypeId ?? ''));
-    endHold(account, instance.id, approved ? 'consumed' : 'available', { entryType: approved ? '请假扣减' : '解除冻结', reason });
+    endHold(account, instance.id, approved ? 'consumed' : 'available', {
+      entryType: approved ? '请假扣减' : '解除冻结',
+      reason,
+      createdAt,
+    });
   }
   const overtime = approved && businessRequest(instance, 'business_overtime');
   const type = books.listTypes(team).find(entry => entry.typeStatus === 'active' && entry.grantMode.startsWith('overtime_'));
@@ -51,7 +59,7 @@ export function settleEndedRequest(books: LeaveBooks, instance: StoredInstance, 
     expiresAt: expiryOf(type, grantedAt),
     policyVersion: type.policyVersion,
   };
-  addLot(books.accountOf(applicant, type), source, 'granted', overtime.countIn(type), { entryType: '加班调休', reason });
+  addLot(books.accountOf(applicant, type), source, 'granted', overtime.countIn(type), { entryType: '加班调休', reason, createdAt });
 }
 
 function businessRequest({ templateSnapshot, formValues }: StoredInstance, controlType: string) {

@@ -48,11 +48,12 @@ test('a month: an approved correction changes its reports, settling locks them, 
   const before = await summary();
   await expect(hr.settleHrAttendanceMonth({ month })).rejects.toMatchObject({ answer: { code: 'PENDING_CORRECTIONS' } });
   const [own, ...others] = (await hr.listHrAttendanceCorrections({ requestStatus: 'pending' })).items;
-  await hr.reviewHrAttendanceCorrection(own.id, { decision: 'approve' });
+  for (const _attempt of ['lost', 'repeated']) await hr.reviewHrAttendanceCorrection(own.id, { decision: 'approve' });
+  await expect(hr.reviewHrAttendanceCorrection(own.id, { decision: 'reject', reviewComment: '不属实' })).rejects.toThrow('已处理');
   for (const { id } of others) await hr.reviewHrAttendanceCorrection(id, { decision: 'reject', reviewComment: '不属实' });
   expect((await summary()).missingCheckOutCount).toBe(before.missingCheckOutCount - 1);
 
-  await hr.settleHrAttendanceMonth({ month });
+  for (const _attempt of ['lost', 'repeated']) await hr.settleHrAttendanceMonth({ month });
   const days = () => hr.listHrAttendanceDaily({ startDate: `${month}-01`, endDate: `${month}-28` });
   const settled = await days();
   await hr.setHrAttendanceRuleStatus('rule-office', 'inactive');

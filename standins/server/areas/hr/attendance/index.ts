@@ -37,10 +37,13 @@ function serveCorrections(kit: ServerKit, { corrections, monthOf, summarize, ref
       const { team } = access.manage(call);
       const { id, requestStatus, attendanceDate } = corrections.find(team, call.params.id);
       const { decision, reviewComment } = call.body;
+      const decided = decision === 'approve' ? 'approved' : 'rejected';
+      // A review whose response was lost may be sent again.
+      if (requestStatus === decided) return {};
       if (requestStatus !== 'pending') throw new Refusal(409, '该补卡申请已处理，请刷新后查看', 'ALREADY_REVIEWED');
       if (decision !== 'approve' && !reviewComment?.trim()) throw new Refusal(400, '请填写驳回原因', 'REASON_REQUIRED');
       refuseIfSettled(team, attendanceDate);
-      corrections.change(team, id, { requestStatus: decision === 'approve' ? 'approved' : 'rejected', reviewComment });
+      corrections.change(team, id, { requestStatus: decided, reviewComment });
       if (decision === 'approve' && monthOf(team, attendanceDate)) summarize(team, attendanceDate.slice(0, 7));
       return {};
     },

@@ -92,13 +92,6 @@ export function serveMonths(kit: ServerKit, { corrections, months, monthOf, summ
     }));
   }
 
-  function openMonth(call: { token: string; body: { month: string } }) {
-    const { team } = access.manage(call);
-    const month = readMonth(call.body.month);
-    refuseIfSettled(team, month);
-    return { team, month };
-  }
-
   kit.serve(attendanceTable, {
     listHrAttendanceMonthly: call => pageOf(rowsOf(call), call),
     listHrAttendanceMonthlyDepartments: call => ({ items: byDepartment(rowsOf(call)) }),
@@ -107,12 +100,17 @@ export function serveMonths(kit: ServerKit, { corrections, months, monthOf, summ
       return sheetReply(makeSheet('考勤月报', [Object.keys(exportColumns), ...cells]));
     },
     recalculateHrAttendanceMonth(call) {
-      const { team, month } = openMonth(call);
+      const { team } = access.manage(call);
+      const month = readMonth(call.body.month);
+      refuseIfSettled(team, month);
       summarize(team, month);
       return {};
     },
     settleHrAttendanceMonth(call) {
-      const { team, month } = openMonth(call);
+      const { team } = access.manage(call);
+      const month = readMonth(call.body.month);
+      // A settlement whose response was lost may be sent again.
+      if (monthOf(team, month)?.settledDays) return {};
       const open = waiting(team, month).length;
       if (open > 0) throw new Refusal(409, `本月还有 ${open} 条待处理补卡，处理后才能结算`, 'PENDING_CORRECTIONS');
       summarize(team, month, true);

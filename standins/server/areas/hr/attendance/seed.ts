@@ -12,6 +12,12 @@ import { beijingTimeOfDay, type ClockDay, dayId, daysBetween, identityOf, ruleFi
 
 const firstDay = () => `${monthFromNow(-1)}-01`;
 
+const headquarters = { name: '青岚总部', longitude: 120.1216, latitude: 30.2395 };
+const shops = [
+  { name: '青岚西湖店', longitude: 120.1625, latitude: 30.2551 },
+  { name: '青岚滨江店', longitude: 120.2108, latitude: 30.2087 },
+];
+
 export function seedRules(): HrAttendanceRule[] {
   const rule = (
     id: string,
@@ -19,6 +25,7 @@ export function seedRules(): HrAttendanceRule[] {
     priority: number,
     departments: string[],
     config = createFixedAttendanceRuleConfig(),
+    places = [headquarters],
   ): HrAttendanceRule => ({
     id,
     name,
@@ -32,24 +39,20 @@ export function seedRules(): HrAttendanceRule[] {
     assignments: departmentSeeds
       .filter(entry => departments.includes(entry.name))
       .map(entry => ({ subjectType: 'department', subjectId: entry.id })),
-    locations: [
-      {
-        id: `${id}-place`,
-        name: '青岚总部',
-        address: '',
-        longitude: 120.1216,
-        latitude: 30.2795,
-        radiusMeters: 300,
-        maxAccuracyMeters: 200,
-      },
-    ],
+    locations: places.map((place, index) => ({
+      ...place,
+      id: `${id}-place-${index + 1}`,
+      address: '',
+      radiusMeters: 300,
+      maxAccuracyMeters: 200,
+    })),
     wifiNetworks: [],
     specialDays: [],
   });
   return [
     rule('rule-office', '总部固定班', 10, ['总经办', '供应链中心', '营销中心', '职能中心']),
     rule('rule-research', '研发弹性班', 20, ['产品研发部'], createFlexibleAttendanceRuleConfig()),
-    rule('rule-shops', '门店六天班', 30, ['门店管理部'], { ...createFixedAttendanceRuleConfig(), workdays: [1, 2, 3, 4, 5, 6] }),
+    rule('rule-shops', '门店六天班', 30, ['门店管理部'], { ...createFixedAttendanceRuleConfig(), workdays: [1, 2, 3, 4, 5, 6] }, shops),
   ];
 }
 
@@ -77,7 +80,7 @@ export function seedClocks(staff: Staff): ClockDay[] {
 /** Requests for some of the forgotten clocks: the newest still wait. */
 export function seedCorrections(staff: Staff, clocks: ClockDay[]): HrAttendanceCorrection[] {
   const statuses = ['pending', 'pending', 'pending', 'approved', 'approved', 'rejected', 'withdrawn'] as const;
-  const reasons = ['外出拜访茶园，回来后忘记打卡', '手机没电，未能打卡', '在仓库盘点，定位不在打卡范围内'];
+  const reasons = ['临时外出办事，忘记打卡', '手机没电，未能打卡', '定位漂移，显示不在打卡范围内'];
   const forgotten = clocks.filter(({ id, times }) => times.length === 1 && !id.endsWith(beijingDay(Date.now()))).reverse();
   return forgotten.slice(0, statuses.length).map(({ id, times }, index) => {
     const [archiveId, attendanceDate] = id.split('@');

@@ -9,7 +9,7 @@ import { beijingDay } from '../../../beijingDay';
 import type { Employee } from '../../../company';
 import { Refusal, type ServerKit } from '../../../kit';
 import { teamRecords } from '../../../teamRecords';
-import { type Staff, staffOf, type Team } from '../staff';
+import { monthFromNow, type Staff, staffOf, type Team } from '../staff';
 import { dailyResult } from './dailyResult';
 import { seedClocks, seedCorrections, seedRules } from './seed';
 
@@ -60,10 +60,13 @@ export function attendanceStore(kit: ServerKit) {
   const corrections = teamRecords<HrAttendanceCorrection>(kit, 'hr-corrections', '补卡申请', {
     seed: team => seedCorrections(staffOf(kit, team), clocks.all(team)),
   });
-  const months = teamRecords<StoredMonth>(kit, 'hr-attendance-months', '考勤月报');
+  const months = teamRecords<StoredMonth>(kit, 'hr-attendance-months', '考勤月报', {
+    seed: team =>
+      [monthFromNow(-1), monthFromNow(0)].map(id => ({ id, rows: monthRows(staffOf(kit, team), id, calculateDays(team, daysOf(id))) })),
+  });
   const monthOf = (team: Team, date: string) => months.all(team).find(({ id }) => date.startsWith(id));
 
-  function daily(team: Team, dates: string[]): HrAttendanceDailyRecord[] {
+  function calculateDays(team: Team, dates: string[]): HrAttendanceDailyRecord[] {
     const staff = staffOf(kit, team);
     const ruleOf = ruleFinder(staff, rules.all(team));
     const clocked = new Map(clocks.all(team).map(({ id, times }) => [id, times]));
@@ -82,26 +85,22 @@ export function attendanceStore(kit: ServerKit) {
       const result = dailyResult(rule, date, evidence, date === today ? beijingTimeOfDay(Date.now()) : undefined);
       return [{ id, attendanceDate: date, ...identityOf(employee), departmentName: staff.departmentNameOf(employee), ...result }];
     }
-    return dates.flatMap(
-      date =>
-        monthOf(team, date)?.settledDays?.filter(day => day.attendanceDate === date) ??
-        staff.working.flatMap(employee => dayOf(employee, date)),
-    );
+    return dates.flatMap(date => staff.working.flatMap(employee => dayOf(employee, date)));
   }
 
-  /** Sums up a month's days anew. */
-  function summarize(team: Team, month: string, settle = false) {
-    const days = daily(
+  /** The daily results of the dates, in their order. A settled month keeps the results that it was settled with. */
+  function daily(team: Team, dates: string[]): HrAttendanceDailyRecord[] {
+    const calculated = calculateDays(
       team,
-      daysBetween(`${month}-01`, `${month}-31`).filter(date => date.startsWith(month)),
+      dates.filter(date => !monthOf(team, date)?.settledDays),
     );
-    const staff = staffOf(kit, team);
-    const rows = staff.all.flatMap(employee => {
-      const own = days.filter(day => day.archiveId === employee.id);
-      const department = { departmentId: employee.departmentId ?? '', departmentName: staff.departmentNameOf(employee) };
-      return own.length ? { id: `${employee.id}@${month}`, ...identityOf(employee), ...department, ...totalsOf(own) } : [];
-    });
-    const summary = { rows, ...(settle && { settledDays: days }) };
+    return dates.flatMap(date => (monthOf(team, date)?.settledDays ?? calculated).filter(day => day.attendanceDate === date));
+  }
+
+  /** Recalculates a month's summary from its days. */
+  function summarize(team: Team, month: string, settle = false) {
+    const days = daily(team, daysOf(month));
+    const summary = { rows: monthRows(staffOf(kit, team), month, days), ...(settle && { settledDays: days }) };
     if (monthOf(team, month)) months.change(team, month, summary);
     else months.all(team).push({ id: month, ...summary });
     kit.records.save();
@@ -116,6 +115,16 @@ export function attendanceStore(kit: ServerKit) {
 export type AttendanceStore = ReturnType<typeof attendanceStore>;
 
 export const identityOf = ({ id, realName, employeeNo }: Employee) => ({ archiveId: id, employeeName: realName, employeeNo });
+
+const daysOf = (month: string) => daysBetween(`${month}-01`, `${month}-31`).filter(date => date.startsWith(month));
+
+function monthRows(staff: Staff, month: string, days: HrAttendanceDailyRecord[]): StoredMonth['rows'] {
+  return staff.all.flatMap(employee => {
+    const own = days.filter(day => day.archiveId === employee.id);
+    const department = { departmentId: employee.departmentId ?? '', departmentName: staff.departmentNameOf(employee) };
+    return own.length ? { id: `${employee.id}@${month}`, ...identityOf(employee), ...department, ...totalsOf(own) } : [];
+  });
+}
 
 function totalsOf(days: HrAttendanceDailyRecord[]) {
   const working = days.filter(day => day.baseStatus !== 'rest');

@@ -78,10 +78,20 @@ export function checkFields({ inputFields = [], resultFields = [] }: Fields) {
   }
 }
 
-export const templateRows = ({ inputFields }: Fields, employees: Employee[]): string[][] => [
-  [...identityHeads, ...inputFields.map(field => field.name)],
-  ...employees.map(({ realName, employeeNo }) => [realName, employeeNo]),
-];
+const headsOf = ({ inputFields }: Fields) => [...identityHeads, ...inputFields.map(field => field.name)];
+
+/** A formula's sheet, with a row for each employee. `knownValues` fills the inputs that it has, by their names. */
+export function templateRows(
+  formula: Fields,
+  employees: Employee[],
+  knownValues: (employee: Employee) => Record<string, number | undefined>,
+) {
+  const rows = employees.map(employee => {
+    const known = new Map(Object.entries(knownValues(employee)));
+    return [employee.realName, employee.employeeNo, ...formula.inputFields.map(({ name }) => known.get(name) ?? '')];
+  });
+  return [headsOf(formula), ...rows];
+}
 
 /** One employee's values by field key, each result rounded to the fen before the next one uses it; or what is wrong with the cells. */
 function valuesOf({ inputFields, resultFields }: Fields, cellOf: (name: string) => string) {
@@ -100,7 +110,7 @@ function valuesOf({ inputFields, resultFields }: Fields, cellOf: (name: string) 
 
 /** Calculates a filled template. One faulty row refuses the whole sheet, with all its faults. */
 export function calculate(formula: HrPayrollFormulaBody, staff: Staff, [heads = [], ...rows]: string[][]): PayrollResult[] {
-  const missing = templateRows(formula, [])[0].filter(head => !heads.includes(head));
+  const missing = headsOf(formula).filter(head => !heads.includes(head));
   if (missing.length > 0) throw new Refusal(400, `文件与当前公式的模板不一致，缺少：${missing.join('、')}`, 'WRONG_TEMPLATE');
   const assigned = new Set(formula.archiveIds);
   const identity = (name: string, number: string) => `${name}\n${number}`;

@@ -11,7 +11,7 @@ import { makeSheet, readUploadedSheet, sheetReply } from '../../../sheets';
 import { hrAccess } from '../access';
 import { employeeArchives } from '../archiveStore';
 import { readMonth, staffOf, type Team } from '../staff';
-import { checkFields, draftFormula, templateRows, toFen } from './formulas';
+import { checkFields, draftFormula, toFen } from './formulas';
 import { type PayStore, payStore, type StoredFormula, type StoredRun } from './store';
 
 /** Pay formulas, the monthly runs calculated with them, and the labour costs that these add up to. */
@@ -23,7 +23,7 @@ export const hrPay: Area = kit => {
 const draftTask =
   '把用户的薪资规则改写成算式，每行一条“项目 = 算式”，先定义后使用，必须包含“实发工资”。算式只能用数字、百分数、项目名称、+ - * / 括号、min、max。说不清的规则原样单独写一行。不要写别的内容。';
 
-function serveFormulas(kit: ServerKit, { formulas, employeesOf }: PayStore) {
+function serveFormulas(kit: ServerKit, { formulas, employeesOf, templateOf }: PayStore) {
   const access = hrAccess(kit);
   const teamOf = (call: { token: string }) => access.enter(call, 'payroll').team;
   const present = (team: Team, formula: StoredFormula) => ({ ...formula, assignmentCount: employeesOf(team, formula).length });
@@ -98,7 +98,7 @@ function serveFormulas(kit: ServerKit, { formulas, employeesOf }: PayStore) {
     downloadHrPayrollFormulaTemplate(call) {
       const team = teamOf(call);
       const formula = formulas.find(team, call.params.id);
-      return sheetReply(makeSheet('薪资数据', templateRows(formula, employeesOf(team, formula))));
+      return sheetReply(makeSheet('薪资数据', templateOf(team, formula)));
     },
   });
 }
@@ -144,12 +144,13 @@ function costCard(run: StoredRun, results: PayrollResult[]): HrPayrollCostCard {
   }));
   const rows = results.map(({ employeeIdentity: { name, ...identity }, values }) => ({
     ...values,
+    ...Object.fromEntries(run.resultFields.map(({ key }) => [key, values[key].toFixed(2)])),
     ...identity,
     employeeName: name,
     isSummary: false,
   }));
   const summary = {
-    ...Object.fromEntries(totals.map(({ key, yuan }) => [key, yuan])),
+    ...Object.fromEntries(totals.map(({ key, yuan }) => [key, yuan.toFixed(2)])),
     archiveId: 'summary',
     employeeName: '合计',
     isSummary: true,

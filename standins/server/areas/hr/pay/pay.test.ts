@@ -29,6 +29,10 @@ test('a template is refused for its bad rows without a trace, then calculated; t
   const hr = server.signedIn('丁文静').enterprise;
   const [formulaId, payrollMonth] = ['formula-active', monthFromNow(-3)];
   const [heads, ...people] = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
+  expect([heads.slice(0, 5), people[0].slice(0, 5)]).toEqual([
+    ['员工姓名', '员工工号', '基本工资', '绩效工资', '绩效系数'],
+    ['林晓', 'QL0001', '18000', '4500', ''],
+  ]);
   const upload = (rows: unknown[][]) =>
     hr.importHrPayrollFormulaData({
       formulaId,

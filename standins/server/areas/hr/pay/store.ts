@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { HrPayrollCalculationRun, HrPayrollFormulaBody, PayrollCalculationDetail } from '../../../../../common/api/hr';
+import type { Employee } from '../../../company';
 import type { ServerKit } from '../../../kit';
 import { teamRecords } from '../../../teamRecords';
 import { employeeArchives } from '../archiveStore';
+import { performanceStore, ratioOf } from '../performance/store';
+import { officeTime } from '../seedDays';
 import { monthFromNow, staffOf, type Team } from '../staff';
 import { calculate, draftFormula, templateRows } from './formulas';
 
@@ -13,22 +16,23 @@ export type StoredRun = HrPayrollCalculationRun & PayrollCalculationDetail & { m
 const formulaSeeds = [
   {
     name: '正式员工薪资',
+    note: '绩效系数取上月的考核结果，没有结果时为 1',
     status: 'active',
     rule: '应发工资 = 基本工资 + 绩效工资 × 绩效系数 + 补贴\n社保公积金 = 基本工资 × 17.5%\n个税 = max(0, 应发工资 - 社保公积金 - 5000) × 3%\n实发工资 = 应发工资 - 社保公积金 - 个税',
   },
-  { name: '实习生津贴', status: 'intern', rule: '实发工资 = 日薪 × 出勤天数 + 补贴' },
+  { name: '实习生津贴', note: '按实际出勤天数计发', status: 'intern', rule: '实发工资 = 日薪 × 出勤天数 + 补贴' },
 ];
 
 export function payStore(kit: ServerKit) {
   const formulas = teamRecords<StoredFormula>(kit, 'hr-pay-formulas', '薪资公式', {
     seed: team =>
-      formulaSeeds.map(({ name, status, rule }) => {
+      formulaSeeds.map(({ name, note, status, rule }) => {
         const { inputFields, resultFields } = draftFormula(rule);
         const paid = staffOf(kit, team).all.filter(employee => employee.employmentStatus === status && employee.departmentId);
         return {
           id: `formula-${status}`,
           name,
-          note: null,
+          note,
           naturalLanguageDescription: rule,
           inputFields,
           resultFields,
@@ -64,33 +68,44 @@ export function payStore(kit: ServerKit) {
     };
   }
 
-  /** Last month and this one, from the salaries in the archives. */
-  function seedRuns(team: Team, formula: StoredFormula): StoredRun[] {
-    const salaries = new Map(
+  /** Looks up the salaries in an employee's archive, under the names that formulas use for them. */
+  function archiveSalaries(team: Team) {
+    const byId = new Map(
       employeeArchives(kit)
         .all(team)
         .map(archive => [archive.id, archive.compensation]),
     );
+    const amount = (text?: string) => (text ? Number(text) : undefined);
+    return ({ id }: Employee) => ({ 基本工资: amount(byId.get(id)?.baseSalary), 绩效工资: amount(byId.get(id)?.performanceSalary) });
+  }
+
+  /** This month and the last, each with the archives' salaries and the grades of the month before it. */
+  function seedRuns(team: Team, formula: StoredFormula): StoredRun[] {
     const employees = employeesOf(team, formula);
     if (employees.length === 0) return [];
+    const salariesOf = archiveSalaries(team);
+    const cycles = performanceStore(kit).cycles.all(team);
     return [0, -1].map(offset => {
-      const [heads, ...rows] = templateRows(formula, employees);
-      const filled = rows.map((row, index) => {
-        const { baseSalary, performanceSalary } = salaries.get(employees[index].id) ?? {};
-        const cells: Record<string, unknown> = {
-          基本工资: baseSalary,
-          绩效工资: performanceSalary,
-          绩效系数: [1, 1.2, 0.8][(index - offset) % 3],
-          补贴: 400,
-          日薪: 150,
-          出勤天数: 20 - offset,
-        };
-        return [...row, ...formula.inputFields.map(({ name }) => String(cells[name] || 0))];
-      });
-      return newRun(team, formula, monthFromNow(offset), [heads, ...filled]);
+      const month = monthFromNow(offset);
+      const cycle = cycles.find(({ cycleMonth }) => cycleMonth === monthFromNow(offset - 1));
+      const rows = templateRows(formula, employees, employee => ({
+        ...salariesOf(employee),
+        绩效系数: ratioOf(cycle, employee.id) ?? 1,
+        补贴: 400,
+        日薪: 150,
+        出勤天数: 20 - offset,
+      }));
+      const sheet = rows.map(row => row.map(cell => String(cell || 0)));
+      return { ...newRun(team, formula, month, sheet), completedAt: offset === 0 ? officeTime(1, '16:20') : `${month}-28T09:10:00.000Z` };
     });
   }
 
-  return { formulas, runs, employeesOf, newRun };
+  return {
+    formulas,
+    runs,
+    employeesOf,
+    newRun,
+    templateOf: (team: Team, formula: StoredFormula) => templateRows(formula, employeesOf(team, formula), archiveSalaries(team)),
+  };
 }
 export type PayStore = ReturnType<typeof payStore>;

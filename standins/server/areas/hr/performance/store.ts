@@ -35,6 +35,13 @@ const gradeSeeds = [
   [null, 59.99, 0, '未达成'],
 ] as const;
 
+const commentSeeds: [leastScore: number, comment: string][] = [
+  [97, '重点项目提前交付，主动带动团队，表现突出。'],
+  [87, '目标超额完成，跨部门配合顺畅，继续保持。'],
+  [77, '目标基本达成，下月注意加快问题的闭环。'],
+  [0, '部分任务延期，已约定下月的改进计划。'],
+];
+
 const itemSeeds = [
   ['业绩目标', '月度重点任务按时、按质完成', 60, '本月重点任务已按计划交付。'],
   ['协作与沟通', '跨部门事项及时响应并闭环', 25, '配合完成了新品上市的准备工作。'],
@@ -62,6 +69,12 @@ export function complete(cycle: StoredCycle, appraisal: Appraisal, managerCommen
     status !== 'inactive' && weightedScore >= (minScore ?? -Infinity) && weightedScore <= (maxScore ?? Infinity);
   appraisal.result = { weightedScore, finalGrade: cycle.grades.find(fits)?.grade, managerComment, approvedAt };
   appraisal.status = 'approved';
+}
+
+/** The performance ratio that an employee's completed appraisal in a cycle earns. */
+export function ratioOf(cycle: StoredCycle | undefined, archiveId: string): number | undefined {
+  const finalGrade = cycle?.appraisals.find(entry => entry.archiveId === archiveId)?.result?.finalGrade;
+  return cycle?.grades.find(rule => rule.grade === finalGrade)?.performanceRatio ?? undefined;
 }
 
 export function performanceStore(kit: ServerKit) {
@@ -108,8 +121,10 @@ export function performanceStore(kit: ServerKit) {
     const cycle = { ...newCycle(team, scope), id: `cycle-${cycleMonth}`, createdAt: `${cycleMonth}-20T01:30:00.000Z` };
     for (const [index, appraisal] of cycle.appraisals.entries()) {
       const stage = offset === -1 ? index % 5 : 4;
-      if (stage > 0) fillIn(appraisal, 72 + ((index * 7 - offset * 5) % 28));
-      if (stage > 1) complete(cycle, appraisal, '目标完成情况属实，下月继续保持。', `${cycleMonth}-28T08:${10 + index}:00.000Z`);
+      const score = 74 + ((index * 11 - offset * 5) % 25);
+      const [, comment] = commentSeeds.find(([leastScore]) => score >= leastScore)!;
+      if (stage > 0) fillIn(appraisal, score);
+      if (stage > 1) complete(cycle, appraisal, comment, `${cycleMonth}-28T08:${10 + index}:00.000Z`);
     }
     return cycle;
   }

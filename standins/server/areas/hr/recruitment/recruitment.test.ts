@@ -29,7 +29,7 @@ async function open() {
 
 test('the menu lets a member read, and only a manager change', async () => {
   const { server, api } = await open();
-  const clerk = server.signedIn('潘晓彤').enterprise;
+  const clerk = server.signedIn('袁梦').enterprise;
   const reads = () => [
     clerk.listHrRecruitmentJobs(),
     clerk.listHrRecruitmentCandidates(),
@@ -39,7 +39,7 @@ test('the menu lets a member read, and only a manager change', async () => {
   ];
   const allRefused = (calls: Promise<unknown>[]) => Promise.all(calls.map(call => expect(call).rejects.toEqual(refusal(403))));
   await allRefused(reads());
-  await api.saveHrApplicationMember({ userId: 'user-26', displayName: '', menuKeys: ['recruitment'] });
+  await api.saveHrApplicationMember({ userId: 'user-28', displayName: '', menuKeys: ['recruitment'] });
   await Promise.all(reads());
   await allRefused([
     clerk.deleteHrRecruitmentJob('job-shop'),

@@ -6,7 +6,7 @@ import { ApprovalFieldPalette } from './ApprovalFieldPalette';
 import { ApprovalFieldProperties } from './ApprovalFieldProperties';
 import { ApprovalPhonePreview } from './ApprovalPhonePreview';
 
-// Measured against the designer's own width, since the window also holds two columns of navigation.
+// Container queries, because the two navigation columns make the designer much narrower than the window.
 const panes = {
   display: 'grid',
   gap: 1.5,

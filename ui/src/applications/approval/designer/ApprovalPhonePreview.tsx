@@ -129,7 +129,7 @@ function ControlCard({
   const { id, label } = field;
   const selected = id === preview.selectedId;
   const card = useRef<HTMLDivElement>(null);
-  // A control that was just added may lie below what the phone shows.
+  // A newly added control may be outside the preview's visible area.
   useEffect(() => {
     if (selected) card.current?.scrollIntoView({ block: 'nearest' });
   }, [selected]);

@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { ApprovalTemplateDraft, HrLeaveType } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
+import { confirmLeaving, useUnsavedEdits } from '../../../host/unsavedEdits';
 import {
   BackIcon,
   Box,
@@ -15,10 +16,9 @@ import {
   ToneChip,
   useRecord,
 } from '../../../kit';
-import { type DesignerTab, designerTabs } from '../approvalSections';
+import { approvalAppKey, type DesignerTab, designerTabs } from '../approvalSections';
 import { ApprovalFlowDialog } from '../flow/ApprovalFlowDialog';
 import { row } from '../look';
-import { useUnsavedEdits } from '../unsavedEdits';
 import { useControlled } from '../useControlled';
 import { ApprovalFormPanes } from './ApprovalFormPanes';
 import { ApprovalRuleSettings } from './ApprovalRuleSettings';
@@ -61,11 +61,7 @@ function LoadedDesigner(props: DesignerProps & { template: ApprovalTemplateDraft
   const [tab, setTab] = useControlled(props.activeTab, props.onActiveTabChange, 'template');
   const [selectedId, setSelectedId] = useState(draft.form.fields[0]?.id ?? '');
   const [flowOpen, setFlowOpen] = useState(false);
-  const unsavedEdits = useUnsavedEdits();
-  useEffect(() => {
-    unsavedEdits.mark(dirty);
-    return () => unsavedEdits.mark(false);
-  }, [dirty, unsavedEdits]);
+  useUnsavedEdits(approvalAppKey, dirty ? '模板还有未保存的修改，离开后将会丢失。' : undefined);
 
   const busy = saving || publishing;
   const spinner = <Spinner placement="inline" color="inherit" />;
@@ -79,7 +75,7 @@ function LoadedDesigner(props: DesignerProps & { template: ApprovalTemplateDraft
   const actions = (
     <>
       {showTabs && <TabStrip label="审批模板编辑功能" tabs={designerTabs} value={tab} onChange={setTab} />}
-      <Button color="inherit" startIcon={<BackIcon />} disabled={busy} onClick={() => unsavedEdits.leave(props.onBack)}>
+      <Button color="inherit" startIcon={<BackIcon />} disabled={busy} onClick={() => confirmLeaving(props.onBack, approvalAppKey)}>
         返回模板列表
       </Button>
       {canManage && (

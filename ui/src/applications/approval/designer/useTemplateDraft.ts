@@ -8,8 +8,8 @@ type Draft = ApprovalTemplateDraft;
 const publishFailure = '发布审批模板失败';
 
 /**
- * The template as the server last returned it, and the working copy with the user's edits. A refused save never reloads, so the
- * edits stay on screen; so do those made while a save is under way.
+ * Holds the template as the server last returned it and the working copy with the user's edits. A refused save doesn't reload the
+ * template, so the edits stay on screen. Edits made during a save are kept too.
  */
 export function useTemplateDraft(loaded: Draft, onPublished?: () => void) {
   const [stored, setStored] = useState(() => normalizeApprovalTemplate(loaded));
@@ -23,7 +23,7 @@ export function useTemplateDraft(loaded: Draft, onPublished?: () => void) {
     (sent: Draft, call) => {
       const saveOver = async ({ draftRevision }: Draft, key?: string) =>
         (await enterpriseApi.saveApprovalTemplateDraft(id, { ...sent, expectedDraftRevision: draftRevision }, key)).template;
-      // After a lost answer this first learns the revision of its own earlier save, which would otherwise look like somebody else's.
+      // After a lost response, the earlier save is replayed first to get its revision; otherwise it would be reported as a conflict.
       return call.store<Draft>(undefined, key => saveOver(stored, key), saveOver);
     },
     { failure: '保存审批模板失败' },

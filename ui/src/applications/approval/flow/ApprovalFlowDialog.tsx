@@ -28,7 +28,7 @@ interface FlowDialogProps {
   onClose(): void;
 }
 
-/** Edits a copy of a flow, which is handed back only when the user applies it. */
+/** Edits a copy of a flow; `onApply` receives it only when the user applies it. */
 export function ApprovalFlowDialog({ templateName, flow: given, fields, readOnly = false, onApply, onClose }: FlowDialogProps) {
   const { flow, selectedId, select, insert, remove, ...settings } = useFlowEditing(given, comparableFields(fields)[0]?.key);
   function apply() {
@@ -91,7 +91,7 @@ export function ApprovalFlowDialog({ templateName, flow: given, fields, readOnly
   );
 }
 
-/** `fieldKey`: the control that a new branch starts to compare. */
+/** `fieldKey`: the control that a new branch compares by default. */
 function useFlowEditing(given: ApprovalFlow, fieldKey: string | undefined) {
   const [flow, setFlow] = useState(() => normalizeApprovalFlow(given));
   const [selectedId, select] = useState(flow.entryNodeId);

@@ -15,7 +15,7 @@ interface SelectorProps {
   onChange(selector: ApprovalMemberSelector): void;
 }
 
-/** Where the members of an approver or carbon-copy node come from. */
+/** Edits how the members of an approver or carbon-copy node are chosen. */
 export function MemberSelectorFields(props: SelectorProps) {
   const { selector, fields, disabled, onChange } = props;
   const modes = choicesOf(memberModeLabels).map(mode =>
@@ -128,7 +128,7 @@ function SpecifiedMembers({ archiveIds, pickerTitle, disabled, onChange }: Selec
   );
 }
 
-/** A choice over controls by their keys, which also shows when the stored one has left the form. */
+/** Selects a form control by its key. A key whose control was deleted is shown as a disabled option. */
 export function FieldChoice({
   fields,
   ...select

@@ -29,11 +29,11 @@ import { formatLeaveQuantity, importErrorsAsCsv } from './leaveTexts';
 
 const saveTemplate = async () => saveContentAsFile(await enterpriseApi.downloadHrLeaveBalanceImportTemplate(), '假期余额导入模板.xlsx');
 
-/** A file is checked first and then booked as a whole. */
+/** Imports balances in two steps: validate the file, then apply all its rows at once. */
 export function LeaveBalanceImportDialog({ onClose }: { onClose(): void }) {
   const [file, setFile] = useState<File>();
   const [checked, setChecked] = useState<{ file: File; result: HrLeaveBalanceImport }>();
-  // A result counts only for the file that it was made from, also when it arrives after another was chosen.
+  // A validation result is ignored once another file has been chosen.
   const result = checked?.file === file ? checked?.result : undefined;
   const template = useSave<void, void>([], saveTemplate, { failure: '下载导入模板失败' });
   const validation = useSave([], (chosen: File) => enterpriseApi.validateHrLeaveBalanceImport(chosen), { failure: '校验导入文件失败' });
@@ -55,7 +55,7 @@ export function LeaveBalanceImportDialog({ onClose }: { onClose(): void }) {
     const outcome = await validation.run(file);
     if (!outcome.ok) return;
     const { valid, rows, errors, validationToken } = outcome.value;
-    // Checking the same file again keeps its first token, which may have been booked without an answer.
+    // Validating the same file again keeps the first token: that import may have been applied although its response was lost.
     const token = result?.valid && valid ? result.validationToken : validationToken;
     setChecked({ file, result: { ...outcome.value, validationToken: token } });
     if (valid) toast.success(`校验通过，共 ${rows.length} 行`);

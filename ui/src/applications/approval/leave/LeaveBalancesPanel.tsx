@@ -10,6 +10,7 @@ import {
   currentBeijingValue,
   DataTable,
   DepartmentTreeSelect,
+  FilterBar,
   PersonnelToolbar,
   SearchField,
   saveContentAsFile,
@@ -69,38 +70,40 @@ export function LeaveBalancesPanel({ canManage }: { canManage: boolean }) {
 
   return (
     <>
-      <PersonnelToolbar style={{ pt: 1, mb: 1.5, rowGap: 1.5 }}>
-        <SearchField ref={searchField} value={filters.keyword} onSearch={search} placeholder="搜索姓名或工号" width={170} />
-        <DepartmentTreeSelect
-          allowAll
-          allLabel="全部部门"
-          label="部门"
-          value={filters.departmentId}
-          onChange={departmentId => ledger.filter({ departmentId })}
-          sx={{ width: { md: 136 } }}
-        />
-        <ChoiceFilter
-          labelled
-          label="假期类型"
-          width={136}
-          value={filters.leaveTypeId}
-          options={[{ value: '', label: '全部假期类型' }, ...types]}
-          onChange={leaveTypeId => ledger.filter({ leaveTypeId })}
-        />
-        <Button variant="outlined" color="inherit" onClick={() => searchField.current?.search()}>
-          查询
-        </Button>
-        <Box sx={{ ...row, ml: { md: 'auto' } }}>
-          <Button variant="outlined" color="inherit" disabled={exporting.busy} onClick={() => exporting.run(filters)}>
-            导出余额
+      <FilterBar>
+        <PersonnelToolbar style={{ flex: 1, rowGap: 2 }}>
+          <SearchField ref={searchField} value={filters.keyword} onSearch={search} placeholder="搜索姓名或工号" width={170} />
+          <DepartmentTreeSelect
+            allowAll
+            allLabel="全部部门"
+            label="部门"
+            value={filters.departmentId}
+            onChange={departmentId => ledger.filter({ departmentId })}
+            sx={{ '&&&': { width: 136 } }}
+          />
+          <ChoiceFilter
+            labelled
+            label="假期类型"
+            width={136}
+            value={filters.leaveTypeId}
+            options={[{ value: '', label: '全部假期类型' }, ...types]}
+            onChange={leaveTypeId => ledger.filter({ leaveTypeId })}
+          />
+          <Button variant="outlined" color="inherit" onClick={() => searchField.current?.search()}>
+            查询
           </Button>
-          {canManage && (
-            <Button variant="contained" onClick={() => setImporting(true)}>
-              导入余额
+          <Box sx={{ ...row, ml: { md: 'auto' } }}>
+            <Button variant="outlined" color="inherit" disabled={exporting.busy} onClick={() => exporting.run(filters)}>
+              导出余额
             </Button>
-          )}
-        </Box>
-      </PersonnelToolbar>
+            {canManage && (
+              <Button variant="contained" onClick={() => setImporting(true)}>
+                导入余额
+              </Button>
+            )}
+          </Box>
+        </PersonnelToolbar>
+      </FilterBar>
       <DataTable
         label="假期余额"
         ledger={ledger}

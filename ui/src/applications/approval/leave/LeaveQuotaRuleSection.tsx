@@ -17,7 +17,7 @@ const quotaHints = {
 };
 const quotaField = { width: 104, decimal: { min: 0, step: 0.1 } };
 
-/** Two decimals tell every month of a year from the next. */
+/** Two decimals are enough to distinguish whole months. */
 const toYears = (months: number) => Number((months / 12).toFixed(2));
 
 export function LeaveQuotaRuleSection(props: SectionProps) {

@@ -61,7 +61,7 @@ export function LeaveTypesPanel({ canManage, ref }: { canManage: boolean; ref?: 
   const actions: Column<HrLeaveType> = {
     title: '操作',
     cell: type =>
-      canManage && (
+      canManage ? (
         <RowActions>
           <Button color="inherit" onClick={() => setEditing(type)}>
             编辑
@@ -70,6 +70,8 @@ export function LeaveTypesPanel({ canManage, ref }: { canManage: boolean; ref?: 
             {isActive(type) ? '停用' : '启用'}
           </Button>
         </RowActions>
+      ) : (
+        '—'
       ),
   };
 

@@ -1,4 +1,4 @@
-// The pieces that the sections of the leave type editor are laid out with.
+// Layout components for the sections of the leave type editor.
 import type { ReactNode } from 'react';
 import type { HrLeaveTypeForm } from '../../../../../common/api/approval';
 import { daysInMonth } from '../../../../../common/approval';
@@ -42,7 +42,7 @@ export function LeavePolicyRow({
   );
 }
 
-/** What depends on the row above it. */
+/** An indented block for settings that depend on the row above. */
 export function Indented({ children }: { children: ReactNode }) {
   return (
     <Box sx={{ ...column, gap: 1.5, ml: { md: '128px' }, p: 1.5, borderRadius: panelRadius, backgroundColor: uiColors.canvas }}>
@@ -63,7 +63,7 @@ export function CountSelect({ name, upTo, value, onChange }: { name: string; upT
   );
 }
 
-/** A day of the year. A month that is too short for the day lowers it. */
+/** Month and day selects. Choosing a shorter month clamps the day. */
 export function MonthAndDay({
   name,
   month,

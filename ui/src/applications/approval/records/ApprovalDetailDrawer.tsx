@@ -31,7 +31,7 @@ export function ApprovalDetailDrawer({ instanceId, onClose }: { instanceId: stri
       as="drawer"
       width={760}
       title={instance?.templateName ?? '审批单详情'}
-      description={instance?.instanceNo ?? '正在加载审批单'}
+      description={record.loading ? '正在加载审批单' : instance?.instanceNo}
       status={instance && <ToneChip table={approvalInstanceStatuses} code={instance.instanceStatus} />}
       actions={
         instance && (

@@ -34,7 +34,7 @@ const columns: Column<ApprovalException>[] = [
   { title: '提交时间', cell: item => formatBeijingMinute(item.submittedAt) },
 ];
 
-/** The requests that are stuck at a node, which a manager hands to somebody else. */
+/** Lists the requests that are stuck at a node; a manager can reassign them. */
 export function ApprovalExceptionsPanel({
   canManage,
   onPendingCountChange,

@@ -118,7 +118,7 @@ function RecentJobs() {
       reloadEvery: jobs => jobs.some(isUnderWay) && pollMs,
     },
   );
-  // Only the first load tells its failure; a failed poll is followed by the next one.
+  // Only a failed first load is reported; polling continues silently after a failure.
   useEffect(() => {
     if (error && !read) toast.error(error);
   }, [error, read]);

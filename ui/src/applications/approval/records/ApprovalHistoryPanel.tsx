@@ -7,6 +7,7 @@ import {
   ChoiceFilter,
   type Column,
   DataTable,
+  FilterBar,
   formatBeijingMinute,
   PersonnelToolbar,
   SearchField,
@@ -85,37 +86,39 @@ function HistoryFilters({ filters, onChange }: { filters: Filters; onChange(chan
     { key: 'templateId', label: '审批模板', all: '全部模板', choices: named(options?.templates) },
     { key: 'departmentId', label: '申请部门', all: '全部部门', choices: named(options?.departments) },
   ] as const;
-  const day = { mode: 'date', alwaysShrinkLabel: true, fullWidth: false, style: { width: { md: 156 } } } as const;
+  const day = { mode: 'date', alwaysShrinkLabel: true, fullWidth: false } as const;
   return (
-    <PersonnelToolbar style={{ pt: 1, mb: 1.5, rowGap: 1.5 }}>
-      <SearchField value={filters.keyword} onSearch={keyword => onChange({ keyword })} placeholder="搜索单号、申请人或模板" width={320} />
-      {selects.map(({ key, label, all, choices }) => (
-        <ChoiceFilter
-          key={key}
-          labelled
-          label={label}
-          width={124}
-          value={filters[key]}
-          options={[{ value: '', label: all }, ...choices]}
-          onChange={value => onChange({ [key]: value })}
-        />
-      ))}
-      <Box sx={row}>
-        <BeijingDateTimePicker
-          {...day}
-          label="开始日期"
-          value={filters.submittedFrom}
-          max={filters.submittedTo || undefined}
-          onChange={(submittedFrom: string) => onChange({ submittedFrom })}
-        />
-        <BeijingDateTimePicker
-          {...day}
-          label="结束日期"
-          value={filters.submittedTo}
-          min={filters.submittedFrom || undefined}
-          onChange={(submittedTo: string) => onChange({ submittedTo })}
-        />
-      </Box>
-    </PersonnelToolbar>
+    <FilterBar>
+      <PersonnelToolbar style={{ flex: 1, rowGap: 2 }}>
+        <SearchField value={filters.keyword} onSearch={keyword => onChange({ keyword })} placeholder="搜索单号、申请人或模板" width={320} />
+        {selects.map(({ key, label, all, choices }) => (
+          <ChoiceFilter
+            key={key}
+            labelled
+            label={label}
+            width={140}
+            value={filters[key]}
+            options={[{ value: '', label: all }, ...choices]}
+            onChange={value => onChange({ [key]: value })}
+          />
+        ))}
+        <Box sx={row}>
+          <BeijingDateTimePicker
+            {...day}
+            label="开始日期"
+            value={filters.submittedFrom}
+            max={filters.submittedTo || undefined}
+            onChange={(submittedFrom: string) => onChange({ submittedFrom })}
+          />
+          <BeijingDateTimePicker
+            {...day}
+            label="结束日期"
+            value={filters.submittedTo}
+            min={filters.submittedFrom || undefined}
+            onChange={(submittedTo: string) => onChange({ submittedTo })}
+          />
+        </Box>
+      </PersonnelToolbar>
+    </FilterBar>
   );
 }

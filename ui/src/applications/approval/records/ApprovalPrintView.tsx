@@ -4,7 +4,7 @@ import { formatApprovalFieldValue, isPrintable } from '../../../../../common/app
 import { formatBeijingMinute } from '../../../kit';
 import { approvalActionLabels, approvalInstanceStatuses } from './approvalCodes';
 
-// The window is one screen high and does not scroll, and an open drawer locks it further: print has to undo both.
+// The page has a fixed height and an open drawer locks scrolling; printing must undo both to get more than one page.
 const printStyle = `
 [data-approval-print-view] { display: none; }
 @media print {
@@ -16,7 +16,7 @@ const printStyle = `
   [data-approval-print-view] header { text-align: center; }
 }`;
 
-/** The record as it is printed. It stands beside the application in normal flow, so that it runs over as many pages as it needs. */
+/** The print version of a record. It is rendered outside the application's root, in normal flow, so that it can span several pages. */
 export function ApprovalPrintView({ instance }: { instance: ApprovalInstance }) {
   const fields = (instance.templateSnapshot.form?.fields ?? []).filter(isPrintable);
   const lines = [

@@ -4,7 +4,7 @@ import { Box, type Command, CommandButton, formatBeijingMinute } from '../../../
 import { outlined, spreadRow } from '../look';
 import { Caption, Named } from '../texts';
 
-/** A request on windows that are too narrow for its table. */
+/** Replaces a request's table row in narrow windows. */
 export function RecordCard(props: {
   record: ApprovalInstance | ApprovalException;
   caption: string;

@@ -23,7 +23,7 @@ const columns: Column<Template>[] = [
   { title: '草稿', cell: ({ draftVersionNo, draftRevision }) => `草稿 V${draftVersionNo} · 修订 ${draftRevision}` },
 ];
 
-/** All templates stand on one page. */
+/** The list has no paging. */
 const everything = { pageSize: Number.MAX_SAFE_INTEGER, failureText: '加载审批模板失败' };
 const loadTemplates = async () => ({ items: (await enterpriseApi.listApprovalTemplates()).templates });
 

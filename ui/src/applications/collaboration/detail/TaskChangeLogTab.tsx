@@ -11,7 +11,7 @@ interface Names {
 }
 
 export function TaskChangeLogTab({ task, onBack, ...names }: Names & { task: CollaborationTask; onBack(): void }) {
-  // The whole record names the answer, so that a change of the task reads its log again.
+  // The whole record is the query key, so that any change of the task reloads its log.
   const { value, error } = useRecord('collaboration-change-log', JSON.stringify(task), () =>
     collaborationApi.changeLogs(task.id).catch(failingWith('加载变更记录失败')),
   );

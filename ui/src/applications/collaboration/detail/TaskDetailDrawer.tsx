@@ -33,7 +33,7 @@ interface DetailProps {
 export function TaskDetailDrawer(props: DetailProps) {
   const { task } = props;
   const done = task.status === 'done';
-  /** Closing waits for a text that is on its way, which would be lost if the send failed. */
+  /** Closing is blocked while an update is being sent: its text would be lost if the request failed. */
   const sending = useRef(false);
   const title = (
     <Box sx={row}>

@@ -55,7 +55,7 @@ export function TaskUpdatesTab(props: TabProps) {
   );
 }
 
-/** Attachments that the text does not name follow it. */
+/** Attachments that the text doesn't link to are listed after it. */
 function contentWithAttachments({ content, attachments }: TaskUpdate): string {
   const unnamed = attachments.filter(file => !content.includes(file.url) && !content.includes(attachmentMarkdown(file)));
   return [content, ...unnamed.map(attachmentMarkdown)].join('\n\n');

@@ -29,7 +29,7 @@ export function Timeline({ children }: { children: ReactNode }) {
   );
 }
 
-/** `head` says who did what; the time stands at its right. */
+/** `head` says who did what; the time is shown to its right. */
 export function TimelineEntry({ head, time, children }: { head: ReactNode; time: string; children: ReactNode }) {
   return (
     <li>

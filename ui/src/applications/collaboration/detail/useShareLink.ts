@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import { collaborationApi } from '../../../api';
 import { copyText, toast } from '../../../kit';
 
-/** Fetches a task's link as soon as it is shown, so that copying it needs no wait. Answers the function that copies it. */
+/** Fetches a task's link in advance, so that copying needs no wait. Returns the function that copies it. */
 export function useShareLink(taskId: string): () => Promise<void> {
   const url = useRef('');
 

@@ -4,7 +4,7 @@ import { mergeById, usePagedList } from '../usePagedList';
 
 export type OnProgress = (progress: NonNullable<CollaborationTask['latestProgress']>) => void;
 
-/** The updates of one task, newest first, with what can be written there. Repeating a send after a lost answer records it once. */
+/** The updates of one task, newest first, and the functions that post to them. A retry after a lost response posts only once. */
 export function useTaskUpdates(task: CollaborationTask, currentUserId: string, onProgress: OnProgress) {
   const list = usePagedList({
     key: task.id,

@@ -12,7 +12,7 @@ function dateAndTime(instant: string | number): [date: string, time: string] {
   return [text.slice(0, 10), text.slice(11, 16)];
 }
 
-/** From this minute until the same one in seven days, in Beijing. */
+/** Starts now and ends in seven days, in Beijing time. */
 export function defaultTaskSchedule(now: number) {
   const [[startDate, startTime], [dueDate, dueTime]] = [dateAndTime(now), dateAndTime(now + weekMs)];
   return { startDate, startTime, dueDate, dueTime };
@@ -38,7 +38,7 @@ export function toTaskForm(task: TaskDraft, initialGroupIds: string[], now = Dat
     startDate,
     startTime,
     dueDate,
-    /** Also the execution time of a recurring task, which has no due instant to keep it in. */
+    /** Also the execution time of a recurring task, which has no `dueAt`. */
     dueTime: rule?.time || dueTime,
     frequency: rule?.freq ?? 'weekly',
     untilDate: rule?.until ? dateAndTime(rule.until)[0] : '',

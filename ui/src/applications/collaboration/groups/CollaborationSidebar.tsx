@@ -141,7 +141,7 @@ function CollaborationNavItem({
     : { color: uiColors.muted, backgroundColor: uiColors.border };
   return (
     <Box {...drag} sx={look}>
-      <Box component="button" type="button" aria-current={selected || undefined} onClick={onClick} sx={button}>
+      <Box component="button" type="button" data-workspace-view="" aria-current={selected || undefined} onClick={onClick} sx={button}>
         {icon}
         <span style={oneLine}>{label}</span>
       </Box>

@@ -21,7 +21,7 @@ async function findMembers(search: string, page: number) {
   return { items, page: pagination?.page ?? page, hasMore: pagination?.hasMore === true };
 }
 
-/** The members that fit a mention, while there is a `query`. Those of an earlier query are never offered. */
+/** The members that match the mention being typed. Results of an earlier `query` are never offered. */
 export function useMentionCandidates(query: string | undefined, selected: Candidate[]) {
   const settled = useDebounced(query, 180) === query;
   const list = usePagedList({ key: settled ? query : undefined, fetchPage: page => findMembers(query ?? '', page) });

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 /** Draws its content only while it is near the visible part of the task list; otherwise it only keeps the content's height. */
 export function NearViewport({ children }: { children: ReactNode }) {
   const box = useRef<HTMLDivElement>(null);
-  /** The height that the content had when it was taken away. */
+  /** The content's height when it was unmounted. */
   const [keptHeight, setKeptHeight] = useState<number>();
   useEffect(() => {
     const element = box.current!;

@@ -15,7 +15,7 @@ interface Entry {
 }
 const emptyEntry: Entry = { text: '', selected: [], pickedNames: [] };
 
-/** The line that is being typed. One that could not be saved comes back as soon as the field is empty. */
+/** The line being typed. A line whose save failed is restored as soon as the field is empty. */
 function useEntry(defaultGroupIds: string[], onSaved: OnTaskSaved) {
   const { currentUserId } = useTeam();
   const [entry, setEntry] = useState(emptyEntry);

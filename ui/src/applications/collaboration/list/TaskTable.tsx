@@ -148,7 +148,7 @@ interface TreeProps extends RowActions {
 /** Root rows are drawn in blocks, and only the blocks near the visible part are in the page. */
 const blockSize = 20;
 
-/** A task whose parent is not in the list stands at the root. */
+/** A task whose parent is not in the list is shown as a root. */
 const TaskRows = memo(function TaskRows({ tasks, ...tree }: TreeProps & { tasks: CollaborationTask[] }) {
   const { blocks, childrenByParent } = useMemo(() => {
     const childrenByParent = new Map(tasks.map(task => [task.id, [] as CollaborationTask[]]));

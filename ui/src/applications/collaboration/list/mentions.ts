@@ -8,7 +8,7 @@ export const mentionQueryOf = (text: string): string | undefined => trailingMent
 
 export const completeMention = (text: string, name: string) => text.replace(trailingMention, () => `@${name} `);
 
-/** The text without its mentions. Picked names go first and whole, since they may hold blanks. */
+/** The text without its mentions. Picked names are removed first, as a whole, because they may contain spaces. */
 export function titleWithoutMentions(text: string, pickedNames: string[]): string {
   const names = [...pickedNames].sort((one, other) => other.length - one.length);
   const picked = names.map(name => `${name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')}(?![A-Za-z0-9])`);

@@ -22,17 +22,17 @@ import type { BlockEditor } from './useBlockEditor';
 interface BodyProps {
   editor: BlockEditor;
   label: string;
-  /** The accessible name of the texts after the first. */
+  /** The accessible name of every text area after the first. */
   laterLabel?: string;
   placeholder: string;
   minHeight: number;
   lineHeight: number;
   autoFocus?: boolean;
   disabled?: boolean;
-  /** Shown and selectable, but fixed while it is being sent. */
+  /** Read-only while the update is being sent. */
   readOnly?: boolean;
   canRemove: boolean;
-  /** `files` leaves other drags to the text areas. */
+  /** With `files`, only file drags are handled; the text areas handle the others. */
   takesDrags: 'all' | 'files';
   /** The controls below the text. */
   children: ReactNode;
@@ -158,7 +158,7 @@ function useDrops(editor: BlockEditor, takes: BodyProps['takesDrags'] | false) {
   function isTaken(event: DragEvent): boolean {
     const hasFiles = event.dataTransfer.types.includes('Files');
     const taken = takes === 'all' || (takes === 'files' && hasFiles);
-    // Also a file that is not taken: dropped on the page, it would replace it.
+    // Also for a rejected file: the browser would otherwise navigate to it.
     if (taken || hasFiles) event.preventDefault();
     return taken;
   }

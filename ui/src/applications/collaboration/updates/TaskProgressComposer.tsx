@@ -12,7 +12,7 @@ const sendLook = {
   '&:disabled': { backgroundColor: uiColors.border },
 };
 
-/** Writes progress. The text stays until it has been posted, and cannot change while it is on its way. */
+/** Posts progress. The text is read-only while it is being sent and is cleared only on success. */
 export function TaskProgressComposer({
   disabled,
   sending,

@@ -40,7 +40,7 @@ export function removeAttachment(blocks: EditorBlock[], id: string): EditorBlock
   return joined;
 }
 
-/** The edit is cut to what the other texts leave free of `maxLength`. */
+/** The edit is truncated so that all texts together stay within `maxLength`. */
 export function changeText(blocks: EditorBlock[], id: string, value: string, maxLength = Infinity): EditorBlock[] {
   const room = Math.max(0, maxLength - draftOf(blocks.filter(block => block.id !== id)).textLength);
   return blocks.map(block => (block.id === id ? { id, type: 'text', value: value.slice(0, room) } : block));

@@ -12,7 +12,7 @@ const emptyBlocks: EditorBlock[] = [{ id: firstText, type: 'text', value: '' }];
 export function useBlockEditor({ locked, maxLength }: { locked: boolean; maxLength?: number }) {
   const [blocks, setBlocks] = useState(emptyBlocks);
   const [uploading, setUploading] = useState(false);
-  /** The text whose start is to get the caret; a new object asks again. */
+  /** The text block that should get the caret at its start; a new object repeats the request. */
   const [focus, setFocus] = useState<{ blockId: string }>();
   const caret = useRef<CaretPosition>({ blockId: firstText, offset: 0 });
   const textCount = useRef(0);

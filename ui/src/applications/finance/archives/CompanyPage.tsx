@@ -41,7 +41,7 @@ const columns: Column<FinanceCompany>[] = [
 
 const byCode = ({ code, name }: FinanceCompany) => ({ value: code, label: name });
 
-/** All companies as one tree; a match keeps the companies above it in sight. */
+/** All companies as one tree; a search also keeps the ancestors of each match. */
 export function CompanyPage() {
   const ledger = useLedger(
     archive.name,

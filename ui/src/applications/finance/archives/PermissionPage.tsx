@@ -17,6 +17,7 @@ export function PermissionPage() {
   return (
     <MemberMenuPanel
       name="finance-members"
+      failureInQuestion
       texts={texts}
       load={async () => ({ members: await financeAccessApi.list(), menus })}
       save={member => financeAccessApi.save(member)}

@@ -36,7 +36,7 @@ export function SettingsPage() {
   );
 }
 
-/** One of them as a page of its own. */
+/** One settings tab as a page of its own. */
 export function ArchivePage({ name }: { name: SettingsKey }) {
   const Content = contents[name];
   return (

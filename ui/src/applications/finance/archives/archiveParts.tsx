@@ -8,7 +8,7 @@ import { type FormValues, useDeletion, useFormSave } from '../financeData';
 type Stored = Promise<FinanceEnvelope<{ id: number }>>;
 
 export interface Archive {
-  /** The name under which its lists are read. */
+  /** The query name of its lists. */
   name: string;
   create(values: FormValues, key: string): Stored;
   update(id: number, values: FormValues): Stored;

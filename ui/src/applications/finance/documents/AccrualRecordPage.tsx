@@ -26,7 +26,7 @@ const modes = {
   },
 };
 
-/** What others owe for goods and work that they have had, and what the team owes. */
+/** Receivables and payables. */
 export function AccrualRecordPage({ mode }: { mode: keyof typeof modes }) {
   return (
     <DocumentPage<AccrualRecord>

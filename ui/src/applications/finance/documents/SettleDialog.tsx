@@ -7,7 +7,7 @@ import { books, byId, creating, type FormValues, subjectChoices, useAllAccounts,
 import { useArchiveQuickCreate } from '../useArchiveQuickCreate';
 import type { SettlementSource } from './documentKind';
 
-/** Tells the reason and fails the submission, whose own short message the form then shows. */
+/** Shows the detailed reason in a toast and throws; the form then shows the short message. */
 function refuse(reason: string, message = reason): never {
   toast.error(reason);
   throw new Error(message);

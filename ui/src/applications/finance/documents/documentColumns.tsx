@@ -36,6 +36,6 @@ export function buildDocumentColumns<Document extends AnyDocument>(
     text('到期日期', document => document.dueDate),
     amount(kind.amountTitle, document => document.amount),
     amount(kind.settledTitle, document => document.settledAmount),
-    amount(kind.balanceTitle, kind.balanceOf),
+    { ...amount(kind.balanceTitle, kind.balanceOf), keptInSight: true },
   ];
 }

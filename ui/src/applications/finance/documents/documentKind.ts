@@ -16,7 +16,7 @@ export interface SettlementSource {
 
 export type AnyDocument = FinanceDocument & { direction: string };
 
-/** Everything in which the pages of the two kinds of documents, in each of their modes, differ. */
+/** Everything that differs between the two kinds of documents and their modes. */
 export interface DocumentKind<Document extends AnyDocument> {
   sourceType: SettlementSource['sourceType'];
   /** The direction that the mode is fixed to; empty for both. */
@@ -28,9 +28,9 @@ export interface DocumentKind<Document extends AnyDocument> {
   description: string;
   searchPlaceholder: string;
   emptyHint: string;
-  /** How the empty list says that a document is done with. */
+  /** The word for "settled" in the empty state. */
   settledWord: string;
-  /** Stands before the id of a document without a summary. */
+  /** Prefix of the id in the name of a document without a summary. */
   fallbackName: string;
   amountTitle: string;
   settledTitle: string;

@@ -4,8 +4,8 @@ import {
   Box,
   type Column,
   DataTable,
-  EmptyBlock,
   fontSizes,
+  LoadFailure,
   ModulePage,
   PersonnelPanel,
   RegionalLoading,
@@ -66,7 +66,7 @@ const balanceColumn: Column<Account> = {
   ),
 };
 
-/** The money that the team really holds, and beside it what is still open. */
+/** The account balances, and beside them the open receivables, payables and advances. */
 export function DashboardPage({ onNavigate }: { onNavigate(path: string): void }) {
   const { value, loading, reload } = useRecord(books, 'account-balance', () => bookkeepingApi.getAccountBalanceReport());
   return (
@@ -74,12 +74,7 @@ export function DashboardPage({ onNavigate }: { onNavigate(path: string): void }
       {value && <Balances report={value} onAddAccount={() => onNavigate('/account')} />}
       {loading && <RegionalLoading minHeight={280} />}
       {!value && !loading && (
-        <EmptyBlock
-          text="暂时拿不到账户数据"
-          hint="可能是网络波动或服务暂时不可用，重新加载一下试试。"
-          actionText="重新加载"
-          onAction={reload}
-        />
+        <LoadFailure title="暂时拿不到账户数据" description="可能是网络波动或服务暂时不可用，重新加载一下试试。" onReload={reload} />
       )}
     </ModulePage>
   );

@@ -106,7 +106,7 @@ function columnsOf(
         const urls = voucherUrlsOf(row.voucherUrls);
         if (urls.length === 0) return <span style={{ color: uiColors.subtle }}>--</span>;
         return (
-          <Button variant="text" onClick={() => showVouchers(urls)} sx={{ minWidth: 0, p: 0 }}>
+          <Button variant="text" onClick={() => showVouchers(urls)} sx={{ minWidth: 0, p: 0, fontSize: 'inherit' }}>
             {urls.length} 张
           </Button>
         );

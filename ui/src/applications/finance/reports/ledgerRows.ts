@@ -37,7 +37,7 @@ export function voucherFileName(url: string, position: number): string {
   }
 }
 
-/** What a settled document has become. */
+/** The label of a settled document: turned into income or expense. */
 export const settledInto = (row: LedgerEntryRow): string => (getEntryTypeMeta(row.entryType).tone === 'income' ? '已转收入' : '已转支出');
 
 export function settleStatusText(row: LedgerEntryRow): string {

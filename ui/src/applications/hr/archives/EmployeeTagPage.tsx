@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import type { HrEmployeeTag, HrEmployeeTagFields } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
 import {
+  AddIcon,
   Box,
   Button,
   type Column,
@@ -9,7 +10,7 @@ import {
   DataTable,
   type FieldDefinition,
   FormDialog,
-  formatLocalDateTime,
+  formatBeijingMinute,
   ModulePage,
   SearchField,
   ToneChip,
@@ -22,7 +23,7 @@ const columns: Column<HrEmployeeTag>[] = [
   { title: '备注说明', cell: tag => tag.description || <Box sx={{ color: 'text.disabled' }}>未填写</Box> },
   { title: '关联员工数', dataIndex: 'employeeCount' },
   { title: '排序值', dataIndex: 'sortOrder' },
-  { title: '更新时间', cell: tag => formatLocalDateTime(tag.updatedAt) },
+  { title: '更新时间', cell: tag => formatBeijingMinute(tag.updatedAt) },
 ];
 const readOnlyColumns: Column<HrEmployeeTag>[] = [...columns, { title: '操作', marker: 'data-tags-action-cell', cell: () => '只读' }];
 
@@ -56,7 +57,7 @@ export function EmployeeTagPage({ canManage, navigation }: { canManage: boolean;
         <>
           {navigation}
           {canManage && (
-            <Button variant="contained" onClick={() => setEditing('new')}>
+            <Button variant="contained" startIcon={<AddIcon />} onClick={() => setEditing('new')}>
               新增分类
             </Button>
           )}

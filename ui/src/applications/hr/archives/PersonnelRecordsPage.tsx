@@ -12,7 +12,7 @@ import { IntakeView } from './intake/IntakeView';
 /** The stored archives: their list, the to-dos, and the editor for one of them. */
 export function PersonnelRecordsPage({ canManage, navigation }: { canManage: boolean; navigation: ReactNode }) {
   const [view, setView] = useState<'list' | 'tasks' | { archiveId: string }>('list');
-  // Kept here, so that the list has its filters and its page again after an edit.
+  // Held here, so that the list keeps its filters and page while the editor is open.
   const ledger = useArchiveLedger();
   const { openEmployeeArchive } = useEmployeeArchiveDrawer();
   const toList = () => setView('list');
@@ -38,7 +38,7 @@ export function PersonnelRecordsPage({ canManage, navigation }: { canManage: boo
   );
 }
 
-/** New archives: the intake, the editor for what it has read, and the drafts. */
+/** Archive entry: the intake, the editor for its result, and the drafts box. */
 export function ArchiveEntryPage({ canManage, onExitEntry }: { canManage: boolean; onExitEntry(): void }) {
   const [view, setView] = useState<'intake' | 'drafts' | { payload: HrEmployeeArchivePayload } | { draftId: string }>('intake');
   const toDrafts = () => setView('drafts');
@@ -58,7 +58,7 @@ export function ArchiveEntryPage({ canManage, onExitEntry }: { canManage: boolea
 
 type EditorStart = Pick<EmployeeArchiveEditorProps, 'archiveId' | 'initialPayload' | 'draft'>;
 
-/** The editor, once the archive or draft that it starts from is there. */
+/** Loads an archive or a draft, then shows the editor for it. */
 function LoadedEditor({
   id,
   load,

@@ -214,3 +214,21 @@ test('identity and bank numbers stay out of diagnostics', () => {
     '[number] [number]，[number] at 1735689600000',
   );
 });
+
+test('a submission after a draft save without a response leaves no draft behind', async () => {
+  await open();
+  const { drafts } = await enterpriseApi.listHrEmployeeArchiveDrafts();
+  await button('录档案').click();
+  await textbox('姓名').fill('白露');
+  await textbox('工号').fill('QL0101');
+  await page.getByRole('combobox', { name: '入职日期' }).click();
+  await button('确认').click();
+  await press('创建员工档案');
+  await step('确认提交');
+  loseAnswer(enterpriseApi, 'createHrEmployeeArchiveDraft');
+  await press('保存草稿');
+  await sees('保存草稿失败');
+  await press('提交员工档案');
+  await expect.element(row('白露')).toBeVisible();
+  expect(await enterpriseApi.listHrEmployeeArchiveDrafts()).toEqual({ drafts });
+});

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { HrAttendanceCorrection } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
 import { ChoiceFilter, type Column, type Command, formatBeijingMinute, SearchField, ToneChip, useLedger, useSave } from '../../../kit';
+import { CutText } from '../CutText';
 import { NameCell } from '../NameCell';
 import { correctionStatuses } from './attendanceTexts';
 import { AttendanceDataSurface, AttendanceFilterBar, ReasonDialog } from './pieces';
@@ -26,7 +27,7 @@ const columns: Column<HrAttendanceCorrection>[] = [
       </>
     ),
   },
-  { title: '申请原因', dataIndex: 'reason', ellipsis: true },
+  { title: '申请原因', cell: row => <CutText text={row.reason} maxWidth={240} /> },
   { title: '处理状态', key: 'status', cell: row => <ToneChip table={correctionStatuses} code={row.requestStatus} /> },
   { title: '考勤生效状态', marker: 'data-attendance-correction-effect-status', cell: row => effects[row.requestStatus] },
 ];

@@ -55,7 +55,7 @@ export function AttendanceMonthlyReport({ canManage }: { canManage: boolean }) {
   const [month, setMonth] = useState(() => currentBeijingValue('month'));
   const [view, setView] = useState<View>('employee');
   const departments = isHrFeatureEnabled('department');
-  // Also read under the department view: these rows tell whether the month is settled.
+  // Loaded in the department view too, because these rows show whether the month is settled.
   const ledger = useLedger(name, query => enterpriseApi.listHrAttendanceMonthly(query), { month }, { failureText });
   const choose = (next: View) => {
     setView(next);

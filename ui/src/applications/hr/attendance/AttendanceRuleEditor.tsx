@@ -18,7 +18,7 @@ interface AttendanceRuleEditorProps {
 export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved }: AttendanceRuleEditorProps) {
   const [form, setForm] = useState(() => toAttendanceRuleForm(rule));
   const [coverage, setCoverage] = useState('');
-  // After a lost answer the rule may be stored already, and would seem to conflict with itself; the server still refuses real conflicts.
+  // After a lost response the rule may already be stored and would conflict with itself. The server still refuses real conflicts.
   const [wasSent, setSent] = useState(false);
   const save = useSave(
     attendanceRules,

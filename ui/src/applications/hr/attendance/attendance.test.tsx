@@ -72,6 +72,7 @@ test('a failed rejection keeps its reason; once no correction waits the month is
     await enterpriseApi.reviewHrAttendanceCorrection(id, { decision: 'approve' });
   corrections.unmount();
 
+  vi.spyOn(enterpriseApi, 'listHrAttendanceMonthly').mockResolvedValueOnce({ items: [], total: 0 });
   await renderSignedIn(<AttendanceManagementPage canManage activeTab="monthly" />);
   await sees('暂无月报');
   await expect.element(button('结算')).toBeDisabled();

@@ -1,5 +1,6 @@
 import type { FormEvent, ReactNode } from 'react';
 import {
+  ApprovalOverlaySection,
   Box,
   DataTable,
   type DataTableProps,
@@ -18,6 +19,7 @@ import {
   Typography,
   uiColors,
 } from '../../../kit';
+import { usePackedColumns } from '../usePackedColumns';
 
 const metricTones = {
   default: statusTones.neutral,
@@ -91,7 +93,8 @@ export function AttendanceFilterBar({ children, actions, onSubmit }: { children:
   );
 }
 
-export function AttendanceDataSurface<Row>({ minWidth = 760, ...table }: DataTableProps<Row> & { minWidth?: number }) {
+export function AttendanceDataSurface<Row>({ minWidth = 760, columns, ...table }: DataTableProps<Row> & { minWidth?: number }) {
+  const packed = usePackedColumns(columns);
   return (
     <DataTable<Row>
       data-attendance-data-surface=""
@@ -99,6 +102,8 @@ export function AttendanceDataSurface<Row>({ minWidth = 760, ...table }: DataTab
       whileLoading="replace"
       pagerLook={{ fixedSize: true }}
       scroll={{ x: minWidth }}
+      dense
+      columns={packed}
       {...table}
     />
   );
@@ -130,34 +135,14 @@ export function AttendanceDrawer({
   );
 }
 
-export function AttendanceDrawerSection({
-  title,
-  description,
-  actions,
-  children,
-}: {
-  title: string;
-  description?: string;
-  actions?: ReactNode;
-  children: ReactNode;
-}) {
+/** Its content is a column of rows; without content only the head is left. */
+export function AttendanceDrawerSection(props: { title: string; description?: string; actions?: ReactNode; children: ReactNode }) {
+  const head = { mb: 0, alignItems: { sm: 'center' }, '& > *': { alignItems: 'center' } };
   return (
-    <PersonnelPanel style={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2 }}>
-      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
-        <Box sx={{ flex: 1 }}>
-          <Typography variant="subtitle2" component="h3">
-            {title}
-          </Typography>
-          {description && (
-            <Typography variant="caption" color="textSecondary">
-              {description}
-            </Typography>
-          )}
-        </Box>
-        {actions}
-      </Box>
-      {children}
-    </PersonnelPanel>
+    <ApprovalOverlaySection
+      {...props}
+      sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2, '& > div:first-of-type': head }}
+    />
   );
 }
 
@@ -185,7 +170,7 @@ export function NumberedSteps({ steps }: { steps: string[] }) {
   );
 }
 
-/** An action that needs a reason: it can't be confirmed without one, and keeps it when it fails. */
+/** Confirms an action that requires a reason. The typed reason is kept after a failure. */
 export function ReasonDialog({
   label,
   warning,

@@ -9,7 +9,7 @@ import {
 } from '../../../../../common/api/hr';
 import { currentBeijingValue } from '../../../kit';
 
-/** The name under which the list of rules is read. */
+/** The cache name of the rule list. */
 export const attendanceRules = 'hr-attendance-rules';
 export const repeatedDateText = '该规则已配置此日期';
 
@@ -55,7 +55,7 @@ export const withAssigned = ({ assignments }: HrAttendanceRulePayload, subjectTy
 export const repeatedDate = (days: HrAttendanceSpecialDay[]) =>
   days.find(({ date }, index) => date && days.findIndex(other => other.date === date) < index)?.date;
 
-/** The first thing that keeps a rule from being saved. */
+/** The first validation message for a rule, if any. */
 export function ruleProblem({ name, assignments, locations, config, specialDays }: HrAttendanceRulePayload, departments: boolean) {
   if (!name.trim()) return '请填写规则名称';
   if (assignments.length === 0) return departments ? '请至少选择一个部门或员工' : '请至少选择一名员工';

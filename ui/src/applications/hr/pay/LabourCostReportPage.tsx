@@ -20,7 +20,7 @@ import {
   useRecord,
   useSave,
 } from '../../../kit';
-import { costCellText, costColumnTone, exportLabourCostCard, identityColumns, labourCostTotalsLine } from './labourCosts';
+import { costCellText, costColumnTone, exportLabourCostCard, identityColumns, labourCostTotalsLine, pinnedNetPay } from './labourCosts';
 
 const allCategories = { id: '__all__', name: '全部' };
 
@@ -79,6 +79,7 @@ function LabourCostCard({ card, month }: { card: HrPayrollCostCard; month: strin
           title: column.name,
           align: index < identityColumns.length ? 'left' : 'right',
           fixed: index === 0 ? 'left' : undefined,
+          ...pinnedNetPay(column, card.columns),
           cell: row => <span style={index === 0 ? { fontWeight: 600 } : costColumnTone(column)}>{costCellText(row, column)}</span>,
         }),
       ),

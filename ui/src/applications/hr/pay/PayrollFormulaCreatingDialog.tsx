@@ -6,7 +6,7 @@ import { useTemplateDownload } from './useTemplateDownload';
 
 const column = { display: 'grid', justifyItems: 'center', gap: 2, p: 4, textAlign: 'center' };
 
-/** Shown while the AI works; once there is a `formula`, it leads on to its template and upload. */
+/** Shows progress while the AI works; once `formula` is set, offers its template download and the data upload. */
 export function PayrollFormulaCreatingDialog({
   mode,
   formula,

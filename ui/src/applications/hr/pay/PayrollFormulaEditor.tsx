@@ -30,7 +30,7 @@ const ruleExample =
 
 const bringIntoView = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' });
 
-/** A stored formula is edited only once its detail is there: without it, saving would release all its employees. */
+/** Waits for a stored formula's detail before showing the form: saving without it would unassign all its employees. */
 export function PayrollFormulaEditor({ formula, onClose }: { formula?: HrPayrollFormula; onClose(): void }) {
   const detail = useRecord('hr-pay-formula', formula?.id, id => enterpriseApi.getHrPayrollFormula(id), { failureText: '公式加载失败' });
   if (!formula || detail.value) return <FormulaDialog stored={detail.value?.formula} onClose={onClose} />;
@@ -43,14 +43,14 @@ export function PayrollFormulaEditor({ formula, onClose }: { formula?: HrPayroll
   );
 }
 
-/** Has the AI draft the fields and stores the formula, unless the AI has questions. */
+/** Asks the AI for the fields and saves the formula, or returns the AI's questions. */
 function useFormulaSave(stored: HrPayrollFormulaDetail | undefined) {
   const [drafted, setDrafted] = useState<{ rule: string; snapshot: PayrollFormulaDraftSnapshot }>();
   return useSave(
     payrollFormulas,
     async (form: FormulaForm, call): Promise<{ saved?: HrPayrollFormulaDetail; questions?: string[] }> => {
       const rule = form.rule.trim();
-      // A second try sends the same fields, so that it is recognised as one.
+      // A retry reuses the drafted fields, so that it sends the same request.
       let draft = keptDraft(form, stored) ?? (drafted?.rule === rule ? drafted.snapshot : undefined);
       if (!draft) {
         const { snapshot } = await enterpriseApi.assistHrPayrollFormulaDraft({ messages: [{ role: 'user', content: rule }] });

@@ -33,7 +33,7 @@ import {
   useSave,
 } from '../../../kit';
 import { payrollFormulas } from './formulaForm';
-import { costColumnTone } from './labourCosts';
+import { costColumnTone, pinnedNetPay } from './labourCosts';
 
 const runStatuses = codeTable({ succeeded: ['已核算', 'success'], running: ['核算中', 'info'], failed: ['核算失败', 'danger'] });
 const spread = { display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: 1 };
@@ -104,7 +104,7 @@ export function PayrollSalaryDataPage({ tabs }: { tabs: ReactNode }) {
 interface FormulaCardProps {
   formula: HrPayrollFormula;
   run?: HrPayrollCalculationRun;
-  /** The month's runs have been read. */
+  /** The month's runs have been loaded. */
   known: boolean;
   selected: boolean;
   onSelect(): void;
@@ -187,10 +187,11 @@ function PayrollSalaryDetailTable({ detail }: { detail: PayrollCalculationDetail
       { key: 'name', title: '员工姓名', fixed: 'left', cell: result => <b>{result.employeeIdentity.name}</b> },
       { key: 'number', title: '员工工号', cell: result => result.employeeIdentity.employeeNo },
       ...shownPayrollFields(detail).map(
-        (field): Column<PayrollResult> => ({
+        (field, _index, fields): Column<PayrollResult> => ({
           key: `field ${field.key}`,
           title: field.name,
           align: 'right',
+          ...pinnedNetPay(field, fields),
           cell: ({ values }) =>
             field.kind === 'result' ? (
               <span style={costColumnTone(field)}>{values[field.key]?.toFixed(2) ?? '—'}</span>

@@ -6,7 +6,7 @@ import {
   type PayrollFormulaDraftSnapshot,
 } from '../../../../../common/api/hr';
 
-/** The name under which the formulas are read. */
+/** The cache name of the formula list. */
 export const payrollFormulas = 'hr-pay-formulas';
 
 export const toFormulaForm = (formula?: HrPayrollFormulaDetail) => ({
@@ -24,7 +24,7 @@ export function questionsOf({ questions = [] }: PayrollFormulaDraftSnapshot): st
 
 type Draft = Pick<PayrollFormulaDraftSnapshot, 'inputFields' | 'resultFields' | 'naturalLanguageDescription' | 'note'>;
 
-/** The stored fields while the rule is the same: another draft could change the columns of a template that was handed out. */
+/** Reuses the stored fields if the rule is unchanged: a new AI draft could rename the columns of templates already in use. */
 export function keptDraft(form: FormulaForm, stored: HrPayrollFormulaDetail | undefined): Draft | undefined {
   if (!stored || form.rule.trim() !== stored.naturalLanguageDescription.trim()) return undefined;
   return { inputFields: stored.inputFields, resultFields: stored.resultFields };

@@ -3,13 +3,19 @@ import { exportSheet, successTone, toSheetName } from '../../../kit';
 
 type CostColumn = HrPayrollCostCard['columns'][number];
 
+const isNetPay = ({ kind, key, name }: CostColumn) => kind === 'result' && (key === netPayField.key || name === netPayField.name);
+
+/** Column options that keep net pay in sight while the table scrolls; only the last column can be pinned. */
+export const pinnedNetPay = (column: CostColumn, columns: CostColumn[]) =>
+  column === columns.at(-1) && isNetPay(column) ? ({ fixed: 'right', width: 120 } as const) : undefined;
+
 /** Net pay in the success colour, other results in red, inputs plain. */
-export function costColumnTone({ kind, key, name }: CostColumn) {
-  if (kind !== 'result') return undefined;
-  return { fontWeight: 600, color: key === netPayField.key || name === netPayField.name ? successTone.main : '#DC2626' };
+export function costColumnTone(column: CostColumn) {
+  if (column.kind !== 'result') return undefined;
+  return { fontWeight: 600, color: isNetPay(column) ? successTone.main : '#DC2626' };
 }
 
-/** The segments of a card's title; a total is split into its words and the amount, which takes its column's tone. */
+/** Splits a card's title into segments, and each total into its label and an amount in its column's colour. */
 export function labourCostTotalsLine({ cardTitle, columns }: HrPayrollCostCard) {
   return cardTitle.split(' · ').map(segment => {
     const column = columns.find(({ kind, name }) => kind === 'result' && segment.startsWith(`${name}合计`));

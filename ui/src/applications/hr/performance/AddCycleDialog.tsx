@@ -21,14 +21,14 @@ import {
 } from '../../../kit';
 import { PerformanceIcon } from '../icons';
 
-/** The name under which the cycles are read. */
+/** The cache name of the cycle list. */
 export const performanceCycles = 'hr-performance-cycles';
 const previewWaitMs = 250;
 
 type Missing = HrPerformanceCyclePreview['missingSupervisors'];
 const isEmptyScope = (scope: HrPerformanceCycleScope) => scope.departmentIds.length + scope.archiveIds.length === 0;
 
-/** Who would take part, asked for once the choice rests. A failure leaves the earlier missing supervisors standing. */
+/** Debounced preview of the participants. After a failure the previous list of missing supervisors stays. */
 function useCyclePreview(scope: HrPerformanceCycleScope) {
   const asked = JSON.stringify(scope);
   const [preview, setPreview] = useState<{ asked?: string; count?: number; missing: Missing }>({ missing: [] });

@@ -12,6 +12,7 @@ import {
   useLedger,
 } from '../../../kit';
 import { NameCell } from '../NameCell';
+import { usePackedColumns } from '../usePackedColumns';
 import { AddCycleDialog, performanceCycles } from './AddCycleDialog';
 
 function scopeText({ departmentIds, archiveIds }: HrPerformanceCycle) {
@@ -55,6 +56,7 @@ export function PerformanceCyclesPanel({ ref }: { ref?: Ref<{ beginCreate(): voi
     {},
     { failureText: '考核周期加载失败', pageSize: Infinity },
   );
+  const packed = usePackedColumns(columns);
   const [adding, setAdding] = useState(false);
   useImperativeHandle(ref, () => ({ beginCreate: () => setAdding(true) }));
   const description = `配置考核等级后，按月份选择${isHrFeatureEnabled('department') ? '部门或人员' : '人员'}创建周期。`;
@@ -63,7 +65,8 @@ export function PerformanceCyclesPanel({ ref }: { ref?: Ref<{ beginCreate(): voi
       <DataTable
         data-performance-cycle-table=""
         ledger={ledger}
-        columns={columns}
+        dense
+        columns={packed}
         scroll={{ x: 1180 }}
         pager="pages"
         whileLoading="replace"

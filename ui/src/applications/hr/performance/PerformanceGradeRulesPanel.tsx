@@ -27,7 +27,7 @@ const toGradeLines = (rules: HrPerformanceGradeRule[]): HrPerformanceGradeRule[]
     return { grade, minScore: null, maxScore: null, sortOrder, status: 'active', ...rule, performanceRatio: rule?.performanceRatio ?? 1 };
   });
 
-/** Nothing can be saved before the stored rules are there: it would overwrite them. */
+/** Shows the editor only after the stored rules have loaded, so that defaults can't overwrite them. */
 export function PerformanceGradeRulesPanel() {
   const record = useRecord('hr-grades', 'all', () => enterpriseApi.listHrPerformanceGradeRules(), { failureText: '绩效等级规则加载失败' });
   return (

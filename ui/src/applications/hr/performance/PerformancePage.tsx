@@ -11,7 +11,7 @@ const heads: Record<PerformanceTab, { title: string; description: string }> = {
   grades: { title: '等级规则', description: '设置各等级的分数范围与绩效比例' },
 };
 
-/** Only managers see more than its head. */
+/** Members who aren't managers see only the page header. */
 export function PerformancePage({ canManage = false, activeTab }: { canManage?: boolean; activeTab: PerformanceTab }) {
   const cycles = useRef<{ beginCreate(): void }>(null);
   const add = activeTab === 'cycles' && (

@@ -26,7 +26,9 @@ import {
   useRecord,
   useSave,
 } from '../../../kit';
+import { CutText } from '../CutText';
 import { NameCell } from '../NameCell';
+import { usePackedColumns } from '../usePackedColumns';
 
 const noFilter: PerformanceResultsQuery = { cycleMonth: '', departmentId: '', query: '' };
 const resetQuestion = {
@@ -54,12 +56,13 @@ const columns: Column<HrPerformanceResult>[] = [
   { title: '加权得分', cell: result => <b>{result.weightedScore ?? '—'}</b> },
   { title: '最终等级', cell: result => <ToneChip label={result.finalGrade || '—'} tone="attention" /> },
   { title: '直属上级', cell: result => result.supervisor?.realName || '—' },
-  { title: '考核评语', ellipsis: true, cell: result => result.managerComment || '—' },
+  { title: '考核评语', cell: result => <CutText text={result.managerComment || '—'} maxWidth={260} /> },
   { title: '完成时间', cell: result => formatBeijingMinute(result.approvedAt) },
 ];
 
 export function PerformanceResultsPanel() {
   const departments = isHrFeatureEnabled('department');
+  const packed = usePackedColumns(columns.filter(column => departments || column.key !== 'department'));
   const [edited, setEdited] = useState(noFilter);
   const [shown, show] = useState<HrPerformanceResult>();
   const ledger = useLedger('hr-performance-results', query => enterpriseApi.listHrPerformanceResults(query), noFilter, {
@@ -93,7 +96,8 @@ export function PerformanceResultsPanel() {
       <DataTable
         data-performance-final-results-table=""
         ledger={ledger}
-        columns={columns.filter(column => departments || column.key !== 'department')}
+        dense
+        columns={packed}
         commands={result => [
           { label: '查看', onClick: () => show(result) },
           { label: '重置', danger: true, onClick: () => askReset(result) },

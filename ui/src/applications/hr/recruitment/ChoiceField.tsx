@@ -1,7 +1,7 @@
 import type { HrRecruitmentJob } from '../../../../../common/api/hr';
 import { type Choice, type FieldProps, MenuItem, TextField } from '../../../kit';
 
-/** A select in which the empty value can be a choice with a text of its own. */
+/** A select whose empty value can be a labelled option. */
 export function ChoiceField({ options, onChange, ...field }: FieldProps<string> & { options: readonly Choice[] }) {
   return (
     <TextField

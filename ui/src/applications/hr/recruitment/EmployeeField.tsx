@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { EmployeePickerDialog, type FieldProps, MemberIcon, type Picked, PickerTextField, RemoveButton } from '../../../kit';
 
-/** One employee, chosen in the picker. With `clearLabel` the choice can be taken back. */
+/** One employee, chosen in the picker. With `clearLabel` the field has a clear button. */
 export function EmployeeField({
   value,
   onChange,

@@ -1,33 +1,31 @@
 import type { HrOfferTemplate, HrRecruitmentProgress } from '../../../../../common/api/hr';
 import { cleanHtml, currentBeijingValue, formatBeijingMinute } from '../../../kit';
 
-/** The variables of an offer template, written `{{value}}`, with what fills each. */
-export const offerVariables: { value: string; label: string; of(row: HrRecruitmentProgress): string }[] = [
-  { value: 'candidateName', label: '候选人姓名', of: row => row.candidateName },
-  { value: 'jobName', label: '应聘岗位', of: row => row.jobName },
-  { value: 'candidatePhone', label: '候选人电话', of: row => row.candidatePhone },
-  { value: 'candidateEmail', label: '候选人邮箱', of: row => row.candidateEmail },
-  {
-    value: 'interviewTime',
-    label: '面试时间',
-    of: row => formatBeijingMinute(row.interviews.at(-1)?.scheduledAt ?? row.interviewScheduledAt, ''),
-  },
-  { value: 'today', label: '发送日期', of: () => currentBeijingValue('date') },
-];
+/** How each variable of an offer template is filled. Users see the names as tokens, such as `{{应聘岗位}}`. */
+const variables = new Map<string, (row: HrRecruitmentProgress) => string>([
+  ['候选人姓名', row => row.candidateName],
+  ['应聘岗位', row => row.jobName],
+  ['候选人电话', row => row.candidatePhone],
+  ['候选人邮箱', row => row.candidateEmail],
+  ['面试时间', row => formatBeijingMinute(row.interviews.at(-1)?.scheduledAt ?? row.interviewScheduledAt, '')],
+  ['发送日期', () => currentBeijingValue('date')],
+]);
+
+export const offerVariables = [...variables.keys()].map(name => ({ value: name, label: name }));
 
 const escapeHtml = (text: string) => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`);
 
-/** A candidate's values come from a stranger's résumé, so they enter the body as text. An unknown token stays visible. */
+/** Fills in a template's variables. Values come from an untrusted résumé, so they are escaped in the body. Unknown tokens stay. */
 export function fillOfferTemplate({ title, contentHtml }: HrOfferTemplate, row: HrRecruitmentProgress) {
   const fill = (text: string, write: (value: string) => string) =>
-    text.replace(/\{\{(\w+)\}\}/g, (token, key) => {
-      const variable = offerVariables.find(({ value }) => value === key);
-      return variable ? write(variable.of(row)) : token;
+    text.replace(/\{\{([^{}]+)\}\}/g, (token, name) => {
+      const read = variables.get(name);
+      return read ? write(read(row)) : token;
     });
   return { subject: fill(title, value => value), contentHtml: cleanHtml(fill(contentHtml, escapeHtml)) };
 }
 
-/** The words of a body on one line. */
+/** An HTML body as one line of plain text. */
 export function plainTextOf(contentHtml: string): string {
   const withoutTags = cleanHtml(contentHtml).replace(/<[^>]*>/g, ' ');
   return (new DOMParser().parseFromString(withoutTags, 'text/html').body.textContent ?? '').replace(/\s+/g, ' ').trim();

@@ -6,6 +6,7 @@ import {
   type Command,
   CommandButton,
   cleanTokens,
+  fontSizes,
   PersonnelPanel,
   radii,
   Spinner,
@@ -17,7 +18,7 @@ import {
 import { parseStatuses } from './recruitmentCodes';
 
 export interface RecruitmentPageProps {
-  /** Without it everything can be read and nothing changed. */
+  /** When false, the page is read-only. */
   canManage: boolean;
 }
 
@@ -49,7 +50,7 @@ export const CardTitle = ({ children }: { children: string }) => (
   </Typography>
 );
 
-/** A small line of facts, cut with an ellipsis and whole in its tooltip. */
+/** A caption line, cut with an ellipsis; the tooltip has the whole text. */
 export const Fact = ({ icon, children }: { icon?: ReactNode; children: string }) => (
   <Typography
     noWrap
@@ -64,9 +65,12 @@ export const Fact = ({ icon, children }: { icon?: ReactNode; children: string })
   </Typography>
 );
 
+/** The size of a table row's commands. */
+export const commandText = { fontSize: fontSizes.caption, fontWeight: 500 };
+
 export function CardCommands({ commands, busy = false }: { commands: Command[]; busy?: boolean }) {
   return (
-    <Box sx={{ ...inRow, gap: 0, justifyContent: 'flex-end', ml: 'auto' }}>
+    <Box sx={{ ...inRow, gap: 0, justifyContent: 'flex-end', ml: 'auto', '& .MuiButton-root': commandText }}>
       {busy && <Spinner placement="inline" sx={{ mr: 1 }} />}
       {commands.map((command, index) => (
         <CommandButton key={index} command={command} />
@@ -94,22 +98,31 @@ export function EditorSection({ title, action, children }: { title: string; acti
   );
 }
 
-/** A panel of choices beside the content. On narrower windows `select` stands above the content instead. */
+/** A panel of choices beside the content. In narrow windows `select` replaces the panel, above the content. */
 export function SidePanelLayout({
   heading,
   loading,
   entries,
   select,
+  slim = false,
   children,
   ...markers
-}: Markers & { heading: string; loading: boolean; entries: ReactNode; select: ReactNode; children: ReactNode }) {
+}: Markers & {
+  heading: string;
+  loading: boolean;
+  /** Narrower in laptop windows, for content that needs the room. */
+  slim?: boolean;
+  entries: ReactNode;
+  select: ReactNode;
+  children: ReactNode;
+}) {
   const wide = useMediaQuery(theme => theme.breakpoints.up('lg'));
   return (
     <Box
       sx={{
         ...stack,
         alignItems: 'start',
-        ...(wide && { gridTemplateColumns: { lg: '184px minmax(0, 1fr)', xl: '268px minmax(0, 1fr)' } }),
+        ...(wide && { gridTemplateColumns: { lg: `${slim ? 184 : 268}px minmax(0, 1fr)`, xl: '268px minmax(0, 1fr)' } }),
       }}
     >
       {wide ? (

@@ -1,5 +1,5 @@
 import { strToU8, zipSync } from 'fflate';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { enterpriseApi, uploadResumeFile } from '../../../api';
 import { choose } from '../../../testing/files';
 import { loseAnswer } from '../../../testing/network';
@@ -89,6 +89,19 @@ test('a job is written with the AI, published once and taken off the shelf', asy
   await within(card('评茶师'), '下架').click();
   await button('确认下架').click();
   await sees('共 3 个岗位');
+});
+
+test('with departments off a job is shown and saved without one, and keeps the one it had', async () => {
+  vi.stubEnv('VITE_HR_FEATURES_OFF', 'department');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await open('岗位管理');
+  await expect.element(card('门店店长')).not.toHaveTextContent('门店管理部');
+  await within(card('门店店长'), '编辑').click();
+  await textbox('工作地点').fill('杭州·西溪');
+  expect(page.getByRole('combobox', { name: '用人部门' }).query()).toBeNull();
+  await press(button('保存修改'));
+  await expect.element(card('门店店长')).toHaveTextContent('杭州·西溪');
+  expect((await enterpriseApi.getHrRecruitmentJob('job-shop')).job.hiringDepartmentName).toBe('门店管理部');
 });
 
 test('an uploaded résumé from a stranger runs nothing on its way through two interviews to one offer', async () => {
@@ -260,7 +273,7 @@ test('a mailbox is tested and saved without its code; a template gets a variable
   await textbox('模板标题').fill('实习 Offer');
   await press(button('保存'));
   await within(card('实习 Offer'), '预览').click();
-  await expect.element(dialog).toHaveTextContent('{{candidateName}}');
+  await expect.element(dialog).toHaveTextContent('{{候选人姓名}}');
 });
 
 test.each([

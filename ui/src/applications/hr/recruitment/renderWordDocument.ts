@@ -6,7 +6,7 @@ const look = `
 .docx-wrapper { padding: 0 !important; background: none !important; }
 .docx-wrapper > section.docx { width: 794px; max-width: 100%; padding: 64px; margin-bottom: 0 !important; box-shadow: none !important; }`;
 
-/** Draws a Word document from a stranger: embedded HTML is left out, and only links to web pages remain links. */
+/** Renders an untrusted Word document: embedded HTML is dropped, and only http(s) links are kept. */
 export async function renderWordDocument(content: Blob): Promise<HTMLElement> {
   const { renderAsync } = await import('docx-preview');
   const container = document.createElement('div');
@@ -14,7 +14,7 @@ export async function renderWordDocument(content: Blob): Promise<HTMLElement> {
     inWrapper: true,
     breakPages: false,
     renderAltChunks: false,
-    // Pictures as data addresses, so that nothing has to be released afterwards.
+    // Images become data URLs, so there are no object URLs to revoke.
     useBase64URL: true,
   });
   for (const anchor of container.querySelectorAll('a')) {
@@ -23,7 +23,7 @@ export async function renderWordDocument(content: Blob): Promise<HTMLElement> {
     else anchor.removeAttribute('href');
   }
   container.append(Object.assign(document.createElement('style'), { textContent: look }));
-  // The document brings style sheets of its own; in a shadow tree they cannot reach the application.
+  // The shadow tree keeps the document's style sheets from affecting the application.
   const host = document.createElement('div');
   host.attachShadow({ mode: 'open' }).append(container);
   return host;

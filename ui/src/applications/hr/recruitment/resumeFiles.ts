@@ -7,7 +7,7 @@ import type {
 import { enterpriseApi } from '../../../api';
 import { saveContentAsFile, useSave } from '../../../kit';
 
-/** A résumé file with the operations that read it; a candidate's and a mail's differ only in these. */
+/** A résumé file with its API calls, which differ between candidates and mailbox résumés. */
 export interface ResumeFile {
   candidateName: string;
   /** Empty when there is no file. */

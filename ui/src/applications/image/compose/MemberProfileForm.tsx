@@ -12,7 +12,7 @@ interface MemberProfileFormProps {
   onCreated(record: MemberProfileRecord): void;
 }
 
-/** Kept mounted, it opens again with what was entered; only a save empties it. */
+/** Stays mounted, so it reopens with the entered values; only a save clears them. */
 export function MemberProfileForm({ open, title, fields, onClose, onCreated }: MemberProfileFormProps) {
   const [values, setValues] = useState<Record<string, string>>({});
   const save = useSave([], (body: MemberProfileFields, { requestKey }) => memberProfileApi.createMemberProfileRecord(body, requestKey), {

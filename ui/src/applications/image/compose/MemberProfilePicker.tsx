@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type MemberProfileField, type MemberProfileRecord, profileValueText } from '../../../api/library';
-import { Avatar, Box, Button, brandColor, CheckIcon, oneLine, PickCard, uiColors } from '../../../kit';
+import { Avatar, Box, Button, brandColor, CheckIcon, cleanTokens, oneLine, PickCard, uiColors } from '../../../kit';
 import { ChoiceFooter, column, GenerationSettingDialog, note, row, toggled } from '../../../shared/media/creation';
 
 interface MemberProfilePickerProps {
@@ -57,6 +57,15 @@ interface ProfileRowProps {
 
 const checkMark = { position: 'absolute', right: -3, bottom: -3, fontSize: 16, borderRadius: '50%', color: uiColors.surface };
 
+const avatarLook = {
+  width: 36,
+  height: 36,
+  fontSize: 15,
+  fontWeight: 600,
+  color: brandColor.main,
+  backgroundColor: cleanTokens.color.brandSoft,
+};
+
 function ProfileRow({ record, fields, chosen, onToggle }: ProfileRowProps) {
   const fieldOf = (role: MemberProfileField['listRole']) => fields.find(({ listRole }) => listRole === role);
   const textOf = (field?: MemberProfileField) => (field ? profileValueText(record.profileValues?.[field.key]) : '');
@@ -64,7 +73,7 @@ function ProfileRow({ record, fields, chosen, onToggle }: ProfileRowProps) {
   return (
     <PickCard role="checkbox" chosen={chosen} onPick={onToggle} sx={{ ...row, gap: 1.5, py: 1 }}>
       <Box sx={{ position: 'relative' }}>
-        <Avatar src={textOf(fieldOf('avatar')) || undefined} alt={name || '拓展资料头像'} sx={{ width: 36, height: 36 }}>
+        <Avatar src={textOf(fieldOf('avatar')) || undefined} alt={name || '拓展资料头像'} sx={avatarLook}>
           {[...(name || '资')][0]}
         </Avatar>
         {chosen && <CheckIcon sx={{ ...checkMark, backgroundColor: brandColor.main }} />}

@@ -19,7 +19,7 @@ import {
 import { KnowledgeMediaPicker } from '../../../shared/libraryPicker';
 import { CreationSection, captionBand, cropped, LibraryIcon, mediaBox, note, row } from '../../../shared/media/creation';
 
-/** Of the user's own; the template's do not count. */
+/** Counts the user's images, not the template's. */
 const MAX_REFERENCE_IMAGES = 6;
 
 /** The user's reference images. An upload that was started before a `reset` changes nothing. */

@@ -34,7 +34,7 @@ export function SupportingMaterial({ value, onChange }: { value: Support; onChan
   );
 }
 
-/** Nothing while the team has no member profiles, or they could not be read. */
+/** Undefined when the team has no member profiles or they failed to load. */
 function MemberProfileCard({ chosenIds, onChange }: { chosenIds: string[]; onChange(ids: string[]): void }) {
   const profiles = useRecord('image-member-profiles', 'team', () => memberProfileApi.listMemberProfileRecords());
   const [open, setOpen] = useState<'picker' | 'form'>();

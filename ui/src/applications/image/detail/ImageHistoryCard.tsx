@@ -34,7 +34,7 @@ interface ImageActions {
   onModify(image: SourceImage): void;
 }
 
-const mostShown = 9;
+const maxShown = 9;
 const failedLook = { color: semanticTones.error.main, backgroundColor: semanticTones.error.light };
 
 export function ImageHistoryCard({
@@ -44,7 +44,7 @@ export function ImageHistoryCard({
   ...actions
 }: ImageActions & { task: ImageGenerationTask; number: number; current: boolean }) {
   const { status, progress = 0, errorMessage, userPrompt, referenceImages = [] } = task;
-  const results = imageTaskResults(task).slice(0, mostShown);
+  const results = imageTaskResults(task).slice(0, maxShown);
   const hasInput = Boolean(userPrompt) || referenceImages.length > 0;
   const columns = { xs: 'repeat(2, 1fr)', sm: `repeat(${results.length > 4 ? 3 : 2}, 1fr)` };
   return (
@@ -97,7 +97,7 @@ interface ReferencePanelProps extends Pick<ImageActions, 'onPreview'> {
   references: string[];
 }
 
-/** Beside the pictures it takes their height. Its least height leaves room for the prompt next to a single row of them. */
+/** Takes the height of the pictures beside it. The minimum height leaves room for the prompt next to a single row. */
 function ImageTaskReferencePanel({ prompt, references, onPreview }: ReferencePanelProps) {
   return (
     <Box sx={{ position: 'relative', minHeight: { md: references.length > 0 && prompt ? 210 : 0 } }}>
@@ -106,7 +106,7 @@ function ImageTaskReferencePanel({ prompt, references, onPreview }: ReferencePan
           <>
             <Box sx={note}>参考图</Box>
             <Box sx={{ ...row, flexWrap: 'wrap' }}>
-              {references.slice(0, mostShown).map((url, index) => (
+              {references.slice(0, maxShown).map((url, index) => (
                 <ReferenceTile key={url} url={url} name={`参考图 ${index + 1}`} onClick={() => onPreview(url, '参考图')} />
               ))}
             </Box>

@@ -7,7 +7,7 @@ import { announceTaskEnd, oldestFirst } from '../../../shared/media/creation';
 const isActive = ({ status, taskItems = [] }: ImageGenerationTask) =>
   isActiveStatus(status) || taskItems.some(item => isActiveStatus(item.status));
 
-/** Follows one task and the history of its record until nothing in them is active. Mount it anew for another task. */
+/** Polls one task and its record's history until nothing in them is active. Remount it for another task. */
 export function useImageTask(taskId: string) {
   const [task, setTask] = useState<ImageGenerationTask>();
   const lastStatus = useRef<string>(undefined);

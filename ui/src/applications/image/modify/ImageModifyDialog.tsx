@@ -14,11 +14,11 @@ interface ImageModifyDialogProps {
   task: ImageGenerationTask;
   images: SourceImage[];
   onClose(): void;
-  /** Told the first task that was created. */
+  /** Receives the first task that was created. */
   onCreated(taskId: string): void;
 }
 
-const mostAdded = 9;
+const maxAdded = 9;
 
 async function loadCatalogue(templateId: string): Promise<ImageCatalogue> {
   const template = (await enterpriseApi.listTemplates()).templates?.find(({ id }) => id === templateId);
@@ -79,7 +79,7 @@ export function ImageModifyDialog({ task, images, onClose, onCreated }: ImageMod
       }
     >
       <Box inert={submit.busy} sx={column}>
-        <ImageStrip images={images} selectedKeys={selectedKeys} onToggle={key => setSelectedKeys(toggled(selectedKeys, key, mostAdded))} />
+        <ImageStrip images={images} selectedKeys={selectedKeys} onToggle={key => setSelectedKeys(toggled(selectedKeys, key, maxAdded))} />
         <MarkedImages images={selected} onBoxes={(key, boxes) => setRegions({ ...regions, [key]: boxes })} />
         <CreationSection title="修改要求">
           <PromptBox

@@ -5,7 +5,7 @@ import { draggedBox, hasArea, pointIn, type RegionBox, type RegionDrag, regionCo
 
 const percent = (fraction: number) => `${fraction * 100}%`;
 
-/** One image with the regions that are drawn on it. Mount it anew for another image. */
+/** One image with the regions that are drawn on it. Remount it for another image. */
 export function RegionEditor({ url, boxes, onChange }: { url: string; boxes: RegionBox[]; onChange(boxes: RegionBox[]): void }) {
   const [frameRef, frameSize] = useElementSize();
   const [naturalSize, setNaturalSize] = useState(noSize);

@@ -18,8 +18,8 @@ interface Modification {
 }
 
 /**
- * Uploads the masks and creates the tasks; answers the id of the first. Each step is named after its content, so a second try
- * skips what is done, and repeats an unanswered request under its key, unless the user has changed that content.
+ * Uploads the masks, creates the tasks and returns the first task's id. Each step is keyed by its content, so a retry
+ * skips finished steps and repeats an unanswered request with the same key, unless the user has changed that content.
  */
 export async function submitModification({ settings, images }: Modification, { once, requestKey }: SaveCall): Promise<string> {
   const masks: Record<string, string> = {};

@@ -15,7 +15,7 @@ export interface RegionDrag {
   mode: 'create' | 'move' | 'resize';
   index: number;
   start: Point;
-  /** As it was when the drag began. */
+  /** The region at the start of the drag. */
   box: RegionBox;
 }
 

@@ -12,11 +12,11 @@ interface ImageAlbumProps {
   /** The ids of the selected images; absent outside the batch mode. */
   selected?: string[];
   onSelect(ids: string[]): void;
-  /** Stands between the images and the batch bar. */
+  /** Rendered between the images and the batch bar. */
   below: ReactNode;
 }
 
-const mostSelected = 9;
+const maxSelected = 9;
 
 const albumImages = (records: ImageGenerationRecord[]) =>
   records
@@ -42,7 +42,7 @@ export function ImageAlbum({ records, selected, onSelect, below }: ImageAlbumPro
             chosen={chosenIds.includes(id)}
             onPick={() =>
               selected
-                ? onSelect(toggled(chosenIds, id, mostSelected))
+                ? onSelect(toggled(chosenIds, id, maxSelected))
                 : setPreview({ type: 'image', url, name: templateName || '生成图片' })
             }
             sx={{ ...mediaBox, aspectRatio: '1' }}
@@ -59,7 +59,7 @@ export function ImageAlbum({ records, selected, onSelect, below }: ImageAlbumPro
       {selected && (
         <Box sx={{ ...panel, ...row, position: 'sticky', bottom: 0, mt: 'auto', px: 2, py: 1, boxShadow: cleanTokens.shadow.floating }}>
           <Box sx={{ flex: 1 }}>
-            已选 {chosen.length}/{mostSelected} 张
+            已选 {chosen.length}/{maxSelected} 张
           </Box>
           <Button variant="outlined" disabled={chosen.length === 0} onClick={() => downloadImages(chosenUrls)}>
             下载

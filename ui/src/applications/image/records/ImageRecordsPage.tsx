@@ -8,7 +8,7 @@ import { useImageRecords } from './useImageRecords';
 
 interface ImageRecordsPageProps {
   isEnterpriseAdmin: boolean;
-  /** Each rise reloads the first page quietly. */
+  /** Each increase reloads the first page without a loading state. */
   refreshToken: number;
   onOpenTask(taskId: string): void;
 }

@@ -9,7 +9,7 @@ interface RecordsQuery {
   keyword?: string;
 }
 
-/** The pages loaded so far, with the query that they answer. */
+/** The pages loaded so far, with their query. */
 interface RecordList {
   query: RecordsQuery;
   records: ImageGenerationRecord[];
@@ -32,7 +32,7 @@ async function extended(list: RecordList, fillAlbum: boolean): Promise<RecordLis
   return needsMore ? extended(next, fillAlbum) : next;
 }
 
-/** A failed load leaves the list as it was, and the answer to an overtaken one is dropped. */
+/** A failed load leaves the list unchanged, and the response to a superseded load is ignored. */
 export function useImageRecords(firstScope: RecordsScope) {
   const [list, setList] = useState(emptyList({ scope: firstScope }));
   const [running, setRunning] = useState<'first' | 'more' | 'quiet' | undefined>('first');

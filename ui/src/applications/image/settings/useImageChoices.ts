@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { isEqual } from '../../../kit';
 import type { ImageCatalogue, ImageChoices } from './imageSettings';
 
-/** The user's choices, fitted again whenever the template or the options change. Custom values last until then. */
+/** The user's choices, validated again whenever the template or the options change. Custom values last until then. */
 export function useImageChoices(
   catalogue: ImageCatalogue,
   start: ImageChoices,

@@ -4,7 +4,7 @@ import { type OnboardingStep, supplyChainOnboardingSteps } from './onboardingSte
 import { StepAdvice } from './StepAdvice';
 import type { Onboarding } from './useOnboarding';
 
-/** The advice for one step, above the page on which it is done. It leaves the buttons at the page's right edge free, and the corner of the toasts. */
+/** The floating advice for one step. It is placed so that it covers neither the page's right-hand buttons nor the toasts. */
 export function FloatingStep({ step, guide }: { step: OnboardingStep; guide: Onboarding }) {
   const [expanded, setExpanded] = useState(true);
   const [state, setState] = useState<'working' | 'checking' | 'notFound'>('working');

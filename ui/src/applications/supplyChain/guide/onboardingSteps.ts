@@ -91,7 +91,7 @@ export interface GuideSetting {
   todoSource?: SupplyChainDataSource;
 }
 
-/** Where a step is done: in its module, on the collaboration platform, or nowhere that this member can go. */
+/** Where a step is done: in its module, on the collaboration platform, or nowhere if the member lacks the menu. */
 export function placeOf({ target }: OnboardingStep, { availableMenuKeys, todoSource }: GuideSetting): 'module' | 'platform' | 'closed' {
   if ((target === 'warehouses' && todoSource?.enabled) || (target === 'movements' && dataSourceSupplies(todoSource, target)))
     return 'platform';
@@ -100,7 +100,7 @@ export function placeOf({ target }: OnboardingStep, { availableMenuKeys, todoSou
 
 export interface TaskCheck {
   done: StepKey[];
-  /** Some of the questions got no answer. */
+  /** Some of the checks failed. */
   failed: boolean;
 }
 

@@ -68,7 +68,7 @@ export function useOnboarding(setting: GuideSetting, onNavigate: (key: string) =
       setListOpen(false);
       onNavigate(step.target);
     },
-    /** The user says that the step is done; false when the data does not show it. */
+    /** Checks the step that the user reports as done; false if the data doesn't show it. */
     async confirm(step: OnboardingStep): Promise<boolean> {
       if (practice !== undefined) setPractice(Math.min(steps.length, practice + 1));
       else if (!(await check()).done.includes(step.key)) return false;

@@ -30,7 +30,7 @@ type BomForm = { lines: BomFormLine[]; outputQty: number | null; parentGroupId?:
 
 const costOf = (line: BomFormLine) => computeBomLineCost({ requiredQty: line.requiredQty, referenceCost: line.unitPrice });
 
-/** The components of a bill, with the cost that follows each key. */
+/** The components of a BOM, with the cost recalculated on each keystroke. */
 export function BomLinesEditor(props: { form: FormStore<MasterValues> }) {
   const form = props.form as unknown as FormStore<BomForm>;
   const { lines, outputQty, parentGroupId = '' } = form.values;

@@ -94,7 +94,7 @@ export function MasterDataDrawer({ resource, record, references, onClose }: Prop
   );
 }
 
-/** A brand, or a group of the form's brand. One that is switched off stays a choice where it is the value. */
+/** A select of brands, or of the groups of the form's brand. An inactive record is offered only while it is the value. */
 function ReferenceSelect({
   kind,
   brandId,
@@ -121,7 +121,7 @@ function ReferenceSelect({
 
   return (
     <SearchSelect
-      // Groups that were made here for another brand are no choices any more.
+      // Groups that were created here for another brand are no longer offered.
       key={kind === 'groups' ? brandId : ''}
       {...field}
       value={value}

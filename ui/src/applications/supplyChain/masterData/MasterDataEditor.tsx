@@ -23,6 +23,7 @@ import {
   useSave,
 } from '../../../kit';
 import { useSupplyChainDataSource } from '../dataSource';
+import { isAmountField } from '../pieces/cellTexts';
 import { Identity, TwoLines } from '../pieces/MasterDataThumbnail';
 import { supplyData, useOpened, useSupplyOptions, withEmpty } from '../pieces/supplyData';
 import { AsyncFilterSelect } from './AsyncFilterSelect';
@@ -31,7 +32,7 @@ import { MasterDataView } from './MasterDataView';
 import { formatMasterDataCell, groupDisplayName, itemCoverImage } from './masterDataCells';
 import { masterDataResources, masterDataStatuses, masterDataStatusLabel, statusChoices } from './masterDataResources';
 
-/** The resources give their widths for a wide window. Scaled by this, the widest table fits a usual one. */
+/** Column widths are declared for a wide window; this factor makes the widest table fit 1280 px. */
 const columnScale = 0.66;
 const noFilters = { keyword: '', status: '', brandId: '', itemGroupId: '' };
 
@@ -40,7 +41,7 @@ const listRecords = (resource: MasterResource, fromSource: boolean, query: Maste
   return fromSource ? supplyChainApi.listDataSourceRecords(resource, asked) : supplyChainApi.listSupplyChainRecords(resource, asked);
 };
 
-/** The list and the form of one kind of master data. What the connected data source supplies can only be looked at. */
+/** The list and form of one kind of master data. Records from the connected data source are read-only. */
 export function MasterDataEditor({ resource }: { resource: MasterResource }) {
   const { title, description, create, columns, empty } = masterDataResources[resource];
   const fromSource = useSupplyChainDataSource(resource);
@@ -89,6 +90,7 @@ export function MasterDataEditor({ resource }: { resource: MasterResource }) {
         label={title}
         ledger={ledger}
         columns={columns.map(([key, label, width]) => ({
+          align: isAmountField(key) ? 'right' : undefined,
           key,
           title: label,
           width: width * columnScale,

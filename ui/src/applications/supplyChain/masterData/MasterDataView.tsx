@@ -12,7 +12,7 @@ interface Props {
   references: SupplyChainOptions;
 }
 
-/** A master record to look at. */
+/** The read-only view of a master record. */
 export function MasterDataView({ onClose, ...props }: Props & { onClose(): void }) {
   const { resource, record, references } = props;
   return (

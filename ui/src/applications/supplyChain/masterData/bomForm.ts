@@ -15,7 +15,7 @@ export const bomLineProblem = '请为每条 BOM 子项选择子料编码，并�
 export const blankBomLine = (): BomFormLine => ({ key: crypto.randomUUID(), requiredQty: 1, unitPrice: '0.0000' });
 export const bomPriceText = (price: DecimalInput): string => Number(round(greatest(0, price), 4)).toFixed(4);
 export const isBomPrice = (text: string): boolean => /^\d+(\.\d{0,4})?$/.test(text);
-/** Whether a text may stand in a price box while it is typed. */
+/** Whether a text is a valid partial input of a price. */
 export const mayBecomePrice = (text: string): boolean => /^\d*(\.\d{0,4})?$/.test(text);
 export const isCompleteBomLine = (line: BomFormLine): boolean =>
   !!line.component && isPositive(line.requiredQty) && isBomPrice(line.unitPrice);
@@ -44,7 +44,7 @@ export interface CostLine {
   scrapRate?: DecimalInput;
 }
 
-/** What is no number, or below 0, counts as 0. */
+/** An invalid or negative number counts as 0. */
 export function computeBomLineCost(line: CostLine) {
   const [requiredQty, scrapRate, referenceCost] = [line.requiredQty, line.scrapRate, line.referenceCost].map(value => greatest(0, value));
   const effectiveQty = multiply(requiredQty, add(1, divide(scrapRate, 100)));

@@ -1,4 +1,4 @@
-// The way from a master record to its form and back. A form shows only the first entry of a list such as the contacts;
+// Converts a master record to its form and back. A form shows only the first entry of a list such as the contacts;
 // the others, and whatever else that entry holds, are sent back as they came.
 import { currentBomVersion, type MasterRecord, type MasterResource } from '../../../api/supplyChain';
 import { blankBomLine, toBomFormLines } from './bomForm';
@@ -32,7 +32,7 @@ function shownParts(record: MasterRecord): MasterValues {
   return { outputQty: Number(version?.outputQty ?? 1), lines: toBomFormLines(version) };
 }
 
-/** The stored list with its first entry changed, or without it when `first` is false. A new entry also gets `ofNew`. */
+/** The stored list with its first entry changed, or removed when `first` is false. A new entry also gets the fields of `ofNew`. */
 function withFirst(stored: unknown, first: MasterValues | false, ofNew: MasterValues = { isDefault: true }): object[] {
   const [old = ofNew, ...rest] = (stored ?? []) as object[];
   return first ? [{ ...old, ...first }, ...rest] : rest;

@@ -5,7 +5,7 @@ import { textOf, toMasterPayload } from './masterDataForm';
 import type { MasterValues } from './masterDataResources';
 
 /**
- * The save of one open form; it answers the sentence that reports it. Groups and bills take several requests: when a later
+ * Saves one open form and returns the success message. Groups and BOMs take several requests: when a later
  * one fails, the next attempt edits what the first has stored, with its new version.
  */
 export function createMasterSave(resource: MasterResource, opened: MasterRecord | undefined) {

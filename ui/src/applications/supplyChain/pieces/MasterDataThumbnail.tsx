@@ -47,7 +47,7 @@ function MasterDataThumbnail({ src, label, size = 44, initial = false }: Picture
   );
 }
 
-/** A name with a quieter line below it. */
+/** A name with a muted second line. */
 export function TwoLines({ children, below, code = false }: { children: ReactNode; below?: ReactNode; code?: boolean }) {
   return (
     <Box component="span" sx={{ display: 'block', minWidth: 0 }}>

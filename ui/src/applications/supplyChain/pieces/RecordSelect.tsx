@@ -11,7 +11,7 @@ import {
 import { type Choice, failingWith, SearchSelect, sentenceOf, toast } from '../../../kit';
 import { useSupplyChainDataSource } from '../dataSource';
 
-/** A chosen record as a form keeps it: with its text, since the select's own options come and go. */
+/** A chosen record as a form stores it: with its label, because the select's options change with each search. */
 export interface Chosen<Resource extends MasterResource> extends Choice {
   record?: MasterRecords[Resource];
 }
@@ -21,7 +21,7 @@ export async function findRecords<Resource extends MasterResource>(resource: Res
   return (await supplyChainApi.listSupplyChainRecords(resource, { status: 'ACTIVE', pageSize: 50, ...query, keyword })).items;
 }
 
-/** Finds or creates the record of a typed name and answers it; nothing after a failure, which it reports. */
+/** Finds or creates the record with a typed name and returns it. On failure it shows the error and returns nothing. */
 async function quickCreateMasterData<Resource extends MasterResource>(resource: Resource, name: string) {
   try {
     const { item } = await supplyChainApi.createSupplyChainRecordByName(resource, name);
@@ -42,7 +42,7 @@ interface Props<Resource extends MasterResource> {
   value: Chosen<Resource> | undefined;
   onChange(chosen: Chosen<Resource> | undefined): void;
   labelOf?(record: MasterRecords[Resource]): string;
-  /** `true`: a typed name becomes a record at once. A function takes the name over instead. */
+  /** `true` creates a record from a typed name at once; a function receives the name instead. */
   creates?: boolean | ((name: string) => void);
   createOptionLabel?(name: string): ReactNode;
   /** Offers the records of the connected data source where it supplies them. */

@@ -12,7 +12,7 @@ export const today = (): string => currentBeijingValue('date');
 export const moneyText = (value: DecimalInput): string => formatMoney(value, '¥0.00');
 export const quantityText = (value: DecimalInput): string => formatExact(value, '0');
 
-/** A field of an order or one of its records; its name tells whether it is money, a quantity, a day or a moment. */
+/** Formats a record's field; its name determines whether it is an amount, a quantity, a date or a time. */
 export function fieldText(record: object, key: string): string {
   const value: DecimalInput = Reflect.get(record, key);
   if (value === undefined || value === null || value === '') return '-';
@@ -22,7 +22,7 @@ export function fieldText(record: object, key: string): string {
   return key.endsWith('At') ? formatLocalDateTime(value) : String(value);
 }
 
-/** Columns that show fields by `fieldText`, from their titles. Figures stand at the right. */
+/** Columns that show fields with `fieldText`, from a map of keys to titles. Numbers are right-aligned. */
 export function fieldColumns<Row extends object>(titles: Partial<Record<keyof Row & string, string>>): Column<Row>[] {
   return Object.entries(titles).map(([key, title]) => ({
     key,

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { type SupplyChainOptions, supplyChainApi, type Warehouse } from '../../../api/supplyChain';
 import { type Choice, failingWith, toast, useRecord } from '../../../kit';
 
-/** The name of the application's lists and records. Most changes show in several of them, so a save reads all that are on screen again. */
+/** The query name of all the application's data. Most changes affect several lists, so a save reloads all that are shown. */
 export const supplyData = 'supply-chain';
 
 /** The record that the user has opened. One that can't be read is reported in a toast and does not open. */
@@ -30,7 +30,7 @@ export function useSupplyOptions(fromSource = false) {
     options,
     error: record.error,
     reload: record.reload,
-    /** For code that runs right after `renew`, before the page is drawn again. */
+    /** For code that runs right after `renew`, before the next render. */
     now: () => renewed.current ?? options,
     async renew() {
       renewed.current = await load();
@@ -44,5 +44,5 @@ export const warehouseChoice = (warehouse: Warehouse): Choice => ({
   label: warehouse.warehouseName || warehouse.warehouseCode,
 });
 
-/** The choices after one that stands for all of them, or for none. */
+/** Prepends an option with the empty value, meaning "all" or "none". */
 export const withEmpty = (label: string, choices: readonly Choice[]): Choice[] => [{ value: '', label }, ...choices];

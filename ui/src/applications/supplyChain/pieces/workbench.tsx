@@ -147,12 +147,12 @@ export function DetailTable<Row>({
   );
 }
 
-/** Blocks below each other, none wider than the place they have. */
+/** A vertical stack whose children can't overflow its width. */
 export const Blocks = ({ children }: { children: ReactNode }) => (
   <Box sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2.5 }}>{children}</Box>
 );
 
-/** An order's detail keeps its size while rows join it, so that its buttons stay in their place. */
+/** An order's detail has a fixed size, so that its buttons don't move when rows are added. */
 export const orderDetailSize = { width: 'large', height: 760 } as const;
 
 interface OrderButton {
@@ -162,7 +162,7 @@ interface OrderButton {
   onClick(): unknown;
 }
 
-/** The foot of an order's detail: the way out, then what its status allows. */
+/** The footer of an order's detail: the close button, then the actions that its status allows. */
 export function OrderButtons({ steps, busy, onDismiss }: { steps: (OrderButton | false)[]; busy: boolean; onDismiss(): void }) {
   return (
     <>

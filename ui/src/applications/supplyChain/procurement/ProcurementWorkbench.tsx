@@ -88,6 +88,7 @@ export function ProcurementWorkbench() {
           statuses={orderStatusChoices}
           search={{ placeholder: '订单号或供应商', keyword, onChange: setKeyword, apply: 'typing' }}
           onOpen={row => order.open(row.id)}
+          commands={row => [{ label: '查看', onClick: () => order.open(row.id) }]}
           empty={{ title: '还没有采购订单', description: '点右上角新建一张采购订单，到货后在订单里收货，库存就会增加' }}
         />
       )}
@@ -98,6 +99,7 @@ export function ProcurementWorkbench() {
           columns={receiptColumns}
           statuses={receiptStatusChoices}
           onOpen={row => order.open(row.purchaseOrderId)}
+          commands={row => [{ label: '查看订单', onClick: () => order.open(row.purchaseOrderId) }]}
           empty={{ title: '还没有收货记录', description: '在已提交的采购订单里收货，每一次都会记在这里' }}
         />
       )}

@@ -28,7 +28,7 @@ const exceptionColumns: Column<ProductionException>[] = [
   { title: '状态', cell: statusCell },
 ];
 
-/** Production orders from a bill of materials to the finished goods, and what went otherwise than planned. */
+/** Production orders from a BOM to the finished goods, and their exceptions. */
 export function ProductionWorkbench() {
   const [tab, setTab] = useState<keyof typeof tabs>('orders');
   const [keyword, setKeyword] = useState('');
@@ -65,6 +65,7 @@ export function ProductionWorkbench() {
           statuses={productionChoices('DRAFT', 'RELEASED', 'IN_PROGRESS', 'PART_COMPLETED', 'COMPLETED', 'CLOSED', 'CANCELLED')}
           search={{ placeholder: '工单号或商品', keyword, onChange: setKeyword, apply: 'typing' }}
           onOpen={row => order.open(row.id)}
+          commands={row => [{ label: '查看', onClick: () => order.open(row.id) }]}
           empty={{ title: '还没有生产工单', description: '先在「商品BOM」写好配方，再点右上角新建工单' }}
         />
       )}

@@ -94,6 +94,7 @@ export function SalesWorkbench({ initialIntent }: { initialIntent?: string }) {
           statuses={salesStatuses.options}
           search={{ placeholder: '订单号、外部单号或客户', keyword, onChange: setKeyword, apply: 'typing' }}
           onOpen={row => order.open(row.id)}
+          commands={row => [{ label: '查看', onClick: () => order.open(row.id) }]}
           empty={{
             title: '还没有销售订单',
             description: '点右上角新建一张销售订单，写清发给谁、发什么、发多少，后面按单发货和扣库存都自动跟着走',

@@ -149,7 +149,6 @@ function Toolbar({ ledger: { filters, filter }, detailed, fromSource }: { ledger
     <>
       <ToggleButtonGroup
         exclusive
-        size="small"
         aria-label="统计维度"
         value={filters.dimension}
         onChange={(_, dimension) => dimension && filter({ dimension })}

@@ -22,7 +22,7 @@ export function ItemChooser({ line, inbound, known, change, ...field }: Props) {
   async function find(typed: string) {
     const items = await findRecords('items', typed).catch(failingWith('商品加载失败，请重试'));
     for (const item of items) known.set(item.id, item);
-    // The name may have been typed in full before the item was known here.
+    // The full name may have been typed before the search returned the item.
     const named = items.find(item => item.itemName === typed);
     if (named && inbound) change(now => (now.matched === false && now.itemName.trim() === typed ? pickItem(now, named) : now));
     return items.map(item => ({ value: item.id, label: item.itemName }));
@@ -50,7 +50,7 @@ export function ItemChooser({ line, inbound, known, change, ...field }: Props) {
       chosenLabel={line.itemName}
       options={find}
       onChange={take}
-      // Of two items with one name, the one that was picked holds.
+      // When two items have the same name, the picked one is kept.
       onPick={option => {
         const item = option && known.get(option.value);
         if (item) change(now => pickItem(now, item));

@@ -26,7 +26,7 @@ import { amountOf, applyShelfLifeDates, newLine, type StockMovementLine, shelfDa
 interface Shared {
   inbound: boolean;
   options: SupplyChainOptions;
-  /** Must be the same function at every render: a key then draws only its own line again. */
+  /** Must be a stable function, so that a keystroke re-renders only its own line. */
   setLines(next: (lines: StockMovementLine[]) => StockMovementLine[]): void;
 }
 type LineProps = Shared & { line: StockMovementLine; number: number; known: Map<string, SupplyChainItem> };
@@ -35,7 +35,7 @@ const newProduct = '新商品，提交后自动建档';
 const inboundTitles = ['#', '商品', '数量', '单位', '单价', '生产日期', '保质期', '金额', '操作'];
 const outboundTitles = ['#', '商品', '数量', '操作'];
 
-// In one table a key would lay out and paint every line. Here each row is a grid, and blocks of rows out of sight are skipped.
+// In a real table each keystroke would lay out every line. Here each row is a grid, and off-screen blocks of rows are skipped.
 const linesInBlock = 10;
 const matrixLook = (inbound: boolean) => ({
   overflowX: 'auto',
@@ -102,7 +102,7 @@ function fieldsOf({ line, inbound, known, options, setLines }: LineProps) {
       {...look}
       fullWidth
       value={line[key]}
-      // A typed code names an item by itself.
+      // A typed code identifies the item, so the picked item's id is dropped.
       onChange={({ target }) => set({ [key]: target.value, ...(key === 'itemCode' && { itemId: undefined }) })}
       slotProps={{ inputLabel: { shrink: true }, htmlInput: { 'aria-label': name } }}
     />

@@ -2,9 +2,9 @@ import { type ReactNode, useRef } from 'react';
 import {
   alpha,
   Box,
-  ButtonBase,
   brandColor,
   Chip,
+  CoverButton,
   cleanTokens,
   DialogButtons,
   fontSizes,
@@ -22,7 +22,7 @@ import {
 } from '../../../kit';
 import { type DocumentReading, mostDocuments } from './useDocumentReading';
 
-/** Takes files that are dropped or pasted anywhere in the window, as long as the place where it stands is on screen. */
+/** Accepts files dropped or pasted anywhere in the window while this component is on screen. */
 export function DocumentCatcher({ reading }: { reading: DocumentReading }) {
   const place = useRef<HTMLDivElement>(null);
   const dragged = useFileDrag(place, 'page', !reading.busy, files => reading.take(files, 'dropped'));
@@ -103,11 +103,13 @@ const dropHint = `送货单、出库单、盘点表、Excel、PDF 都行，最�
 function DropZone({ reading: { busy, uploading, reading, choose } }: { reading: DocumentReading }) {
   const waiting = uploading ? '单据上传中…' : 'AI 识别中…';
   return (
-    <ButtonBase
-      aria-label="上传单据交给 AI 识别"
-      aria-disabled={busy}
-      onClick={busy ? undefined : choose}
+    <Box
       sx={{
+        position: 'relative',
+        display: 'flex',
+        alignItems: 'center',
+        justifyContent: 'center',
+        textAlign: 'center',
         flexDirection: 'column',
         gap: 0.5,
         minHeight: 140,
@@ -124,6 +126,7 @@ function DropZone({ reading: { busy, uploading, reading, choose } }: { reading: 
       <Typography variant="caption" color="textSecondary" sx={{ whiteSpace: 'pre-line' }}>
         {reading ? '大约十几秒，别关页面' : dropHint}
       </Typography>
-    </ButtonBase>
+      <CoverButton aria-label="上传单据交给 AI 识别" aria-disabled={busy} onClick={busy ? undefined : choose} />
+    </Box>
   );
 }

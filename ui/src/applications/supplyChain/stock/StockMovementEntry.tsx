@@ -43,13 +43,13 @@ import { type Message, useDocumentReading } from './useDocumentReading';
 
 const stacked = { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2 };
 
-/** One stock movement document at a time, typed or read by the AI from its papers. */
+/** Enters one stock movement document at a time, typed in or recognised by the AI from uploads. */
 export function StockMovementEntry() {
   const references = useSupplyOptions();
   const [form, setForm] = useState(() => newMovementForm());
   const [recognition, setRecognition] = useState<StockMovementRecognition & { key: string }>();
-  const [message, tell] = useState<Message>();
-  const reading = useDocumentReading(tell, answer => {
+  const [message, setMessage] = useState<Message>();
+  const reading = useDocumentReading(setMessage, answer => {
     setForm(fromDraft(answer.draft));
     setRecognition({ ...answer, key: crypto.randomUUID() });
   });
@@ -70,10 +70,10 @@ export function StockMovementEntry() {
     reading.clear();
   }
   async function post() {
-    tell(undefined);
+    setMessage(undefined);
     const outcome = await posting.run(toMovementPayload(form));
-    if (!outcome.ok) return tell({ severity: 'error', text: outcome.error });
-    tell({ severity: 'success', text: postedText(form.direction, outcome.value) });
+    if (!outcome.ok) return setMessage({ severity: 'error', text: outcome.error });
+    setMessage({ severity: 'success', text: postedText(form.direction, outcome.value) });
     reset();
   }
 
@@ -86,7 +86,7 @@ export function StockMovementEntry() {
       colorMode="semantic"
       severity={message.severity}
       closeText="关闭"
-      onClose={() => tell(undefined)}
+      onClose={() => setMessage(undefined)}
     >
       {message.text}
     </NoticeAlert>
@@ -102,7 +102,7 @@ export function StockMovementEntry() {
           button={reading.busy ? 'AI 识别中…' : '上传单据识别'}
           busy={busy}
           onOpen={() => {
-            tell(undefined);
+            setMessage(undefined);
             reading.setOpen(true);
           }}
         />
@@ -137,7 +137,7 @@ export function StockMovementEntry() {
   );
 }
 
-/** The button that posts a long document is far below its message. */
+/** Scrolls into view, because on a long document the submit button is far below this message. */
 function scrollIntoSight(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: 'nearest' });
 }

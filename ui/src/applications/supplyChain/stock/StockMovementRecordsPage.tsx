@@ -98,7 +98,7 @@ export function StockMovementRecordsPage({ simpleMode = false }: { simpleMode?: 
       <DataTable
         dense
         label="出入库明细"
-        // Rows that other filters have found would pass for the answer.
+        // After a failure, rows from the previous filters would look like the result.
         ledger={ledger.error ? { ...ledger, rows: [], total: 0 } : ledger}
         columns={simpleMode ? columns : withStatus}
         toolbar={<Filters ledger={ledger} fromSource={fromSource} />}
@@ -129,7 +129,6 @@ function Filters({ ledger, fromSource }: { ledger: Ledger<ListedMovement, typeof
     <>
       <ToggleButtonGroup
         exclusive
-        size="small"
         aria-label="出入库方向筛选"
         value={filters.direction}
         onChange={(_, next) => filter({ direction: next ?? '' })}

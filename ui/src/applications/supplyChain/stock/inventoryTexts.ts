@@ -19,7 +19,7 @@ export function firstImageUrl(value: string | string[] | undefined): string | un
   }
 }
 
-/** The most urgent thing that there is to say about a row's expiry. */
+/** The badge for a row's most urgent expiry state. */
 export function inventoryExpiryBadge(row: Partial<InventorySummary>): { label: string; tone: Tone } {
   if (isPositive(row.expiredQty)) return { label: `${inventoryQuantityText(row.expiredQty)} 件已过期`, tone: 'danger' };
   if (isPositive(row.nearExpiryQty)) return { label: `${inventoryQuantityText(row.nearExpiryQty)} 件快到期`, tone: 'attention' };

@@ -21,7 +21,7 @@ export interface StockMovementLine extends Fields {
   producedDate: string;
   /** True when the line stands for an existing item, false when it names a new one. */
   matched?: boolean;
-  /** What its item has put into the line. */
+  /** The values that were filled in from the item. */
   filled?: Partial<Fields>;
 }
 
@@ -50,7 +50,7 @@ export function applyShelfLifeDates(line: StockMovementLine, edited: 'producedDa
   if (days === 0) return line;
   if (edited === 'expiryDate') return { ...line, producedDate: shifted(line.expiryDate, -days) ?? line.producedDate };
   const expiryDate = shifted(line.producedDate, days) ?? line.expiryDate;
-  // A date that follows from the item's shelf life is the item's too.
+  // A date calculated from the item's shelf life also counts as filled in from the item.
   const followsItem = line.filled?.shelfLifeDays === line.shelfLifeDays;
   return { ...line, expiryDate, filled: followsItem ? { ...line.filled, expiryDate } : line.filled };
 }

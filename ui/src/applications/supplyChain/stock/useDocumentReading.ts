@@ -16,7 +16,7 @@ interface Attachment {
   url: string;
 }
 
-/** Screenshots all come under one name, or under none. */
+/** Pasted screenshots all have the same name, or none. */
 function withOwnName(file: File, index: number): File {
   if (file.name && file.name !== 'image.png') return file;
   const stamp = new Date().toISOString().replace(/\D/g, '').slice(0, 14);
@@ -30,8 +30,8 @@ async function uploadAll(files: File[]): Promise<Attachment[]> {
   return attachments;
 }
 
-/** Papers and a note on their way to the AI. They stay until `clear`, so that a second reading sends them again. */
-export function useDocumentReading(tell: (message?: Message) => void, onRead: (answer: StockMovementRecognition) => void) {
+/** The uploads and the note for AI recognition. They stay until `clear`, so that a second reading sends them again. */
+export function useDocumentReading(onMessage: (message?: Message) => void, onRead: (answer: StockMovementRecognition) => void) {
   const [open, setOpen] = useState(false);
   const [attachments, setAttachments] = useState<Attachment[]>([]);
   const [note, setNote] = useState('');
@@ -42,13 +42,13 @@ export function useDocumentReading(tell: (message?: Message) => void, onRead: (a
     { report: 'caller', failure: 'AI 识别失败' },
   );
   const busy = upload.busy || reading.busy;
-  const fail = (text: string) => tell({ severity: 'error', text });
+  const fail = (text: string) => onMessage({ severity: 'error', text });
 
   async function attach(files: File[]) {
     const room = mostDocuments - attachments.length;
     if (files.length === 0) return;
     if (room <= 0) return fail(`一次最多传 ${mostDocuments} 个文件`);
-    tell();
+    onMessage();
     const outcome = await upload.run(files.slice(0, room));
     if (outcome.ok) setAttachments(old => [...old, ...outcome.value]);
     else fail(outcome.error);
@@ -74,7 +74,7 @@ export function useDocumentReading(tell: (message?: Message) => void, onRead: (a
     },
     async start() {
       if (attachments.length === 0 && !note.trim()) return fail('请先上传单据，或者在下面写清楚这笔货是怎么回事');
-      tell();
+      onMessage();
       const outcome = await reading.run({ urls: attachments.map(({ url }) => url), note: note.trim() });
       if (!outcome.ok) return fail(outcome.error);
       onRead(outcome.value);

@@ -16,7 +16,7 @@ interface MaterialSourcesProps {
   onLibrary(): void;
 }
 
-/** Says how many materials of a kind there are, and offers the two ways to add one. */
+/** Shows how many materials of a kind there are, with buttons to upload one or pick one from the library. */
 export function MaterialSources({ title, count, max, uploading, onUpload, onLibrary }: MaterialSourcesProps) {
   return (
     <Box sx={{ width: 144, flexShrink: 0 }}>
@@ -36,7 +36,7 @@ export function MaterialSources({ title, count, max, uploading, onUpload, onLibr
 
 interface MaterialThumbnailProps {
   width?: number;
-  /** With it the thumbnail has a remove button. */
+  /** When given, the thumbnail has a remove button. */
   remove?: { label: string; onClick(): void };
   children: ReactNode;
 }
@@ -53,7 +53,7 @@ export function MaterialThumbnail({ width = 108, remove, children }: MaterialThu
 interface ReferenceMaterialCardProps extends Omit<MaterialSourcesProps, 'count' | 'max'> {
   /** Empty while there is no material. */
   url: string;
-  /** What the picture is called; the title unless given. */
+  /** The picture's alternative text; defaults to the title. */
   alt?: string;
   clearLabel?: string;
   onClear(): void;

@@ -77,7 +77,7 @@ function SceneTemplateStrip({ creation: { catalogue, values, loadTemplate } }: {
   );
 }
 
-/** Pasted files go where the panel takes materials at the moment; anything else is pasted as usual. */
+/** Pasted files go to the material field of the current mode; anything else is pasted as usual. */
 function handleCreationPaste(event: ClipboardEvent, { values, template, output: { model }, uploads }: VideoCreation) {
   const files = filesFromTransfer(event.clipboardData);
   const images = imagesAmong(files);

@@ -1,10 +1,10 @@
-/** The usable ones of a model's durations, in rising order; never none. */
+/** A model's valid durations in ascending order; never empty. */
 export function allowedDurations(durations: unknown[]): number[] {
   const allowed = [...new Set(durations.map(Number))].filter(seconds => Number.isFinite(seconds) && seconds > 0);
   return allowed.length > 0 ? allowed.sort((one, other) => one - other) : [1];
 }
 
-/** Of two equally close durations the shorter. */
+/** The closest duration; on a tie, the shorter one. */
 export const closestDuration = (allowed: number[], seconds: number): number =>
   allowed.reduce((best, next) => (Math.abs(next - seconds) < Math.abs(best - seconds) ? next : best));
 

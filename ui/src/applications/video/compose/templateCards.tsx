@@ -41,7 +41,7 @@ export function VideoHeroTemplateCard({ title, subtitle, imageUrl, loading, onCl
       <Box sx={{ flex: 1, minWidth: 0 }}>
         <Box sx={{ ...heading, ...oneLine }}>{title}</Box>
         <Box sx={{ ...note, ...twoLines, mb: 1 }}>{subtitle}</Box>
-        {/* The card is the button; this only looks like one. */}
+        {/* Only styled as a button; the whole card is the real one. */}
         <Button component="span" role="presentation" tabIndex={-1} size="small" variant="contained" startIcon={<AddIcon />}>
           开始创作
         </Button>

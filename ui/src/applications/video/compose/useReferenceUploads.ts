@@ -16,7 +16,7 @@ export const imagesAmong = (files: File[]) => files.filter(file => file.type.sta
 export function useReferenceUploads(values: CreationValues, setValues: Dispatch<SetStateAction<CreationValues>>, model?: VideoModelOption) {
   const [targets, setTargets] = useState<VideoUploadTarget[]>([]);
 
-  /** Answers whether the work succeeded; a failure is reported. */
+  /** Returns whether the work succeeded; a failure is reported. */
   async function uploading(target: VideoUploadTarget, failure: string, work: () => Promise<void>): Promise<boolean> {
     setTargets(running => [...running, target]);
     try {

@@ -25,7 +25,7 @@ export function useVideoCreation() {
     setDetails(known => ({ ...known, [id]: detail }));
     return detail;
   }
-  // Without its detail, the template's list entry stays in use.
+  // If the detail fails to load, the template's list entry is used.
   useRecord('video-template', templateId && !details[templateId] ? templateId : undefined, fetchDetail);
 
   const applyTemplate = (chosen: VideoGenerationTemplate) => setValues(known => applyVideoTemplate(known, chosen));

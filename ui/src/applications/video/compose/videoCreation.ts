@@ -155,7 +155,7 @@ function materialsOf(values: CreationValues, template: VideoGenerationTemplate |
   return { referenceImages: values.referenceImages, referenceVideoUrl: values.referenceVideoUrl || undefined };
 }
 
-/** The request of a creation, or the sentence that says what it lacks. */
+/** Builds the request, or returns the message that says what is missing. */
 export function creationRequest(
   values: CreationValues,
   template: VideoGenerationTemplate | undefined,

@@ -26,7 +26,7 @@ async function downloadVideos(versions: VideoVersion[]) {
   toast.success(`已开始下载 ${versions.length} 条视频`);
 }
 
-/** Chooses the videos of a batch action and runs it. After a failure it stays open, and a second press goes on from there. */
+/** Chooses the videos of a batch action and runs it. After a failure it stays open, and a retry continues with the failed video. */
 export function VideoBatchDialog({ action, candidates, reload, onSave, onClose }: VideoBatchDialogProps) {
   const { erase, redo, busy } = useVersionActions(reload);
 

@@ -23,7 +23,7 @@ export function VideoTaskDetail({ task, onPreview, onPreviewReference }: VideoTa
   const { versions, reload } = useVersions(task);
   const { retry, erase, redo, busy } = useVersionActions(reload);
   const template = useRecord('video-template', task.templateId || undefined, id => enterpriseApi.getVideoGenerationTemplate(id));
-  // The candidates are those at the opening: a version that finishes meanwhile must not join a paid batch unasked.
+  // The candidates are fixed when the dialog opens, so that a version that finishes later doesn't join a paid batch.
   const [batch, setBatch] = useState<{ action: VideoBatchAction; candidates: VideoVersion[] }>();
   const [saved, setSaved] = useState<VideoVersion[]>();
   const [oldest] = versions;

@@ -36,7 +36,7 @@ interface VideoVersionCardProps {
   version: VideoVersion;
   current: boolean;
   busy: boolean;
-  /** That of a same-style template is the template's own example. */
+  /** A same-style template's reference video is the template's own example. */
   hideReferenceVideo: boolean;
   onPreview(videoUrl: string): void;
   onPreviewReference(media: PreviewMedia): void;

@@ -20,7 +20,7 @@ function announce(task: VideoGenerationTask) {
   announceTaskEnd('video-generation', task, work, task.prompt || usualBody);
 }
 
-/** The versions of a task's record, followed while one of them is active. */
+/** The versions of a task's record, polled while one of them is active. */
 export function useVersions(opened: VideoGenerationTask) {
   const recordId = opened.recordId || opened.id;
   const { tasks, reload } = useTaskPolling(

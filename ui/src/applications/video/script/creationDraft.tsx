@@ -45,7 +45,7 @@ interface DraftDialogsProps {
   onCreated(task: VideoGenerationTask): void;
 }
 
-/** The question whether to resume, the co-creation itself, and above both the introduction of the first visit. */
+/** Three dialogs: the resume question, the co-creation, and the first-visit introduction above both. */
 export function DraftDialogs({ drafts: { draft, shown, show, forget }, onCreated }: DraftDialogsProps) {
   const close = () => show(undefined);
   return (

@@ -2,7 +2,7 @@ interface StoryboardSection {
   kind: 'plain' | 'overview' | 'shot';
   title?: string;
   content: string;
-  /** The heading 视频分镜 stands above it. */
+  /** Whether the heading 视频分镜 precedes it. */
   showStoryboardTitle?: boolean;
 }
 

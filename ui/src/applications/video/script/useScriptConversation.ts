@@ -109,12 +109,12 @@ function withReply({ conversation, messages }: Transcript, closing: VideoConvers
   return { conversation: ready, messages: all, readyId: id };
 }
 
-/** Answers nothing while the server has no final script. */
+/** Returns nothing while the server has no final script. */
 async function createTaskOf(id: string, { conversation: held }: Transcript): Promise<VideoGenerationTask | undefined> {
   const conversation = held?.finalPrompt ? held : (await enterpriseApi.getVideoCreationConversation(id)).conversation;
   if (!conversation.finalPrompt) return undefined;
   const request = { ...requestFrom(conversation, conversation.finalPrompt), creationConversationId: id };
-  // The key follows from the script, so a lost answer is not paid twice even when the draft is resumed another day.
+  // The idempotency key is derived from the script, so a lost response is not charged twice, even if the draft is resumed another day.
   const requestKey = `script-${hashFnv1aBase36(id)}-${hashFnv1aBase36(conversation.finalPrompt)}`;
   return (await enterpriseApi.createVideoGenerationTask(request, requestKey)).task;
 }

@@ -33,7 +33,7 @@ import type { Marketplace } from './useMarketplace';
 
 interface ListingsViewProps extends ListingActions {
   marketplace: Marketplace;
-  /** Under a detail page; it keeps its place in the list. */
+  /** True while a detail page covers the list, which keeps its scroll position. */
   hidden: boolean;
   onBack(): void;
   onOpen(listing: SaasMarketplaceListing): void;
@@ -129,7 +129,7 @@ export function ListingsView({ marketplace, hidden, onBack, onOpen, ...actions }
   );
 }
 
-/** Typing alone searches nothing, but a change of category takes the typed text along. */
+/** Typing doesn't search, but changing the category applies the typed text. */
 function MarketplaceSearch({ marketplace: { search, setSearch, reload, loading } }: { marketplace: Marketplace }) {
   const button = (
     <InputAdornment position="end">

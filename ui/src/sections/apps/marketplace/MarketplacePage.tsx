@@ -12,7 +12,7 @@ import { ListingsView } from './ListingsView';
 import { useMarketplace } from './useMarketplace';
 
 interface MarketplacePageProps {
-  /** The team's own list, which changes with what is added here. */
+  /** The team's application list, which is reloaded after an addition or upgrade. */
   applications: Pick<Applications, 'visible' | 'reload'>;
   onBack(): void;
   onOpenApplications(): void;
@@ -46,7 +46,7 @@ export function MarketplacePage({ applications, onBack, onOpenApplications }: Ma
       await enterpriseApi.upgradeSaasApplication(installation!.id, latestVersion.id, latestVersion.manifestHash);
       const installed = applications.visible.find(({ id }) => id === installation!.id);
       if (installed) await closeHostedView(installed);
-      await refresh().catch(error => toast.error(sentenceOf(error, '加载应用失败'))); // the upgrade has started all the same
+      await refresh().catch(error => toast.error(sentenceOf(error, '加载应用失败'))); // the upgrade has started anyway
     },
     { success: (_, { name, latestVersion }) => `「${name}」已开始升级至 ${latestVersion.displayVersion}`, failure: '升级应用失败' },
   );

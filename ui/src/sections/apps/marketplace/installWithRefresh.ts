@@ -8,7 +8,7 @@ interface Steps {
 
 type InstallResult = { success: true; refreshFailed: boolean } | { success: false; message: string };
 
-/** An application that was added stays added, also when the lists can't be read afterwards. */
+/** A failed refresh after a successful installation still counts as success. */
 export async function installWithRefresh({ install, refresh, reportFailure }: Steps): Promise<InstallResult> {
   try {
     await install();

@@ -3,7 +3,7 @@ import { Box, Button, brandColor, cleanTokens, oneLine, statusTones, uiColors } 
 import { OfficialIcon, UnverifiedIcon, VerifiedIcon, VerifiedPersonIcon } from '../icons';
 
 export interface ListingActions {
-  /** The listing that is being added or upgraded, or the empty text. */
+  /** The listing that is being added or upgraded, or an empty string. */
   busyId: string;
   onAction(listing: SaasMarketplaceListing): void;
 }
@@ -86,7 +86,7 @@ function DeveloperBadge({ kind }: { kind: string }) {
   );
 }
 
-/** Who stands behind a listing, with how far the platform has verified them. */
+/** A listing's developer with their verification badge. */
 export function DeveloperLine({ listing }: { listing: SaasMarketplaceListing }) {
   return (
     <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 0.75, minWidth: 0 }}>

@@ -55,7 +55,7 @@ export function useMarketplace() {
     error,
     setSearch,
     reload: () => loadMarketplacePage(),
-    /** Continues what is shown, whatever has been typed since. */
+    /** Loads the next page of the applied search, ignoring text typed since. */
     loadMore: () => void loadMarketplacePage({ keyword: shown.keyword, category: shown.category, page: pagination.page + 1 }),
     chooseCategory(key: string) {
       setCategory(key);

@@ -1,6 +1,6 @@
 import { Box, fontSizes, Spinner, uiColors } from '../../../kit';
 
-/** Work that goes on in the cloud, whether the dialog stays open or not. */
+/** Progress of work that continues in the cloud even if the dialog is closed. */
 export function ProgressView({ label, title, lines }: { label: string; title: string; lines: string[] }) {
   return (
     <Box role="status" aria-label={label} sx={{ display: 'grid', justifyItems: 'center', gap: 0.5, py: 2, textAlign: 'center' }}>

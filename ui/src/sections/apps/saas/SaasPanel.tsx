@@ -19,7 +19,7 @@ interface SaasPanelProps {
   children: ReactNode;
 }
 
-/** What stands between a marketplace application and its page: its deployment, and an upgrade that the developer requires. */
+/** Shows a marketplace application once it is deployed and needs no forced upgrade; until then, the deployment or upgrade view. */
 export function SaasPanel({
   application,
   manager,

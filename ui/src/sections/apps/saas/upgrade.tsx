@@ -101,10 +101,12 @@ export function UpgradeDialogs({ selected, upgrade }: { selected?: AiApplication
     >
       <Stack spacing={1.5}>
         <NoticeAlert severity="info">新版本的能力和数据声明需要由团队管理员重新确认。</NoticeAlert>
-        <Box component="h3" sx={{ fontSize: fontSizes.body, fontWeight: 600 }}>
-          更新说明
-        </Box>
-        <Box sx={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>{releaseNotes || '开发者未填写更新说明。'}</Box>
+        <div>
+          <Box component="h3" sx={{ m: 0, mb: 0.5, fontSize: fontSizes.body, fontWeight: 600 }}>
+            更新说明
+          </Box>
+          <Box sx={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>{releaseNotes || '开发者未填写更新说明。'}</Box>
+        </div>
         {manifest && <div>{capabilityLine(manifest)}</div>}
         {manifest ? <DataFlowList manifest={manifest} /> : <NoticeAlert severity="info">这是历史版本，沿用旧版安全声明。</NoticeAlert>}
       </Stack>

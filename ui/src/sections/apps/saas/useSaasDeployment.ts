@@ -24,7 +24,7 @@ export function useSaasDeployment(id: string, manager: boolean, onActive: (chang
     setDeployment(next);
   }
 
-  /** A failure is told once, not with every poll. */
+  /** A failure is reported once, not on every poll. */
   async function loadDeploymentState() {
     try {
       take((await enterpriseApi.getSaasDeploymentState(id)).deployment);
@@ -63,7 +63,7 @@ export function useSaasDeployment(id: string, manager: boolean, onActive: (chang
     if (status === 'pending' && manager && !visit.started) void beginSaasDeployment();
   }, [status, manager]);
 
-  // A member waits for a manager's start as well.
+  // A plain member also polls while waiting for a manager to start the deployment.
   const waiting = status === 'provisioning' || (status === 'pending' && !manager);
   useEffect(() => {
     if (!waiting) return;

@@ -51,7 +51,7 @@ interface AutomationLibraryProps {
   onRunPreparedSkill(run: PendingRun, request: RunRequest): void;
   onAiEditSkill(skill: BrowserSkill, result?: ReportedRunResult): void;
   onCreateAutomation?(): void;
-  /** Leads from the dialog to the page, whose runs get windows of their own. */
+  /** Switches from the dialog to the full page, where each run opens its own window. */
   onShowAsPage?(): void;
 }
 
@@ -60,6 +60,7 @@ function useSkillList(tab: LibraryTab, search: string) {
     name: 'browser-skills',
     resetKey: JSON.stringify([tab, search]),
     errorMessage: '获取技能列表失败',
+    report: 'caller',
     enabled: tab !== 'history',
     async fetchPage(page) {
       const { skills, hasMore, canManageAll, hasMarketplace } = await automationApi.listBrowserSkills({
@@ -71,7 +72,7 @@ function useSkillList(tab: LibraryTab, search: string) {
       return { items: skills, hasMore, extra: { canManageAll, hasMarketplace } };
     },
   });
-  // The last answer counts until the next one is there, also on the history tab.
+  // Keep the flags of the last response while a new list loads, and on the history tab.
   const [offers, setOffers] = useState({ canManageAll: false, hasMarketplace: false });
   if (list.extra && list.extra !== offers) setOffers(list.extra);
   const { reload } = list;
@@ -79,7 +80,7 @@ function useSkillList(tab: LibraryTab, search: string) {
   return { ...list, ...offers };
 }
 
-/** Where skills are found, run and managed. It is mounted only while it is shown. */
+/** Lists, runs and manages skills. It is mounted only while it is shown. */
 export function AutomationLibrary(props: AutomationLibraryProps) {
   const { presentation, onClose, onAiEditSkill, onCreateAutomation } = props;
   const [tab, setTab] = useState<LibraryTab>('enterprise');
@@ -244,17 +245,15 @@ interface SkillListProps {
 }
 
 function SkillList({ list, actions, schedules, region, empty, onAction }: SkillListProps) {
-  if (list.items.length === 0) {
-    if (list.loading) return <RegionalLoading label="正在加载网页技能" />;
-    if (!list.error) return empty;
-    return (
-      <NoticeAlert severity="error" action={<Button onClick={list.reload}>重新加载</Button>}>
-        {list.error}
-      </NoticeAlert>
-    );
-  }
+  const failure = list.error && (
+    <NoticeAlert severity="error" sx={{ mb: 1.5 }} action={<Button onClick={list.reload}>重新加载</Button>}>
+      {list.error}
+    </NoticeAlert>
+  );
+  if (list.items.length === 0) return list.loading ? <RegionalLoading label="正在加载网页技能" /> : failure || empty;
   return (
     <>
+      {failure}
       <Box sx={{ display: 'grid', gridTemplateColumns: '1fr 1fr', gap: 1.5 }}>
         {list.items.map(skill => (
           <SkillCard

@@ -21,7 +21,7 @@ import { Caution, Note, panelFrame } from '../editor/panels';
 
 const title = '导入网页技能';
 
-/** Makes a personal skill of a pasted package. */
+/** Imports a pasted package as a personal skill. */
 export function ImportDialog({ onClose }: { onClose(): void }) {
   const [text, setText] = useState('');
   const [error, setError] = useState('');

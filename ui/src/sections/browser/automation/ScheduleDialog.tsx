@@ -51,7 +51,7 @@ const problemsOf = (form: BrowserScheduleSettings, skill: BrowserSkill): Problem
   form.cadence === 'interval' && form.limitToTimeRange && form.windowStart >= form.windowEnd && ['windowEnd', '结束时间必须晚于开始时间'],
 ];
 
-/** When a skill runs by itself on this computer. */
+/** Edits the schedule of a skill on this computer. */
 export function ScheduleDialog({ skill, onClose }: { skill: BrowserSkill; onClose(): void }) {
   const { value: stored, error } = useRecord('browser-schedule', skill.id, async id => (await qiwu?.browser.scheduleGet(id)) ?? null);
   const save = useSave(

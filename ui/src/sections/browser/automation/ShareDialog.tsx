@@ -51,7 +51,7 @@ const pickers = {
 const isComplete = (grant: BrowserSkillGrant) =>
   grant.mode === 'department' || grant.mode === 'member' ? grant[pickers[grant.mode].field].length > 0 : true;
 
-/** Who else in the team may use a skill. */
+/** Edits who else in the team may use a skill. */
 export function ShareDialog({ skill, onClose }: { skill: BrowserSkill; onClose(): void }) {
   const { value, error } = useRecord('browser-skill-shares', skill.id, id => automationApi.getBrowserSkillShares(id));
   const save = useSave('browser-skills', (grant: BrowserSkillGrant) => automationApi.saveBrowserSkillShares(skill.id, grant), {

@@ -28,7 +28,7 @@ interface SkillCardProps {
   canManageAll: boolean;
   /** One of its actions is running. */
   busy: boolean;
-  /** A package is being made, of whichever skill. */
+  /** A package is being generated for any skill. */
   packaging: boolean;
   onAction(action: SkillAction): void;
 }

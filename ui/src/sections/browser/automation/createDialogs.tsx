@@ -103,7 +103,7 @@ const firstSteps = [
   ['04', '交给梧宝', '允许梧宝使用后，在会话中可直接调用。'],
 ];
 
-/** What a team without skills sees. */
+/** Shown while the team has no skills. */
 export function WelcomePanel({ onCreate }: { onCreate(): void }) {
   return (
     <Stack spacing={1.5} sx={{ alignItems: 'center', py: 4, textAlign: 'center' }}>

@@ -1,6 +1,7 @@
 import '../../../testing/desktop';
 import { utils, write } from '@e965/xlsx';
 import { expect, test, vi } from 'vitest';
+import { browserBridge } from '../../../../../common/bridge/browser';
 import { buildSkillPackageText } from '../../../../../common/skill/skillPackage';
 import { automationApi } from '../../../api/browser';
 import { desktop } from '../../../testing/desktop';
@@ -129,4 +130,14 @@ test('its creator shares, schedules, switches off and deletes a skill; the sched
   await button('确认删除').click();
   await expect.element(page.getByRole('article', { name: '复核大额批发订单', includeHidden: true })).not.toBeInTheDocument();
   expect(desktop.callsOf('browser.scheduleRemove')).toEqual([['browser-skill-review-orders']]);
+});
+
+test('a failed reload is shown above the cards, which stay', async () => {
+  await openLibrary('member');
+  const card = page.getByRole('article', { name: '在商家后台上架商品' });
+  await expect.element(card).toBeVisible();
+  failOnce(automationApi, 'listBrowserSkills');
+  desktop.push(browserBridge.onWorkflowEditorSaved, {} as never);
+  await expect.element(page.getByRole('alert').getByRole('button', { name: '重新加载' })).toBeVisible();
+  await expect.element(card).toBeVisible();
 });

@@ -9,7 +9,7 @@ const here = { currentDevice: true, deviceName: '当前设备' };
 
 export interface RunHistoryItem {
   key: string;
-  /** Of a task that has its window on this computer. */
+  /** Set for tasks with an execution window on this computer. */
   taskId?: string;
   skillId: string;
   skillName: string;
@@ -88,7 +88,7 @@ const fromServerTask = ({ taskId, ...task }: RunningBrowserTask): RunHistoryItem
   result: { status: task.status, ok: false },
 });
 
-/** A window is opened before its run begins, which can take longer than the usual distance: its result has the run's own time. */
+/** A task's window can open more than `sameRunMs` before its run starts, so the result's start time is preferred. */
 function isSameRun(one: RunHistoryItem, other: RunHistoryItem): boolean {
   const startOf = ({ result, startedAt }: RunHistoryItem) => Date.parse(result.startedAt ?? startedAt);
   return !!one.skillId && one.skillId === other.skillId && Math.abs(startOf(one) - startOf(other)) < sameRunMs;

@@ -8,7 +8,7 @@ import { mergeRunHistory, type RunSources } from './runHistory';
 const pageSize = 20;
 const refreshMs = 2000;
 
-/** Each source fails by itself: the others are still shown. */
+/** Sources fail independently: the others are still shown. */
 async function readPage(page: number) {
   const [localTasks, local, server] = await Promise.all([
     qiwu?.browser.executionTasks().catch(() => []),
@@ -34,7 +34,7 @@ function merged<Row>(fresh: Row[], held: Row[], idOf: (row: Row) => string): Row
   return [...fresh, ...held.filter(row => !ids.has(idOf(row)))];
 }
 
-/** The runs that the server, this computer's record and its windows know, kept fresh while `active`. */
+/** The runs from the server, the local history and the execution windows, refreshed while `active`. */
 export function useRunHistory(active: boolean) {
   const [sources, setSources] = useState<RunSources>();
   const [paging, setPaging] = useState({ page: 1, hasMore: false, loading: false, failed: false });

@@ -5,7 +5,7 @@ import { qiwu } from '../../../host/desktop';
 import { confirm, copyText, type Outcome, statusOf, useSave } from '../../../kit';
 import { forgetPlans } from '../run/planStorage';
 
-/** Opens a skill in an editor window of its own; throws the sentence for the user. */
+/** Opens a skill in its own editor window; throws a user-facing error on failure. */
 export async function openEditorWindow({ id, name }: Pick<BrowserSkill, 'id' | 'name'>) {
   const answer = await qiwu?.browser.openWorkflowEditor({ skillId: id, name });
   if (!answer?.ok) throw new Error(answer?.error || '流程编辑窗口打开失败');
@@ -19,7 +19,7 @@ async function toggleUse(skill: BrowserSkill) {
 
 async function deleteSkill({ id }: BrowserSkill) {
   await automationApi.deleteBrowserSkill(id).catch(error => {
-    // After a lost answer the skill is gone already, and its schedule still has to follow.
+    // After a lost response the skill is already deleted, but its schedule still has to be removed.
     if (statusOf(error) !== 404) throw error;
   });
   await qiwu?.browser.scheduleRemove(id);
@@ -31,7 +31,7 @@ async function copyPackage(listed: BrowserSkill) {
   if (!(await copyText(text, '技能包已复制，可直接发给对方'))) throw new Error('复制失败，请重试');
 }
 
-/** What the library does with one skill. Failures go to its error line; `onChanged` hears of changed schedules. */
+/** The library's actions on one skill. Failures go to its error line; `onChanged` is called when a schedule may have changed. */
 export function useSkillActions(onChanged: () => void) {
   const [error, setError] = useState('');
   const options = { report: 'caller', idOf: ({ id }: BrowserSkill) => id } as const;
@@ -40,7 +40,7 @@ export function useSkillActions(onChanged: () => void) {
   const opening = useSave('browser-skill-editor', openEditorWindow, options);
   const packaging = useSave('browser-skill-package', copyPackage, { report: 'caller', failure: '生成技能包失败' });
 
-  async function told(request: Promise<Outcome>): Promise<boolean> {
+  async function showFailure(request: Promise<Outcome>): Promise<boolean> {
     setError('');
     const outcome = await request;
     if (!outcome.ok) setError(outcome.error);
@@ -50,9 +50,9 @@ export function useSkillActions(onChanged: () => void) {
     error,
     packaging: packaging.busy,
     isBusy: (id: string) => [toggling, deleting, opening].some(({ busyIds }) => busyIds.has(id)),
-    toggle: (skill: BrowserSkill) => told(toggling.run(skill)).then(onChanged),
-    copy: (skill: BrowserSkill) => told(packaging.run(skill)),
-    openEditor: (skill: BrowserSkill) => told(opening.run(skill)),
+    toggle: (skill: BrowserSkill) => showFailure(toggling.run(skill)).then(onChanged),
+    copy: (skill: BrowserSkill) => showFailure(packaging.run(skill)),
+    openEditor: (skill: BrowserSkill) => showFailure(opening.run(skill)),
     remove: (skill: BrowserSkill) =>
       confirm(
         {

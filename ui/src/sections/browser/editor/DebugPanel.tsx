@@ -14,7 +14,7 @@ import { stepTitle } from './workflowSpec';
 
 interface DebugPanelProps {
   state: EditorState;
-  /** The step before which the run is held, with what is known there. */
+  /** The breakpoint step, with the variables and page known at that step. */
   breakpoint?: { step: BrowserSkillStep; context: StepContext };
   debugging: Debugging;
   edit(change: Edit): void;

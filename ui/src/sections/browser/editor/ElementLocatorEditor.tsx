@@ -55,11 +55,11 @@ interface ElementLocatorEditorProps extends TargetKind {
   onRequestListIteration?(listIteration: ListIterationConfig): void;
 }
 
-/** The description by which a run finds an element again. The user points at the element; nobody has to type a selector. */
+/** Edits the locator of an element. The user points at the element instead of typing a selector. */
 export function ElementLocatorEditor(props: ElementLocatorEditorProps) {
   const { label, pickerUrl, selectionMode = 'element', onChange, onRequestListIteration } = props;
   const locator: StepLocator = recordOf<StepLocator>(props.value);
-  // A pick takes its time, and the step can be edited meanwhile.
+  // The step can be edited while a pick is pending.
   const latest = useLatest({ locator, onChange });
   const picking = usePicking(pickerUrl);
   const [matches, setMatches] = useState<Matches>({ asksForAnchors: false });

@@ -13,13 +13,13 @@ interface Props {
   onChange(locator: StepLocator): void;
 }
 
-/** What the picker has filled in, for those who must mend it by hand. */
+/** The locator's raw fields, for correcting them by hand. */
 export function LocatorFields({ locator, dynamicContent, onChange }: Props & { dynamicContent?: boolean }) {
   const change = (patch: StepLocator) => onChange({ ...locator, matchPolicy: locator.matchPolicy || 'unique', ...patch });
   const plain = (field: 'css' | 'ariaLabel' | 'placeholder' | 'xpath' | 'role' | 'labelText', label: string, hint: string) => (
     <TextInput label={label} helperText={hint} value={locator[field]} onValueChange={text => change({ [field]: text })} />
   );
-  // A run goes by the recorded texts where there are any, so a typed one has to replace them.
+  // The runner prefers the recorded texts, so a typed text has to replace them.
   const changeText = (text: string) =>
     onChange({ ...withoutKeys(locator, 'domText', 'textStable', 'textVolatile'), matchPolicy: locator.matchPolicy || 'unique', text });
   return (

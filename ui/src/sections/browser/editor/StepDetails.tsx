@@ -40,7 +40,7 @@ interface StepDetailsProps {
   onTry(): void;
 }
 
-/** Everything about the selected step. */
+/** The settings of the selected step. */
 export function StepDetails({ step, context, hasBreakpoint, trying, edit, onTry }: StepDetailsProps) {
   const { id, action } = step;
   const editor: StepEditorProps = {

@@ -21,7 +21,7 @@ interface StepTreeProps {
   edit(change: Edit): void;
 }
 
-/** The steps of a flow as a tree in which they are chosen and moved. Only the rows in sight are drawn. */
+/** The step tree, where steps are selected and moved. Only visible rows are rendered. */
 export function StepTreeView({ rows, selectedId, breakpointId, edit }: StepTreeProps) {
   const { scroller, start, end } = useRowWindow(rows.length, rowHeight);
   const drag = useStepDrag(rows, edit);
@@ -31,7 +31,7 @@ export function StepTreeView({ rows, selectedId, breakpointId, edit }: StepTreeP
   useLayoutEffect(() => {
     const row = selectedPlace < 0 ? null : scroller.current?.querySelector(`[data-workflow-tree-row="${CSS.escape(selectedId)}"]`);
     row?.scrollIntoView({ block: 'nearest' });
-    // Moving an element in the page takes the focus from it.
+    // Moving a DOM element makes it lose focus.
     if (movedByKey.current) row?.querySelector('button')?.focus();
     movedByKey.current = false;
   }, [selectedId, selectedPlace, scroller]);
@@ -43,7 +43,7 @@ export function StepTreeView({ rows, selectedId, breakpointId, edit }: StepTreeP
     edit(shiftStep(id, event.key === 'ArrowUp' ? -1 : 1));
   }
 
-  // A dragged row that left the page would never hear the end of its drag.
+  // The dragged row stays mounted, or it would never get its `dragend` event.
   const isDrawn = ({ step: { id } }: TreeRow, place: number) =>
     (place >= start && place < end) || id === selectedId || id === drag.draggedId;
   return (
@@ -202,7 +202,7 @@ function DropHint({ row: { step }, position }: { row: TreeRow; position: 'before
   );
 }
 
-/** It lies over the right part of the rows, so that their left part still takes a drop. */
+/** Covers only the right part of the rows, so that their left part still accepts a drop. */
 function DropZone({ zone, top, drag }: { zone: BranchDropZone; top: number; drag: ReturnType<typeof useStepDrag> }) {
   const { container, branch } = zone;
   const key = `${container.step.id}:${branch}`;

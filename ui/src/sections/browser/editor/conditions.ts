@@ -42,7 +42,7 @@ const starts: Record<ConditionType, Partial<Condition>> = {
   url: { operator: 'contains', url: '' },
 };
 
-/** A step's condition as the runner reads it: by the fields that are there, which older steps carry themselves. */
+/** A step's condition as the runner reads it: the type follows from the fields present. Older steps hold these fields directly. */
 export function conditionOf(step: BrowserSkillStep): Condition {
   const own = ['type', ...conditionFields].filter(field => step[field] !== undefined).map(field => [field, step[field]]);
   const condition: Partial<Condition> = isRecord(step.condition) ? step.condition : Object.fromEntries(own);
@@ -54,7 +54,7 @@ export function conditionOf(step: BrowserSkillStep): Condition {
   return { ...condition, type: condition.type && condition.type in starts ? condition.type : 'variable' };
 }
 
-/** The runner doesn't look at the type: a field left over from the old one would still decide. */
+/** The runner ignores `type`, so the fields of the old type must be removed. */
 export const withConditionType = (condition: Condition, type: ConditionType): Condition => ({
   ...withoutKeys(condition, ...conditionFields),
   ...starts[type],

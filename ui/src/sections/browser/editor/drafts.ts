@@ -20,7 +20,7 @@ export function readDraft(skillId: string): EditorDraft | undefined {
   return Array.isArray(draft?.spec?.steps) && typeof draft.valuesText === 'string' ? draft : undefined;
 }
 
-/** Keeps the draft, or removes it when there is none. The returned function gives it up for good. */
+/** Stores the draft, or removes it when undefined. The returned function discards it. */
 export function useKeptDraft(skillId: string, draft: EditorDraft | undefined): () => void {
   const waiting = useRef<EditorDraft>(undefined);
   useEffect(() => {

@@ -122,7 +122,7 @@ export const duplicateStep =
 const actsOnElement = new Set<string>(['click', 'check', 'hover', 'input', 'select', 'upload', 'download', 'drag']);
 const asksCondition = new Set<string>(['if', 'while', 'waitFor']);
 
-/** Makes a step one of another action. Steps in a branch that the new action lacks come to stand after it. */
+/** Changes a step's action. Children in a branch that the new action lacks are moved after the step. */
 export const changeAction =
   (id: string, action: StepAction): Edit =>
   state => {
@@ -185,14 +185,17 @@ export const wrapStepInForEach =
     const aimed = patchStep(id, { locator: { ...own, scope: 'loopItem', matchPolicy: 'unique' } })(state);
     const settings = { over: { ...listIteration.over, css }, mode: 'all' };
     const count = Math.max(2, Number(listIteration.count) || 0);
-    const told = { error: '', notice: `流程已更新：已创建“批量操作”，当前步骤将按页面顺序处理 ${count} 个元素。保存新版本后正式生效。` };
+    const messages = {
+      error: '',
+      notice: `流程已更新：已创建“批量操作”，当前步骤将按页面顺序处理 ${count} 个元素。保存新版本后正式生效。`,
+    };
 
     const loop = ancestorsOf(rows, row).find(({ step }) => step.action === 'forEach')?.step;
-    if (loop?.id === row.parentId) return { ...patchStep(loop.id, settings)(aimed), ...told, selectedId: loop.id };
+    if (loop?.id === row.parentId) return { ...patchStep(loop.id, settings)(aimed), ...messages, selectedId: loop.id };
     // In a branch within a loop, a second loop would go through the whole list again for each item.
     if (loop) return { ...aimed, error: '', notice: `这一步已在“${stepTitle(loop)}”中，将操作当前列表项里的这个元素。` };
 
     const made = { ...newStep(state.spec.steps, 'forEach'), ...settings, intent: `按顺序处理${stepTitle(row.step)}`, body: [id] };
     const steps = replaceReferences(aimed.spec.steps, new Set([id]), [made.id]).toSpliced(row.index, 0, made);
-    return withSteps(state, steps, { ...told, selectedId: made.id });
+    return withSteps(state, steps, { ...messages, selectedId: made.id });
   };

@@ -18,7 +18,7 @@ import { variableLabel, type WorkflowVariable } from './stepContext';
 
 type TextFieldProps = Omit<ComponentProps<typeof TextField>, 'value' | 'onChange' | 'variant'>;
 interface TextInputProps extends TextFieldProps {
-  /** What is no text is shown as JSON. */
+  /** Values other than strings are shown as JSON. */
   value: unknown;
   onValueChange?(text: string): void;
 }
@@ -38,7 +38,7 @@ export function TextInput({ value, onValueChange, slotProps, ...field }: TextInp
 
 /**
  * For fields whose stored value reads differently from what was typed: they show the typed text for as long as they have the
- * focus. `onType` hears each change, `onLeave` the last text.
+ * focus. `onType` is called on each change, `onLeave` with the final text.
  */
 export function useTypedText(value: unknown, { onType, onLeave }: { onType?(text: string): void; onLeave?(text: string): void }) {
   const [typed, setTyped] = useState<string>();
@@ -59,7 +59,7 @@ export function useTypedText(value: unknown, { onType, onLeave }: { onType?(text
   };
 }
 
-/** A placeholder can name only what is written in Latin letters, digits and underscores. */
+/** Placeholder names are limited to Latin letters, digits, underscores and dots. */
 const isInsertable = ({ name }: WorkflowVariable) => /^[\w.]+$/.test(name);
 
 interface VariableTextFieldProps extends TextInputProps {
@@ -121,12 +121,12 @@ export function VariableTextField({ variables, replacesText, ...field }: Variabl
 interface NumberInputProps extends TextFieldProps {
   value: unknown;
   onValueChange(value: number | string): void;
-  /** Stored in place of a text that is no number. */
+  /** Stored when the text is not a number. */
   fallback?: number;
   min?: number;
   max?: number;
   whole?: boolean;
-  /** With these, a placeholder may stand for the number. */
+  /** When given, a placeholder may be used instead of a number. */
   variables?: WorkflowVariable[];
 }
 

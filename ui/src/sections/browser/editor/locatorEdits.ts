@@ -4,7 +4,7 @@ import type { StepLocator } from '../../../../../common/skill/pageOperations';
 import { listOf, textOf } from '../../../../../common/skill/values';
 import { withoutKeys } from './dynamicValues';
 
-/** What the last pick has told about the target's duplicates. */
+/** What the last pick reported about the target's duplicates. */
 export interface Matches {
   count?: number;
   /** Which of them was picked, from 1. */
@@ -16,7 +16,7 @@ export interface Picked {
   matches: Partial<Matches>;
 }
 export interface TargetKind {
-  /** Its text is another one at each run. */
+  /** The element's text changes between runs. */
   dynamicContent?: boolean;
   /** It is looked for in each item of a list. */
   inListItem?: boolean;
@@ -32,7 +32,7 @@ export const anchorsOf = ({ anchors }: StepLocator) => listOf<LocatorAnchor>(anc
 export const isLocated = ({ css, xpath, text, ariaLabel, labelText, placeholder, domText, textStable }: StepLocator) =>
   [css, xpath, text, ariaLabel, labelText, placeholder, domText, textStable].some(Boolean);
 
-/** How the user knows an element again. */
+/** A short text by which the user recognises the element. */
 export function summaryOf({ sampleText, text, ariaLabel, labelText, placeholder, domText, textStable }: StepLocator = {}): string {
   const texts = [sampleText, text, ariaLabel, labelText, placeholder, domText, textStable].map(value => textOf(value).trim());
   return (texts.find(Boolean) ?? '').slice(0, 48);
@@ -53,7 +53,7 @@ export function withPickedTarget(current: StepLocator, answer: PickerSelection, 
 function withSampleOnly(locator: StepLocator): StepLocator {
   const sampleText = locator.sampleText || locator.text || '';
   const changing = ['text', 'domText', 'textStable', ...(locator.ariaLabel === sampleText ? ['ariaLabel'] : [])];
-  // Without its text a cell is like every other cell: a run would find them all by their kind, and refuse to choose.
+  // Without its text, tag and role would match every cell and make the locator ambiguous.
   const kind = locator.css ? ['tag', 'role'] : [];
   return { ...withoutKeys(locator, ...changing, ...kind), sampleText, dynamicContent: true };
 }
@@ -72,7 +72,7 @@ export function listAround({ listIteration, locator: { css = '' } }: PickerSelec
   return item?.[1] === 'tr' ? 'tbody > tr' : (item?.[1] ?? '');
 }
 
-/** With a picked anchor at `slot`: one of those that are there, or the next. */
+/** Replaces the anchor at `slot` with the picked one, or appends it. */
 export function withPickedAnchor(current: StepLocator, slot: number, answer: PickerSelection): Picked {
   const count = atLeast(0, answer.remainingMatchCount);
   const resolved = answer.resolvedTargetLocator;

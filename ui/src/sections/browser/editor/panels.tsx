@@ -108,7 +108,7 @@ export function Folded({ title, note, action, startsOpen = false, children }: Se
   );
 }
 
-/** Fields side by side, which wrap where the room ends. */
+/** Fields side by side, wrapping when space runs out. */
 export function FieldRow({ children }: { children: ReactNode }) {
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-start', gap: 2, '& > .MuiTextField-root': { flex: '1 1 150px' } }}>

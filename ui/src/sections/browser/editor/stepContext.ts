@@ -50,7 +50,7 @@ function resultsOf(step: BrowserSkillStep): WorkflowVariable[] {
   ];
 }
 
-/** The dynamic values, and what the given steps leave behind. */
+/** The dynamic values, and the variables that the given steps set. */
 export function variablesAfter(spec: BrowserSkillSpec, valuesText: string, steps: BrowserSkillStep[], inListLoop: boolean) {
   const definitions = recordOf(spec.meta?.paramDefinitions);
   const parameters = [
@@ -71,7 +71,7 @@ export function stepContextOf(spec: BrowserSkillSpec, valuesText: string, rows: 
   const address = hasPlaceholder(opened) ? opened.replace(/\{\{\s*([\w.]+)\s*\}\}/g, (_, name) => textOf(defaults[name])) : opened;
   return {
     variables: variablesAfter(spec, valuesText, before, inListLoop),
-    // A recorded step knows the page that it was shown on, which clicks may have led to.
+    // A recorded step stores the URL of its page, which may have been reached by clicks.
     pickerUrl: textOf(row.step.ui?.url) || address || siteOrigin,
     inListLoop,
   };

@@ -4,7 +4,7 @@ import { isComposing } from '../../../kit';
 
 const namedKey = /^(F([1-9]|1[0-2])|Enter|Tab|Escape|Backspace|Delete|Insert|Home|End|Page(Up|Down)|Arrow(Up|Down|Left|Right))$/;
 
-/** The row itself is the drag's picture, held where the pointer took it. */
+/** Uses the row as the drag image, anchored where the pointer grabbed it. */
 export function startStepRowDrag({ dataTransfer, currentTarget, clientX, clientY }: DragEvent<HTMLElement>, stepId: string) {
   dataTransfer.effectAllowed = 'move';
   dataTransfer.setData('text/plain', stepId);

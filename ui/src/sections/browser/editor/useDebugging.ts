@@ -1,17 +1,17 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { ReportedRunResult } from '../../../../../common/api/browser';
-import type { DebugSessionState, TraceEntry } from '../../../../../common/skill/run';
+import type { DebugSessionState } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../../../../common/skill/spec';
 import { recordOf, textOf } from '../../../../../common/skill/values';
 import { qiwu } from '../../../host/desktop';
 import { repeat } from '../../../host/repeat';
 import { errorMessageOf } from '../../../kit';
 import { type Edit, type EditorState, set } from './edits';
+import { failureOf } from './runFailure';
 import { stepTitle } from './workflowSpec';
 
 const followEveryMs = 600;
 
-/** What the runner tells about its debug session, whichever way it was asked. */
+/** The debug session's state, in the same shape for every runner response. */
 type Session = Omit<Partial<DebugSessionState>, 'status' | 'result'> & {
   status?: string;
   variables?: Variables;
@@ -23,19 +23,6 @@ async function sessionOf(request: Promise<unknown> | undefined, failure: string)
   const reply = recordOf(await request);
   if (reply.ok === false) throw new Error(textOf(reply.error) || failure);
   return recordOf(reply.result) as Session;
-}
-
-/** A container fails without a sentence of its own: the step inside it knows why. */
-function innermostError(entries: TraceEntry[] = []): string | undefined {
-  const failed = entries.findLast(({ ok }) => ok === false);
-  return failed && (innermostError(failed.children) || failed.error);
-}
-
-/** Why a run, given as the runner's JSON text, did not succeed; empty when it did. */
-export function failureOf(resultText: unknown): string {
-  const { status, error, runTrace }: ReportedRunResult = typeof resultText === 'string' ? JSON.parse(resultText) : {};
-  if (status === 'success') return '';
-  return innermostError(runTrace) || error || (status === 'failed' || status === 'partial' ? '有步骤没有成功，请查看执行窗口' : '');
 }
 
 function breakpointOptions({ meta = {} }: BrowserSkillSpec) {
@@ -59,13 +46,13 @@ export function useDebugging({ spec, breakpointId }: EditorState, edit: (change:
   const [phase, setPhase] = useState<'idle' | 'starting' | 'running' | 'paused'>('idle');
   const [held, setHeld] = useState<Session>({});
 
-  function end(told: { notice?: string; error?: string }) {
+  function end(messages: { notice?: string; error?: string }) {
     setPhase('idle');
-    edit(set({ notice: '', error: '', ...told }));
+    edit(set({ notice: '', error: '', ...messages }));
   }
   const fail = (error: unknown) => end({ error: errorMessageOf(error, '断点调试未能启动') });
 
-  // The execution window has the same buttons, and going on is answered only at the very end: the session is watched.
+  // The session is polled: the execution window can also control it, and a resume only returns when the run ends.
   const look = useEffectEvent(async (ended: () => boolean) => {
     const session = await sessionOf(browser?.debugInspect(), '');
     if (ended()) return;

@@ -14,7 +14,7 @@ export function usePicking(url: string) {
   const [anchorSlot, setAnchorSlot] = useState<number>();
   const [error, setError] = useState('');
 
-  /** Answers nothing when the user cancels, or when it fails: `error` then says why. */
+  /** Returns undefined on cancel or failure; after a failure `error` is set. */
   async function pick(kind: keyof typeof failures, options: PickerOptions, done: () => void): Promise<PickerSelection | undefined> {
     setError('');
     try {

@@ -13,7 +13,7 @@ function withDraft(start: EditorState, skill: BrowserSkill): EditorState {
   return { ...startEditing(draft.spec), valuesText: draft.valuesText, notice: `已恢复上次未保存的修改。${newer}` };
 }
 
-/** The editor's own copy of a flow, and its way to the server. */
+/** The editor's working copy of a flow, and saving it. */
 export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec, onSaved: (skill: BrowserSkill) => void) {
   const [saved, setSaved] = useState(() => ({ ...startEditing(loaded), version: skill.version }));
   const [state, setState] = useState(() => withDraft(saved, skill));
@@ -36,7 +36,7 @@ export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec,
         reason: '用户在流程编辑器中修改',
         ...(isBlankManualSkill(skill) && { isEnabled: true }),
       });
-      // What was typed while the request was on its way is still unsaved.
+      // Edits made while the request was pending remain unsaved.
       setSaved({ ...state, version: stored.version });
       edit(set({ notice: `已保存为版本 ${stored.version}` }));
       onSaved(stored);
@@ -47,7 +47,7 @@ export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec,
     }
   }
 
-  /** True when nothing is unsaved, or the user gives it up. */
+  /** True when there are no unsaved edits or the user discards them. */
   async function discardChanges(): Promise<boolean> {
     const question = { title: '放弃未保存的修改？', message: '这些修改还没有保存为新版本。', danger: true, confirmText: '放弃修改' };
     if (isChanged && !(await confirm(question))) return false;

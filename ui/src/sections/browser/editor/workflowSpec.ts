@@ -1,7 +1,7 @@
 import { stepActionLabel } from '../../../../../common/skill/actions';
 import type { BrowserSkillSpec, BrowserSkillStep, StepAction, Variables } from '../../../../../common/skill/spec';
 import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/values';
-import { parseDynamicValues } from './dynamicValues';
+import { type Definitions, parseDynamicValues } from './dynamicValues';
 import { branches, childIds, stepDescendantIds } from './stepTree';
 
 const downloadsDestination = { mode: 'downloads', collision: 'rename' };
@@ -13,7 +13,7 @@ export const stepTitle = ({ intent, action }: BrowserSkillStep) => intent || ste
 export function normalizeSkillSpec(specText: string | undefined): BrowserSkillSpec {
   const spec = specText?.trim() ? parseOrNothing(specText) : { steps: [] };
   if (!isRecord(spec) || !Array.isArray(spec.steps)) throw new Error('流程内容缺少 steps');
-  // The runner passes over entries that are no steps; as steps without an action they would become clicks.
+  // The runner skips entries that are not steps; normalising them would turn them into clicks.
   const steps = (spec.steps as unknown[]).flatMap((step, index) => (isRecord(step) ? normalizeStep(step as BrowserSkillStep, index) : []));
   return { ...spec, steps: withOwnIds(steps, listOf(spec.steps).filter(isRecord)) };
 }
@@ -22,7 +22,7 @@ function parseOrNothing(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    return undefined; // the caller says that there is no flow
+    return undefined; // the caller reports the missing flow
   }
 }
 
@@ -47,7 +47,7 @@ function currentIntent({ action, locator, intent = '' }: BrowserSkillStep): stri
   return intent === '遍历列表' ? '批量操作' : intent.replace(/^遍历(?=「.+」所在列表$)/s, '批量操作');
 }
 
-/** Gives steps that share an id their own, without changing what runs: a branch runs the last step of the id that it names. */
+/** Makes duplicate step ids unique without changing what runs: a branch refers to the last step with that id. */
 function withOwnIds(steps: BrowserSkillStep[], stored: Record<string, unknown>[]): BrowserSkillStep[] {
   const named = new Set(steps.flatMap(step => branches.flatMap(branch => childIds(step, branch))));
   const lastWithId = new Map(stored.map(({ id }, index) => [textOf(id), index]));
@@ -153,7 +153,24 @@ export function toStoredSpec(spec: BrowserSkillSpec, valuesText: string): Browse
     enabled: step.enabled !== false,
     ...(step.action === 'extract' && step.sourceMode === 'page' && wholePageOutput(step)),
   }));
-  return { ...spec, params: editorRunParams(valuesText, steps), steps };
+  const params = editorRunParams(valuesText, steps);
+  const added = definePathParameters(steps, parseDynamicValues(valuesText).values ?? {});
+  if (Object.keys(added).length === 0) return { ...spec, params, steps };
+  return { ...spec, params, steps, meta: { ...spec.meta, paramDefinitions: { ...added, ...spec.meta?.paramDefinitions } } };
+}
+
+/** Types for the path parameters that saving adds: without one, the run dialog would offer a text field instead of a file picker. */
+function definePathParameters(steps: BrowserSkillStep[], values: Variables): Definitions {
+  const definitions: Definitions = {};
+  for (const step of steps) {
+    const name = pathParameterOf(step);
+    if (!name || Object.hasOwn(values, name)) continue;
+    definitions[name] =
+      step.action === 'upload'
+        ? { type: 'file', multiple: step.source?.multiple === true, description: step.intent || '上传文件' }
+        : { type: 'directory', description: '保存到的文件夹' };
+  }
+  return definitions;
 }
 
 /** A flow of one step and everything inside it, to try on the page at `startUrl`. */

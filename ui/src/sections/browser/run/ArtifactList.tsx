@@ -6,7 +6,7 @@ import { panelFrame } from '../editor/panels';
 
 const firstShown = 5;
 
-/** The files of a run. Those of another device can't be opened here. `artifacts` must stay the same list while it is unchanged. */
+/** The files of a run; files on another device can't be opened. `artifacts` must be memoized. */
 export function ArtifactList({ artifacts, onThisDevice }: { artifacts: RunArtifact[]; onThisDevice: boolean }) {
   const [expanded, setExpanded] = useState(false);
   const [missing, setMissing] = useState<string[]>([]);
@@ -18,7 +18,7 @@ export function ArtifactList({ artifacts, onThisDevice }: { artifacts: RunArtifa
     const paths = artifacts.map(({ path }) => path);
     qiwu?.localArtifactStatus(paths).then(
       ({ existing, checked = paths }) => isCurrent && setMissing(checked.filter(path => !existing.includes(path))),
-      () => {}, // opening a file tells it as well
+      () => {}, // a missing file is also detected when it is opened
     );
     return () => {
       isCurrent = false;

@@ -35,7 +35,7 @@ interface BatchProps {
   filling: RowFilling;
 }
 
-/** Many runs at once: the table of their values, and the ways to fill it. */
+/** Batch mode: the task table and the tools that fill it. */
 export function BatchTasks({
   readyCount,
   onLibrary,

@@ -4,7 +4,7 @@ import { Box, Button, Chip, LinearProgress, oneLine, Stack, sentenceOf, Typograp
 import { TextInput } from '../editor/fields';
 import { Note, panelFrame } from '../editor/panels';
 import { ArtifactList } from './ArtifactList';
-import { artifactsOf } from './runResults';
+import { artifactsOf, isUnverifiedNote } from './runResults';
 import { runStatusLook } from './runStatuses';
 
 const waitingLabels: Record<string, string> = { awaiting_confirmation: '等待你确认', awaiting_parameters: '等待填写' };
@@ -14,15 +14,15 @@ export function RunStatusChip({ status, label }: { status: string; label?: strin
   return <Chip label={label ?? look.label} style={{ color: look.foreground, backgroundColor: look.background, border: 0 }} />;
 }
 
-/** A run in the chat: it is confirmed here, followed, and stopped. */
+/** The chat card on which a run is confirmed, followed and stopped. */
 export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(action: RunCardAction, values?: RunRow): Promise<unknown> }) {
-  const { status, parameters = [], currentStep, totalSteps } = card;
+  const { status, parameters = [], currentStep, totalSteps, paused } = card;
   const [typed, setTyped] = useState<RunRow>({});
   const [busy, setBusy] = useState(false);
-  const [paused, setPaused] = useState(false);
   const artifacts = useMemo(() => artifactsOf({ artifacts: card.artifacts }), [card.artifacts]);
   const isWaiting = status in waitingLabels;
   const isRunning = status === 'running';
+  const note = card.runError || (isUnverifiedNote(card.outcomeNote) ? '' : card.outcomeNote);
   // Passwords are typed in the run dialog, never on a card.
   const startsHere = status === 'awaiting_confirmation' && parameters.length > 0 && !parameters.some(({ secret }) => secret);
 
@@ -30,7 +30,6 @@ export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(act
     setBusy(true);
     try {
       await onAction(action, values);
-      setPaused(action === 'pause');
     } catch (error) {
       toast.error(sentenceOf(error, '操作没有完成，请重试'));
     } finally {
@@ -50,7 +49,7 @@ export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(act
   const values = { ...Object.fromEntries(parameters.map(({ name, value }) => [name, value])), ...typed };
 
   return (
-    <Stack data-browser-run-card={status} spacing={1.5} sx={{ ...panelFrame, width: '100%', maxWidth: 420, p: 1.5 }}>
+    <Stack data-browser-run-card={status} spacing={isWaiting ? 2 : 1} sx={{ ...panelFrame, width: '100%', maxWidth: 420, p: 1.5 }}>
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
         <Typography variant="subtitle2" component="p" title={card.skillName} sx={{ ...oneLine, flex: 1 }}>
           {card.skillName || '自动化技能'}
@@ -77,7 +76,7 @@ export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(act
           {card.tendrilActive && <Note>{`AI 正在接管：${card.tendrilReason ?? ''}`}</Note>}
         </Box>
       )}
-      {!isWaiting && (card.runError || card.outcomeNote) && <Note>{card.runError || card.outcomeNote}</Note>}
+      {!isWaiting && note && <Note>{note}</Note>}
       {!isRunning && card.fastSteps !== undefined && (
         <Note>{`快路径 ${card.fastSteps} 步，AI 接管 ${card.escalatedSteps ?? 0} 步，失败 ${card.failedSteps ?? 0} 步`}</Note>
       )}

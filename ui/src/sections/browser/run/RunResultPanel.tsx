@@ -9,7 +9,7 @@ import { ArtifactList } from './ArtifactList';
 import type { NamedSkill } from './runController';
 import { artifactsOf, resultMessageOf, verdictOf } from './runResults';
 
-interface RunResultValue {
+export interface RunResultValue {
   skill: NamedSkill;
   result: ReportedRunResult;
   /** The first run of a skill that has just been saved. */
@@ -47,7 +47,7 @@ const askPermission = (id: string) =>
   );
 const count = (value: unknown) => Math.max(0, Number(value) || 0);
 
-/** How a run went, its files, and what can be done next. */
+/** The outcome of a run, its files and the follow-up actions. */
 export function RunResultPanel({ value, actionError, onClose, onManualEdit, onAiEdit, onViewSkill, onRetryFailed }: RunResultPanelProps) {
   const { skill, result, trial, executionDevice } = value;
   const asked = useRecord('browser-skill-permission', skill.id || undefined, askPermission).value;
@@ -58,12 +58,12 @@ export function RunResultPanel({ value, actionError, onClose, onManualEdit, onAi
   const failedRows = count(batch?.failed);
   const onThisDevice = executionDevice?.current !== false;
   const message = trial ? '试跑已完成，这个技能可以随时在“自动化”中查看和再次执行。' : resultMessageOf(result);
-  const mayMend = verdict !== 'success' && permission === 'manageable';
+  const offersEditing = verdict !== 'success' && permission === 'manageable';
 
   const buttons = [
     failedRows > 0 && onRetryFailed && ([`只重试失败的 ${failedRows} 条`, onRetryFailed] as const),
-    mayMend && (['手动修改技能', onManualEdit] as const),
-    mayMend && (['发给AI修改', onAiEdit] as const),
+    offersEditing && (['手动修改技能', onManualEdit] as const),
+    offersEditing && (['发给AI修改', onAiEdit] as const),
     trial && (permission === 'manageable' || permission === 'readonly') && (['去查看技能', onViewSkill] as const),
   ].filter(button => !!button);
   const footer = buttons.map(([label, onClick], index) => (

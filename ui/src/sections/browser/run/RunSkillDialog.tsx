@@ -25,7 +25,7 @@ import { BatchTasks } from './BatchTasks';
 import { createRowFilling, type RowFilling, type Target } from './fillRows';
 import { storePlan, uploadPlan } from './planStorage';
 import { applyFixedValues, filePathsOf, isPathField, type RunRequest } from './runRows';
-import { type RunFormStore, useRunForm, usualPlanName } from './useRunForm';
+import { defaultPlanName, type RunFormStore, useRunForm } from './useRunForm';
 import { ValueInput } from './ValueInput';
 
 const mostRepeats = 100;
@@ -100,7 +100,7 @@ function ValuesDialog({ skillId, skillName, fields, defaults, onCancel, onStart 
   const skipped = candidates.length - ready.length;
 
   async function rememberPlan() {
-    const plan = store.toPlan('default', usualPlanName);
+    const plan = store.toPlan('default', defaultPlanName);
     const problem = await storePlan(skillId, plan, fields).catch(error => errorMessageOf(error, '方案没有保存'));
     if (problem) toast.warning(problem);
     uploadPlan(skillId, plan, fields).catch(() => {}); // the run doesn't need the server's copy
@@ -214,7 +214,7 @@ function SingleTask({ fields, store: { form }, filling, onLibrary }: SingleTaskP
   const [task] = form.tasks;
   const values = applyFixedValues(task.values, form.fixedValues);
   return fields.map(field => {
-    // A uniform value wins at the start, so it is the one that is shown and edited.
+    // A uniform value overrides the row's value, so it is the one shown and edited.
     const target = Object.hasOwn(form.fixedValues, field.name) ? 'column' : task.key;
     const button = (text: string, onClick: () => void) => (
       <Button variant="outlined" color="inherit" sx={{ height: 37 }} onClick={onClick}>

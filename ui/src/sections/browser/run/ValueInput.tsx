@@ -8,7 +8,7 @@ interface ValueInputProps {
   value: unknown;
   onChange(value: string): void;
   label: string;
-  /** In a table's cell the label is only heard, and the text has one line. */
+  /** In a table cell the label is only for screen readers, and the input has one line. */
   inCell?: boolean;
   helperText?: string;
   disabled?: boolean;

@@ -20,7 +20,7 @@ const imageExtensions = ['.jpg', '.jpeg', '.png', '.webp', '.gif', '.bmp'];
 /** A row by its key, or the whole column. */
 export type Target = number | 'column';
 
-/** The ways in which values get into the rows of the run dialog. Their failures go to its error line. */
+/** Fills the run dialog's rows from typing, sheets, files and the library. Failures go to its error line. */
 export function createRowFilling(fields: RunParamField[], { update, preview }: Pick<RunFormStore, 'update' | 'preview'>) {
   const textFields = textFieldsOf(fields);
   const attempt =

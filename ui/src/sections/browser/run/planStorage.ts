@@ -14,19 +14,19 @@ import {
   withPlanSecrets,
 } from './runPlans';
 
-// A plan lives in three places: in page storage without its secrets, on the server also without its paths, and, when it has
-// secrets, whole in the main process under the system's protection.
+// A plan is stored in page storage without its secrets, and on the server without its secrets and paths. If it has
+// secrets, the main process also keeps a full copy, encrypted by the operating system.
 
 const hasSecrets = (fields: RunParamField[]) => fields.some(({ secret }) => secret);
 
-/** A stored plan as it is used: under the present names, and with its secrets. */
+/** A stored plan ready for use: with the current field names and its secrets. */
 export async function openPlan(skillId: string, plan: BrowserRunPlan, fields: RunParamField[]): Promise<BrowserRunPlan> {
   // Secrets that can't be read are asked for again.
   const sealedCopy = hasSecrets(fields) ? await qiwu?.browser.readPlanSecrets(skillId, plan.id).catch(() => '') : '';
   return withPlanSecrets(plan, sealedCopy ?? '', fields);
 }
 
-/** Stores a plan on this computer and makes it current. Answers why its secrets were not kept, if they weren't. */
+/** Stores a plan on this computer and makes it current. Returns a warning if its secrets could not be stored. */
 export async function storePlan(skillId: string, plan: BrowserRunPlan, fields: RunParamField[]): Promise<string> {
   saveLocalRunPlan(skillId, stripPlanSecrets(plan, fields));
   if (!hasSecrets(fields)) return '';
@@ -49,14 +49,14 @@ async function deleteServerCopy(skillId: string, planId: string): Promise<boolea
 /** False when the server's copy is still there; `syncPlans` tries again. */
 export async function deletePlan(skillId: string, planId: string): Promise<boolean> {
   deleteLocalRunPlan(skillId, planId);
-  await qiwu?.browser.writePlanSecrets(skillId, planId, '').catch(() => {}); // without its plan the sealed copy is never read
+  await qiwu?.browser.writePlanSecrets(skillId, planId, '').catch(() => {}); // the encrypted copy is never read without its plan
   return deleteServerCopy(skillId, planId);
 }
 
-/** Takes over the server's newer copies, without changing which plan is current. Answers the id of the server's active plan. */
-export async function syncPlans(skillId: string, fields: RunParamField[], isWanted: () => boolean): Promise<string | undefined> {
+/** Stores the server's newer copies without changing the current plan. Returns the id of the server's active plan. */
+export async function syncPlans(skillId: string, fields: RunParamField[], isStillOpen: () => boolean): Promise<string | undefined> {
   const copies = usableServerPlans(skillId, await automationApi.listServerRunPlans(skillId));
-  if (!isWanted()) return undefined;
+  if (!isStillOpen()) return undefined;
   const { plans, deleted = [] } = listLocalRunPlans(skillId);
   for (const planId of deleted) void deleteServerCopy(skillId, planId);
   for (const { plan } of copies) {
@@ -66,7 +66,7 @@ export async function syncPlans(skillId: string, fields: RunParamField[], isWant
   return copies.find(({ isActive }) => isActive)?.plan.id;
 }
 
-/** The plan of an unattended run on a computer that has no current one. */
+/** The plan for a scheduled run when this computer has no current plan. */
 export async function readServerPlan(skillId: string, api: Pick<AutomationApi, 'listServerRunPlans'>) {
   const copies = usableServerPlans(skillId, await api.listServerRunPlans(skillId).catch(() => []));
   const plan = (copies.find(({ isActive }) => isActive) ?? copies[0])?.plan;
@@ -74,7 +74,7 @@ export async function readServerPlan(skillId: string, api: Pick<AutomationApi, '
   return listLocalRunPlans(skillId).plans.find(({ id, updatedAt }) => id === plan?.id && updatedAt >= plan.updatedAt) ?? plan;
 }
 
-/** Removes what this computer keeps for a skill that is deleted, above all its passwords. */
+/** Removes the plans of a deleted skill, including their passwords. */
 export async function forgetPlans(skillId: string) {
   for (const { id } of listLocalRunPlans(skillId).plans) await deletePlan(skillId, id);
 }

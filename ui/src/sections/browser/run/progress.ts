@@ -6,7 +6,7 @@ import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/
 
 const mostCardEntries = 120;
 const longestCardText = 500;
-/** Pictures, page copies and network events stay on the computer. */
+/** Screenshots, DOM snapshots and network events are not sent to the server. */
 const bulkyFields = new Set(['snapshots', 'domSnapshots', 'technicalEvidence', 'events']);
 
 export const isTerminal = ({ stage }: SkillProgressEvent) => stage === 'done' || stage === 'stopped' || stage === 'error';
@@ -48,7 +48,7 @@ function activityOf(event: SkillProgressEvent): string {
   return texts[event.stage] ?? `正在执行：${label}`;
 }
 
-/** What the assistant bar says once a run has ended. */
+/** The assistant bar's notice for a finished run. */
 export function endNoticeOf(event: SkillProgressEvent): { ok: boolean; text: string } {
   if (event.stage !== 'done')
     return { ok: false, text: event.stage === 'error' ? `执行出错：${textOf(event.message) || '失败'}` : '已停止' };

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { BrowserRunCard, BrowserSkill } from '../../../../../common/api/browser';
+import type { BrowserRunCard, BrowserSkill, ReportedRunResult } from '../../../../../common/api/browser';
 import { endNoticeOf } from './progress';
 import { createRunController, type PendingRun, prepareRun } from './runController';
 
@@ -10,7 +10,8 @@ const secret = { meta: { paramDefinitions: { word: { secret: true } } } };
 function setUp() {
   const cards: Record<string, BrowserRunCard> = {};
   const runs: { spec: { runtime?: { batchRows: unknown[] } }; end(result: object): void }[] = [];
-  const told: string[] = [];
+  const reported: string[] = [];
+  const results: ReportedRunResult[] = [];
   const asked: PendingRun[] = [];
   let isBusy = false;
   const run = (text: string) =>
@@ -35,17 +36,21 @@ function setUp() {
     chatSessionId: () => 'session',
     askForValues: pending => asked.push(pending),
     onRunStarted() {},
-    onRunCardChanged: () => told.push('card'),
-    onRunCompleted: ({ id }, { status }) => told.push(`${id} ${status}`),
-    onStoppedForAnalysis: ({ id }) => told.push(`${id} analysed`),
+    showCard() {},
+    onRunCardChanged: () => reported.push('card'),
+    onRunCompleted({ id }, result) {
+      reported.push(`${id} ${result.status}`);
+      results.push(result);
+    },
+    onStoppedForAnalysis: ({ id }) => reported.push(`${id} analysed`),
   });
   const cardOf = (id: string): BrowserRunCard => ({ skillId: id, skillName: id, status: 'awaiting_confirmation' });
   const start = (id: string) => controller.handleRunCardAction(id, cardOf(id), 'start', { name: '龙井' });
-  return { controller, browser, cards, runs, told, asked, start, cardOf };
+  return { controller, browser, cards, runs, results, reported, asked, start, cardOf };
 }
 
 test('runs beside the run of a card leave its card and its stop alone', async () => {
-  const { controller, browser, cards, runs, told, start } = setUp();
+  const { controller, browser, cards, runs, reported, start } = setUp();
   await start('first');
   controller.follow({ stage: 'step', runId: 'r1', index: 1, total: 2, intent: '填写名称' });
 
@@ -63,18 +68,19 @@ test('runs beside the run of a card leave its card and its stop alone', async ()
   expect(cards.first).toMatchObject({ status: 'running', currentStep: 1, outcomeNote: '停止完成后会把本次完整执行轨迹交给 AI 分析' });
 
   runs[0].end({ ok: false, aborted: true, runTrace: [{ stepId: 'a', snapshots: [{}] }] });
-  await vi.waitFor(() => expect(told.filter(entry => entry !== 'card')).toEqual(['second failed', 'first analysed']));
+  await vi.waitFor(() => expect(reported.filter(entry => entry !== 'card')).toEqual(['second failed', 'first analysed']));
   expect([cards.first.status, cards.first.runTrace, cards.first.currentIntent]).toEqual(['stopped', [{ stepId: 'a' }], undefined]);
+  expect(cards.first.outcomeNote).toBeUndefined();
 });
 
-test('a burst of progress is written whole, but the chat is told once, and again at the end', async () => {
+test('a burst of progress is written whole, but the chat is notified once, and again at the end', async () => {
   vi.spyOn(Date, 'now').mockReturnValue(1e12);
-  const { controller, cards, runs, told, start } = setUp();
+  const { controller, cards, runs, reported, start } = setUp();
   await start('a');
   for (let index = 1; index <= 10; index++) controller.follow({ stage: 'step', runId: 'r', index, total: 10, intent: '点击' });
   await vi.waitFor(() => expect(cards.a.currentIntent).toBe('第 10/10 步 · 正在执行：点击'));
   runs[0].end({ ok: true, status: 'success' });
-  await vi.waitFor(() => expect(told).toEqual(['card', 'card', 'a success']));
+  await vi.waitFor(() => expect(reported).toEqual(['card', 'card', 'a success']));
   vi.restoreAllMocks();
 });
 
@@ -90,17 +96,20 @@ test('a password is asked for in the dialog, and never written to the card', asy
   expect(cards.m).toMatchObject({ status: 'success', parameters: [{ name: 'word', value: '' }] });
 });
 
-test('a retry runs the failed rows, and a second one counts within the first', async () => {
-  const { controller, runs } = setUp();
-  const failed = (...indexes: number[]) => ({ batch: { items: indexes.map(index => ({ index, ok: false })) } }) as never;
-  const finish = (running: Promise<unknown>) => {
-    runs.at(-1)?.end({});
-    return running;
-  };
-  await finish(controller.runPreparedSkill(prepareRun(skillOf('a')), { mode: 'batch', rows: [1, 2, 3, 4, 5].map(name => ({ name })) }));
-  expect(await controller.retryFailedBatch('other', failed(2))).toBe(false);
-  await finish(controller.retryFailedBatch('a', failed(2, 4, 9)));
-  await finish(controller.retryFailedBatch('a', failed(2)));
+test('a retry runs the failed rows of its own batch, and a second one counts within the first', async () => {
+  const { controller, runs, results } = setUp();
+  const rowsOf = (...names: number[]) => ({ mode: 'batch' as const, rows: names.map(name => ({ name })) });
+  async function fail(running: Promise<unknown>, ...indexes: number[]) {
+    runs.at(-1)?.end({ batch: { items: indexes.map(index => ({ index, ok: false })) } });
+    await running;
+    return results.at(-1)!;
+  }
+  const running = controller.runPreparedSkill(prepareRun(skillOf('a')), rowsOf(1, 2, 3, 4, 5));
+  await controller.runPreparedSkill(prepareRun(skillOf('a')), rowsOf(6, 7, 8, 9)); // refused
+  const first = await fail(running, 2, 4, 9);
+  expect(await controller.retryFailedBatch('other', first)).toBe(false);
+  const second = await fail(controller.retryFailedBatch('a', first), 2);
+  await fail(controller.retryFailedBatch('a', second));
   expect(runs.slice(1).map(({ spec }) => spec.runtime?.batchRows)).toEqual([[{ name: 2 }, { name: 4 }], [{ name: 4 }]]);
 });
 
@@ -111,6 +120,6 @@ test.each([
     '执行部分完成（快路径 3 步，失败 1 步） · 技能可在「自动化」查看',
   ],
   [{ stage: 'error' }, '执行出错：失败'],
-])('the end of a run is told in the bar (%#)', (event, text) => {
+])('the end of a run is shown in the bar (%#)', (event, text) => {
   expect(endNoticeOf(event).text).toBe(text);
 });

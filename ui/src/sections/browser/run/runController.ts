@@ -13,7 +13,7 @@ import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { listOf, recordOf, textOf } from '../../../../../common/skill/values';
 import type { AutomationApi } from '../../../api/browser';
 import { isTerminal, runCardResultFields, withProgress } from './progress';
-import { type RunRequest, toRunSpec } from './runRows';
+import { isPathField, type RunRequest, toRunSpec } from './runRows';
 
 const cardNoticeMs = 500;
 const preparing = '正在准备执行…';
@@ -39,7 +39,7 @@ interface CardContext {
   card: BrowserRunCard;
 }
 
-/** What belongs to one run alone, so that runs beside it can't touch its card or its stop. */
+/** Per-run state, so that concurrent runs can't change each other's card or stop flags. */
 interface Run {
   card?: CardContext;
   runId?: string;
@@ -59,10 +59,12 @@ interface RunControllerDeps {
   onRunStarted(): void;
   onRunCompleted(skill: NamedSkill, result: ReportedRunResult): void;
   onStoppedForAnalysis(skill: NamedSkill, result: ReportedRunResult): void;
+  /** A card has a new state; called before the server has it. */
+  showCard(messageId: string, card: BrowserRunCard): void;
   onRunCardChanged(): void;
 }
 
-/** Throws the sentence for the user when the skill has no flow. */
+/** Throws a user-facing error when the skill has no valid flow. */
 export function prepareRun(skill: BrowserSkill, separateWindow = false): PendingRun {
   if (!skill.spec) throw new Error('技能内容为空，无法执行');
   let stored: BrowserSkillSpec;
@@ -72,7 +74,7 @@ export function prepareRun(skill: BrowserSkill, separateWindow = false): Pending
     throw new Error('技能内容无法解析，请重新编辑或录制');
   }
   const spec = parameterizeRecordedInputs(stored);
-  // A recorded password would stand before its account, and take the first column of a sheet without a header.
+  // Secret fields go last: otherwise a password would precede its account and take the first column of a headerless sheet.
   const fields = skillParamFields(spec).toSorted((one, other) => Number(!!one.secret) - Number(!!other.secret));
   return { skill, spec, fields, separateWindow };
 }
@@ -94,13 +96,14 @@ export function finalStatusOf({ aborted, status, ok }: ReportedRunResult): RunCa
 }
 
 /** Writes cards one after the other, so that the server sees their states in order. */
-function createCardWriter({ updateBrowserRunCard, onRunCardChanged }: RunControllerDeps) {
+function createCardWriter({ updateBrowserRunCard, showCard, onRunCardChanged }: RunControllerDeps) {
   let queue = Promise.resolve();
   let noticedAt = 0;
   return (context: CardContext | undefined, change: Partial<BrowserRunCard>): Promise<void> => {
     if (!context) return Promise.resolve();
     const card = { ...context.card, ...change };
     context.card = card;
+    showCard(context.messageId, card);
     queue = queue
       .then(async () => {
         await updateBrowserRunCard(context.sessionId, context.messageId, card);
@@ -114,14 +117,17 @@ function createCardWriter({ updateBrowserRunCard, onRunCardChanged }: RunControl
   };
 }
 
-/** Carries out runs and follows them on their cards. */
+/** Executes runs and writes their progress to their cards. */
 function createRuns(deps: RunControllerDeps) {
   const { browser, api } = deps;
   const writeCard = createCardWriter(deps);
-  /** The runs that were started in the main browser. The first has it; the runner refuses the others. */
+  /** Runs started in the main browser. Only the first is executing; the runner refuses the others. */
   const inMainBrowser: Run[] = [];
+  /** Kept per result, so that a later or refused batch of the same skill can't change which rows a retry runs. */
+  const batches = new WeakMap<ReportedRunResult, { pending: PendingRun; rows: RunRow[] }>();
 
-  async function runAndFinish({ skill, spec, separateWindow, card }: PendingRun, request: RunRequest) {
+  async function runAndFinish(pending: PendingRun, request: RunRequest) {
+    const { skill, spec, separateWindow, card } = pending;
     const run: Run = { card, takenOver: new Set(), stopForAnalysis: false, suppressCompletion: false };
     const specJson = JSON.stringify(toRunSpec(spec, request, skill));
     void writeCard(card, { status: 'running', startedAt: new Date().toISOString(), currentIntent: preparing, tendrilActive: false });
@@ -136,13 +142,16 @@ function createRuns(deps: RunControllerDeps) {
     if (!separateWindow) inMainBrowser.splice(inMainBrowser.indexOf(run), 1);
 
     const read = readRunReply(reply, run.stopForAnalysis);
-    const reported = skill.id ? await api.reportBrowserSkillRun(skill.id, read).catch(() => ({})) : {}; // this computer's history has it
+    const reported = skill.id ? await api.reportBrowserSkillRun(skill.id, read).catch(() => ({})) : {}; // the run is still in the local history
     const result = { ...read, ...reported };
+    if (request.mode === 'batch') batches.set(result, { pending: { ...pending, card: undefined }, rows: request.rows });
     const finishedAt = card?.card.finishedAt ?? new Date().toISOString();
     await writeCard(card, {
       ...runCardResultFields(result),
       status: finalStatusOf(result),
       finishedAt,
+      // Also replaces the note of a stop in progress.
+      outcomeNote: result.summary?.outcome?.note,
       currentIntent: undefined,
       tendrilActive: false,
     });
@@ -150,7 +159,7 @@ function createRuns(deps: RunControllerDeps) {
     (run.stopForAnalysis ? deps.onStoppedForAnalysis : deps.onRunCompleted)({ id: skill.id, name: skill.name }, result);
   }
 
-  /** Hears the progress of the main browser. */
+  /** Handles a progress event of the main browser. */
   function follow(event: SkillProgressEvent) {
     const [run] = inMainBrowser;
     if (!run) return;
@@ -171,19 +180,13 @@ function createRuns(deps: RunControllerDeps) {
     await Promise.all([browser.skillStop(), browser.stopAiTask()]);
   }
 
-  return { runAndFinish, follow, stopRun, writeCard, current: (): Run | undefined => inMainBrowser[0] };
+  return { runAndFinish, follow, stopRun, writeCard, batches, current: (): Run | undefined => inMainBrowser[0] };
 }
 
 /** Starts skills, for the library, the chat's cards and the server. */
 export function createRunController(deps: RunControllerDeps) {
   const { browser, api } = deps;
-  const { runAndFinish, follow, stopRun, writeCard, current } = createRuns(deps);
-  let lastBatch: { pending: PendingRun; rows: RunRow[] } | undefined;
-
-  function runPreparedSkill(pending: PendingRun, request: RunRequest) {
-    if (request.mode === 'batch') lastBatch = { pending: { ...pending, card: undefined }, rows: request.rows };
-    return runAndFinish(pending, request);
-  }
+  const { runAndFinish, follow, stopRun, writeCard, batches, current } = createRuns(deps);
 
   async function startFromCard(context: CardContext, values?: RunRow) {
     const { skillId, skillName, parameters = [] } = context.card;
@@ -192,16 +195,22 @@ export function createRunController(deps: RunControllerDeps) {
     const isSecret = (name: string) => pending.fields.some(field => field.secret && field.name === name);
     const shown = parameters.map(entry => ({ ...entry, value: isSecret(entry.name) ? '' : (values?.[entry.name] ?? entry.value) }));
     context.card = { ...context.card, parameters: shown };
-    const lacksSecret = pending.fields.some(({ secret, name }) => secret && !values?.[name]);
-    if (values && pending.fields.length > 0 && !lacksSecret) return void runAndFinish(pending, { mode: 'single', rows: [values] });
+    // Passwords and required files can be given only in the run dialog.
+    const needsDialog = pending.fields.some(field => (field.secret || (field.required && isPathField(field))) && !values?.[field.name]);
+    if (values && pending.fields.length > 0 && !needsDialog) return void runAndFinish(pending, { mode: 'single', rows: [values] });
     void writeCard(context, { status: 'awaiting_parameters', currentIntent: undefined });
-    deps.askForValues(pending);
+    deps.askForValues({ ...pending, spec: { ...pending.spec, params: { ...pending.spec.params, ...values } } });
+  }
+
+  async function setPaused(context: CardContext | undefined, paused: boolean) {
+    const { ok } = await (paused ? browser.skillPause() : browser.skillResume());
+    if (ok) await writeCard(context, { paused });
   }
 
   return {
     follow,
     stopRun,
-    runPreparedSkill,
+    runPreparedSkill: runAndFinish,
 
     /** Fetches a skill where that is needed, and asks for its values. */
     async runSkill(wanted: string | (NamedSkill & Partial<BrowserSkill>), { separateWindow = false } = {}) {
@@ -214,13 +223,14 @@ export function createRunController(deps: RunControllerDeps) {
       }
     },
 
-    /** False when the last batch was another skill's, or has no failed rows. */
+    /** False when the result is not that of a batch of this skill, or has no failed rows. */
     async retryFailedBatch(skillId: string, result: ReportedRunResult): Promise<boolean> {
-      if (lastBatch?.pending.skill.id !== skillId) return false;
-      const { pending, rows } = lastBatch;
+      const batch = batches.get(result);
+      if (batch?.pending.skill.id !== skillId) return false;
+      const { pending, rows } = batch;
       const items = listOf(result.batch?.items).map(item => recordOf(item));
       const failed = items.flatMap(({ ok, index }) => (ok === false ? [rows[Number(index) - 1]] : [])).filter(Boolean);
-      if (failed.length > 0) await runPreparedSkill(pending, { mode: 'batch', rows: failed });
+      if (failed.length > 0) await runAndFinish(pending, { mode: 'batch', rows: failed });
       return failed.length > 0;
     },
 
@@ -231,12 +241,13 @@ export function createRunController(deps: RunControllerDeps) {
       if (action === 'cancel') return writeCard(context, { status: 'stopped', outcomeNote: '已取消本次执行' });
       const run = current();
       const isOwn = run?.card?.messageId === messageId;
-      // After a reload a card can say "running" of a run that this page doesn't know. It must not steer another one.
-      const steers = isOwn || !run;
+      // After a reload, a card can be "running" for a run unknown to this page. It must not control another card's run.
+      const controlsRunner = isOwn || !run;
       if (action === 'pause' || action === 'resume')
-        return void (steers && (await (action === 'pause' ? browser.skillPause() : browser.skillResume())));
-      if (steers) await stopRun(action === 'stop_and_analyze');
+        return controlsRunner ? setPaused(run?.card ?? context, action === 'pause') : undefined;
+      if (controlsRunner) await stopRun(action === 'stop_and_analyze');
       if (!isOwn) await writeCard(context, { status: 'stopped', currentIntent: undefined, finishedAt: new Date().toISOString() });
     },
   };
 }
+export type RunController = ReturnType<typeof createRunController>;

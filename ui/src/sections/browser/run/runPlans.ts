@@ -9,7 +9,7 @@ const storageKey = 'qiwu-browser-run-plans';
 interface DevicePlans {
   current?: string;
   plans: BrowserRunPlan[];
-  /** Deleted here while the server could not be told. */
+  /** Ids of plans deleted here whose server copy may still exist. */
   deleted?: string[];
 }
 
@@ -21,7 +21,7 @@ function readAll(): Record<string, DevicePlans> {
   }
 }
 
-/** Throws when the page's storage is full: a plan must not pass for saved. */
+/** Throws when page storage is full, so that the plan is not reported as saved. */
 function change(skillId: string, edit: (stored: DevicePlans) => Partial<DevicePlans>) {
   const stored = listLocalRunPlans(skillId);
   try {
@@ -48,7 +48,7 @@ export function saveLocalRunPlan(skillId: string, plan: BrowserRunPlan, makesCur
   }));
 }
 
-/** The plan stays marked as deleted until `confirmPlanDeleted`, so that its server copy is not taken up again. */
+/** The plan stays marked as deleted until `confirmPlanDeleted`, so that syncing doesn't restore it. */
 export function deleteLocalRunPlan(skillId: string, planId: string) {
   change(skillId, ({ plans, current, deleted = [] }) => ({
     plans: plans.filter(({ id }) => id !== planId),
@@ -73,7 +73,7 @@ export function usableServerPlans(skillId: string, entries: ServerRunPlanEntry[]
 export const stepIdsOf = (fields: RunParamField[]) =>
   Object.fromEntries(fields.flatMap(({ name, stepId }) => (stepId ? [[name, stepId]] : [])));
 
-/** The plan under the names that its values have in the flow as it is now; those of steps that are gone are dropped. */
+/** Renames the plan's values to the flow's current field names, and drops values whose step is gone. */
 export function fitPlanToFields(plan: BrowserRunPlan, fields: RunParamField[]): BrowserRunPlan {
   const nameNow = (name: string) => {
     const stepId = plan.stepIdByField?.[name];
@@ -111,22 +111,22 @@ function without(plan: BrowserRunPlan, names: string[]): BrowserRunPlan {
   };
 }
 
-/** What page storage may hold. */
+/** The copy for page storage. */
 export const stripPlanSecrets = (plan: BrowserRunPlan, fields: RunParamField[]) => without(plan, namesWhere(fields, isSecret));
-/** What the server may hold. */
+/** The copy for the server. */
 export const stripLocalPlanFiles = (plan: BrowserRunPlan, fields: RunParamField[]) => without(plan, namesWhere(fields, staysOnDevice));
 
-/** Takes some fields from another copy of a plan. A row gets them only from one with the same other values, never by its place. */
+/** Copies the named fields from another copy of the plan. Rows are matched by their other values, not by position. */
 function withValuesFrom(plan: BrowserRunPlan, source: BrowserRunPlan, names: string[], fields: RunParamField[]): BrowserRunPlan {
   const compared = namesWhere(fields, field => !staysOnDevice(field));
   const keyOf = (row: RunRow) => JSON.stringify(compared.map(name => textOf(row[name])));
-  const twins = new Map(source.rows.map(row => [keyOf(row), [] as RunRow[]]));
-  for (const row of source.rows) twins.get(keyOf(row))?.push(row);
+  const rowsByValues = new Map(source.rows.map(row => [keyOf(row), [] as RunRow[]]));
+  for (const row of source.rows) rowsByValues.get(keyOf(row))?.push(row);
   const taken = (values: RunRow = {}) => only(values, name => names.includes(name));
   return {
     ...plan,
     fixedValues: { ...plan.fixedValues, ...taken(source.fixedValues) },
-    rows: plan.rows.map(row => ({ ...row, ...taken(twins.get(keyOf(row))?.shift()) })),
+    rows: plan.rows.map(row => ({ ...row, ...taken(rowsByValues.get(keyOf(row))?.shift()) })),
   };
 }
 
@@ -135,7 +135,7 @@ export function keepLocalPlanFiles(serverPlan: BrowserRunPlan, localPlan: Browse
   return withValuesFrom(fitPlanToFields(serverPlan, fields), fitPlanToFields(localPlan, fields), namesWhere(fields, isPathField), fields);
 }
 
-/** The plan for the flow as it is now, with the secrets of `sealedCopy`: the JSON text that the device has kept of it. */
+/** The plan fitted to the current fields, with the secrets from `sealedCopy`, the decrypted JSON copy. */
 export function withPlanSecrets(plan: BrowserRunPlan, sealedCopy: string, fields: RunParamField[]): BrowserRunPlan {
   const fitted = fitPlanToFields(plan, fields);
   return sealedCopy
@@ -143,7 +143,7 @@ export function withPlanSecrets(plan: BrowserRunPlan, sealedCopy: string, fields
     : fitted;
 }
 
-/** The flow of an unattended run. Incomplete rows of the plan are left out; without any other it throws. */
+/** The spec for a scheduled run. Incomplete rows are skipped; throws when no row is complete. */
 export function buildRunSpecFromPlan(
   spec: BrowserSkillSpec,
   plan?: BrowserRunPlan,

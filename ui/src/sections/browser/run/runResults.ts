@@ -9,6 +9,9 @@ export function verdictOf({ status, ok }: ReportedRunResult): RunVerdict {
   return status === 'partial' || status === 'stopped' ? status : 'failed';
 }
 
+/** The runner's note that the flow has no verification step. It is not shown to the user. */
+export const isUnverifiedNote = (note?: string) => textOf(note).includes('未设置成果验收依据');
+
 export function resultMessageOf(result: ReportedRunResult): string {
   const error = textOf(result.error).trim();
   const { outcome, failedSteps = 0 } = result.summary ?? {};
@@ -20,7 +23,7 @@ export function resultMessageOf(result: ReportedRunResult): string {
       (failedSteps > 0 ? `执行过程中有 ${failedSteps} 个步骤失败，失败位置和执行记录均已保留。` : '自动化未能完成，请修改技能后重新执行。')
     );
   const note = textOf(outcome?.note).trim();
-  if (note.includes('未设置成果验收依据')) return '';
+  if (isUnverifiedNote(note)) return '';
   return note || (outcome?.processedItems ? `已完成执行，共处理 ${outcome.processedItems} 项。` : '所有自动化步骤均已执行完成。');
 }
 
@@ -32,7 +35,7 @@ function downloadsIn(trace: unknown): unknown[] {
   });
 }
 
-/** The files that a run has produced, each once; those in hidden folders are its own working files. */
+/** The files that a run produced, without duplicates and without its working files in hidden folders. */
 export function artifactsOf({ artifacts, summary, runTrace }: ReportedRunResult): RunArtifact[] {
   const byPath = new Map<string, RunArtifact>();
   for (const entry of [...listOf(artifacts), ...listOf(summary?.artifacts), ...downloadsIn(runTrace)]) {

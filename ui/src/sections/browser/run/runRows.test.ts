@@ -22,7 +22,7 @@ const plan = (more: Partial<BrowserRunPlan>): BrowserRunPlan => ({
   ...more,
 });
 
-test('a row tells what it lacks, one message for each field', () => {
+test('a row reports what it lacks, one message for each field', () => {
   const fields = [field('图片', { type: 'file', required: true }), field('数量', { type: 'number' }), field('规格', { type: 'json' })];
   expect(validateRunRow({ 图片: [], 数量: '十', 规格: '{' }, fields)).toEqual(['缺少图片', '数量不是有效数字', '规格不是有效 JSON']);
   expect(validateRunRow({ 图片: ['a'], 数量: ' 12 ', 规格: '' }, fields)).toEqual([]);

@@ -4,13 +4,13 @@ import { fieldLabel, type RunParamField } from '../../../../../common/skill/para
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { fileNameOf, recordOf, textOf } from '../../../../../common/skill/values';
 
-/** What the run dialog hands over: each row is one whole run of the flow. */
+/** The result of the run dialog: each row is one complete run of the flow. */
 export interface RunRequest {
   mode: 'single' | 'batch';
   rows: RunRow[];
 }
 
-/** A sheet as it was read, kept so that its columns can be assigned anew. */
+/** An imported sheet, kept so that its columns can be remapped. */
 export interface ParsedSheet {
   headers: string[];
   body: string[][];
@@ -48,7 +48,7 @@ export function validateRunRow(row: RunRow, fields: RunParamField[]): string[] {
   });
 }
 
-/** The flow as the runner gets it. It names its skill, by which the history of this computer knows the run. */
+/** The spec sent to the runner. The skill's id and name in `meta` identify the run in the local history. */
 export function toRunSpec(spec: BrowserSkillSpec, { mode, rows }: RunRequest, skill?: { id: string; name: string }): BrowserSkillSpec {
   const params = recordOf(spec.params);
   const filled = rows.map(row => ({ ...params, ...row }));
@@ -56,7 +56,7 @@ export function toRunSpec(spec: BrowserSkillSpec, { mode, rows }: RunRequest, sk
   return mode === 'batch' ? { ...named, params, runtime: { batchRows: filled } } : { ...named, params: filled[0] ?? params };
 }
 
-/** Names are the same whatever their case, width, blanks and punctuation. */
+/** Normalises a name for comparison: ignores case, character width, whitespace and punctuation. */
 const plain = (name: string) =>
   name
     .normalize('NFKC')
@@ -69,7 +69,7 @@ export function readSheetColumns(cells: unknown[][], fields: RunParamField[], hi
   const lines = cells.map(line => Array.from(line, cell => textOf(cell).trim())).filter(line => line.some(Boolean));
   const [first = []] = lines;
   const hasHeader = fields.some(field => namesOf(field, hints).some(name => first.map(plain).includes(name)));
-  // A column is chosen by its name, so each needs one of its own.
+  // Columns are selected by name, so empty and duplicate headers get a generated one.
   const headers = first.map((cell, index) => (hasHeader && cell && first.indexOf(cell) === index ? cell : `第 ${index + 1} 列`));
   return { headers, body: hasHeader ? lines.slice(1) : lines, hasHeader };
 }
@@ -78,7 +78,7 @@ export function readSheetRows(sheet: ParsedSheet, fields: RunParamField[], hints
   const { headers, hasHeader } = sheet;
   const named = (field: RunParamField) => namesOf(field, hints).flatMap(name => headers.find(header => plain(header) === name) ?? [])[0];
   const taken = fields.map(named);
-  // A recorded field is called by its placeholder, such as 请输入商品名称, and its column 商品名称.
+  // A recorded field is named after its placeholder (请输入商品名称), which often contains the column's name (商品名称).
   const alike = ({ description }: RunParamField) =>
     headers.find(header => !taken.includes(header) && plain(header).length > 1 && plain(description).includes(plain(header)));
   const headerByField = Object.fromEntries(
@@ -93,16 +93,16 @@ export function remapSheetRows({ headers, body }: ParsedSheet, fields: RunParamF
   return body.map(line => Object.fromEntries(columns.map(([field, column]) => [field.name, read(field, line[column])])));
 }
 
-/** For each row the files named after its value, also with a number behind it, or lying in a folder of that name. */
+/** For each row, the files whose name is the row's value (optionally with a suffix) or whose folder has that name. */
 export function matchImagesToRows(rows: RunRow[], files: string[], field: string): string[][] {
   const fold = (text: string) => text.normalize('NFKC').trim().toLowerCase();
   const wanted = rows.map(row => fold(textOf(row[field])));
   const found = new Map(wanted.filter(Boolean).map(value => [value, [] as string[]]));
   for (const file of files.toSorted((one, other) => one.localeCompare(other, 'zh', { numeric: true }))) {
     const stem = fold(fileNameOf(file)).replace(/\.[^.]*$/, '');
-    // The longest beginning that ends at a separator decides, so that A1 never takes the pictures of A10 or A1-2.
-    const beginnings = [...stem.matchAll(/[\s_\-(（.]/g)].map(({ index }) => stem.slice(0, index)).reverse();
-    const owner = [stem, ...beginnings, fold(file.split(/[\\/]/).at(-2) ?? '')].find(name => found.has(name));
+    // The longest prefix that ends at a separator wins, so that A1 never gets the images of A10 or A1-2.
+    const prefixes = [...stem.matchAll(/[\s_\-(（.]/g)].map(({ index }) => stem.slice(0, index)).reverse();
+    const owner = [stem, ...prefixes, fold(file.split(/[\\/]/).at(-2) ?? '')].find(name => found.has(name));
     if (owner) found.get(owner)?.push(file);
   }
   return wanted.map(value => found.get(value) ?? []);

@@ -8,9 +8,9 @@ import { getLocalRunPlan, listLocalRunPlans, saveLocalRunPlan, stepIdsOf } from 
 import { applyFixedValues, emptyRunRow, filePathsOf, type ParsedSheet, textFieldsOf, validateRunRow } from './runRows';
 
 const mostPreviews = 80;
-export const usualPlanName = '默认方案';
+export const defaultPlanName = '默认方案';
 
-/** A row of the dialog. Its key stays when rows before it go, and `line` is where it stands in the imported sheet. */
+/** A row of the dialog. `key` is stable when rows are removed; `line` is its index in the imported sheet. */
 export interface Task {
   key: number;
   line?: number;
@@ -39,12 +39,12 @@ function toForm(fields: RunParamField[], defaults: RunRow, plan?: BrowserRunPlan
     imageMatchField: plan?.imageMatchField || textFieldsOf(fields).find(({ secret }) => !secret)?.name || '',
     sheet: undefined,
     planId: plan?.id ?? '',
-    planName: plan?.name ?? usualPlanName,
+    planName: plan?.name ?? defaultPlanName,
     error: '',
   };
 }
 
-/** What the run dialog holds, and its plans. */
+/** The run dialog's form state and plans. */
 export function useRunForm(skillId: string, fields: RunParamField[], defaults: RunRow) {
   const [untouched] = useState(() => toForm(fields, defaults));
   const [form, setForm] = useState(untouched);
@@ -61,7 +61,7 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
 
   const preview = useCallback(async (paths: string[]) => {
     if (paths.length === 0) return;
-    const found = await qiwu?.readImagePreviews([...new Set(paths)].slice(0, mostPreviews)).catch(() => []); // their names are shown
+    const found = await qiwu?.readImagePreviews([...new Set(paths)].slice(0, mostPreviews)).catch(() => []); // file names are shown instead
     setPreviews(known => ({ ...known, ...Object.fromEntries((found ?? []).map(({ path, dataUrl }) => [path, dataUrl])) }));
   }, []);
 
@@ -79,13 +79,13 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
     if (current) await selectPlan(current.id).finally(() => setOpening(false));
     const activeId = await syncPlans(skillId, fields, isOpen);
     reloadPlans();
-    // What the user has typed while the server was asked stays.
+    // Don't overwrite what the user typed while the request was pending.
     if (activeId && !current && latest.current === untouched) await selectPlan(activeId);
   });
   const hasFields = fields.length > 0;
   useEffect(() => {
     let isOpen = true;
-    if (hasFields) open(() => isOpen).catch(() => {}); // the plans of this computer are enough
+    if (hasFields) open(() => isOpen).catch(() => {}); // the dialog works with the local plans alone
     return () => {
       isOpen = false;
     };
@@ -116,22 +116,22 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
 
   return {
     ...{ form, update, opening, plans, previews, preview, selectPlan, toPlan, messagesOf },
-    /** True when it reached every place. */
+    /** True when the local copy, the secrets and the server copy were all saved. */
     async savePlan(): Promise<boolean> {
       const plan = toPlan(`plan-${Date.now()}`, '未命名方案');
-      const unsealed = await storePlan(skillId, plan, fields);
+      const secretsError = await storePlan(skillId, plan, fields);
       update({ planId: plan.id });
       reloadPlans();
-      const unsent = await uploadPlan(skillId, plan, fields).then(
+      const uploadError = await uploadPlan(skillId, plan, fields).then(
         () => '',
         error => ['方案已保存在本机；跨设备同步失败', errorMessageOf(error, '')].filter(Boolean).join('：'),
       );
-      update({ error: unsealed || unsent });
-      return !unsealed && !unsent;
+      update({ error: secretsError || uploadError });
+      return !secretsError && !uploadError;
     },
     async removePlan() {
       const deleting = deletePlan(skillId, form.planId);
-      update({ planId: '', planName: usualPlanName });
+      update({ planId: '', planName: defaultPlanName });
       reloadPlans();
       if (!(await deleting)) update({ error: '方案已从本机删除，但服务器上的副本没能删除；它不会再被使用，下次打开时会重试' });
     },

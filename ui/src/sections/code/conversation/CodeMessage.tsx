@@ -24,7 +24,7 @@ export interface RowContext {
   onPreview(media: PreviewRequest): void;
   onImageClick(url: string, displayUrl: string): void;
   onContinue(replyId: string): void;
-  /** Absent when the project continues by itself already. */
+  /** Absent when the project already continues automatically. */
   onEnableAutoContinue?(replyId: string): void;
   onRequestProcessDetails(message: CodeSessionMessage): Promise<void>;
 }

@@ -10,7 +10,7 @@ import { findSession, noRun, type SessionRef } from '../store/workspace';
 import { useReplying, useWorkspace, useWorkspaceState } from '../useWorkspace';
 import { SubagentPanel } from './SubagentPanel';
 
-/** The composer with what waits above it: the assistant's question, its sub-agents and the queued messages. */
+/** The composer and the panels above it: the assistant's question, its sub-agents and the queued messages. */
 export function ComposerDock(session: SessionRef) {
   const ws = useWorkspace();
   const { sessionId } = session;

@@ -19,7 +19,7 @@ import { useReplying, useWorkspace, useWorkspaceState } from '../useWorkspace';
 import { CodeMessage, LiveReply, type RowContext } from './CodeMessage';
 import { ComposerDock } from './ComposerDock';
 
-/** The messages of the selected session, and below them everything that the user can say to the assistant. */
+/** The messages of the selected session, with the composer below them. */
 export function Conversation({ project, shown }: { project: CodeProject; shown: boolean }) {
   const ws = useWorkspace();
   const sessionId = useWorkspaceState(state => state.sessionId);
@@ -70,7 +70,7 @@ interface ThreadProps {
   listProps: ReturnType<typeof useThreadScroll>['listProps'];
 }
 
-/** The only piece that is drawn again for each batch of progress. */
+/** The only component that renders again for each batch of progress events. */
 function Thread({ projectId, sessionId, context, listProps }: ThreadProps) {
   const ws = useWorkspace();
   const messages = useWorkspaceState(state => state.messages);

@@ -1,6 +1,6 @@
 import type { CodeProject, CodeRelease } from '../../../../../common/api/code';
 
-// The work that the page hands to the coding assistant: what the user sees of it, and what the assistant is told.
+// Tasks that the page sends to the coding assistant: the text shown to the user, and the instructions for the assistant.
 
 export interface AssistantTask {
   content: string;
@@ -127,7 +127,7 @@ export const marketplaceTask = (name: string): AssistantTask => ({
   ].join(''),
 });
 
-/** Where a published application has its introduction page; the empty text for anything but a web address. */
+/** Where a published application has its introduction page; an empty string for anything but a web address. */
 export function introductionUrl(deploymentUrl: string): string {
   if (!/^https?:\/\//i.test(deploymentUrl) || !URL.canParse(deploymentUrl)) return '';
   const base = new URL(deploymentUrl);

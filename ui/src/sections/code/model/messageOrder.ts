@@ -9,13 +9,13 @@ export const answers = (executionId: unknown) => (message: CodeSessionMessage) =
 const sortCodeMessages = (messages: CodeSessionMessage[]) =>
   messages.toSorted((one, other) => Date.parse(one.createdAt) - Date.parse(other.createdAt) || one.id.localeCompare(other.id));
 
-/** Adds a message in place of its older copy and of those that `replaces` names. */
+/** Adds a message, replacing its older copy and the messages listed in `replaces`. */
 export const withMessage =
   (message: CodeSessionMessage, replaces: (other: CodeSessionMessage) => boolean = () => false) =>
   (messages: CodeSessionMessage[]) =>
     sortCodeMessages([...messages.filter(other => other.id !== message.id && !replaces(other)), message]);
 
-/** Merges stored messages into a list. What they don't hold stays, except the local copies of replies that are now stored. */
+/** Merges stored messages into a list. Other messages stay, except the local copies of replies that are now stored. */
 export const withStoredMessages = (stored: CodeSessionMessage[]) => (shown: CodeSessionMessage[]) => {
   const page = stored.map(message => ({ ...message, metadata: message.metadata ?? {} }));
   const isReplaced = (message: CodeSessionMessage) =>
@@ -27,7 +27,7 @@ export const withStoredMessages = (stored: CodeSessionMessage[]) => (shown: Code
 
 export const latestUserMessageId = (messages: CodeSessionMessage[]) => messages.findLast(({ role }) => role === 'user')?.id ?? '';
 
-/** The reply of a run stands before the message that was queued or guided after it, even when that was stored first. */
+/** A run's reply comes before a message that was queued or guided after it, even if that message was stored first. */
 export function orderCodeMessages(messages: CodeSessionMessage[]): CodeSessionMessage[] {
   const isSuperseded = (message: CodeSessionMessage) =>
     message.metadata.optimisticGuidanceStop &&

@@ -32,7 +32,7 @@ function endOf({ status, result, error }: CodeTaskSnapshot): Partial<AssistantRe
 
 type RunIds = Pick<CodeTaskSnapshot, 'executionId' | 'sessionId' | 'projectId'>;
 
-/** The end of a run of which the runner has no record. */
+/** The final snapshot for a run that the runner has no record of. */
 export function ownSnapshot(
   { executionId, sessionId, projectId }: RunIds,
   end: Pick<CodeTaskSnapshot, 'status' | 'result' | 'error'>,

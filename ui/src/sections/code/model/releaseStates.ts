@@ -38,8 +38,8 @@ const isHosted = ({ hostingProvider, hostingDeploymentId }: CodeRelease) => host
 export const canCheckRelease = (release: CodeRelease) =>
   release.status === 'publishing' || (isHosted(release) && checkableStates.includes(release.deploymentStatus ?? ''));
 
-/** Why an archived release can't be rolled back to; the empty text when it can. `all` are its project's, newest first. */
-export function rollbackObstacle(release: CodeRelease, all: CodeRelease[], canPublish: boolean): string {
+/** Why an archived release can't be rolled back to; an empty string when it can. `all` are its project's, newest first. */
+export function rollbackBlockedReason(release: CodeRelease, all: CodeRelease[], canPublish: boolean): string {
   if (!canPublish) return '当前账号没有正式发布权限';
   const recent = all.filter(({ status }) => status === 'archived').slice(0, rollbackWindow);
   const isRecent = recent.some(({ id }) => id === release.id);

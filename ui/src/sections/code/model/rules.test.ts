@@ -4,7 +4,7 @@ import { introductionUrl } from './assistantTasks';
 import { centredCrop, dragCrop } from './iconCrop';
 import { orderCodeMessages } from './messageOrder';
 import { collectSubagents, mergeCodeTaskSnapshot, ownSnapshot } from './progress';
-import { canRollBackTemplate, releaseState, rollbackObstacle } from './releaseStates';
+import { canRollBackTemplate, releaseState, rollbackBlockedReason } from './releaseStates';
 import { codeTaskFinalMessage, parseCodeReply } from './storedReplies';
 import { normalizeProjectWorkspaces } from './workspaces';
 
@@ -85,13 +85,13 @@ test('a failed deployment outweighs the status, and only recent hosted releases 
   expect(releaseState({ status: 'active', deploymentStatus: 'failed' }).label).toBe('发布失败');
   const hosted = { status: 'archived', deploymentStatus: 'ready', hostingProvider: 'vivor', hostingDeploymentId: 'd' };
   const all = [{}, { hostingDeploymentId: '' }, {}, {}].map((fields, at) => ({ ...hosted, ...fields, id: `r${at}` }) as CodeRelease);
-  expect(all.map(release => rollbackObstacle(release, all, true))).toEqual([
+  expect(all.map(release => rollbackBlockedReason(release, all, true))).toEqual([
     '',
     '该旧版本缺少可回滚的部署信息',
     '',
     '仅支持回滚最近 3 个历史发布版本',
   ]);
-  expect(rollbackObstacle(all[0], all, false)).toBe('当前账号没有正式发布权限');
+  expect(rollbackBlockedReason(all[0], all, false)).toBe('当前账号没有正式发布权限');
 });
 
 test('a template is not rolled back while one of its versions is under review', () => {

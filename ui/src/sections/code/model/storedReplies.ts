@@ -90,7 +90,7 @@ const narrationPatterns = [
   /\bI(?:'ll| will)\s+(?:first|start|check|create|inspect|run|write)\b/i,
   /(?:现在|接下来)(?:立即|开始|先|我会)/,
 ];
-// The marker "All n files have been created … Here's a summary:" ends where the first of these does.
+// The marker "All n files have been created … Here's a summary:" ends at the first of these.
 const summaryMarkers = [/\bHere(?:'s| is)\s+(?:a\s+)?summary:\s*/gi, /(?:以下是|下面是)(?:最终)?(?:结果|总结|完成情况)[:：]\s*/g];
 
 function withoutNarration(text: string): string {

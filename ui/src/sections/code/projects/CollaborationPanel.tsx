@@ -20,7 +20,7 @@ import { PullIcon, PushIcon } from '../icons';
 import { caption, column, heading, row } from '../looks';
 import { enabledPaths } from '../model/workspaces';
 import { pullFromCloud, type SyncResult, syncToCloud } from '../store/cloudCode';
-import { toastFailure, worded } from '../store/failures';
+import { toastFailure, withUserMessage } from '../store/failures';
 import { useWorkspace } from '../useWorkspace';
 import { projectRoles } from './roles';
 import { folderField } from './WorkspaceRows';
@@ -29,17 +29,19 @@ const name = 'code-collaboration';
 /** One sync, pull or addition of members at a time. */
 const lock = name;
 
-/** Who works on a project, and the exchange of its code with the cloud. */
+/** A project's members, and synchronizing its code with the cloud. */
 export function CollaborationPanel({ project, onClose }: { project: CodeProject; onClose(): void }) {
   const ws = useWorkspace();
   const [syncing, setSyncing] = useState(false);
-  const record = useRecord(name, project.id, id => worded('协作信息加载失败，请重试', () => enterpriseApi.getCodeProjectCollaboration(id)));
+  const record = useRecord(name, project.id, id =>
+    withUserMessage('协作信息加载失败，请重试', () => enterpriseApi.getCodeProjectCollaboration(id)),
+  );
   const leaveForAssistant = (result: SyncResult) => result === 'handed-over' && onClose();
-  const pull = useSave(name, () => worded('拉取失败', () => pullFromCloud(ws, project.id)).then(leaveForAssistant), { lock });
+  const pull = useSave(name, () => withUserMessage('拉取失败', () => pullFromCloud(ws, project.id)).then(leaveForAssistant), { lock });
   const sync = useSave(
     name,
     ({ workspacePath, description }: { workspacePath: string; description: string }) =>
-      worded('同步失败，请先拉取云端最新代码', () => syncToCloud(ws, project.id, workspacePath, description.trim())).then(
+      withUserMessage('同步失败，请先拉取云端最新代码', () => syncToCloud(ws, project.id, workspacePath, description.trim())).then(
         leaveForAssistant,
       ),
     { lock },
@@ -101,7 +103,7 @@ function Members({ projectId, collaboration: { access, members }, onChanged }: M
   const [picking, setPicking] = useState(false);
   const managed = access.canManageMembers ? projectId : undefined;
   const candidates = useRecord(name, managed, id =>
-    worded('协作成员加载失败，请重试', () => enterpriseApi.listCodeProjectMemberCandidates(id)),
+    withUserMessage('协作成员加载失败，请重试', () => enterpriseApi.listCodeProjectMemberCandidates(id)),
   );
   const departments = useRecord('code-collaboration-departments', managed, () => enterpriseApi.listDepartments());
   const offered = (candidates.value?.members ?? []).map(({ userId, displayName }) => ({ id: userId, name: displayName }));

@@ -28,7 +28,7 @@ import { cardGrid, ProjectCard } from './ProjectOverview';
 const pageSize = 8;
 const searchWaitMs = 300;
 
-/** The three ways to a project on this computer: a blank one, one of the team's, or a template. */
+/** Adds a project to this computer: a blank one, one of the team's, or one from a template. */
 export function CreateProjectDialog({ onClose }: { onClose(): void }) {
   const ws = useWorkspace();
   const [tab, setTab] = useState<'projects' | 'templates'>('projects');

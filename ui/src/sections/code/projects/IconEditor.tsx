@@ -154,7 +154,7 @@ async function renderIcon(image: HTMLImageElement, crop: Crop): Promise<File> {
   return new File([picture], 'app-icon.png', { type: 'image/png' });
 }
 
-/** Answers the icon's address. A failure is told and passed on. */
+/** Returns the icon's address. A failure is reported and rethrown. */
 export async function uploadProjectIcon(file: File): Promise<string> {
   try {
     if (!file.type.startsWith('image/')) throw new Error('请选择图片文件');

@@ -1,7 +1,7 @@
 import { type CodeProject, type CodeTemplate, enterpriseApi } from '../../../api';
 import { Box, Button, type FieldDefinition, type FieldProps, FormDialog, TextField, useSave } from '../../../kit';
 import { joinProject, openNewProject } from '../store/creation';
-import { toastFailure, worded } from '../store/failures';
+import { toastFailure, withUserMessage } from '../store/failures';
 import { useWorkspace } from '../useWorkspace';
 
 /** What a project on this computer starts from; with neither it is blank. */
@@ -30,10 +30,10 @@ export function ProjectFolderDialog({
   const save = useSave(
     [],
     (form: FolderForm, call) =>
-      worded(template ? '保存失败' : '应用创建失败', async () => {
+      withUserMessage(template ? '保存失败' : '应用创建失败', async () => {
         const [name, localPath] = [form.name.trim(), form.localPath.trim()];
         if (project) return joinProject(ws, project, localPath, form.downloadCloudCode);
-        // Once installed the folder is no longer empty, so another attempt goes on from here.
+        // After installation the folder is no longer empty, so a retry skips that step.
         if (template) await call.once(`install:${localPath}`, () => install(template, localPath, name));
         const created = await call.store(
           undefined,

@@ -15,14 +15,15 @@ import {
   runCommand,
   toast,
 } from '../../../kit';
+import { WorkspaceHead } from '../../../shared/workspace/WorkspaceHead';
 import { PreviewIcon, PublishIcon } from '../icons';
-import { caption, hairline, heading, row } from '../looks';
+import { caption, heading } from '../looks';
 import { enabledPaths } from '../model/workspaces';
 import { PublishDialog, type PublishStart } from '../publishing/PublishDialog';
 import { ReleaseDrawer } from '../publishing/ReleaseDrawer';
 import { TemplateDrawer } from '../publishing/TemplateDrawer';
-import { worded } from '../store/failures';
-import { openPreview, previewObstacle } from '../store/preview';
+import { withUserMessage } from '../store/failures';
+import { openPreview, previewBlockedReason } from '../store/preview';
 import { preparePublishing, sendIntroductionTask } from '../store/publishing';
 import { removeProjectFromList } from '../store/removal';
 import type { Workspace } from '../store/workspace';
@@ -46,7 +47,7 @@ export function ProjectHeader({ project, onJoin }: { project: CodeProject; onJoi
   const mayPublish = publishingEnabled && canPublish;
 
   function preview(kind: 'preview' | 'introduction-preview') {
-    const error = previewObstacle(ws, project);
+    const error = previewBlockedReason(ws, project);
     if (error) ws.set({ error });
     else if (paths.length > 1) setPanel(kind);
     else void openPreview(ws, project, project.localPath, kind === 'introduction-preview');
@@ -62,13 +63,13 @@ export function ProjectHeader({ project, onJoin }: { project: CodeProject; onJoi
     removalCommand(ws, project),
   ];
   return (
-    <Box sx={{ ...row, flexShrink: 0, height: 60, px: 2, borderBottom: hairline, '& > button': { flexShrink: 0 } }}>
+    <WorkspaceHead>
       <ProjectIcon name={project.name} iconUrl={project.iconUrl} />
       <Box sx={{ flex: 1, minWidth: 0 }}>
-        <Box component="h1" sx={{ ...heading, ...oneLine, fontSize: fontSizes.subtitle }}>
+        <Box component="h1" sx={{ ...heading, ...oneLine, fontSize: fontSizes.subtitle, lineHeight: 1.35 }}>
           {project.name}
         </Box>
-        <Box title={project.localPath} sx={{ ...caption, ...oneLine }}>
+        <Box title={project.localPath} sx={{ ...caption, ...oneLine, lineHeight: 1.35 }}>
           {downloading ? '正在下载云端代码…' : project.localPath || '云端应用，本机还没有它的文件夹'}
         </Box>
       </Box>
@@ -104,7 +105,7 @@ export function ProjectHeader({ project, onJoin }: { project: CodeProject; onJoi
         />
       )}
       {publishing && <PublishDialog project={project} {...publishing} onClose={() => setPublishing(undefined)} />}
-    </Box>
+    </WorkspaceHead>
   );
 }
 
@@ -118,7 +119,7 @@ const removalCommand = (ws: Workspace, { id, name }: CodeProject): Command => ({
     confirmText: '移除',
   },
   async onClick() {
-    await worded('应用暂时无法从列表移除，请稍后重试', () => removeProjectFromList(ws, id));
+    await withUserMessage('应用暂时无法从列表移除，请稍后重试', () => removeProjectFromList(ws, id));
     toast.success('已从我的应用列表移除，云端应用和其他成员不受影响');
   },
 });

@@ -23,7 +23,7 @@ import { IconEditor, uploadProjectIcon } from './IconEditor';
 import { ProjectIcon } from './ProjectIcon';
 import { WorkspaceRows } from './WorkspaceRows';
 
-/** What the team shares of a project, and what this computer keeps for it. */
+/** Edits a project's shared details and its settings on this computer. */
 export function ProjectInfoDialog({ project, onClose }: { project: CodeProject; onClose(): void }) {
   const ws = useWorkspace();
   const publishingEnabled = useAppRoot().codeAccess?.publishingEnabled;

@@ -1,16 +1,18 @@
 import type { CodeProject } from '../../../api';
 import {
   AddIcon,
+  ApplicationsIcon,
   Box,
   Button,
   ClickableCard,
   designTokens,
-  fontSizes,
+  EmptyState,
   formatChineseDateTime,
   oneLine,
   ToneChip,
   uiColors,
 } from '../../../kit';
+import { WorkspaceHead } from '../../../shared/workspace/WorkspaceHead';
 import { caption, column, heading, row } from '../looks';
 import { openProject } from '../store/sessions';
 import { useWorkspace, useWorkspaceState } from '../useWorkspace';
@@ -19,31 +21,38 @@ import { projectRoles } from './roles';
 
 export const cardGrid = { display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(260px, 1fr))', gap: 1.5 } as const;
 
+const title = '选择或创建应用';
+const description = '应用会绑定本地目录，会话和代码修改持续保留。';
+
 /** What the workspace shows while no project is selected. */
 export function ProjectOverview({ onCreate, onJoin }: { onCreate(): void; onJoin(project: CodeProject): void }) {
   const ws = useWorkspace();
   const projects = useWorkspaceState(state => state.projects);
+  const createButton = (
+    <Button variant="contained" startIcon={<AddIcon />} onClick={onCreate}>
+      创建应用
+    </Button>
+  );
+  if (projects.length === 0)
+    return <EmptyState icon={<ApplicationsIcon />} title={title} description={description} action={createButton} sx={{ flex: 1 }} />;
   return (
-    <Box sx={{ flex: 1, overflowY: 'auto', p: 3 }}>
-      <Box sx={{ ...column, justifyItems: 'center', gap: 1, py: projects.length > 0 ? 4 : 20, textAlign: 'center' }}>
-        <Box component="h2" sx={{ ...heading, fontSize: fontSizes.metric }}>
-          选择或创建应用
+    <>
+      <WorkspaceHead heading="h1" title={title}>
+        {createButton}
+      </WorkspaceHead>
+      <Box sx={{ flex: 1, overflowY: 'auto', p: 2 }}>
+        <Box sx={{ mb: 2, color: uiColors.subtle }}>{description}</Box>
+        <Box sx={cardGrid}>
+          {projects.map(project => (
+            <ProjectCard
+              key={project.id}
+              project={project}
+              onClick={() => (project.localPath ? void openProject(ws, project.id) : onJoin(project))}
+            />
+          ))}
         </Box>
-        <Box sx={{ color: uiColors.subtle }}>应用会绑定本地目录，会话和代码修改持续保留。</Box>
-        <Button variant="contained" startIcon={<AddIcon />} sx={{ mt: 1 }} onClick={onCreate}>
-          创建应用
-        </Button>
       </Box>
-      <Box sx={cardGrid}>
-        {projects.map(project => (
-          <ProjectCard
-            key={project.id}
-            project={project}
-            onClick={() => (project.localPath ? void openProject(ws, project.id) : onJoin(project))}
-          />
-        ))}
-      </Box>
-    </Box>
+    </>
   );
 }
 

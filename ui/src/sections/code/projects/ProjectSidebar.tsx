@@ -22,8 +22,9 @@ import {
   useMediaQuery,
   workspaceTokens,
 } from '../../../kit';
+import { WorkspaceHead, workspaceMetrics } from '../../../shared/workspace/WorkspaceHead';
 import { caption, hairline, row } from '../looks';
-import { worded } from '../store/failures';
+import { withUserMessage } from '../store/failures';
 import { deleteCodeSession } from '../store/removal';
 import { setExpanded } from '../store/sessionLists';
 import {
@@ -57,12 +58,16 @@ export function ProjectSidebar({ onCreate }: { onCreate(): void }) {
     <Box
       component="nav"
       aria-label="应用与会话"
-      sx={{ display: 'flex', flexDirection: 'column', flex: '0 0 248px', minWidth: 0, borderRight: hairline }}
+      sx={{ display: 'flex', flexDirection: 'column', flexShrink: 0, width: workspaceMetrics.sidebarWidth, borderRight: hairline }}
     >
-      <Box sx={{ display: 'grid', gap: 1, p: 1.5, pb: 1 }}>
-        <Button variant="outlined" startIcon={<AddIcon />} onClick={onCreate}>
-          新建应用
-        </Button>
+      <WorkspaceHead title="AI编程">
+        <Tooltip title="新建应用">
+          <IconButton size="small" onClick={onCreate}>
+            <AddIcon sx={{ fontSize: 20 }} />
+          </IconButton>
+        </Tooltip>
+      </WorkspaceHead>
+      <Box sx={{ p: 1 }}>
         <Box sx={lineLook(showsOverview)}>
           <ButtonBase sx={{ ...lineButton, ...row, justifyContent: 'start', px: 0.75 }} onClick={() => select(ws, '')}>
             <ApplicationsIcon sx={{ fontSize: 16, color: uiColors.subtle }} />
@@ -70,7 +75,7 @@ export function ProjectSidebar({ onCreate }: { onCreate(): void }) {
           </ButtonBase>
         </Box>
       </Box>
-      <Box sx={{ flex: 1, overflowY: 'auto', px: 1.5, pb: 1.5 }}>
+      <Box sx={{ flex: 1, overflowY: 'auto', px: 1, pb: 1 }}>
         {projects.map(project => (
           <ProjectGroup key={project.id} project={project} />
         ))}
@@ -165,7 +170,7 @@ function SessionRow({ projectId, session }: { projectId: string; session: CodeSe
         </Box>
       </ButtonBase>
       <Box data-line-action={isCurrent ? undefined : ''}>
-        <OverflowMenuButton label={`会话操作：${title}`} actions={sessionCommands(ws, { projectId, sessionId }, title)} />
+        <OverflowMenuButton label={title} name={`会话操作：${title}`} actions={sessionCommands(ws, { projectId, sessionId }, title)} />
       </Box>
     </Box>
   );
@@ -177,7 +182,7 @@ const badges = {
   failed: { label: '回复失败', look: { color: semanticTones.error.main } },
 };
 
-/** The activity decides once it has arrived; until then the session's own record does. */
+/** Uses the project's activity once it has loaded; until then, the session's own record. */
 function badgeOf({ activity, runs, sessionId }: WorkspaceState, projectId: string, { id, replyStatus, hasUnread }: CodeSession) {
   const marks = activity?.[projectId];
   if (hasLocalRun(runs[id]) || (marks?.replyingSessionIds.includes(id) ?? replyStatus === 'replying')) return 'replying';
@@ -187,11 +192,11 @@ function badgeOf({ activity, runs, sessionId }: WorkspaceState, projectId: strin
 
 function sessionCommands(ws: Workspace, session: SessionRef, title: string): Command[] {
   async function rename(typed: string) {
-    await worded('会话标题修改失败', () => renameCodeSession(ws, session, typed));
+    await withUserMessage('会话标题修改失败', () => renameCodeSession(ws, session, typed));
     toast.success('会话标题已修改');
   }
   async function remove() {
-    await worded('会话删除失败，请稍后重试', () => deleteCodeSession(ws, session));
+    await withUserMessage('会话删除失败，请稍后重试', () => deleteCodeSession(ws, session));
     toast.success('会话已删除');
   }
   const question = { title: '修改会话标题', message: '', label: '会话标题', start: title, required: false, confirmText: '保存' };

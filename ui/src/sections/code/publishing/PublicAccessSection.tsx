@@ -16,7 +16,7 @@ import {
 } from '../../../kit';
 import { caption, column, heading, row } from '../looks';
 import { publicAccessAction } from '../model/releaseStates';
-import { worded } from '../store/failures';
+import { withUserMessage } from '../store/failures';
 
 const questions: Record<'submit' | 'cancel', Question> = {
   submit: {
@@ -34,10 +34,10 @@ const questions: Record<'submit' | 'cancel', Question> = {
   },
 };
 
-/** Whether the published application may be opened in an ordinary browser, and the application for that. */
+/** Shows whether the published application can be opened in an ordinary browser, and lets the user request that. */
 export function PublicAccessSection({ projectId }: { projectId: string }) {
   const record = useRecord('code-public-access', projectId, id =>
-    worded('访问范围加载失败', () => enterpriseApi.getCodeAppPublicAccess(id)),
+    withUserMessage('访问范围加载失败', () => enterpriseApi.getCodeAppPublicAccess(id)),
   );
   const [refusal, setRefusal] = useState('');
   const [reloading, setReloading] = useState(false);

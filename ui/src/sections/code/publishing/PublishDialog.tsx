@@ -3,7 +3,7 @@ import { type FieldDefinition, FormDialog, useSave } from '../../../kit';
 import type { PublishForm } from '../model/assistantTasks';
 import { enabledPaths } from '../model/workspaces';
 import { folderField } from '../projects/WorkspaceRows';
-import { worded } from '../store/failures';
+import { withUserMessage } from '../store/failures';
 import { sendPublishTask } from '../store/publishing';
 import { useWorkspace } from '../useWorkspace';
 
@@ -15,7 +15,7 @@ export interface PublishStart {
 /** Collects what the assistant needs to publish the project, or to submit it as a template. */
 export function PublishDialog({ project, form, categories, onClose }: PublishStart & { project: CodeProject; onClose(): void }) {
   const ws = useWorkspace();
-  const send = useSave([], (filled: PublishForm) => worded('正式发布失败', () => sendPublishTask(ws, project, filled)));
+  const send = useSave([], (filled: PublishForm) => withUserMessage('正式发布失败', () => sendPublishTask(ws, project, filled)));
   const { publishAsTemplate, previousPublishPath } = form;
   const paths = enabledPaths(ws.get().workspaces[project.id]);
   const pathHint = previousPublishPath && !publishAsTemplate ? `上次发布的目录：${previousPublishPath}` : undefined;

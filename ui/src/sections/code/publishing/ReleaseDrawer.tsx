@@ -3,8 +3,8 @@ import { type CodeProject, type CodeRelease, enterpriseApi } from '../../../api'
 import { useAppRoot } from '../../../host/root';
 import { Box, Button, Chip, confirm, EmptyBlock, OverlayFrame, RecordBody, Spinner, ToneChip, toast, useSave } from '../../../kit';
 import { caption, column, row } from '../looks';
-import { canCheckRelease, hasFailed, releaseState, rollbackObstacle } from '../model/releaseStates';
-import { worded } from '../store/failures';
+import { canCheckRelease, hasFailed, releaseState, rollbackBlockedReason } from '../model/releaseStates';
+import { withUserMessage } from '../store/failures';
 import { continueRelease, repairRelease } from '../store/publishing';
 import { useWorkspace, useWorkspaceState } from '../useWorkspace';
 import { HistoryCard } from './HistoryCard';
@@ -34,19 +34,19 @@ export function ReleaseDrawer({ project, onClose }: { project: CodeProject; onCl
 interface ReleaseProps {
   project: CodeProject;
   release: CodeRelease;
-  /** The assistant's session is on screen behind the drawer. */
+  /** Called when the assistant's session has opened behind the drawer. */
   onLeave(): void;
 }
 
 function ReleaseCard({ all, ...props }: ReleaseProps & { all: CodeRelease[] }) {
   const { project, release } = props;
   const canPublish = useAppRoot().codeAccess?.canPublish ?? false;
-  const rollback = useSave(releasesName, () => enterpriseApi.rollbackCodeRelease(release.id), {
+  const rollback = useSave(releasesName, (_: undefined, call) => enterpriseApi.rollbackCodeRelease(release.id, call.requestKey), {
     success: answer => `已提交回滚，新版本为 v${answer.release.version}`,
     failure: '历史版本回滚失败',
   });
   const isArchived = release.status === 'archived';
-  const obstacle = rollbackObstacle(release, all, canPublish);
+  const obstacle = rollbackBlockedReason(release, all, canPublish);
   const isRepairable = release === all[0] && hasFailed(release);
   const { label, tone } = releaseState(release);
   const question = {
@@ -108,7 +108,7 @@ function RepairButton({ project, release, onLeave }: ReleaseProps) {
   const ws = useWorkspace();
   const status = useWorkspaceState(state => state.repairs[release.id]?.status);
   const repair = useSave([], async () => (await repairRelease(ws, project, release)) && onLeave());
-  const resume = useSave(releasesName, () => worded('继续发布失败', () => continueRelease(ws, project, release)), {
+  const resume = useSave(releasesName, () => withUserMessage('继续发布失败', () => continueRelease(ws, project, release)), {
     success: started => (started ? '已使用优化后的应用继续发布' : '发布任务已恢复'),
   });
   if (status === 'running') return <ActionButton busy>AI优化中</ActionButton>;

@@ -2,14 +2,16 @@ import { type CodeProject, type CodeTemplateSubmission, enterpriseApi } from '..
 import { Box, Chip, confirm, EmptyBlock, NoticeAlert, OverlayFrame, RecordBody, ToneChip, useRecord, useSave } from '../../../kit';
 import { caption, column } from '../looks';
 import { canRollBackTemplate, templateState } from '../model/releaseStates';
-import { worded } from '../store/failures';
+import { withUserMessage } from '../store/failures';
 import { HistoryCard } from './HistoryCard';
 
 const name = 'code-template-submissions';
 
 /** The versions of a project that were submitted to the template plaza. */
 export function TemplateDrawer({ project, onClose }: { project: CodeProject; onClose(): void }) {
-  const record = useRecord(name, project.id, id => worded('模板历史加载失败', () => enterpriseApi.listCodeProjectTemplateSubmissions(id)));
+  const record = useRecord(name, project.id, id =>
+    withUserMessage('模板历史加载失败', () => enterpriseApi.listCodeProjectTemplateSubmissions(id)),
+  );
   return (
     <OverlayFrame as="drawer" width={480} title="模板历史" subtitle={project.name} onClose={onClose}>
       <RecordBody record={record}>

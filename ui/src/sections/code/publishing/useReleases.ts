@@ -1,5 +1,5 @@
 import { useRecord } from '../../../kit';
-import { worded } from '../store/failures';
+import { withUserMessage } from '../store/failures';
 import { loadReleases } from '../store/publishing';
 import { useWorkspace, useWorkspaceState } from '../useWorkspace';
 
@@ -9,5 +9,5 @@ export const releasesName = 'code-releases';
 export function useReleases(projectId: string) {
   const ws = useWorkspace();
   const revision = useWorkspaceState(state => state.releasesRevision);
-  return useRecord(releasesName, `${projectId}:${revision}`, () => worded('历史版本加载失败', () => loadReleases(ws, projectId)));
+  return useRecord(releasesName, `${projectId}:${revision}`, () => withUserMessage('历史版本加载失败', () => loadReleases(ws, projectId)));
 }

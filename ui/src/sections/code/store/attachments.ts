@@ -6,7 +6,7 @@ import { type ComposerAttachment, draftKeyOf, sizeOf } from './drafts';
 import { toastFailure } from './failures';
 import type { Workspace } from './workspace';
 
-const mostAttachments = 6;
+const maxAttachments = 6;
 const largestFile = 20 * 1024 ** 2;
 const largestSend = 50 * 1024 ** 2;
 
@@ -16,8 +16,8 @@ export async function addComposerAttachments(ws: Workspace, files: File[]): Prom
   if (files.length === 0 || drafts.get().uploading || !ws.get().projectId) return;
   const key = draftKeyOf(ws.get());
   const current = drafts.of(key).attachments;
-  if (current.length >= mostAttachments) return toast.info('最多添加 6 个附件');
-  const taken = files.slice(0, mostAttachments - current.length);
+  if (current.length >= maxAttachments) return toast.info('最多添加 6 个附件');
+  const taken = files.slice(0, maxAttachments - current.length);
   const tooLarge = taken.find(({ size }) => size > largestFile);
   if (tooLarge) return toast.error(`附件“${tooLarge.name || '未命名文件'}”不能超过 20MB`);
   const total = [...current.map(sizeOf), ...taken.map(({ size }) => size)].reduce((sum, size) => sum + size);
@@ -27,7 +27,7 @@ export async function addComposerAttachments(ws: Workspace, files: File[]): Prom
   try {
     const added: ComposerAttachment[] = [];
     for (const file of taken) added.push({ file, attachment: await uploadAssistantAttachment(file) });
-    drafts.change(key, { attachments: [...drafts.of(key).attachments, ...added].slice(0, mostAttachments) });
+    drafts.change(key, { attachments: [...drafts.of(key).attachments, ...added].slice(0, maxAttachments) });
   } catch (error) {
     toastFailure(error, '附件上传失败');
   }

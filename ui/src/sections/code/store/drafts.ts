@@ -3,7 +3,7 @@ import { createStore } from '../../../shared/thread';
 import { storedMap } from './localState';
 
 export interface ComposerAttachment {
-  /** Gone after a reload: the uploaded copy is read instead. */
+  /** Lost on reload; the uploaded copy is used instead. */
   file?: File;
   attachment: AssistantAttachment;
 }
@@ -26,7 +26,7 @@ export function createDrafts() {
   const readable = Object.entries(stored.all()).filter(([, draft]) => typeof draft?.text === 'string' && Array.isArray(draft.attachments));
   const store = createStore({
     drafts: Object.fromEntries(readable) as Record<string, Draft | undefined>,
-    /** Raised when the text is replaced from outside the box. */
+    /** Incremented when the text is replaced from outside the box. */
     revision: 0,
     uploading: false,
   });

@@ -5,11 +5,11 @@ import type { Workspace } from './workspace';
 const remotePrefix = /^(?:Error invoking remote method '[^']*':\s*(?:Error:\s*)?)+/;
 const unavailableTexts = ['服务升级中，请稍后重试', '服务暂时不可用，请稍后重试'];
 
-/** A request without any answer fails with a `TypeError`. */
+/** A request that gets no response fails with a `TypeError`. */
 export const isServerUnavailable = (error: unknown) =>
   error instanceof TypeError || (statusOf(error) ?? 0) >= 500 || unavailableTexts.includes(sentenceOf(error, ''));
 
-/** The sentence for a failure. When the runner reports a deleted project, the window is told as well. */
+/** The error message to show. When the runner reports a deleted project, this also notifies the window. */
 export function codeErrorText(error: unknown, fallback: string): string {
   const text = sentenceOf(error, fallback).replace(remotePrefix, '').trim() || fallback;
   const deletedId = /CODE_PROJECT_DELETED:([^:]+):/.exec(text)?.[1];
@@ -29,8 +29,8 @@ function decoded(id: string) {
 export const toastFailure = (error: unknown, fallback: string) => toast.error(codeErrorText(error, fallback));
 export const showFailure = (ws: Workspace, error: unknown, fallback: string) => ws.set({ error: codeErrorText(error, fallback) });
 
-/** For work whose failure the caller shows: it then carries the sentence for the user. */
-export async function worded<Value>(fallback: string, work: () => Promise<Value>): Promise<Value> {
+/** Rethrows a failure with the message for the user, for callers that show it themselves. */
+export async function withUserMessage<Value>(fallback: string, work: () => Promise<Value>): Promise<Value> {
   try {
     return await work();
   } catch (error) {
@@ -38,5 +38,5 @@ export async function worded<Value>(fallback: string, work: () => Promise<Value>
   }
 }
 
-/** For failures that lose nothing, because the next push, selection or refresh tries again. */
-export const retriedLater = () => undefined;
+/** For harmless failures: the next push, selection or refresh retries. */
+export const ignoreRetriedFailure = () => undefined;

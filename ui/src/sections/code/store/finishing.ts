@@ -13,7 +13,7 @@ const justFinishedMs = 1000;
 const syncFailedText = '任务已结束，但最终结果同步失败，返回本会话后会自动重试';
 
 /**
- * Stores the end of a run as one message and then lets the runner forget it. Until then the runner's snapshot is the retry:
+ * Stores the end of a run as one message, then clears it from the runner. Until then the runner's snapshot allows a retry:
  * the execution id is the idempotency key, so finishing it again stores nothing new. Rejects when storing failed.
  */
 export async function finalizeCodeTask(ws: Workspace, snapshot: CodeTaskSnapshot, projectId = snapshot.projectId || ws.get().projectId) {

@@ -10,12 +10,12 @@ import {
   mergeCodeTaskSnapshot,
   newerHeader,
 } from '../model/progress';
-import { retriedLater } from './failures';
+import { ignoreRetriedFailure } from './failures';
 import { finalizeCodeTask } from './finishing';
 import { lastPublishedPaths } from './localState';
 import { findSession, isGone, noLiveReply, type Workspace } from './workspace';
 
-// Pushed events, pushed snapshots and the runner's answer on selection all end in one live reply. Revisions settle their order.
+// Pushed events, pushed snapshots and the snapshot read on selection all update one live reply, ordered by revision.
 
 const bufferedEvents = 2000;
 const batchMs = 60;
@@ -24,7 +24,7 @@ const isActive = (ws: Workspace, executionId: string) =>
   executionId !== '' && !ws.stopped.has(executionId) && !ws.finished.has(executionId);
 
 export const readTaskState = async (ws: Workspace, sessionId: string) =>
-  (await ws.bridge?.code.getTaskState(sessionId).catch(retriedLater)) ?? undefined;
+  (await ws.bridge?.code.getTaskState(sessionId).catch(ignoreRetriedFailure)) ?? undefined;
 
 export function subscribeCodeTaskEvents(ws: Workspace): () => void {
   const removers = [
@@ -83,7 +83,7 @@ function foldBatch(ws: Workspace) {
   ws.live.set({ sessionId, executionId, reply: foldEvents(events, goesOn ? live.reply : freshReply()) });
 }
 
-/** Takes over a snapshot's header, question and sub-agents. A run that has ended has neither of the last two. */
+/** Applies a snapshot's header, question and sub-agents. A finished run has no question or sub-agents. */
 export function noteSnapshot(ws: Workspace, snapshot: CodeTaskSnapshot) {
   const newer = eventsAfter(snapshot, ws.buffers.get(snapshot.executionId) ?? []);
   const events = snapshot.status === 'running' ? [...snapshot.events, ...newer] : [];
@@ -115,7 +115,7 @@ function receiveState(ws: Workspace, snapshot: CodeTaskSnapshot | null) {
   const hasEnded = snapshot.status !== 'running';
   if (isOvertaken(ws, snapshot)) {
     ws.changeRun(sessionId, { header: newerHeader(ws.runOf(sessionId).header, snapshot) });
-    return void finalizeCodeTask(ws, snapshot).catch(retriedLater);
+    return void finalizeCodeTask(ws, snapshot).catch(ignoreRetriedFailure);
   }
   if (!hasEnded && !isActive(ws, executionId)) return;
   if (hasEnded) {
@@ -124,9 +124,9 @@ function receiveState(ws: Workspace, snapshot: CodeTaskSnapshot | null) {
   }
   noteSnapshot(ws, snapshot);
   showSnapshot(ws, snapshot);
-  // Out of sight the send that started a run finishes it, unless a reload came between.
+  // For a session that is not on screen, the send that started the run finishes it, unless the page was reloaded since.
   const hasNoOwner = !ws.runOf(sessionId).tracker && snapshot.projectId && ws.projectOf(snapshot.projectId);
-  if (ws.isOnScreen(sessionId) || hasNoOwner) void finalizeCodeTask(ws, snapshot).catch(retriedLater);
+  if (ws.isOnScreen(sessionId) || hasNoOwner) void finalizeCodeTask(ws, snapshot).catch(ignoreRetriedFailure);
 }
 
 /** Rebuilds the live reply of the session that was just selected, and stores an end that could not be stored before. */
@@ -147,7 +147,7 @@ export async function restoreSessionRunState(ws: Workspace): Promise<void> {
     if (snapshot && !isOver && !isOvertaken(ws, snapshot)) {
       noteSnapshot(ws, snapshot);
       showSnapshot(ws, snapshot);
-      void finalizeCodeTask(ws, snapshot, snapshot.projectId || projectId).catch(retriedLater);
+      void finalizeCodeTask(ws, snapshot, snapshot.projectId || projectId).catch(ignoreRetriedFailure);
     } else if (!tracker) {
       ws.changeRun(sessionId, { interaction: undefined, subagents: [], header: undefined });
       ws.live.set(noLiveReply);

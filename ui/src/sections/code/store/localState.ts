@@ -60,7 +60,7 @@ export function forgetProjectLocalState(projectId: string): void {
   for (const map of [localPaths, storedWorkspaces, lastPublishedPaths]) map.set(projectId, undefined);
 }
 
-/** A message whose run has no stored end yet. It is noted before the message is sent, so that it outlives the page. */
+/** A message whose run has no stored end yet. It is recorded before sending, so that it survives a reload. */
 export interface OpenRun {
   projectId: string;
   sessionId: string;

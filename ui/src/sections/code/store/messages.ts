@@ -1,6 +1,6 @@
 import type { CodeSessionMessage } from '../../../api';
 import { isLocal, withStoredMessages } from '../model/messageOrder';
-import { retriedLater, showFailure } from './failures';
+import { ignoreRetriedFailure, showFailure } from './failures';
 import type { Workspace, WorkspaceState } from './workspace';
 
 const cachedSessions = 100;
@@ -28,7 +28,7 @@ export async function loadCodeSessionMessages(ws: Workspace): Promise<void> {
   const cacheKey = { scope: ws.scope, scene: 'code', sessionId };
 
   if (!ws.messageCache.has(sessionId)) {
-    const cached = await ws.bridge?.conversationCacheRead(cacheKey).catch(retriedLater);
+    const cached = await ws.bridge?.conversationCacheRead(cacheKey).catch(ignoreRetriedFailure);
     if (!isCurrent()) return;
     if (cached?.messages.length) {
       changeMessages(ws, sessionId, withStoredMessages(cached.messages as CodeSessionMessage[]));
@@ -41,7 +41,7 @@ export async function loadCodeSessionMessages(ws: Workspace): Promise<void> {
     changeMessages(ws, sessionId, shown => withStoredMessages(messages)(withoutGap(shown, messages)));
     changeHistory(ws, { loaded: true, current: true, hasOlder: messages.length >= pageSize });
     const stored = messagesOf(ws, sessionId).filter(message => !isLocal(message));
-    void ws.bridge?.conversationCacheWrite({ ...cacheKey, messages: stored }).catch(retriedLater);
+    void ws.bridge?.conversationCacheWrite({ ...cacheKey, messages: stored }).catch(ignoreRetriedFailure);
   } catch (error) {
     if (!isCurrent()) return;
     if (!ws.messageCache.has(sessionId)) showFailure(ws, error, '消息加载失败');
@@ -49,7 +49,7 @@ export async function loadCodeSessionMessages(ws: Workspace): Promise<void> {
   }
 }
 
-/** Cached messages that a full page doesn't reach would hide those between them, since older pages start at the first one shown. */
+/** Cached messages older than a full page are dropped: paging starts at the first shown message, so a gap could never be filled. */
 function withoutGap(shown: CodeSessionMessage[], page: CodeSessionMessage[]) {
   const reaches = page.length < pageSize || shown.some(({ id }) => id === page[0].id);
   return reaches ? shown : shown.filter(message => isLocal(message) || message.createdAt >= page[0].createdAt);

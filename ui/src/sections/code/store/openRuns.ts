@@ -1,26 +1,26 @@
 import { statusOf } from '../../../kit';
 import { ownSnapshot } from '../model/progress';
-import { retriedLater } from './failures';
+import { ignoreRetriedFailure } from './failures';
 import { finalizeCodeTask } from './finishing';
 import { noteSnapshot } from './liveReply';
 import type { OpenRun } from './localState';
 import { loadCodeSessionMessages } from './messages';
 import { followRepairSession } from './repairs';
-import { alone, isReplying, type Workspace } from './workspace';
+import { isReplying, runExclusively, type Workspace } from './workspace';
 
 /**
  * Ends the runs that a reload, a killed application or an unreachable server left open, so that no session stays replying:
- * an end that the runner holds is stored, and a message that never reached the runner gets a failure.
+ * a result that the runner holds is stored, and a message that never reached the runner is marked as failed.
  */
 export const settleOpenRuns = (ws: Workspace) =>
-  alone(ws, 'open-runs', async () => {
+  runExclusively(ws, 'open-runs', async () => {
     for (const key of Object.keys(ws.openRuns.all())) {
       await settle(ws, key).catch(error => {
-        // Its session is gone, or the user has lost the project. Anything else is tried again.
+        // The session was deleted, or the user lost access to the project. Other failures are retried.
         if ([403, 404].includes(statusOf(error) ?? 0)) ws.openRuns.set(key, undefined);
       });
     }
-    // Queued messages go with the page, and so does a repair that had not started.
+    // Queued messages are lost on reload, and so is a repair that had not started.
     const open = Object.values(ws.openRuns.all());
     for (const repair of Object.values(ws.get().repairs)) {
       if (repair?.status !== 'running' || open.some(({ sessionId }) => sessionId === repair.sessionId)) continue;
@@ -44,16 +44,17 @@ async function settle(ws: Workspace, key: string): Promise<void> {
     return ws.openRuns.set(key, undefined);
   }
   ws.openRuns.set(key, { ...open, executionId, returned: false });
-  if (kept?.executionId === executionId) {
+  // The runner reports only a session's latest run. This run's result may be behind it, and shows once that one is acknowledged.
+  if (kept) {
     noteSnapshot(ws, kept);
     return finalizeCodeTask(ws, kept, projectId);
   }
   const error = open.failure ?? '消息已保存，但任务未能开始执行，请重新发送';
   await finalizeCodeTask(ws, ownSnapshot({ projectId, sessionId, executionId }, { status: 'failed', error }), projectId);
-  if (ws.isOnScreen(sessionId)) await loadCodeSessionMessages(ws).catch(retriedLater);
+  if (ws.isOnScreen(sessionId)) await loadCodeSessionMessages(ws).catch(ignoreRetriedFailure);
 }
 
-/** The id of a message whose answer was lost, if the server has it. */
+/** The id of a message whose response was lost, if the server has stored it. */
 async function findStoredMessage(ws: Workspace, { projectId, sessionId, content }: OpenRun): Promise<string> {
   const [last] = (await ws.api.listCodeSessionMessages(projectId, sessionId, { limit: 1 })).messages;
   return last?.role === 'user' && last.content === content ? last.id : '';

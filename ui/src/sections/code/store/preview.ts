@@ -4,17 +4,17 @@ import { hasManagedKey } from '../model/runContext';
 import { enabledPaths } from '../model/workspaces';
 import { codeErrorText, isServerUnavailable, toastFailure } from './failures';
 import { findApiApplication } from './projects';
-import { alone, type Workspace } from './workspace';
+import { runExclusively, type Workspace } from './workspace';
 
-/** Why the project has no preview now; the empty text when it has. */
-export function previewObstacle(ws: Workspace, project: CodeProject): string {
+/** Why the project has no preview now; an empty string when it has. */
+export function previewBlockedReason(ws: Workspace, project: CodeProject): string {
   if (!project.localPath) return '当前应用没有已启用的主路径，请在「应用管理 → 应用信息」中启用并设置主路径。';
   return ws.bridge ? '' : '独立预览只在桌面客户端中提供';
 }
 
 /** Opens the preview window for one of the project's folders. A failure becomes the page error and goes to the preview's log. */
 export const openPreview = (ws: Workspace, project: CodeProject, cwd: string, introductionPreview = false) =>
-  alone(ws, 'preview', async () => {
+  runExclusively(ws, 'preview', async () => {
     if (!ws.bridge) return;
     if (!enabledPaths(ws.get().workspaces[project.id]).includes(cwd))
       return ws.set({ error: '所选预览工作区已停用，请重新选择已启用的工作区。' });
@@ -45,7 +45,7 @@ export const openPreview = (ws: Workspace, project: CodeProject, cwd: string, in
 
 /** Opens the published application, signed in. Without a runtime session it is not opened at all. */
 export const openPublishedApp = (ws: Workspace, { id, deploymentUrl }: { id: string; deploymentUrl: string }) =>
-  alone(ws, 'published-app', async () => {
+  runExclusively(ws, 'published-app', async () => {
     if (!ws.bridge) return toast.error('当前版本不支持站内浏览器，请更新后重试');
     try {
       const { url, ssoFallback } = await ws.api.createCodeRuntimeSession(id);

@@ -12,11 +12,11 @@ import {
   storedWorkspaces,
 } from './localState';
 import { expandProject, openProject, select } from './sessions';
-import { alone, type Workspace } from './workspace';
+import { runExclusively, type Workspace } from './workspace';
 
 /** Loads the project list and joins it with the folders that this computer has for each. */
 export const loadCodeProjects = (ws: Workspace, { showLoading = false } = {}) =>
-  alone(ws, 'projects', async () => {
+  runExclusively(ws, 'projects', async () => {
     ws.set({ error: '', loading: showLoading });
     const checkpointKey = deletionCheckpointKey(ws.scope);
     const checkpoint = jsonStorage.get<unknown>(checkpointKey, undefined);
@@ -57,7 +57,7 @@ function applyProjects(ws: Workspace, listed: CodeProject[]) {
   else if (!ready) void expandProject(ws, projects[0].id);
 }
 
-/** Asks the user to acknowledge a deleted project that this computer knew. Answers whether it did. */
+/** Asks the user to acknowledge the deletion of a project linked on this computer. Returns whether it asked. */
 export function noticeDeletedProject(
   ws: Workspace,
   { id, name, deletedAt = Date.now() }: { id: string; name?: string; deletedAt?: number },
@@ -81,7 +81,7 @@ export function linkProject(ws: Workspace, project: CodeProject, folders: Projec
   });
 }
 
-/** Lets the user choose the project's primary folder. The empty text means that none was chosen. */
+/** Lets the user choose the project's primary folder. An empty string means that none was chosen. */
 export async function pickPrimaryFolder(ws: Workspace, project: CodeProject): Promise<string> {
   const [path] = (await ws.bridge?.pickFolders()) ?? [];
   if (!path) return '';
@@ -102,7 +102,7 @@ export interface ProjectInfoForm extends Pick<CodeProject, 'name' | 'description
   autoContinueAfterLoopLimit: boolean;
 }
 
-/** Answers whether the server's record was changed too. Nothing local is written before that has succeeded. */
+/** Returns whether the server's record changed too. Local state is written only after that has succeeded. */
 export async function saveProjectInfo(ws: Workspace, project: CodeProject, form: ProjectInfoForm): Promise<boolean> {
   const shared = { name: form.name.trim(), description: form.description.trim(), iconUrl: form.iconUrl.trim() };
   const differs =

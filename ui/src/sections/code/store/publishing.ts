@@ -7,7 +7,7 @@ import { toastFailure } from './failures';
 import { lastPublishedPaths } from './localState';
 import { setRepair } from './repairs';
 import { createCodeSessionFor, openLatestProjectSession, queueAssistantTask } from './sessions';
-import { alone, type Workspace } from './workspace';
+import { runExclusively, type Workspace } from './workspace';
 
 const alreadyPublishing = '当前应用正在发布，请等待本次发布完成后再试';
 
@@ -15,7 +15,7 @@ export const loadReleases = async (ws: Workspace, projectId: string) =>
   releasesOfProject((await ws.api.listCodeReleases()).releases, projectId);
 const isPublishing = (releases: CodeRelease[]) => releases.some(({ status }) => status === 'publishing');
 
-/** What the publish dialog starts with; nothing when it may not open, and the user has been told why. */
+/** The publish dialog's initial values; undefined when it can't open, after showing the reason. */
 export async function preparePublishing(ws: Workspace, project: CodeProject, publishAsTemplate: boolean) {
   const { templatePublishingEnabled } = ws.access();
   if (publishAsTemplate && !templatePublishingEnabled) return void toast.error('当前团队未开通模板投稿能力');
@@ -64,7 +64,7 @@ export async function sendPublishTask(ws: Workspace, project: CodeProject, form:
   toast.info(publishAsTemplate ? '已创建模板专用副本，AI 将在副本中整理并提交审核' : '发布任务已发送到最新会话，AI 将按顺序执行');
 }
 
-/** Opens a session in which the assistant mends a failed release. Answers whether it did. */
+/** Opens a session in which the assistant repairs a failed release. Returns whether it was opened. */
 export async function repairRelease(ws: Workspace, project: CodeProject, release: CodeRelease): Promise<boolean> {
   if (!ws.bridge) throw new Error('AI优化需要在桌面客户端中执行');
   const session = await createCodeSessionFor(ws, project.id, `修复发布问题 v${release.version}`);
@@ -75,7 +75,7 @@ export async function repairRelease(ws: Workspace, project: CodeProject, release
   return true;
 }
 
-/** Deploys the repaired code as the same release, from the folder that was published. Answers whether a deployment started. */
+/** Deploys the repaired code as the same release, from the folder that was published. Returns whether a deployment started. */
 export async function continueRelease(ws: Workspace, project: CodeProject, release: CodeRelease): Promise<boolean> {
   const cwd = enabledOrPrimary(ws, project, lastPublishedPaths.get(project.id));
   if (!ws.bridge || !cwd) throw new Error('继续发布需要在桌面客户端中绑定本地应用目录');
@@ -101,7 +101,7 @@ function fromBase64(base64: string) {
 }
 
 export const sendIntroductionTask = (ws: Workspace, project: CodeProject) =>
-  alone(ws, 'introduction', async () => {
+  runExclusively(ws, 'introduction', async () => {
     try {
       const session = await openLatestProjectSession(ws, project.id, '应用介绍页');
       if (!session) return;

@@ -1,7 +1,8 @@
+import { statusOf } from '../../../kit';
 import { latestUserMessageId } from '../model/messageOrder';
 import { staleStopSnapshot } from '../model/progress';
 import { draftKeyOf } from './drafts';
-import { retriedLater, showFailure } from './failures';
+import { ignoreRetriedFailure, showFailure } from './failures';
 import { finalizeCodeTask } from './finishing';
 import { noteSnapshot, readTaskState, showSnapshot } from './liveReply';
 import { dismissedProjects, forgetProjectLocalState, knownProjects } from './localState';
@@ -21,7 +22,10 @@ export async function deleteCodeSession(ws: Workspace, session: SessionRef): Pro
   let stoppedId = ws.runOf(sessionId).tracker?.executionId;
   try {
     stoppedId = (await stopLocalRun(ws, sessionId)) ?? stoppedId;
-    await ws.api.deleteCodeSession(projectId, sessionId);
+    await ws.api.deleteCodeSession(projectId, sessionId).catch(error => {
+      // It is gone already: deleted on another computer, or by an attempt whose response was lost.
+      if (statusOf(error) !== 404) throw error;
+    });
   } catch (error) {
     ws.deletedSessions.delete(sessionId);
     await finishStoppedRun(ws, session, stoppedId);
@@ -29,7 +33,7 @@ export async function deleteCodeSession(ws: Workspace, session: SessionRef): Pro
     throw error;
   }
   forgetSession(ws, sessionId);
-  if (stoppedId) void ws.bridge?.code.acknowledgeTask(sessionId, stoppedId).catch(retriedLater);
+  if (stoppedId) void ws.bridge?.code.acknowledgeTask(sessionId, stoppedId).catch(ignoreRetriedFailure);
   changeSessionList(ws, projectId, ({ items }) => ({ items: items.filter(({ id }) => id !== sessionId) }));
   if (ws.isOnScreen(sessionId)) select(ws, projectId, newestFirst(ws.get().sessionLists[projectId]?.items)[0]?.id);
 }
@@ -40,7 +44,7 @@ async function finishStoppedRun(ws: Workspace, session: SessionRef, stoppedId: s
   if (!end || end.status === 'running') return;
   noteSnapshot(ws, end);
   showSnapshot(ws, end);
-  await finalizeCodeTask(ws, end, session.projectId).catch(retriedLater);
+  await finalizeCodeTask(ws, end, session.projectId).catch(ignoreRetriedFailure);
 }
 
 function forgetSession(ws: Workspace, sessionId: string) {

@@ -6,7 +6,7 @@ export function setRepair(ws: Workspace, releaseId: string, repair: ReleaseRepai
   ws.set({ repairs: releaseRepairs.all() });
 }
 
-/** The repair of a release is as far as the latest reply of its session. */
+/** A release's repair status follows the latest reply of its session. */
 export function followRepairSession(ws: Workspace, sessionId: string, status: ReleaseRepairState['status']) {
   for (const [releaseId, repair] of Object.entries(ws.get().repairs))
     if (repair?.sessionId === sessionId) setRepair(ws, releaseId, { sessionId, status });

@@ -3,7 +3,7 @@ import { type CodeProject, clearAuthToken, dispatchAuthExpired } from '../../../
 import { toast } from '../../../kit';
 import type { CodeTask } from '../model/assistantTasks';
 import { enabledPaths } from '../model/workspaces';
-import { worded } from './failures';
+import { withUserMessage } from './failures';
 import { messagesOf } from './messages';
 import { pickPrimaryFolder } from './projects';
 import type { Workspace } from './workspace';
@@ -25,7 +25,7 @@ function publishingTaskOf(ws: Workspace, sessionId: string, metadata: Metadata):
   return latest?.type === 'template_submission' ? latest : undefined;
 }
 
-/** Nothing when the user was asked for a folder and chose none. */
+/** Undefined when the user was asked for a folder and cancelled. */
 export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodeProject, sessionId: string, metadata: Metadata) {
   const task = publishingTaskOf(ws, sessionId, metadata);
   const publishPath = typeof task?.publishPath === 'string' ? task.publishPath.trim() : '';
@@ -33,7 +33,9 @@ export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodePro
   if (task?.type === 'template_submission') {
     const sourcePath = task.sourcePath?.trim() || project.localPath;
     const copy = { sourcePath, projectId: project.id, templateName: task.templateName || project.name, existingWorkspacePath: publishPath };
-    const { workspacePath } = await worded('模板副本恢复失败，请重新发起模板投稿', () => bridge.code.prepareTemplateWorkspace(copy));
+    const { workspacePath } = await withUserMessage('模板副本恢复失败，请重新发起模板投稿', () =>
+      bridge.code.prepareTemplateWorkspace(copy),
+    );
     return {
       cwd: workspacePath,
       isTemplate: true,
@@ -44,7 +46,8 @@ export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodePro
   if (isPublishing && !enabledPaths(ws.get().workspaces[project.id]).includes(publishPath))
     throw new Error('发布目录已停用，请重新打开正式发布弹窗选择目录');
   const cwd =
-    (isPublishing ? publishPath : project.localPath) || (await worded('无法绑定本地应用目录', () => pickPrimaryFolder(ws, project)));
+    (isPublishing ? publishPath : project.localPath) ||
+    (await withUserMessage('无法绑定本地应用目录', () => pickPrimaryFolder(ws, project)));
   if (cwd) return { cwd, isTemplate: false, metadata };
   toast.info('发送前需要先选择本地应用目录');
   return undefined;
@@ -52,7 +55,7 @@ export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodePro
 
 /** Binds this computer to the user when it is not yet. False when the sign-in has expired and the user was signed out. */
 export const ensureDeviceBound = (ws: Workspace, bridge: Qiwu) =>
-  worded('桌面端设备自动绑定失败', async () => {
+  withUserMessage('桌面端设备自动绑定失败', async () => {
     if ((await bridge.getStatus()).bound) return true;
     if (!ws.authToken) throw new Error('登录凭证已失效，请退出后重新登录');
     const { ok, bound, status, error } = await bridge.syncAuth(ws.authToken);

@@ -9,7 +9,7 @@ import { parseCodeRunResult } from '../model/storedReplies';
 import { enabledPaths } from '../model/workspaces';
 import { toTaskAttachment } from './attachments';
 import type { ComposerAttachment } from './drafts';
-import { codeErrorText, retriedLater } from './failures';
+import { codeErrorText, ignoreRetriedFailure } from './failures';
 import { closeOpenRun, finalizeCodeTask } from './finishing';
 import { noteSnapshot, readTaskState, showSnapshot } from './liveReply';
 import { changeMessages } from './messages';
@@ -17,7 +17,7 @@ import { findApiApplication } from './projects';
 import { followRepairSession } from './repairs';
 import type { RunPlace } from './runPlace';
 import { changeSession } from './sessionLists';
-import { type CodeRunTracker, isGone, type SessionRef, type Workspace } from './workspace';
+import { type CodeRunTracker, isGone, noLiveReply, type SessionRef, type Workspace } from './workspace';
 
 /** A message that is ready to run. */
 interface CodeRun extends SessionRef, RunPlace {
@@ -48,11 +48,14 @@ export async function runCodeMessage(ws: Workspace, bridge: Qiwu, run: CodeRun):
     else if (ws.isOnScreen(sessionId)) ws.set({ error: '任务已完成，但最终结果同步失败；本地结果已保留，返回本会话后会自动重试。' });
   } finally {
     ws.stopped.delete(tracker.executionId);
+    // Selecting the session while its end was being stored has shown the run as running again.
+    const { executionId, reply } = ws.live.get();
+    if (ownsScreen(ws, tracker) && executionId === tracker.executionId && reply.status === 'running') ws.live.set(noLiveReply);
     if (ownsSession(ws, tracker)) ws.changeRun(sessionId, { tracker: undefined, stopping: false });
   }
 }
 
-/** Guidance starts the next run before this one has ended: from then on this one leaves the screen alone. */
+/** Guidance starts the next run before this one has ended; from then on this run must not update the screen. */
 const ownsSession = (ws: Workspace, tracker: CodeRunTracker) => ws.runOf(tracker.sessionId).tracker === tracker;
 const ownsScreen = (ws: Workspace, tracker: CodeRunTracker) => ownsSession(ws, tracker) && ws.isOnScreen(tracker.sessionId);
 
@@ -64,7 +67,7 @@ function failIfCancelled(ws: Workspace, { cancelled, executionId }: CodeRunTrack
 
 async function storeUserMessage(ws: Workspace, tracker: CodeRunTracker, { shownText: content, metadata, giveBack }: CodeRun) {
   const { projectId, sessionId } = tracker;
-  // A message that is sent again after a lost answer keeps its key, so the server stores it once.
+  // A message that is sent again after a lost response keeps its key, so the server stores it once.
   const unsure = Object.entries(ws.openRuns.all()).find(
     ([, open]) => open.returned && open.sessionId === sessionId && open.content === content,
   );
@@ -154,18 +157,18 @@ async function settleFailure(ws: Workspace, tracker: CodeRunTracker, error: unkn
   if (isGone(ws, tracker)) {
     if (!executionId) return;
     closeOpenRun(ws, executionId);
-    return void (await ws.bridge?.code.acknowledgeTask(sessionId, executionId).catch(retriedLater));
+    return void (await ws.bridge?.code.acknowledgeTask(sessionId, executionId).catch(ignoreRetriedFailure));
   }
   const wasStopped = ws.stopped.has(executionId) || (tracker.cancelled && executionId !== '');
   const kept = await readTaskState(ws, sessionId);
   if (kept?.status === 'running' && kept.executionId !== executionId && !wasStopped) return showEarlierRun(ws, tracker, kept);
-  if (kept?.executionId === executionId && kept.status !== 'running') return finish(ws, tracker, kept).catch(retriedLater);
-  if (wasStopped) return finish(ws, tracker, staleStopSnapshot(tracker)).catch(retriedLater);
+  if (kept?.executionId === executionId && kept.status !== 'running') return finish(ws, tracker, kept).catch(ignoreRetriedFailure);
+  if (wasStopped) return finish(ws, tracker, staleStopSnapshot(tracker)).catch(ignoreRetriedFailure);
 
   if (executionId) {
     for (const [key, open] of Object.entries(ws.openRuns.all()))
       if (open.executionId === executionId) ws.openRuns.set(key, { ...open, failure: text });
-    await finish(ws, tracker, ownSnapshot(tracker, { status: 'failed', error: text })).catch(retriedLater);
+    await finish(ws, tracker, ownSnapshot(tracker, { status: 'failed', error: text })).catch(ignoreRetriedFailure);
   } else await failBeforeStoring(ws, tracker, text, isRefusal(error));
   if (ws.isOnScreen(sessionId)) ws.set({ error: text });
 }
@@ -184,10 +187,10 @@ async function failBeforeStoring(ws: Workspace, tracker: CodeRunTracker, text: s
   const { projectId, sessionId } = tracker;
   if (ownsScreen(ws, tracker)) ws.live.set({ reply: { ...freshReply(), status: 'error', errorMessage: text } });
   followRepairSession(ws, sessionId, 'failed');
-  // After a lost answer the message may be stored after all: the check of open runs finds out.
+  // After a lost response the message may have been stored anyway; the check of open runs settles that.
   if (!wasRefused) return;
   const failure = { role: 'system', content: text, status: 'failed', metadata: { executionStatus: 'failed' } } as const;
-  const answer = await ws.api.appendCodeSessionMessage(projectId, sessionId, failure).catch(() => undefined); // the page error tells it
+  const answer = await ws.api.appendCodeSessionMessage(projectId, sessionId, failure).catch(() => undefined); // shown as the page error
   if (!answer) return;
   changeMessages(ws, sessionId, withMessage(answer.message));
   changeSession(ws, tracker, { replyStatus: 'failed' });

@@ -53,7 +53,7 @@ export async function sendCodeMessage(ws: Workspace, draftText?: string): Promis
   await send(ws, { projectId, sessionId, task, attachments, giveBack });
 }
 
-/** Goes on with a reply of the session on screen that reached the turn limit. */
+/** Continues a reply of the shown session that reached the turn limit. */
 export async function continueCodeReply(ws: Workspace, replyId: string): Promise<void> {
   const { projectId, sessionId, continued } = ws.get();
   if (isReplying(ws, sessionId) || continued.includes(replyId) || !hasDesktop(ws)) return;
@@ -103,7 +103,7 @@ async function send(ws: Workspace, outgoing: Outgoing): Promise<void> {
   });
 }
 
-/** Finds the folder, binds the computer and makes the session. Nothing when one of them failed; the user has been told. */
+/** Finds the folder, binds the computer and creates the session. Returns undefined, after reporting it, if a step fails. */
 async function prepare(ws: Workspace, { projectId, sessionId, metadata = {} }: Outgoing) {
   const project = ws.projectOf(projectId);
   if (!project || !ws.bridge) return undefined;

@@ -1,7 +1,7 @@
 import type { CodeProjectActivity, CodeSession } from '../../../api';
-import { retriedLater } from './failures';
+import { ignoreRetriedFailure } from './failures';
 import { loadCodeSessionMessages } from './messages';
-import { alone, emptySessionList, findSession, hasLocalRun, type SessionList, type SessionRef, type Workspace } from './workspace';
+import { emptySessionList, findSession, hasLocalRun, runExclusively, type SessionList, type SessionRef, type Workspace } from './workspace';
 
 export function changeSessionList(ws: Workspace, projectId: string, change: (list: SessionList) => Partial<SessionList>) {
   const { sessionLists } = ws.get();
@@ -42,26 +42,26 @@ export function changeSession(ws: Workspace, { projectId, sessionId }: SessionRe
 export async function markSessionRead(ws: Workspace, session: SessionRef): Promise<void> {
   changeSession(ws, session, { hasUnread: false });
   ws.counts.readMarks++;
-  await ws.api.markCodeSessionRead(session.projectId, session.sessionId).catch(retriedLater);
+  await ws.api.markCodeSessionRead(session.projectId, session.sessionId).catch(ignoreRetriedFailure);
   await refreshCodeActivity(ws);
 }
 
 /** Reads which sessions are replying, unread or failed. */
 export async function refreshCodeActivity(ws: Workspace): Promise<void> {
   if (ws.access().effectiveMode === 'disabled') return;
-  await alone(ws, 'activity', async () => {
+  await runExclusively(ws, 'activity', async () => {
     const { readMarks } = ws.counts;
-    const answer = await ws.api.listCodeProjectActivity().catch(retriedLater);
+    const answer = await ws.api.listCodeProjectActivity().catch(ignoreRetriedFailure);
     if (!answer || readMarks !== ws.counts.readMarks) return;
     const before = findSession(ws.get(), ws.get());
     const activity = Object.fromEntries(answer.projects.map(marks => [marks.projectId, marks]));
     const lists = Object.entries(ws.get().sessionLists).map(([id, list]) => [id, list && withActivity(ws, list, activity[id])]);
     ws.set({ activity, sessionLists: Object.fromEntries(lists) });
 
-    // The session on screen went on elsewhere, on another computer of the user.
+    // The shown session was continued on another of the user's computers.
     const shown = findSession(ws.get(), ws.get());
-    const hasNews = shown && (shown.replyStatus !== before?.replyStatus || (shown.hasUnread && !before?.hasUnread));
-    if (hasNews && !hasLocalRun(ws.runOf(shown.id))) void loadCodeSessionMessages(ws);
+    const hasUnlistedVersion = shown && (shown.replyStatus !== before?.replyStatus || (shown.hasUnread && !before?.hasUnread));
+    if (hasUnlistedVersion && !hasLocalRun(ws.runOf(shown.id))) void loadCodeSessionMessages(ws);
   });
 }
 

@@ -12,7 +12,7 @@ import { isGone, isReplying, type Workspace } from './workspace';
 
 const activityEveryMs = 10_000;
 
-/** Loads the workspace and keeps it going until the returned function is called. */
+/** Loads the workspace and keeps it up to date until the returned function is called. */
 export function startWorkspace(ws: Workspace): () => void {
   const onDeleted = (event: Event) => noticeDeletedProject(ws, { id: (event as CustomEvent<{ projectId: string }>).detail.projectId });
   window.addEventListener(codeProjectDeletedEvent, onDeleted);
@@ -39,7 +39,7 @@ export function startWorkspace(ws: Workspace): () => void {
 function sendWhenIdle(ws: Workspace): () => void {
   const autoContinued = new Set<string>();
   let scheduled = false;
-  // The look comes after the step that caused it, which may change several things in a row.
+  // The check is deferred until the triggering step has made all its changes.
   function schedule() {
     if (scheduled) return;
     scheduled = true;

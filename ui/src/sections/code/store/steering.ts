@@ -19,12 +19,14 @@ type StopResult = 'stopped' | 'terminal' | 'failed';
 
 export async function stopCodeReply(ws: Workspace, { projectId, sessionId }: SessionRef = ws.get()): Promise<StopResult> {
   const session = { projectId, sessionId };
-  const { stopping, tracker } = ws.runOf(sessionId);
+  const { stopping, preparing, tracker } = ws.runOf(sessionId);
   if (!projectId || !sessionId || stopping) return 'failed';
+  // There is nothing to cancel yet, and a stop through the server could use up the idempotency key of the coming answer.
+  if (preparing && !tracker) return 'failed';
   ws.changeRun(sessionId, { stopping: true });
   try {
     const result = (ws.bridge && (await stopHere(ws, ws.bridge, session))) || (await stopElsewhere(ws, session));
-    // A send that is still on its way clears the mark when it ends.
+    // A send that is still in flight clears the flag when it ends.
     if (!tracker || ws.runOf(sessionId).tracker !== tracker) ws.changeRun(sessionId, { stopping: false });
     return result;
   } catch (error) {
@@ -39,7 +41,7 @@ export async function stopCodeReply(ws: Workspace, { projectId, sessionId }: Ses
   }
 }
 
-/** Cancels the page's own send and stops the runner. Answers the execution that the runner stopped. */
+/** Cancels the page's own send and stops the runner. Returns the execution that the runner stopped. */
 export async function stopLocalRun(ws: Workspace, sessionId: string): Promise<string | undefined> {
   const { tracker } = ws.runOf(sessionId);
   if (tracker) tracker.cancelled = true;
@@ -50,7 +52,7 @@ export async function stopLocalRun(ws: Workspace, sessionId: string): Promise<st
   return answer.executionId;
 }
 
-/** Nothing when this computer knows of no run of the session. */
+/** Undefined when this computer knows of no run of the session. */
 async function stopHere(ws: Workspace, { code }: Qiwu, { projectId, sessionId }: SessionRef): Promise<StopResult | undefined> {
   const { tracker } = ws.runOf(sessionId);
   if (await stopLocalRun(ws, sessionId)) return 'stopped';
@@ -145,7 +147,7 @@ export function editQueuedMessage(ws: Workspace, queuedId: string): void {
   ws.drafts.restore(sessionId, { text: entry.content, attachments: entry.attachments });
 }
 
-/** Answers the plan or questions on screen. Rejects with the sentence that the card shows. */
+/** Answers the plan or questions on screen. Rejects with the message that the card shows. */
 export async function resolveCodeInteraction(ws: Workspace, answer: unknown): Promise<void> {
   const { sessionId } = ws.get();
   const requestId = ws.runOf(sessionId).interaction?.requestId;
@@ -158,7 +160,7 @@ export async function resolveCodeInteraction(ws: Workspace, answer: unknown): Pr
   const current = currentInteraction((await readTaskState(ws, sessionId))?.events ?? []);
   ws.changeRun(sessionId, { interaction: current?.requestId === requestId ? undefined : current });
   const expired = '这条确认请求已失效，状态已刷新，请继续操作';
-  // The card that was answered is gone, so it can't show this itself.
+  // The answered card is no longer shown, so the failure becomes a toast.
   toast.warning(expired);
   throw new Error(expired);
 }

@@ -36,13 +36,13 @@ export interface CodeQueuedMessage extends AssistantTask {
   projectId: string;
   attachments: ComposerAttachment[];
   delivery?: 'manual-guidance';
-  /** Its send failed before anything was stored: it waits for the user instead of being tried again and again. */
+  /** Its send failed before anything was stored; it waits for the user and is not retried automatically. */
   held?: boolean;
 }
 
 /** What the page knows of one session's run, whether the session is on screen or not. */
 interface SessionRun {
-  /** A send is on its way to its tracker. */
+  /** A send has started but has no tracker yet. */
   preparing?: boolean;
   tracker?: CodeRunTracker;
   header?: RunHeader;
@@ -64,7 +64,7 @@ interface DeletedProjectNotice {
   requiresConfirmation: boolean;
 }
 
-/** `projectId` and `sessionId` are the selection; the empty text is none. */
+/** `projectId` and `sessionId` are the selection; an empty string is none. */
 export interface WorkspaceState extends SessionRef {
   ready: boolean;
   loading: boolean;
@@ -86,7 +86,7 @@ export interface WorkspaceState extends SessionRef {
   autoContinue: string[];
   downloading: ById<boolean>;
   repairs: ById<ReleaseRepairState>;
-  /** Raised when a run has submitted a release. */
+  /** Incremented when a run has submitted a release. */
   releasesRevision: number;
 }
 
@@ -104,7 +104,7 @@ export const emptySessionList: SessionList = { items: [], nextCursor: '', hasMor
 export const noRun: SessionRun = { subagents: [], queue: [] };
 export const noLiveReply = { sessionId: '', executionId: '', reply: idleReply };
 
-/** The data of the code workspace. The files beside this one hold what can be done with it. */
+/** The state of the code workspace. The other files of this folder hold its operations. */
 export function createWorkspace(environment: WorkspaceEnvironment) {
   const scope = codeCacheScope(environment.authToken);
   const store = createStore<WorkspaceState>({
@@ -142,7 +142,7 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     /** Executions whose further progress is ignored. */
     stopped: new Set<string>(),
     finished: new Set<string>(),
-    /** Entered before the first request of a deletion, so that whatever arrives during it is ignored. */
+    /** Added before the first request of a deletion, so that events arriving during it are ignored. */
     removedProjects: new Set<string>(),
     deletedSessions: new Set<string>(),
 
@@ -154,9 +154,9 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     messageCache: new Map<string, CodeSessionMessage[]>(),
     /** The folder of a publishing task whose release has not been reported yet. */
     pendingPublishPaths: new Map<string, string>(),
-    /** Work of which only one runs at a time. */
+    /** Names of the exclusive operations that are running. */
     busy: new Set<string>(),
-    /** They grow with each selection and each read mark: an answer to an earlier count is out of date. */
+    /** Incremented on each selection and each read mark; a response for an earlier count is stale. */
     counts: { selections: 0, readMarks: 0 },
 
     runOf,
@@ -168,8 +168,8 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
 }
 export type Workspace = ReturnType<typeof createWorkspace>;
 
-/** Does the work unless work of that name is still going on. */
-export async function alone(ws: Workspace, name: string, work: () => Promise<void>): Promise<void> {
+/** Runs the work unless work of the same name is still running. */
+export async function runExclusively(ws: Workspace, name: string, work: () => Promise<void>): Promise<void> {
   if (ws.busy.has(name)) return;
   ws.busy.add(name);
   try {

@@ -8,6 +8,7 @@ import {
   type FieldDefinition,
   FolderIcon,
   FormDialog,
+  LoadFailure,
   LoadingBlock,
   OverlayFrame,
   oneLine,
@@ -161,6 +162,7 @@ function MoveDialog({ browser: { instance, dataSource, space, batchMove }, entri
           <FolderRow key={folder.id} folder={folder} onOpen={() => setPath([...path, folder])} />
         ))}
         {level.loading && <LoadingBlock />}
+        {!level.value && !level.loading && <LoadFailure onReload={level.reload} />}
         {level.value && folders.length === 0 && <EmptyState icon={<FolderIcon />} title="当前目录暂无子文件夹" />}
       </Box>
     </OverlayFrame>

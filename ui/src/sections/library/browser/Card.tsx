@@ -22,7 +22,7 @@ interface CardProps extends HTMLAttributes<HTMLElement> {
   highlighted?: boolean;
   /** Given in selection mode: the card is then a check box. */
   checked?: boolean;
-  /** It leads to another column. */
+  /** Whether the row opens another column. */
   arrow?: boolean;
   actions?: ReactNode;
 }
@@ -37,7 +37,7 @@ export function Card({ mode, picture, name, meta, highlighted, checked, arrow, a
         <span data-mark="">{checked ? <CheckboxCheckedIcon color="primary" /> : <CheckboxIcon color="action" />}</span>
       )}
       {picture}
-      {/* The control for the keyboard lies beside the actions, not around them; its click reaches the whole card. */}
+      {/* The focusable control is a sibling of the actions, not their parent; its click bubbles to the card. */}
       <div data-texts="">
         <Box
           data-name=""

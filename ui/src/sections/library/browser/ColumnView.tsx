@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { Box, CloseIcon, IconButton, oneLine, uiColors } from '../../../kit';
+import { Box, CloseIcon, FolderIcon, IconButton, oneLine, uiColors } from '../../../kit';
+import { KnowledgeEmptyState } from '../KnowledgeEmptyState';
 import type { Browser } from './browser';
 import { ItemDetail } from './ItemDetail';
 import { ColumnNote, LevelContents } from './LevelContents';
@@ -37,6 +38,9 @@ export function ColumnView({ browser }: { browser: Browser }) {
           <LevelContents browser={browser} level={level} />
         </Column>
       ))}
+      {spaces.length > 0 && levels.length === 0 && (
+        <KnowledgeEmptyState icon={<FolderIcon />} title="选择一个资料库" description="其中的文件夹和资料会显示在这里。" minHeight="100%" />
+      )}
       {item && (
         <Column wide title={item.title} action={close}>
           <Box sx={{ p: 1, overflowY: 'auto' }}>

@@ -42,7 +42,7 @@ function statusText({ status, syncStatus }: KnowledgeSource) {
   return syncStatus === 'indexed' ? '可引用' : syncStatus;
 }
 
-/** The open item, read whole. While the server still parses it, it is read again and again. */
+/** The open item with its full content, polled while the server is still parsing it. */
 export function ItemDetail({ browser, item }: { browser: Browser; item: KnowledgeSource }) {
   const { dataSource, setPosition } = browser;
   const { value, loading, reload } = useRecord(

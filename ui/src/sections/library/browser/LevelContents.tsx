@@ -9,7 +9,7 @@ import { useLevel } from './useBrowserState';
 export const tileWidth = 132;
 const gap = 8;
 
-/** The folders and then the items of one level. Only what is in sight is drawn. */
+/** The folders and then the items of one level. Only visible rows are rendered. */
 export function LevelContents({ browser, level }: { browser: Browser; level: Level }) {
   const { folders, sources, loading, reload } = useLevel(browser, level);
   const entries = useMemo(

@@ -65,7 +65,7 @@ export function EntryCard({ browser, level, entry }: { browser: Browser; level: 
 
 function EntryActions({ browser, entry }: { browser: Browser; entry: Entry }) {
   const name = nameOf(entry);
-  if (browser.mode === 'columns') return <OverflowMenuButton label={name} actions={browser.entryCommands(entry)} />;
+  if (browser.mode === 'columns') return <OverflowMenuButton label={name} name="更多操作" actions={browser.entryCommands(entry)} />;
   return (
     <>
       <IconButton size="small" title="重命名" aria-label={`重命名：${name}`} onClick={() => browser.askToRename(entry)}>

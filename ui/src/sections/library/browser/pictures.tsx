@@ -9,7 +9,7 @@ interface SquareProps {
   src?: string;
   tinted?: boolean;
   tint?: string;
-  /** Stands in for a picture that fails to load; without it the children do. */
+  /** Shown when the picture fails to load; defaults to the children. */
   broken?: ReactNode;
   children: ReactNode;
 }

@@ -1,4 +1,4 @@
-// Where a browser stands in the library, and how changes to folders and items move it.
+// A browser's position in the library, and how changes to folders and items affect it.
 import {
   isSystemFolder,
   type KnowledgeFolder,
@@ -24,14 +24,14 @@ export interface Position {
 
 /** The position after entries were deleted or moved: the path ends before the first of them, and the open item is closed. */
 export function without({ spaceId, path }: Position, entries: Entry[]): Position {
-  const gone = path.findIndex(folder => containsFolder(entries, folder));
-  return { spaceId, path: gone < 0 ? path : path.slice(0, gone) };
+  const firstRemoved = path.findIndex(folder => containsFolder(entries, folder));
+  return { spaceId, path: firstRemoved < 0 ? path : path.slice(0, firstRemoved) };
 }
 
 const containsFolder = (entries: Entry[], { id }: KnowledgeFolder): boolean =>
   entries.some(entry => entry.type === 'folder' && entry.folder.id === id);
 
-/** A folder takes nothing that it lies in itself. `target` is the path down to the receiving folder. */
+/** A folder can't be moved into itself or its descendants. `target` is the path down to the receiving folder. */
 export const canMoveInto = (entries: Entry[], target: KnowledgeFolder[]): boolean =>
   !target.some(folder => containsFolder(entries, folder));
 
@@ -42,7 +42,7 @@ export interface Level {
   trail: KnowledgeFolder[];
   parentId: string;
   title: string;
-  /** The folder of this level that the path goes on with. */
+  /** The folder of this level that is next on the path. */
   highlightId?: string;
 }
 

@@ -19,10 +19,10 @@ const deletion = (title: string, what: string, note = '删除后可以在回收�
 });
 const withContents = '其中的内容会一并删除，之后可以在回收站恢复。';
 
-/** The changes that a browser makes without a form of their own. Each ends with the library being read again. */
+/** The browser's changes that need no form. Each one reloads the library afterwards. */
 export function useBrowserActions({ dataSource, space, setPosition, setSelection, setDialog }: BrowserState) {
   const spaceId = space?.id ?? '';
-  const gone =
+  const afterRemoval =
     <Answer>(entries: Entry[]) =>
     (answer: Answer) => {
       setPosition(position => without(position, entries));
@@ -35,12 +35,20 @@ export function useBrowserActions({ dataSource, space, setPosition, setSelection
   };
 
   const deleteSpace = useSave(knowledgeData, (id: string) => enterpriseApi.deleteKnowledgeSpace(id), { failure: '资料库删除失败' });
-  const deleteFolder = useSave(knowledgeData, (entry: Entry) => enterpriseApi.deleteKnowledgeFolder(idOf(entry)).then(gone([entry])), {
-    failure: '目录删除失败',
-  });
-  const deleteSource = useSave(knowledgeData, (entry: Entry) => enterpriseApi.deleteKnowledgeSource(idOf(entry)).then(gone([entry])), {
-    failure: '资料删除失败',
-  });
+  const deleteFolder = useSave(
+    knowledgeData,
+    (entry: Entry) => enterpriseApi.deleteKnowledgeFolder(idOf(entry)).then(afterRemoval([entry])),
+    {
+      failure: '目录删除失败',
+    },
+  );
+  const deleteSource = useSave(
+    knowledgeData,
+    (entry: Entry) => enterpriseApi.deleteKnowledgeSource(idOf(entry)).then(afterRemoval([entry])),
+    {
+      failure: '资料删除失败',
+    },
+  );
   const rename = useSave(
     knowledgeData,
     ({ id, title }: { id: string; title: string }) => enterpriseApi.updateKnowledgeSource(id, { title }),
@@ -53,7 +61,7 @@ export function useBrowserActions({ dataSource, space, setPosition, setSelection
     knowledgeData,
     ({ entry, target }: { entry: Entry; target?: KnowledgeFolder }) => {
       const move = entry.type === 'folder' ? enterpriseApi.moveKnowledgeFolder : enterpriseApi.moveKnowledgeSource;
-      return move(idOf(entry), { targetSpaceId: spaceId, targetFolderId: target?.id }).then(gone([entry]));
+      return move(idOf(entry), { targetSpaceId: spaceId, targetFolderId: target?.id }).then(afterRemoval([entry]));
     },
     { success: '已移动', failure: '移动失败' },
   );
@@ -62,13 +70,13 @@ export function useBrowserActions({ dataSource, space, setPosition, setSelection
     ({ entries, target }: { entries: Entry[]; target?: KnowledgeFolder }) =>
       enterpriseApi
         .batchMoveKnowledgeItems({ ...toBatch(entries), targetSpaceId: spaceId, targetFolderId: target?.id })
-        .then(gone(entries))
+        .then(afterRemoval(entries))
         .then(endingBatch),
     { success: ({ moved, failed }) => batchText('移动', moved, failed), failure: '移动失败' },
   );
   const batchDelete = useSave(
     knowledgeData,
-    (entries: Entry[]) => enterpriseApi.batchDeleteKnowledgeItems(toBatch(entries)).then(gone(entries)).then(endingBatch),
+    (entries: Entry[]) => enterpriseApi.batchDeleteKnowledgeItems(toBatch(entries)).then(afterRemoval(entries)).then(endingBatch),
     {
       success: ({ deleted, failed }) => batchText('删除', deleted, failed),
       failure: '批量删除失败',

@@ -21,7 +21,7 @@ export interface BrowserOptions {
   readOnly?: boolean;
 }
 
-/** What one browser shows. Only the user's own library remembers its last space: the other would forget it for both. */
+/** The state of one browser. Only the user's own library remembers its last space, since both sources share one storage key. */
 export function useBrowserState({ dataSource, title, readOnly }: BrowserOptions) {
   const remembers = dataSource === 'self';
   const [position, setPosition] = useState<Position>(() => ({ spaceId: remembers ? lastSpace.read() : undefined, path: [] }));
@@ -97,7 +97,7 @@ async function loadLibrary(dataSource: KnowledgeDataSource) {
 
 const levelOptions = { failureText: '目录内容加载失败', freshMs: 600_000 };
 
-/** The folders and items of one level. A level that this browser has read before is not asked for again until something changes. */
+/** The folders and items of one level, cached until something changes. */
 export function useLevel({ instance, dataSource, filter: { type, keyword } }: BrowserState, { key, spaceId, parentId }: Level) {
   const sourceType = type === 'all' ? undefined : type === 'link' ? 'url' : type;
   const folders = useLevelFolders(instance, dataSource, spaceId, parentId);

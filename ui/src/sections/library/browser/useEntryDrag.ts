@@ -30,7 +30,7 @@ export function useEntryDrag(onMove: (entry: Entry, target: KnowledgeFolder) => 
 
     /** `trail` holds the folders above the receiving one. */
     target(folder: KnowledgeFolder, trail: KnowledgeFolder[]) {
-      // A row that scrolled away never hears the end of its drag: the drag's own type tells that this one is still going on.
+      // A row that scrolled out of view gets no `dragend`, so the drag's data type confirms that this drag is still active.
       const accepted = (event: DragEvent) =>
         dragged.current && event.dataTransfer.types.includes(dragType) && canMoveInto([dragged.current], [...trail, folder])
           ? dragged.current

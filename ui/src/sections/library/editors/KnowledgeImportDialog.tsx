@@ -86,7 +86,7 @@ function useImport(editor: EditorProps) {
   const [jobId, setJobId] = useState<string>();
   const [progress, setProgress] = useState(0);
   const [analyzing, setAnalyzing] = useState(false);
-  // The drawer can be closed in mid-work; what then arrives belongs to no later opening.
+  // The drawer can be closed during the analysis; the late response must not fill the next opening.
   const opening = useRef(new AbortController());
   useEffect(() => {
     const own = (opening.current = new AbortController());

@@ -19,7 +19,7 @@ export const toForm = (location: Location, source?: KnowledgeSource) => ({
 });
 export type ItemForm = ReturnType<typeof toForm>;
 
-/** What belongs to another type does not come along. */
+/** Fields of the other source types are not sent. */
 export const switchType = (form: ItemForm, sourceType: FormType): Partial<ItemForm> => ({
   sourceType,
   url: sourceType === 'url' ? form.url : '',

@@ -1,4 +1,4 @@
-// Where the two editors file what they make.
+// The space and folder in which the two editors store an item.
 import type { KnowledgeBase, KnowledgeFolder, KnowledgeSpace } from '../../../api/library';
 import { MenuItem, TextField } from '../../../kit';
 import { baseOfSpace, pathTo } from '../knowledgeItems';
@@ -34,7 +34,7 @@ export function locationIn(
   return { knowledgeBaseId: base?.id ?? '', spaceId, folderId };
 }
 
-/** A location as it is sent: without what is empty. */
+/** The location as it is sent, without empty fields. */
 export const toPlace = ({ knowledgeBaseId, spaceId, folderId }: Location) => ({
   knowledgeBaseId,
   spaceId: spaceId || undefined,

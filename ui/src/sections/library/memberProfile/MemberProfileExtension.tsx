@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { type MemberProfileField, type MemberProfileRecord, memberProfileApi } from '../../../api/library';
 import {
   AddIcon,
-  Avatar,
   activateOnEnterOrSpace,
   Box,
   Button,
@@ -11,9 +10,10 @@ import {
   fontSizes,
   LoadFailure,
   LoadingBlock,
+  MemberAvatar,
   oneLine,
+  PageHeader,
   panelRadius,
-  Typography,
   uiColors,
   useRecord,
 } from '../../../kit';
@@ -38,17 +38,19 @@ export function MemberProfileExtension() {
 
   return (
     <>
-      <Box sx={{ display: 'flex', alignItems: 'center', gap: 2, mb: 2 }}>
-        <Box sx={{ flex: 1, minWidth: 0 }}>
-          <Typography variant="h2">{config.ownerMenuTitle || config.title || '拓展资料'}</Typography>
-          {description && <Box sx={{ mt: 0.5, color: uiColors.muted }}>{description}</Box>}
-        </Box>
-        {canManageAll && (
-          <Button variant="contained" startIcon={<AddIcon />} onClick={add}>
-            {addLabel}
-          </Button>
-        )}
-      </Box>
+      <PageHeader
+        level="section"
+        title={config.ownerMenuTitle || config.title || '拓展资料'}
+        description={description}
+        sx={{ mt: -1, mb: 1 }}
+        actions={
+          canManageAll && (
+            <Button variant="contained" startIcon={<AddIcon />} onClick={add}>
+              {addLabel}
+            </Button>
+          )
+        }
+      />
       {records.length === 0 && (
         <EmptyBlock text="暂无拓展信息" {...(canManageAll && { hint: '点击右上角添加', actionText: addLabel, onAction: add })} />
       )}
@@ -89,9 +91,7 @@ function ProfileCard({ record, fields, onOpen }: { record: MemberProfileRecord; 
       }}
     >
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, mb: lines.length > 0 ? 1.5 : 0 }}>
-        <Avatar src={avatarUrl || undefined} alt="">
-          {avatarLetter}
-        </Avatar>
+        <MemberAvatar name={avatarLetter} url={avatarUrl} size={40} />
         <Box sx={{ minWidth: 0 }}>
           <Box sx={{ ...oneLine, fontWeight: 600 }}>{title}</Box>
           {subtitle && <Box sx={{ ...oneLine, fontSize: fontSizes.caption, color: uiColors.muted }}>{subtitle}</Box>}

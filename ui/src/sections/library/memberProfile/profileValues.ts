@@ -41,7 +41,7 @@ function faultOf({ key, label, required, fieldType }: MemberProfileField, values
   return text.length > longestProfileText && `${label}最多 ${longestProfileText} 字`;
 }
 
-/** The first fault in the order of the fields. */
+/** The first validation error, in field order. */
 export const validateProfileValues = (fields: MemberProfileField[], values: ProfileValues): string | undefined =>
   fields.map(field => faultOf(field, values)).find(fault => fault !== false);
 

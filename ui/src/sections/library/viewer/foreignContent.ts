@@ -9,7 +9,7 @@ export const looksLikeHtml = (text: string): boolean => {
   return tag >= 0 && text.includes('>', tag);
 };
 
-/** What opens an address in a new window without a referrer: a web address, or a path on the server. Nothing for any other. */
+/** Link attributes that open a web address or a server path in a new window without a referrer; undefined for other addresses. */
 export const linkTo = (address: string | null | undefined) =>
   outsideLink(/^\/(?![/\\])/.test(address ?? '') ? `${serverOrigin || location.origin}${address}` : address);
 
@@ -17,7 +17,7 @@ const allowedTags = `p div span br hr h1 h2 h3 h4 h5 h6 b strong i em u s del in
   table caption colgroup col thead tbody tfoot tr th td figure figcaption img a`.split(/\s+/);
 
 /**
- * HTML of a library item, reduced to what only shows something. The page that it is put into holds the bridge to the
+ * HTML of a library item, reduced to presentational elements. The page that shows it has the bridge to the
  * computer, so nothing in it may run, be submitted, cover the page or navigate it.
  */
 export function cleanItemHtml(html: string): string {

@@ -4,7 +4,7 @@ import { AttachIcon, ConversationComposer, PendingAttachmentStrip } from '../../
 import { AutomationIcon } from '../icons';
 import type { Chat } from '../store/chatState';
 import { skillToken } from '../store/clientContext';
-import { mostAttachments, newDraftKey } from '../store/drafts';
+import { maxAttachments, newDraftKey } from '../store/drafts';
 import { stopReply } from '../store/replies';
 import { sendChatMessage } from '../store/sending';
 import { useChatState } from '../useChat';
@@ -23,8 +23,8 @@ interface ChatComposerProps {
   short: boolean;
 }
 
-const mostAutomations = 30;
-const mostMentions = 8;
+const maxAutomations = 30;
+const maxMentions = 8;
 const searchFocusMs = 30;
 
 /** Replaces the draft's text and, once the box shows it, selects a part of it. */
@@ -88,7 +88,7 @@ export const ChatComposer = memo(function ChatComposer({ chat, inputRef, hero, s
           <>
             <Action
               hint="上传附件（图片 / 文件，也可直接粘贴）"
-              disabled={uploading || attachments.length >= mostAttachments}
+              disabled={uploading || attachments.length >= maxAttachments}
               onClick={() => chooseFiles({ multiple: true }).then(addFiles)}
             >
               {uploading ? <Spinner aria-hidden /> : <AttachIcon fontSize="small" />}
@@ -126,7 +126,7 @@ function useComposerSuggestions(chat: Chat, input: InputRef, draftVersion: strin
   }
   const picker = useSuggestions(
     query =>
-      automations.skills.filter(skill => containsQuery(query, skill.name, skill.description, skill.siteOrigin)).slice(0, mostAutomations),
+      automations.skills.filter(skill => containsQuery(query, skill.name, skill.description, skill.siteOrigin)).slice(0, maxAutomations),
     ({ id, name }, start) => {
       chat.drafts.pickSkill({ id, name });
       insert(skillToken(name), start);
@@ -137,7 +137,7 @@ function useComposerSuggestions(chat: Chat, input: InputRef, draftVersion: strin
     ...members.map(({ displayName, avatarUrl }) => ({ name: displayName, avatarUrl })),
   ];
   const mentions = useSuggestions(
-    query => people.filter(({ name }) => containsQuery(query, name)).slice(0, mostMentions),
+    query => people.filter(({ name }) => containsQuery(query, name)).slice(0, maxMentions),
     ({ name }, start) => insert(`@${name}`, start),
   );
   const isSearching = picker.opening !== undefined && picker.opening.start === undefined;

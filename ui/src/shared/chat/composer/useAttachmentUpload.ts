@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type AssistantAttachment, uploadAssistantAttachment } from '../../../api/chat';
 import type { Chat } from '../store/chatState';
-import { mostAttachments } from '../store/drafts';
+import { maxAttachments } from '../store/drafts';
 
 /** Uploads files into the draft that is open when they are added: all of them, or after a failure none. */
 export function useAttachmentUpload(chat: Chat, draftKey: string) {
@@ -18,8 +18,8 @@ export function useAttachmentUpload(chat: Chat, draftKey: string) {
 
   async function addFiles(files: File[]) {
     if (files.length === 0) return;
-    const room = mostAttachments - chat.drafts.of(draftKey).attachments.length - uploadingCount;
-    if (room <= 0) return chat.toast.info(`最多添加 ${mostAttachments} 个附件`);
+    const room = maxAttachments - chat.drafts.of(draftKey).attachments.length - uploadingCount;
+    if (room <= 0) return chat.toast.info(`最多添加 ${maxAttachments} 个附件`);
     const taken = files.slice(0, room);
     setUploadingCount(count => count + taken.length);
     try {

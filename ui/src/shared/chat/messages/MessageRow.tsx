@@ -40,7 +40,7 @@ interface MessageRowProps {
 
 export type RenderRunCard = (messageId: string, card: BrowserRunCard) => ReactNode;
 
-/** The hosting page draws run cards. Through a context, so that a new function draws only the cards again. */
+/** The hosting page renders run cards. It is passed by context, so that a new function renders only the cards again. */
 export const RunCardContext = createContext<RenderRunCard | undefined>(undefined);
 const RunCard = ({ messageId, card }: { messageId: string; card: BrowserRunCard }) => useContext(RunCardContext)?.(messageId, card);
 

@@ -17,7 +17,7 @@ import {
 import { PlayIcon } from '../../thread';
 import { AutomationIcon } from '../icons';
 
-const mostActionChips = 8;
+const maxActionChips = 8;
 const actionLabels: Record<string, string | undefined> = stepActionLabels;
 
 function formatDuration(durationMs = 0): string {
@@ -39,7 +39,7 @@ export function RecordingChatCard({ card, onRestart }: { card: BrowserRecordingC
       </Box>
       {actions.length > 0 && (
         <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5 }}>
-          {actions.slice(0, mostActionChips).map(([kind, count]) => (
+          {actions.slice(0, maxActionChips).map(([kind, count]) => (
             <Chip key={kind} variant="outlined" label={`${actionLabels[kind] ?? kind} ${count}`} />
           ))}
         </Box>

@@ -6,7 +6,7 @@ import { skillToken } from '../store/clientContext';
 /** How a reply's text refers to an image task: `[image-task:<id>]`. */
 const imageTaskReference = /\[image-task:([\w-]+)\]/g;
 
-/** What a message's row shows of it: nothing twice, and no text of a failed reply unless that is its final answer. */
+/** The parts of a message that its row shows: no duplicates, and no text of a failed reply unless that is its final answer. */
 export function shownParts({ role, content, attachments = [], metadata = {} }: AssistantMessage): {
   text: string;
   mediaTasks: ChatMediaTask[];

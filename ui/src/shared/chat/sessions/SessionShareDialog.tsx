@@ -20,7 +20,9 @@ export function SessionShareDialog({ shareCode, miniProgramCodeUrl, onClose }: S
   const image = miniProgramCodeUrl ?? drawn;
   const footer = (
     <>
-      <Button onClick={onClose}>关闭</Button>
+      <Button color="inherit" onClick={onClose}>
+        关闭
+      </Button>
       <Button variant="contained" onClick={() => void copyText(path)}>
         复制分享路径
       </Button>

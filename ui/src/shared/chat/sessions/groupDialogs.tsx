@@ -63,7 +63,16 @@ export function GroupMembersDialog({ session: { id }, onClose, onChanged }: Grou
   }
 
   return (
-    <OverlayFrame title={`群成员 · ${members.length} 人`} width="small" footer={<Button onClick={onClose}>关闭</Button>} onClose={onClose}>
+    <OverlayFrame
+      title={`群成员 · ${members.length} 人`}
+      width="small"
+      footer={
+        <Button color="inherit" onClick={onClose}>
+          关闭
+        </Button>
+      }
+      onClose={onClose}
+    >
       {loading && <LoadingBlock height={160} />}
       {members.map(({ userId, displayName, avatarUrl, role, isSelf }) => (
         <Box key={userId} sx={{ ...rowLook, '& button': { opacity: 0 }, '&:hover button, &:focus-within button': { opacity: 1 } }}>

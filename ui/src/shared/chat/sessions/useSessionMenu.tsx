@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useState } from 'react';
 import type { AssistantSession } from '../../../api/chat';
 import { useAppRoot } from '../../../host/root';
-import { askText, type Command, Menu, MenuItem, type Outcome, runCommand, sentenceOf, toast } from '../../../kit';
+import { askText, type Command, Menu, MenuItem, type Outcome, runCommand, sentenceOf, statusOf, toast } from '../../../kit';
 import { ScheduledTaskDialog } from '../../scheduledTask';
 import type { Chat } from '../store/chatState';
 import { dropSession, putSessions, refreshSessions, viewSession } from '../store/sessions';
@@ -9,13 +9,18 @@ import { GroupMemberPicker, GroupMembersDialog } from './groupDialogs';
 import { titleOf } from './SessionList';
 import { SessionShareDialog } from './SessionShareDialog';
 
-/** Runs an action for a command or a question, which then tells its failure. */
+/** Runs an action for a command or a confirmation, which reports its failure. */
 async function attempt(failure: string, work: () => Promise<unknown>): Promise<Outcome> {
   try {
     return { ok: true, value: await work() };
   } catch (cause) {
     return { ok: false, error: sentenceOf(cause, failure), reported: false, cause };
   }
+}
+
+/** After a lost response the session is already gone, and the second try gets a 404. */
+function ignoreMissing(error: unknown) {
+  if (statusOf(error) !== 404) throw error;
 }
 
 /** The menu of a session and the dialogs that it opens. Put `overlays` into the page. */
@@ -100,7 +105,12 @@ function memberCommands(chat: Chat, session: AssistantSession, userId: string, s
     label,
     danger: true,
     ask: { title: label, message, confirmText },
-    onClick: () => attempt(`${confirmText}失败`, () => request().then(() => dropSession(chat, id))),
+    onClick: () =>
+      attempt(`${confirmText}失败`, () =>
+        request()
+          .catch(ignoreMissing)
+          .then(() => dropSession(chat, id)),
+      ),
   });
 
   const name = `「${titleOf(session)}」`;

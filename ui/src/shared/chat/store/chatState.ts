@@ -13,7 +13,7 @@ import { createStore } from '../../thread/createStore';
 import type { Drafts } from './drafts';
 import type { ChatNotices } from './notices';
 
-/** A reply that this page streams or follows. Its trace names the one reply of the session whose events count. */
+/** A reply that this page streams or follows. Only events with its trace id are applied. */
 interface LiveReply {
   traceId: string;
   reply: AssistantReplyState;
@@ -48,7 +48,7 @@ export type ChatState = { [Name in keyof PerSession]: Record<string, PerSession[
   claiming: boolean;
 };
 
-/** What the chat needs of the world around it. */
+/** The chat's external dependencies. */
 export interface ChatSurroundings {
   client: Pick<
     typeof client,
@@ -57,11 +57,11 @@ export interface ChatSurroundings {
   drafts: Drafts;
   notices: ChatNotices;
   toast: Record<'info' | 'error', (text: string) => void>;
-  /** The server's sentence of a failure, else the fallback. */
+  /** The server's error message, else the fallback. */
   sentenceOf(error: unknown, fallback: string): string;
   scene?: string;
   getPageContext?(): AssistantClientContext;
-  /** False while the page is kept alive out of sight. */
+  /** False while the page is kept alive in the background. */
   isShown(): boolean;
   /** Where the hosting page remembers its session. */
   remembered?: { get(): string; set(sessionId: string): void };
@@ -111,16 +111,16 @@ export function createChat(surroundings: ChatSurroundings) {
     followers: new Map<string, () => void>(),
     /** The local id of the user message that started a reply, until the server is known to have it. */
     unconfirmed: new Map<string, string>(),
-    /** Replies whose end the server has sent; a page that was read before that still calls them running. */
+    /** Replies that the server has reported as ended; a message page loaded earlier still lists them as running. */
     endedTraces: new Set<string>(),
     /** The texts that wait for a stop, a new session or the queue; they are still in the composer. */
     accepting: new Set<string>(),
-    /** What ends when the user leaves the viewed session. */
+    /** Aborted when the user leaves the viewed session. */
     visit: new AbortController(),
     /** A session that this page has just made has nothing to load. */
     justCreatedId: '',
     followsBottom: true,
-    /** Set once the workspace is gone: late answers then change and announce nothing. */
+    /** Set once the workspace is unmounted; late responses are then ignored. */
     closed: false,
 
     report: (error: unknown, fallback: string) => surroundings.toast.error(surroundings.sentenceOf(error, fallback)),

@@ -7,12 +7,12 @@ export async function refreshPendingQueue(chat: Chat, sessionId: string): Promis
   const before = chat.get().queue[sessionId];
   const answer = await chat.api.listPendingMessages(sessionId).catch(() => undefined);
   if (!answer || chat.closed) return;
-  // The answer may lack what was queued or sent while it was on its way.
+  // The response may lack messages that were queued or sent while it was in flight.
   if (chat.get().queue[sessionId] !== before) return refreshPendingQueue(chat, sessionId);
   if (JSON.stringify(answer.messages) !== JSON.stringify(before)) chat.put('queue', sessionId, answer.messages);
 }
 
-/** Takes a claimed message out of the local queue, and tells the server exactly once what became of it. */
+/** Removes a claimed message from the local queue, and reports its outcome to the server exactly once. */
 export function createDelivery(chat: Chat, sessionId: string, { id, claimToken }: AssistantPendingMessage) {
   let sentMessageId: string | undefined;
   chat.put(
@@ -34,7 +34,7 @@ export function createDelivery(chat: Chat, sessionId: string, { id, claimToken }
       confirm().catch(() => chat.toast.error('消息已发送，但队列确认失败，将在本轮结束时重试'));
     },
 
-    /** True when the server took the message back unsent. */
+    /** True when the message was returned to the server's queue unsent. */
     async settleAfterFailure(): Promise<boolean> {
       if (sentMessageId) {
         await confirm().catch(() => chat.toast.error('消息已发送，但队列确认失败，请稍后刷新'));

@@ -52,7 +52,7 @@ export async function requestProcessDetails(chat: Chat, { sessionId, id }: Assis
   changeMetadata(chat, sessionId, id, { processSteps, processDetailsDeferred: false });
 }
 
-/** Gives a local user message its resend button. False when the list no longer has it, because the server's copy took its place. */
+/** Marks a local user message as failed, so that it can be resent. False when the server's copy has already replaced it. */
 export function markUndelivered(chat: Chat, sessionId: string, localId: string | undefined): boolean {
   const isThere = chat.get().messages[sessionId]?.some(({ id }) => id === localId) === true;
   if (isThere) changeMetadata(chat, sessionId, localId!, { localDeliveryStatus: 'failed' });

@@ -30,7 +30,7 @@ function truncateNoticeText(text: string | undefined, limit = 60): string {
   return letters.slice(0, limit).join('') + (letters.length > limit ? '…' : '');
 }
 
-/** Decides which ends of replies and which group messages the user is told about. */
+/** Decides which finished replies and which group messages raise a notice. */
 export function createChatNotices(addDesktopNotice: (notice: NewNotice) => void, isAppWindowFocused: () => boolean) {
   const seenKeys = new Set<string>();
 

@@ -52,7 +52,7 @@ export async function guideQueuedMessage(chat: Chat, pendingId: string): Promise
     chat.report(error, '引导失败');
   }
   chat.set({ claiming: false, stopping: { ...chat.get().stopping, [sessionId]: undefined } });
-  // The reply was ended here only: on the server it may go on.
+  // The reply was ended only locally; it may still be running on the server.
   if (!guided) await reloadMessages(chat, sessionId);
   await refreshPendingQueue(chat, sessionId);
 }

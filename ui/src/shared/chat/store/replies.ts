@@ -1,4 +1,4 @@
-// The life of a reply on this page, from its first event to the message that it leaves in the list.
+// The lifecycle of a reply on this page, from its first event to the message that it leaves in the list.
 
 import {
   type AssistantReplyState,
@@ -18,7 +18,7 @@ import { refreshSessions } from './sessions';
 const repaintMs = 60;
 const stopWaitMs = 4000;
 
-/** Shows a reply and folds its events; the screen gets the folded state at most once in `repaintMs`. */
+/** Shows a reply and applies its events; the screen is updated at most once every `repaintMs`. */
 export function showLiveReply(chat: Chat, sessionId: string, traceId: string, start: AssistantReplyState) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   chat.put('live', sessionId, { traceId, reply: start });
@@ -123,7 +123,7 @@ function withFinishedReply(messages: AssistantMessage[], finished: AssistantMess
   return messages.map(message => (message === copy ? { ...finished, createdAt: copy.createdAt } : message));
 }
 
-/** Reloads the latest page, merges it and follows a reply that it reports. Answers nothing when that fails. */
+/** Reloads the latest page, merges it and follows a reply that it reports. Returns undefined on failure. */
 export async function reloadMessages(chat: Chat, sessionId: string): Promise<MessagePage | undefined> {
   const page = await fetchLatestPage(chat, sessionId).catch(() => undefined);
   if (!page || !takeLatestPage(chat, sessionId, page)) return undefined;
@@ -168,7 +168,7 @@ function follow(chat: Chat, sessionId: string, { traceId, streamSnapshot, proces
   });
 }
 
-/** The stream of a reply broke: the server's state decides how it goes on. Without the server, it is resumed from what is on screen. */
+/** After a broken stream, continues from the server's state; if the server is unreachable, resumes from what is on screen. */
 export async function settleBrokenReply(chat: Chat, sessionId: string, traceId: string, state: AssistantReplyState, error?: unknown) {
   const page = await fetchLatestPage(chat, sessionId).catch(() => undefined);
   if (!chat.isCurrent(sessionId, traceId)) return;
@@ -199,7 +199,7 @@ function endedByRun(state: AssistantReplyState, run: AssistantRun | undefined, f
   return { ...state, status: 'error', errorMessage: run?.failureMessage || failure };
 }
 
-/** Stops the viewed session's reply. It never reports: the reply ends by its aborted send or by its events. */
+/** Stops the viewed session's reply. It reports no errors: the reply ends through its aborted send or its events. */
 export async function stopReply(chat: Chat): Promise<void> {
   const { viewedId: sessionId, stopping, live } = chat.get();
   if (!sessionId || stopping[sessionId]) return;

@@ -27,7 +27,7 @@ interface OutgoingMessage {
   context?: AssistantClientContext;
   /** Without it, the viewed session; the empty id starts a new one. */
   sessionId?: string;
-  /** The reply that is to go on. */
+  /** The reply to continue. */
   continuation?: { messageId: string; traceId: string };
   /** The queued message that this send delivers. */
   claimed?: AssistantPendingMessage;
@@ -36,7 +36,7 @@ interface OutgoingMessage {
 }
 
 const stopPollMs = 100;
-const mostStopPolls = 50;
+const maxStopPolls = 50;
 const titleLength = 24;
 
 /** Resolves when the reply has ended, or when the message was queued, stored or refused. It reports its own failures. */
@@ -82,8 +82,7 @@ export async function sendChatMessage(chat: Chat, message: OutgoingMessage): Pro
 
 async function waitForStop(chat: Chat, sessionId: string) {
   chat.toast.info('正在停止上一条回复，稍后自动发送…');
-  for (let poll = 0; poll < mostStopPolls && chat.get().stopping[sessionId]; poll++)
-    await new Promise(done => setTimeout(done, stopPollMs));
+  for (let poll = 0; poll < maxStopPolls && chat.get().stopping[sessionId]; poll++) await new Promise(done => setTimeout(done, stopPollMs));
 }
 
 async function enqueue(chat: Chat, sessionId: string, { content, attachments, clientContext }: StreamRequest, replacedId?: string) {
@@ -98,7 +97,7 @@ async function enqueue(chat: Chat, sessionId: string, { content, attachments, cl
   }
 }
 
-/** Answers the id of a new session, which is opened without loading it; the empty id when that fails. */
+/** Creates a session, opens it without loading and returns its id; the empty id on failure. */
 async function startSession(chat: Chat, takesDraft: boolean): Promise<string> {
   const { signal: leftMeanwhile } = chat.visit;
   try {
@@ -150,7 +149,7 @@ async function postToGroup(chat: Chat, sessionId: string, request: StreamRequest
     void refreshSessions(chat);
   } catch (error) {
     chat.report(error, '发送失败');
-    await reloadMessages(chat, sessionId); // only the answer may have been lost
+    await reloadMessages(chat, sessionId); // the request may have succeeded with only its response lost
     markUndelivered(chat, sessionId, localId);
   }
 }
@@ -207,7 +206,7 @@ function switchSession(chat: Chat, from: string, to: string) {
   return refreshSessions(chat);
 }
 
-/** Asks the assistant to go on with a reply that ended early. */
+/** Asks the assistant to continue a reply that ended early. */
 export async function continueReply(chat: Chat, { id, sessionId, role, metadata }: AssistantMessage): Promise<void> {
   if (role !== 'assistant' || !metadata?.traceId || chat.get().live[sessionId]) return;
   changeMetadata(chat, sessionId, id, { continued: true });

@@ -18,7 +18,7 @@ export function putSessions(chat: Chat, sessions: AssistantSession[]): void {
   chat.set({ sessions: sortSessions([...sessions, ...others]) });
 }
 
-/** Takes in the session that came with a page of messages. */
+/** Merges the session record that came with a page of messages. */
 export function mergeSession(chat: Chat, session: AssistantSession): void {
   const known = chat.sessionOf(session.id);
   if (!known && !session.title) return;
@@ -43,7 +43,7 @@ export async function loadSessions(chat: Chat): Promise<void> {
         .sort()[0]
     : '';
   const isGone = (session: AssistantSession) => listedBefore.has(session.id) && session.id !== viewedId && timeOf(session) >= oldest;
-  // What this page changed, removed or learned while the request ran is newer than the answer.
+  // Local changes made while the request was in flight are newer than the response.
   const isUntouched = (id: string) => chat.sessionOf(id) === listedBefore.get(id);
   const fresh = sessions.filter(({ id }) => isUntouched(id));
   const listed = new Set(sessions.map(({ id }) => id));

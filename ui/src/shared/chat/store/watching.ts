@@ -1,4 +1,4 @@
-// What the workspace does by itself: start, open the viewed session, and learn about changes that it did not make.
+// The workspace's background work: start-up, opening the viewed session, and watching for outside changes.
 
 import type { AssistantMessage, AssistantSessionEvent } from '../../../api/chat';
 import { isLocalMessage, isPendingReply } from '../../thread/mergeServerMessages';
@@ -33,7 +33,7 @@ export function runChat(chat: Chat): () => void {
     chat.closed = true;
     closing.abort();
     chat.visit.abort();
-    // The replies go on at the server; only their streams end.
+    // The replies continue on the server; only their streams end.
     chat.set({ live: {} });
     for (const send of chat.sends.values()) send.abort();
   };
@@ -108,7 +108,7 @@ async function openSession(chat: Chat, sessionId: string, left: AbortSignal) {
     });
   try {
     const page = await fetchLatestPage(chat, sessionId, left);
-    // Left over from a page that closed, or a visit that ended, before the server had them.
+    // Unsent messages left over from a closed page or an earlier visit.
     const unsent = chat.get().live[sessionId] ? [] : (shown() ?? []).filter(message => message.role === 'user' && isLocalMessage(message));
     if (left.aborted) return;
     chat.set({ history: hasOlderMessages(page) ? 'more' : 'complete' });

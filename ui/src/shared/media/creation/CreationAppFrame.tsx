@@ -6,7 +6,7 @@ export type CreationTab = 'compose' | 'records';
 
 interface CreationAppFrameProps {
   title: string;
-  /** False while a view is shown that is no tab. */
+  /** False while a view outside the tabs is shown. */
   tab: CreationTab | false;
   onTab(tab: CreationTab): void;
   actions?: ReactNode;

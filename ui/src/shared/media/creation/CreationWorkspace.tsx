@@ -13,6 +13,9 @@ interface CreationWorkspaceProps {
   children: ReactNode;
 }
 
+/** On wide windows the form keeps a readable line length. */
+const formMaxWidth = 1080;
+
 /** The templates on the left and the work area on the right; stacked on narrow windows. */
 export function CreationWorkspace({ templates, templatesLabel, templatesWidth, footer, cover, onPaste, children }: CreationWorkspaceProps) {
   const scrolling = { ...column, p: 2, overflowY: 'auto', '& > *': { flexShrink: 0 } };
@@ -31,8 +34,8 @@ export function CreationWorkspace({ templates, templatesLabel, templatesWidth, f
         onPaste={onPaste}
         sx={{ position: 'relative', display: 'flex', flexDirection: 'column', flex: 1, minWidth: 0, outline: 'none' }}
       >
-        <Box sx={{ ...scrolling, gap: 2, flex: 1 }}>{children}</Box>
-        {/* The button stands at the left, where no toast covers it. */}
+        <Box sx={{ ...scrolling, gap: 2, flex: 1, pr: `max(16px, 100% - ${formMaxWidth}px)` }}>{children}</Box>
+        {/* The button is on the left, where toasts don't cover it. */}
         <Box sx={{ ...row, px: 2, py: 1.25, borderTop: line }}>{footer}</Box>
         {cover}
       </Box>
@@ -55,7 +58,7 @@ export function TitleRow({ title, hint }: { title: string; hint?: ReactNode }) {
 interface CreationSectionProps {
   title: string;
   hint?: ReactNode;
-  /** Stands at the right end of the caption row. */
+  /** Shown at the right end of the caption row. */
   aside?: ReactNode;
   children: ReactNode;
 }

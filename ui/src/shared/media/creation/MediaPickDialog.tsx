@@ -76,7 +76,7 @@ export function MediaPickDialog<Item extends { id: string }>(props: MediaPickDia
   );
 }
 
-/** The list without the key, or with it at its end while there is room. */
+/** Removes the key from the list, or appends it if there is room. */
 export function toggled(keys: string[], key: string, most = Number.POSITIVE_INFINITY): string[] {
   if (keys.includes(key)) return keys.filter(other => other !== key);
   return keys.length < most ? [...keys, key] : keys;

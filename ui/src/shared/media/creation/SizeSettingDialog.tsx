@@ -17,7 +17,7 @@ interface SizeSettingDialogProps {
   onConfirm(sizeId: string): void;
 }
 
-/** Kept mounted, it opens again with the custom values typed last. */
+/** Stays mounted, so it reopens with the custom values typed last. */
 export function SizeSettingDialog({
   open,
   options,

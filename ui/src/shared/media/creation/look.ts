@@ -37,7 +37,7 @@ export const captionBand = {
   backgroundColor: 'rgba(15, 23, 42, 0.6)',
 } as const;
 
-export const tileGrid = (leastWidth: number) =>
-  ({ display: 'grid', gap: 1.5, gridTemplateColumns: `repeat(auto-fill, minmax(${leastWidth}px, 1fr))` }) as const;
+export const tileGrid = (minWidth: number) =>
+  ({ display: 'grid', gap: 1.5, gridTemplateColumns: `repeat(auto-fill, minmax(${minWidth}px, 1fr))` }) as const;
 export const columnGrid = (columns: number) =>
   ({ display: 'grid', gap: 1, gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }) as const;

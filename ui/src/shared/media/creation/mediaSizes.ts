@@ -1,7 +1,7 @@
 import type { ImageGenerationTemplate, ImageSizeOption } from '../../../../../common/api/creation';
 import { aspectRatioFromSize } from '../generationRecords';
 
-/** A size or a ratio as a:b; only sizes are reduced. The empty text for anything else. */
+/** A size or a ratio as a:b; only sizes are reduced. An empty string for anything else. */
 export function normalizeAspectRatio(value: string | undefined): string {
   const text = (value ?? '').replace(/\s/g, '');
   if (/^\d+:\d+$/.test(text)) return text;

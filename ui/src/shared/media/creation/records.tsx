@@ -85,7 +85,7 @@ export function RecordsLayout({ count, scope, onScope, isAlbum, onAlbum, search,
   );
 }
 
-/** What makes a box a button for the mouse, the keyboard and assistive technology. */
+/** The props that make a box act as a button for mouse, keyboard and assistive technology. */
 export const asButton = (onClick: () => void) => ({ role: 'button', tabIndex: 0, onClick, onKeyDown: activateOnEnterOrSpace });
 
 interface RecordRowProps {

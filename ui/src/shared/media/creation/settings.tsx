@@ -32,7 +32,7 @@ export function GenerationSettingDialog({ children, ...frame }: GenerationSettin
 }
 
 interface ChoiceFooterProps {
-  /** Stands at the left. */
+  /** Shown at the left. */
   summary?: ReactNode;
   confirmText?: string;
   canConfirm?: boolean;

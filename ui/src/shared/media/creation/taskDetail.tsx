@@ -10,7 +10,7 @@ interface Dated {
   createdAt?: string;
 }
 
-/** A task's page below the way back. */
+/** A task's detail page with its back button. */
 export function DetailPage({ backLabel, onBack, children }: { backLabel: string; onBack(): void; children: ReactNode }) {
   return (
     <Box sx={{ ...column, px: 2, pt: 1, pb: 2 }}>

@@ -35,10 +35,10 @@ interface ConversationListProps {
   onLayoutStabilizingChange?(active: boolean): void;
 }
 
-/** The widest that the rows of a thread, and what stands below it, get. */
+/** The maximum width of a thread's rows and of the composer below them. */
 export const threadColumn = { width: '100%', maxWidth: 920, mx: 'auto', px: 2 } as const;
 
-/** Wrong estimates make a list jump, so rows are left out only in conversations whose heights are all known. */
+/** Wrong estimates make a list jump, so a conversation is virtualized only when all its row heights are known. */
 const modes = new Map<string, 'stable' | 'virtual'>();
 
 /** The rows of a conversation. It opens at the bottom and follows it until the reader scrolls away. */
@@ -103,7 +103,7 @@ const Row = memo(function Row({ entry, index }: { entry: ConversationEntry; inde
   return <div {...markers}>{entry.render()}</div>;
 });
 
-/** Connects the scroller to the list's elements, and tells it about every change of the layout. */
+/** Connects the scroller to the list's elements and notifies it of every layout change. */
 function useThreadScroller(
   props: ConversationListProps,
   rows: RefObject<HTMLDivElement | null>,
@@ -165,7 +165,7 @@ const scrollbarStripPx = 18;
 const upwardKeys = new Set(['ArrowUp', 'PageUp', 'Home']);
 const downwardKeys = new Set(['ArrowDown', 'PageDown', 'End', ' ']);
 
-/** The handlers that tell the reader's own scrolling from the list's. */
+/** The handlers that distinguish the user's scrolling from programmatic scrolling. */
 function useReaderIntents(host: ConversationListProps, scroller: RefObject<ThreadScroller | undefined>) {
   const dragsScrollbar = useRef(false);
   const note = (leavesBottom: boolean) => scroller.current?.noteIntent(leavesBottom);

@@ -1,6 +1,6 @@
 /** The row heights that were measured, by conversation, key and version; the newest measurement comes last. */
 const heights = new Map<string, number>();
-const mostHeights = 5000;
+const maxHeights = 5000;
 
 export const knownHeight = (conversationId: string, key: string, version: string) => heights.get(`${conversationId}:${key}:${version}`);
 
@@ -8,7 +8,7 @@ export function rememberHeight(conversationId: string, key: string, version: str
   const name = `${conversationId}:${key}:${version}`;
   heights.delete(name);
   heights.set(name, height);
-  if (heights.size > mostHeights) heights.delete(heights.keys().next().value!);
+  if (heights.size > maxHeights) heights.delete(heights.keys().next().value!);
 }
 
 export const distanceToBottom = (box: Element) => box.scrollHeight - box.scrollTop - box.clientHeight;
@@ -98,7 +98,7 @@ export function createThreadScroller(box: HTMLElement, rows: HTMLElement, events
       closeWindow();
     },
 
-    /** The reader is about to scroll; only scrolling that follows this can end the following. */
+    /** The user is about to scroll; only scrolling after this call can stop the list from following the bottom. */
     noteIntent(leavesBottom: boolean) {
       if (leavesBottom) pinned = false;
       keepWindowOpen(intentMs);

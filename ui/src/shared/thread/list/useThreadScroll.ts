@@ -4,11 +4,11 @@ import { distanceToBottom } from './threadScroller';
 
 interface ThreadScrollOptions {
   conversationId: string;
-  /** Names the newest message and its state; another value means that something new has arrived. */
+  /** Identifies the newest message and its state; a new value means that something has arrived. */
   tailKey: string;
-  /** Raised by the host to bring the thread to its bottom, as every send does. */
+  /** Incremented by the host to scroll the thread to its bottom, as every send does. */
   pinToken?: number;
-  /** False while the page is kept alive out of sight. */
+  /** False while the page is kept alive in the background. */
   shown?: boolean;
   onNearTop(): void;
   onFollowingChange?(following: boolean): void;

@@ -12,7 +12,7 @@ interface ConversationImageProps {
   compact?: boolean;
 }
 
-const alone = (act: () => void) => (event: MouseEvent) => {
+const withoutBubbling = (act: () => void) => (event: MouseEvent) => {
   event.preventDefault();
   event.stopPropagation();
   act();
@@ -33,7 +33,7 @@ export function ConversationImage({ url, name, projectRoot, deviceId, onPreview,
           alt={title}
           loading="lazy"
           decoding="async"
-          onClick={alone(open)}
+          onClick={withoutBubbling(open)}
           sx={{ ...size, borderRadius: panelRadius, cursor: onPreview ? 'zoom-in' : 'pointer' }}
         />
       ) : (
@@ -43,12 +43,12 @@ export function ConversationImage({ url, name, projectRoot, deviceId, onPreview,
       )}
       {kind === 'network' ? (
         <Tooltip title="下载图片">
-          <IconButton size="small" aria-label="下载图片" disabled={!available} onClick={alone(activate)} sx={downloadLook}>
+          <IconButton size="small" aria-label="下载图片" disabled={!available} onClick={withoutBubbling(activate)} sx={downloadLook}>
             <DownloadIcon sx={{ fontSize: 16 }} />
           </IconButton>
         </Tooltip>
       ) : (
-        <Button disabled={!available} onClick={alone(activate)}>
+        <Button disabled={!available} onClick={withoutBubbling(activate)}>
           {label}
         </Button>
       )}

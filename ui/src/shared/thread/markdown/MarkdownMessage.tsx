@@ -16,7 +16,7 @@ interface MarkdownMessageProps {
   lineHeight?: number;
   imageMaxWidth?: number | string;
   imageMaxHeight?: number | string;
-  /** Keep it the same function: a new one draws the text anew. */
+  /** Must be stable: a new function renders the text again. */
   onImageClick?(remoteUrl: string, displayUrl: string): void;
   preserveSoftBreaks?: boolean;
   /** The folder against which relative file references resolve. */

@@ -10,7 +10,7 @@ interface SyntaxNode {
 const punctuation = '。，、；：！？“”‘’';
 const openingOf: Record<string, string> = { '）': '（', '】': '【', '》': '《', '」': '「', '』': '『' };
 
-/** Automatic links end at white space only, so they swallow the Chinese punctuation after an address. This gives it back to the text. */
+/** Autolinks end only at white space, so they include Chinese punctuation after an address. This moves it back into the text. */
 export function trimAutolinkPunctuation(node: SyntaxNode, source: string): void {
   if (!node.children) return;
   const repaired: SyntaxNode[] = [];

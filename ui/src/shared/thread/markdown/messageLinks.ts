@@ -3,7 +3,7 @@ export type MessageLinkKind = 'network' | 'local' | 'unsupported';
 export const attachmentExtensionPattern =
   /\.(png|jpe?g|gif|webp|svg|avif|bmp|ico|heic|txt|md|csv|tsv|json|xml|ya?ml|log|pdf|docx?|xlsx?|pptx?|zip|rar|7z|mp3|wav|m4a|mp4|mov|avi|webm)([?#].*)?$/i;
 
-export const hasScheme = (url: string) => /^[a-z][a-z\d+.-]*:/i.test(url);
+const hasScheme = (url: string) => /^[a-z][a-z\d+.-]*:/i.test(url);
 
 export function classifyMessageLink(url: string): MessageLinkKind {
   // Paths of the engine's sandbox, written as web addresses.

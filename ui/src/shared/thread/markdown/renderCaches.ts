@@ -9,7 +9,7 @@ import { cleanMessageMarkup, vendorMarker } from './messageMarkup';
 
 const messageRenderCacheLimit = 400;
 const expandedStorageKey = 'qiwu-expanded-long-messages-v1';
-const mostExpandedKeys = 500;
+const maxExpandedKeys = 500;
 
 // HTML inside the text is left out, so nothing of it can become part of the page.
 const processor = unified().use(remarkParse).use(remarkGfm).use(remarkRehype);
@@ -45,5 +45,5 @@ export const isMessageExpanded = (messageKey: string) => expandedKeys.has(messag
 
 export function setMessageExpanded(messageKey: string, expanded: boolean): void {
   expandedKeys[expanded ? 'add' : 'delete'](messageKey);
-  jsonStorage.set(expandedStorageKey, [...expandedKeys].slice(-mostExpandedKeys));
+  jsonStorage.set(expandedStorageKey, [...expandedKeys].slice(-maxExpandedKeys));
 }

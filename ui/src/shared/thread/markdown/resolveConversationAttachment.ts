@@ -29,16 +29,16 @@ function useConversationAttachment(url: string, fileName: string, projectRoot?: 
 
   useEffect(() => {
     if (kind !== 'local' || !qiwu) return;
-    let gone = false;
+    let cancelled = false;
     qiwu.conversationLocalResource({ url, projectRoot, deviceId }).then(
-      file => !gone && setLocated({ key, previewUrl: file.available ? file.previewUrl : undefined }),
+      file => !cancelled && setLocated({ key, previewUrl: file.available ? file.previewUrl : undefined }),
       error => {
         report(error, 'locate-file');
-        if (!gone) setLocated({ key });
+        if (!cancelled) setLocated({ key });
       },
     );
     return () => {
-      gone = true;
+      cancelled = true;
     };
   }, [kind, key, url, projectRoot, deviceId]);
 

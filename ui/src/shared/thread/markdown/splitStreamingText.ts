@@ -2,7 +2,7 @@ const shortestPiece = 600;
 
 /**
  * Cuts a growing text between top-level blocks. The pieces before the last never change again, so only the last one is parsed
- * anew when more text arrives.
+ * again when more text arrives.
  */
 export function splitStreamingText(text: string): string[] {
   const pieces: string[] = [];

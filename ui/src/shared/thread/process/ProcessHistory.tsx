@@ -10,7 +10,7 @@ interface ProcessHistoryProps {
   hasFollowingContent?: boolean;
   detailsDeferred?: boolean;
   onRequestDetails?(): Promise<unknown>;
-  /** Names the panel, so that it opens expanded again while the page lives. */
+  /** Identifies the panel, so that it stays expanded until the page reloads. */
   cacheKey?: string;
 }
 

@@ -110,7 +110,7 @@ function addThought(steps: ProcessStep[], thought: string): ProcessStep[] {
   return setThinkingLine(steps, firstThought, thought).map(step => (step.id === 'reasoning' ? { ...step, id: 'analysis' } : step));
 }
 
-/** Text that is followed by more work was a remark on the way, not the answer: it becomes the detail of a thought. */
+/** Text followed by more work was an interim remark, not the answer; it becomes the detail of a thinking step. */
 function moveContentIntoProcess(state: AssistantReplyState): AssistantReplyState {
   const remark = state.content.trim();
   if (!remark) return { ...state, content: '' };

@@ -67,7 +67,7 @@ function isStep(value: unknown): value is ProcessStep {
   return isRecord(value) && typeof value.id === 'string' && firstText(value.runText, value.doneText) !== undefined;
 }
 
-/** A detail that only repeats the line is nothing to unfold. */
+/** A detail that only repeats the line is not expandable. */
 function toFinishedStep({ detail, detailMode, ...step }: ProcessStep): ProcessStep {
   const text = typeof detail === 'string' ? detail.trim() : '';
   const repeatsLine = text === step.runText?.trim() || text === `正在${step.doneText?.trim()}`;

@@ -39,7 +39,7 @@ interface ArchiveDrawer {
 const Context = createContext<ArchiveDrawer>({ openEmployeeArchive() {}, closeEmployeeArchive() {} });
 export const useEmployeeArchiveDrawer = () => useContext(Context);
 
-/** The one archive drawer that every HR page can open. */
+/** Provides the archive drawer that all HR pages share. */
 export function EmployeeArchiveDrawerProvider({ children }: { children: ReactNode }) {
   const [request, setRequest] = useState<DrawerOptions & { archiveId: string }>();
   const drawer = useMemo<ArchiveDrawer>(

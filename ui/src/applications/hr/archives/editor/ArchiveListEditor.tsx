@@ -21,7 +21,7 @@ import { ArchiveImageField } from './EmployeeArchiveImageUpload';
 import { ArchiveField, ArchiveFieldGrid, ArchiveFormSection } from './formPieces';
 import type { ArchiveForm } from './useArchiveForm';
 
-/** The marker attributes of one piece of a list. */
+/** The `data-` attributes for one element of a list editor. */
 function markers(name: ArchiveListName, piece: string) {
   const isContract = name === 'contracts';
   return {
@@ -31,11 +31,11 @@ function markers(name: ArchiveListName, piece: string) {
   };
 }
 
-/** One of the archive's repeatable lists, as a column of cards that fold. */
+/** One of the archive's repeatable lists, as a column of collapsible cards. */
 export function ArchiveListEditor({ form, name }: { form: ArchiveForm; name: ArchiveListName }) {
   const { title } = HR_ARCHIVE_LIST_SECTIONS[name];
   const items: object[] = form.payload[name];
-  /** By position; a card that was never toggled is open only when it is the first. */
+  /** Open state by position. A card that was never toggled is open only if it is the first. */
   const [toggled, setToggled] = useState<(boolean | undefined)[]>([]);
   const [added, setAdded] = useState<number>();
   const toggle = (index: number, open: boolean, length = items.length) =>
@@ -153,7 +153,7 @@ function EntryCard({
           <DeleteIcon fontSize="small" />
         </IconButton>
       </Box>
-      {/* Only hidden, so that an upload goes on while its card is folded. */}
+      {/* Hidden, not unmounted, so that an upload continues while its card is collapsed. */}
       <Box hidden={!open} sx={{ p: 2 }}>
         <EntryFields {...entry} />
       </Box>

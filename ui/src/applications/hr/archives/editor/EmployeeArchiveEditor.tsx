@@ -13,7 +13,7 @@ import { useOrganisation } from './useOrganisation';
 import { EmployeeArchiveStepBar, EmployeeArchiveWizardFooter, EmployeeArchiveWizardShell } from './wizardPieces';
 
 export interface EmployeeArchiveEditorProps {
-  /** A loaded archive, or what the intake has read. */
+  /** A loaded archive, or the intake's result. */
   initialPayload?: HrEmployeeArchivePayload;
   /** The archive that is edited. */
   archiveId?: string;
@@ -27,7 +27,7 @@ export interface EmployeeArchiveEditorProps {
 
 const historyLists = ['emergencyContacts', 'educations', 'workExperiences'] as const;
 
-/** Writes an archive in five steps. Nothing is checked before it is submitted. */
+/** Edits an archive in five steps. The form is validated only on submit. */
 export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
   const { archiveId, canManage = true, onOpenDrafts } = props;
   const { uploading, ...editing } = useArchiveForm(props.initialPayload ?? props.draft?.formPayload);

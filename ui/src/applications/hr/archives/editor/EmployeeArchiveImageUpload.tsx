@@ -38,7 +38,7 @@ interface UploadProps {
   parseState?: ArchiveParseState;
   onRetry?(): void;
   onBusyChange?(busy: boolean): void;
-  /** Is given the whole new list. */
+  /** Receives the whole new list. */
   onChange(photos: HrArchiveFile[]): void;
 }
 

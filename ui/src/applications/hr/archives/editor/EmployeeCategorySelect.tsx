@@ -138,7 +138,7 @@ const fieldLook = {
   fontSize: fontSizes.body,
   cursor: 'pointer',
   borderRadius: `${radii.control}px`,
-  border: `1px solid ${cleanTokens.color.borderStrong}`,
+  border: `1px solid ${cleanTokens.color.border}`,
   '&:focus-visible, &[aria-expanded="true"]': { outline: `1px solid ${brandColor.main}`, borderColor: brandColor.main },
   '&[aria-disabled="true"]': { opacity: 0.6, cursor: 'default' },
 };
@@ -183,7 +183,7 @@ function Option(props: { id: string; tag: Category; chosen: boolean; active: boo
       role="option"
       aria-selected={chosen}
       onMouseMove={props.onPoint}
-      // The search field keeps the focus, and with it the keys.
+      // Keeps the focus in the search field, which handles the keyboard.
       onMouseDown={event => event.preventDefault()}
       onClick={props.onToggle}
       sx={{

@@ -5,7 +5,7 @@ import type { ArchiveForm } from './useArchiveForm';
 
 type Markers = { [marker: `data-${string}`]: string | undefined };
 
-/** A titled block of the form: bordered, or with `shaded` on a quiet fill. */
+/** A titled block of the form: bordered, or with a grey background when `shaded`. */
 export function ArchiveFormSection({
   title,
   description,
@@ -38,7 +38,7 @@ export function ArchiveFormSection({
 
 export const equalColumns = (count: number) => `repeat(${count}, minmax(0, 1fr))`;
 
-/** One column, two on usual windows, and `wideColumns` on very wide ones. */
+/** One column in narrow windows, two from `md`, and `wideColumns` from `xl`. */
 export function ArchiveFieldGrid({ wideColumns = 3, children, ...markers }: Markers & { wideColumns?: number; children: ReactNode }) {
   return (
     <Box

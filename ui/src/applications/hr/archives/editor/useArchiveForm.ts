@@ -17,14 +17,14 @@ export interface ArchiveParseState {
   message?: string;
 }
 
-/** What the image slot of a document needs so that the AI reads its photo. */
+/** Props for an image slot whose photo is parsed by the AI. */
 export interface DocumentSlot {
   parseState?: ArchiveParseState;
   onChange(photos: HrArchiveFile[]): void;
   onRetry(): void;
 }
 
-/** The form as the steps see it. */
+/** The form state and operations passed to each step. */
 export interface ArchiveForm {
   payload: HrEmployeeArchivePayload;
   dispatch(action: ArchiveFormAction): void;
@@ -36,10 +36,10 @@ export interface ArchiveForm {
   documentSlot(documentType: HrArchiveDocumentType, educationKey?: string): DocumentSlot;
 }
 
-/** The archive while it is edited, with the uploads and AI readings that are running for it. */
+/** Holds the archive being edited and tracks its running uploads and AI parses. */
 export function useArchiveForm(start?: Partial<HrEmployeeArchivePayload>) {
   const [payload, setPayload] = useState(() => openArchivePayload(start));
-  // Uploads and readings end long after the render that started them, and must work on the form as it is then.
+  // Uploads and parses finish after later renders, so they read the current form through this ref.
   const latest = useRef(payload);
   const [busyKeys, setBusyKeys] = useState<string[]>([]);
   const [parseStates, setParseStates] = useState<Record<string, ArchiveParseState | undefined>>({});

@@ -9,12 +9,12 @@ import type { ArchiveForm } from './useArchiveForm';
 const readTags = () => readAllPages(page => enterpriseApi.listHrEmployeeTags({ page, pageSize: 200 }));
 const readSupervisor = async (id: string) => (await enterpriseApi.resolveEmployeePickerItems([id])).items;
 
-/** The employee's place in the organisation as the steps show it: categories, departments and supervisor. */
+/** Loads the employee's categories, departments and supervisor, with the labels that the steps show. */
 export function useOrganisation({ payload, dispatch }: ArchiveForm) {
   const { employment, tagIds, linkedAccounts } = payload;
 
   const tags = useRecord('hr-tag-choices', 'all', readTags, { failureText: '加载员工分类失败' });
-  // Categories that were deleted meanwhile leave the form.
+  // Removes the ids of deleted categories from the form.
   useEffect(() => {
     const known = tags.value && keepKnownIds(tagIds, tags.value);
     if (known && known.length !== tagIds.length) dispatch({ type: 'tag-ids-replace', tagIds: known });

@@ -30,7 +30,7 @@ interface IntakeProps {
   sources: EmployeeArchiveIntakeSources;
   disabled: boolean;
   onChange(sources: EmployeeArchiveIntakeSources): void;
-  /** Goes on without having the files read. */
+  /** Continues without AI parsing. */
   onManualEntry(): void;
   onStart(): void;
 }

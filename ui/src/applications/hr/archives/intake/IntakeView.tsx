@@ -17,7 +17,7 @@ import { EmployeeArchiveStagedIntake } from './EmployeeArchiveStagedIntake';
 import { initialIntakeSources } from './intakeSources';
 import { type EmployeeArchiveIntakeTask, type IntakeMode, runEmployeeArchiveIntake } from './runEmployeeArchiveIntake';
 
-/** The intake form with its run; `onRead` is given the archive that came of it. */
+/** The intake form and its progress dialog; `onRead` receives the resulting archive. */
 export function IntakeView({ onRead }: { onRead(payload: HrEmployeeArchivePayload): void }) {
   const [sources, setSources] = useState(initialIntakeSources);
   /** Set while a run is in progress. */

@@ -41,10 +41,10 @@ const kindLabels = {
   resumes: '简历/资料',
 };
 type Kind = keyof typeof kindLabels;
-/** The button that a batch came through; the drop zone sorts its files itself. */
+/** The button that added a batch of files. Files from the drop zone are sorted by type. */
 export type IntakeTarget = Exclude<Kind, 'identityFront' | 'identityBack'> | 'dropZone';
 
-/** Every chosen file, with the sources as they are without it. */
+/** Lists the chosen files; `without` is the sources with that file removed. */
 export function chosenFiles(sources: Sources): { label: string; file: File; without: Sources }[] {
   return (Object.keys(kindLabels) as Kind[]).flatMap(kind => {
     const held = sources[kind];
@@ -56,7 +56,7 @@ export function chosenFiles(sources: Sources): { label: string; file: File; with
   });
 }
 
-/** Why a batch is refused as a whole. */
+/** The validation message for a batch of files, if it must be rejected. */
 export function batchProblem(sources: Sources, files: File[]): string | undefined {
   const fits = (file: File) => file.size <= mostBytes && (isImageFile(file) || /\.(pdf|docx?)$/i.test(file.name));
   if (!files.every(fits)) return '仅支持图片、PDF、DOC 或 DOCX，单个文件不能超过 50MB';

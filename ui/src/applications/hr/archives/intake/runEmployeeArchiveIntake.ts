@@ -20,20 +20,20 @@ export interface EmployeeArchiveIntakeTask {
   errorMessage?: string;
 }
 
-/** `manual` uploads and attaches the files without having them read. */
+/** `manual` uploads and attaches the files without parsing them. */
 export type IntakeMode = 'ai' | 'manual';
 
-/** What a task works with. What it has put into `payload` stays when it fails later. */
+/** The context of one task. Changes to `payload` are kept even if the task fails afterwards. */
 interface Run {
   payload: Payload;
   label: string;
   report(change: Partial<EmployeeArchiveIntakeTask>): void;
 }
 
-/** Uploads and attaches; answers the step that has the file read. */
+/** Uploads and attaches a file; returns the function that parses it. */
 type Work = (run: Run) => Promise<() => Promise<void>>;
 
-/** Builds an archive from the papers, one after the other. A task that fails does not stop the rest. */
+/** Builds an archive from the documents, one task at a time. A failed task doesn't stop the others. */
 export async function runEmployeeArchiveIntake(
   sources: EmployeeArchiveIntakeSources,
   mode: IntakeMode,
@@ -153,7 +153,7 @@ function introductionWork(text: string): Work {
   };
 }
 
-/** What the user has typed wins over what was read. */
+/** Typed values override parsed ones. */
 function withQuickFields(payload: Payload, quick: EmployeeArchiveQuickCreate): Payload {
   const { hireDate, employmentStatus } = quick;
   const base = compactArchiveValues({ realName: quick.realName.trim(), mobile: quick.mobile.trim() });

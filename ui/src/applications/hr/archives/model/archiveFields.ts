@@ -85,7 +85,7 @@ export const HR_ARCHIVE_BANK_FIELDS: HrArchiveFieldDefinition[] = [
 
 interface ArchiveListDefinition {
   title: string;
-  /** The fields that stand for an entry while it is collapsed. */
+  /** The fields that summarise a collapsed entry. */
   summaryKeys: string[];
   fields: HrArchiveFieldDefinition[];
 }
@@ -182,7 +182,7 @@ export const pickArchiveFields = (table: HrArchiveFieldDefinition[], keys: strin
 
 export const textOf = (record: object, key: string): string => String((record as Record<string, unknown>)[key] ?? '');
 
-/** A field's value as people read it: the label of a choice, otherwise the text. */
+/** A field's display text: the option's label if it has options, otherwise its value. */
 export function fieldText(record: object, table: HrArchiveFieldDefinition[], key: string): string {
   const value = textOf(record, key).trim();
   return table.find(field => field.key === key)?.options?.find(option => option.value === value)?.label ?? value;

@@ -67,7 +67,7 @@ export function replaceArchiveAttachments(payload: Payload, group: AttachmentGro
 export const appendArchiveAttachment = (payload: Payload, group: AttachmentGroup, file: HrArchiveFile): Payload =>
   replaceArchiveAttachments(payload, group, [...listArchiveAttachments(payload, group), file]);
 
-/** An education or a job takes its attachments with it. */
+/** Removing an education or a job also removes its attachments. */
 export function removeArchiveListItem(payload: Payload, list: ArchiveListName, index: number): Payload {
   const ownerType = list === 'educations' ? 'education' : list === 'workExperiences' ? 'work' : undefined;
   const key = ownerType && archiveItemKey((payload[list][index] ?? {}) as Keyed);
@@ -92,7 +92,7 @@ export function removeEducation(payload: Payload, key: string): Payload {
   return index < 0 ? payload : removeArchiveListItem(payload, 'educations', index);
 }
 
-/** Without a file the certificate is deleted, and with it an education in which nothing but the number is filled. */
+/** Without a file, deletes the certificate, and also the education if only its sequence number is filled. */
 export function replaceEducationCertificate(payload: Payload, key: string, file?: HrArchiveFile): Payload {
   const education = payload.educations[educationIndex(payload, key)];
   if (!education) return payload;
@@ -103,7 +103,7 @@ export function replaceEducationCertificate(payload: Payload, key: string, file?
 export const compactArchiveValues = <Values extends object>(record: Values | undefined): Partial<Values> =>
   Object.fromEntries(Object.entries(record ?? {}).filter(([, value]) => hasArchiveValue(value))) as Partial<Values>;
 
-/** What a list entry says about the employee: its filled fields without its key and its number. */
+/** A list entry's filled fields, without its key and sequence number. */
 export function contentOf(item: object): Record<string, unknown> {
   const { id: _id, clientKey: _key, sequenceNo: _number, ...content } = compactArchiveValues(item as Record<string, unknown>);
   return content;
@@ -125,6 +125,6 @@ export function setPrimaryLinkedAccount(payload: Payload, userId: string): Paylo
   return account?.miniProgramBound ? { ...payload, primaryLinkedAccountUserId: account.userId } : payload;
 }
 
-/** The ids that name one of the items, each once, in their order. */
+/** Keeps the ids that belong to one of the items, in order and without duplicates. */
 export const keepKnownIds = (ids: string[], items: { id: string }[]): string[] =>
   [...new Set(ids)].filter(id => items.some(item => item.id === id));

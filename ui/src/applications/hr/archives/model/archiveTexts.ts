@@ -28,7 +28,7 @@ export const departmentText = ({
 export const supervisorLabel = (employee?: EmployeePickerItem): string =>
   employee ? joinFilled([employee.realName, employee.employeeNo, isHrFeatureEnabled('department') && employee.departmentName]) : '';
 
-/** The departments that the accounts name themselves, or else the team's departments that list them. */
+/** Each account's own department names, or else the departments that list it as a member. */
 export function accountDepartmentsText(accounts: HrLinkedAccount[], departments: { name: string; memberUserIds: string[] }[]): string {
   const namesOf = ({ userId, departmentNames }: HrLinkedAccount) =>
     departmentNames?.length ? departmentNames : departments.filter(entry => entry.memberUserIds.includes(userId)).map(entry => entry.name);
@@ -40,7 +40,7 @@ export function yesNoText(flag: unknown): string {
   return ['0', 'false'].includes(String(flag)) ? '否' : '';
 }
 
-/** Whole months from a day until today; nothing for a missing day or one that is still to come. */
+/** Whole months from a date until today; undefined for a missing or future date. */
 function monthsSince(day: string | undefined, today: string): number | undefined {
   const [from, to] = [day ?? '', today].map(text => text.split('-').map(Number));
   const months = (to[0] - from[0]) * 12 + to[1] - from[1] - (to[2] < from[2] ? 1 : 0);
@@ -66,7 +66,7 @@ export function educationLevelText(educations: HrArchiveEducation[]): string {
   return uniqueIds(educations.map(entry => entry.educationLevel)).sort((a, b) => rank(b) - rank(a))[0] ?? '';
 }
 
-/** What the image viewer is given to open the files at one of them. */
+/** The image viewer's input for these files, starting at the given one. */
 export function attachmentPreview(files: HrArchiveFile[], shown: HrArchiveFile, namePrefix: string) {
   const viewable = files.filter(file => file.fileUrl.trim());
   const images = viewable.map((file): PreviewImage => {

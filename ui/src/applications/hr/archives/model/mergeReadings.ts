@@ -1,4 +1,4 @@
-// How AI readings enter an archive: documents overwrite, résumés only fill what is empty. A blank value never clears a field.
+// Merges AI parse results into an archive: documents overwrite, résumés only fill what is empty. A blank value never clears a field.
 
 import {
   type HrArchiveContract,
@@ -71,16 +71,16 @@ function fillEmptyFields<Values extends object>(record: Values, parsed: object |
   return { ...record, ...Object.fromEntries(missing) };
 }
 
-/** In how many fields an entry agrees with a reading; -1 when they differ in one, and so are about different things. */
+/** The number of fields in which an entry matches a parse result; -1 if any field conflicts. */
 function agreement(item: object, read: Record<string, unknown>): number {
   const shared = Object.keys(contentOf(item)).filter(key => key in read);
   return shared.every(key => textOf(item, key).trim() === textOf(read, key).trim()) ? shared.length : -1;
 }
 
-/** Each reading completes the entry that agrees with it most, is dropped when an entry already says it all, or is appended. */
+/** Each parsed item fills the best matching entry, is dropped if it adds nothing, or is appended. */
 function mergeParsedList<Item extends object>(items: Item[], parsed: Item[] = []): Item[] {
   const merged = [...items];
-  // One entry takes one reading, so that the halves of two readings never meet in it.
+  // An entry is filled from one parsed item at most, so that two items are never mixed.
   const open = new Set(items.keys());
   for (const read of parsed.map(contentOf)) {
     const size = Object.keys(read).length;
@@ -99,7 +99,7 @@ function mergeParsedList<Item extends object>(items: Item[], parsed: Item[] = []
   return merged;
 }
 
-/** A diploma that describes an education which is already there completes that one instead of adding a second. */
+/** Merges a diploma's education into an existing entry for the same education, instead of keeping a duplicate. */
 export function foldRepeatedEducation(payload: Payload, key: string): Payload {
   const added = educationOf(payload, key);
   const read = contentOf(added ?? {});

@@ -113,7 +113,7 @@ function JobFields({ form, job, generation }: { form: FormStore<JobForm>; job?: 
         </Box>
       </EditorSection>
       <EditorSection title="岗位描述" action={<GenerateButton form={form} generation={generation} />}>
-        {/* Read-only meanwhile, since the generated text replaces what stands here. */}
+        {/* Read-only during generation, because the result replaces the text. */}
         <TextField
           {...text('jobDescription')}
           required

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { type HrPostingStatus, type HrRecruitmentJob, hrEducationLabels } from '../../../../../../common/api/hr';
 import { enterpriseApi } from '../../../../api';
 import {
+  AddIcon,
   Box,
   Button,
   CalendarIcon,
@@ -35,13 +36,13 @@ export function RecruitmentJobsPage({ canManage }: RecruitmentPageProps) {
     { pageSize: 12, failureText: '岗位加载失败' },
   );
   const isRecruiting = postingStatus === 'recruiting';
-  const first = isRecruiting && canManage && { actionLabel: '发布第一个岗位', onAction: () => setEditing('new') };
+  const first = isRecruiting && { actionLabel: '发布第一个岗位', actionDisabled: !canManage, onAction: () => setEditing('new') };
   return (
     <ModulePage
       title="发布岗位"
       description={`创建并管理当前团队的招聘岗位 · ${ledger.loading ? '加载中' : `共 ${ledger.total} 个岗位`}`}
       actions={
-        <Button variant="contained" disabled={!canManage} onClick={() => setEditing('new')}>
+        <Button variant="contained" startIcon={<AddIcon />} disabled={!canManage} onClick={() => setEditing('new')}>
           发布岗位
         </Button>
       }
@@ -119,7 +120,7 @@ function JobCard({ job, canManage, onEdit }: { job: HrRecruitmentJob; canManage:
               label: verb,
               disabled,
               ask: { title: `${verb}岗位`, message: `确认${verb}岗位“${job.title}”吗？${effect}`, confirmText: `确认${verb}` },
-              // The question closes after a failure as well.
+              // Returns no outcome, so that the confirmation also closes after a failure.
               onClick: async () => void (await shelve.run(job.id)),
             },
             {

@@ -57,7 +57,7 @@ export function jobProblems(form: JobForm, today: string, needsDepartment: boole
   ];
 }
 
-/** What the AI needs to write a description, and which of it is still missing. */
+/** The input for generating a description, and the labels of the fields that are still missing. */
 export function outlineOf(form: JobForm): { outline: HrJobOutline; missing: string[] } {
   const outline = {
     title: form.title.trim(),

@@ -4,7 +4,7 @@ import { uploadOfferAttachment } from '../../../../api';
 import { Box, Button, chooseFiles, LinearProgress, RemoveButton, Spinner, Typography, toast, UploadIcon, useSave } from '../../../../kit';
 import { EditorSection, Fact, inRow } from '../pieces';
 
-/** The files of an offer. The files of one choice are added together or not at all. */
+/** An offer's attachments. Files chosen together are added only if all of them upload. */
 export function useOfferAttachments() {
   const [attachments, setAttachments] = useState<HrOfferAttachment[]>([]);
   const [percent, setPercent] = useState(0);

@@ -36,7 +36,7 @@ async function readSettings() {
   return { mailboxes, templates };
 }
 
-/** Writes and sends the offer mail. It is no form, so that Enter in a field never sends it. */
+/** Writes and sends the offer mail. It isn't a `<form>`, so that Enter in a field never sends it. */
 export function OfferSendDrawer({ progress, onSent, onClose }: { progress: HrRecruitmentProgress; onSent(): void; onClose(): void }) {
   const { value, loading } = useRecord('hr-offer-settings', 'all', readSettings, { failureText: '加载发送配置失败' });
   const { mailboxes = [], templates = [] } = value ?? {};

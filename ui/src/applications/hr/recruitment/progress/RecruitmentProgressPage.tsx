@@ -8,13 +8,13 @@ import {
   DataTable,
   EmptyState,
   ModulePage,
-  oneLine,
   PersonnelTabs,
   RegionalLoading,
   Tab,
   useLedger,
   useRecord,
 } from '../../../../kit';
+import { CutText } from '../../CutText';
 import { jobChoices } from '../ChoiceField';
 import { type RecruitmentPageProps, SidePanelEntry, SidePanelLayout, stack } from '../pieces';
 import { candidateStatuses } from '../recruitmentCodes';
@@ -47,6 +47,7 @@ export function RecruitmentProgressPage({ canManage }: RecruitmentPageProps) {
       <SidePanelLayout
         data-recruitment-progress-jobs=""
         heading="岗位筛选"
+        slim
         loading={loading}
         entries={
           <>
@@ -72,8 +73,8 @@ export function RecruitmentProgressPage({ canManage }: RecruitmentPageProps) {
   );
 }
 
-/** Beside the job panel a usual window has room for every column only when the commands take two lines. */
-const boardLook = { ...stack, '&& [data-commands]': { flexWrap: 'wrap', rowGap: 0, maxWidth: { xs: 156, xl: 'none' } } };
+/** The five commands of an interviewed candidate take two lines, so that all columns fit a laptop window. */
+const wrappedCommands = { '&& [data-commands]': { flexWrap: 'wrap', rowGap: 0, maxWidth: { xs: 156, xl: 'none' } } };
 
 function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: string }) {
   const [candidateStatus, setCandidateStatus] = useState<HrCandidateStatus>('pending_invitation');
@@ -93,6 +94,7 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
       <RoundsToggle expanded={isExpanded(row)} onToggle={() => (isExpanded(row) ? setCollapsed([...collapsed, row.id]) : expand(row.id))} />
     );
   const roundsOf = (row: Row) => row.interviews.length > 0 && isExpanded(row) && <InterviewRounds row={row} onEdit={roundEditorOf(row)} />;
+  const isCrowded = candidateStatus === 'invited_pending_interview';
   const columns: Column<Row>[] = [
     {
       title: '候选人',
@@ -106,17 +108,13 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
     { title: '联系电话', cell: row => row.candidatePhone || '—' },
     {
       title: '邮箱',
-      cell: row => (
-        <Box title={row.candidateEmail} sx={{ ...oneLine, maxWidth: { xs: 88, xl: 220 } }}>
-          {row.candidateEmail || '—'}
-        </Box>
-      ),
+      cell: row => <CutText text={row.candidateEmail || '—'} maxWidth={{ xs: 88, xl: 220 }} />,
     },
     { title: '应聘岗位', cell: row => row.jobName || '未关联岗位' },
     { title: '当前状态', cell: row => <CandidateStatus row={row} /> },
   ];
   return (
-    <Box sx={boardLook}>
+    <Box sx={{ ...stack, ...(isCrowded && wrappedCommands) }}>
       <PersonnelTabs
         data-recruitment-progress-status-tabs=""
         aria-label="招聘进展状态筛选"

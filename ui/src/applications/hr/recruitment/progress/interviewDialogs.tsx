@@ -19,7 +19,7 @@ import { EmployeeField } from '../EmployeeField';
 import { stack } from '../pieces';
 import { interviewResults } from '../recruitmentCodes';
 
-/** A stored time as Beijing time to the minute; a text that holds no time comes back unchanged. */
+/** Converts a stored time to Beijing time, to the minute. Text that isn't a time is returned unchanged. */
 export const normaliseInterviewTime = (text: string): string =>
   normalizeBeijingValue(toBeijingValue(text, 'datetime'), 'datetime', 'minute') || text;
 

@@ -12,7 +12,7 @@ import {
   Typography,
   uiColors,
 } from '../../../../kit';
-import { CardCommands, CardTitle, Fact, inRow, RecordCard } from '../pieces';
+import { CardCommands, CardTitle, commandText, Fact, inRow, RecordCard } from '../pieces';
 import { candidateStatuses, interviewResults } from '../recruitmentCodes';
 
 export const nameOf = (row: Row) => row.candidateName || '未命名候选人';
@@ -55,7 +55,13 @@ export function InterviewRounds({ row, onEdit }: { row: Row; onEdit?(round: HrRe
         <Labelled label="文字评价">{round.conclusion || '—'}</Labelled>
       </Box>
       {onEdit && (
-        <Button aria-label={`编辑${round.stageName}`} onClick={() => onEdit(round)} sx={{ minWidth: 0 }}>
+        <Button
+          aria-label={`编辑${round.stageName}`}
+          onClick={() => onEdit(round)}
+          color="inherit"
+          sx={{ ...commandText, minWidth: 0, px: 1 }}
+        >
+          {' '}
           编辑
         </Button>
       )}

@@ -22,12 +22,12 @@ type Overlay =
 
 interface Board {
   canManage: boolean;
-  /** A candidate has moved on, and the board follows to that tab. */
+  /** Called with a candidate's new status, so that the board can switch to that tab. */
   onMoved(status: HrCandidateStatus): void;
   onRoundSaved(progressId: string): void;
 }
 
-/** What can be done with a row of the board, and the dialog that is open for it. */
+/** The row commands of the board, and the dialog that they open. */
 export function useProgressActions(board: Board) {
   const { canManage } = board;
   const [overlay, show] = useState<Overlay>();
@@ -68,6 +68,7 @@ export function useProgressActions(board: Board) {
       {
         ...interviewing,
         label: '通过',
+        positive: true,
         ask: { title: '确认面试通过', message: `确认将“${name}”流转到已面试通过吗？`, confirmText: '确认通过' },
         onClick: () => decide.run({ id, passed: true }),
       },

@@ -9,7 +9,7 @@ import { candidateSources } from '../recruitmentCodes';
 type ResumeForm = { jobId: string; source: string };
 
 export function AddResumeDialog({ jobs, onClose }: { jobs: HrRecruitmentJob[]; onClose(): void }) {
-  /** The number tells one choice of a file from the next: a repeated save uploads each once, and changes the candidate it made. */
+  /** `number` identifies each chosen file, so that a retry doesn't upload it again; the server matches the candidate by the file's URL. */
   const [choice, setChoice] = useState<{ file: File; number: number }>();
   const [percent, setPercent] = useState(0);
 

@@ -12,8 +12,8 @@ import {
   MemberAvatar,
   ModulePage,
   PersonnelTabs,
+  RecordBody,
   RefreshIcon,
-  RegionalLoading,
   SearchField,
   Spinner,
   Tab,
@@ -41,10 +41,10 @@ import { ResumePreviewDialog } from '../ResumePreviewDialog';
 import { reviewStatuses } from '../recruitmentCodes';
 import { mailResume, useResumeDownload } from '../resumeFiles';
 
-/** Mailboxes and mails are read under one name, so that their counts change together. */
+/** Mailboxes and mails share one cache name, so that their counts refresh together. */
 const dataName = 'hr-email-resumes';
 
-/** The server only starts the sync; what it found is read once, a little later. */
+/** The request only starts the sync; the lists are refreshed once, shortly afterwards. */
 function useMailboxSync() {
   const [started, setStarted] = useState(0);
   const { run: refresh } = useSave(dataName, async () => {});
@@ -59,9 +59,10 @@ function useMailboxSync() {
 }
 
 export function RecruitmentEmailResumesPage({ canManage }: RecruitmentPageProps) {
-  const { value, loading } = useRecord(dataName, 'mailboxes', () => enterpriseApi.listHrRecruitmentEmailResumeMailboxes(), {
+  const record = useRecord(dataName, 'mailboxes', () => enterpriseApi.listHrRecruitmentEmailResumeMailboxes(), {
     failureText: '邮箱账号加载失败',
   });
+  const { value, loading } = record;
   const mailboxes = value?.mailboxes ?? [];
   const [chosenId, setChosenId] = useState('');
   const mailbox = mailboxes.find(entry => entry.id === chosenId) ?? mailboxes.at(0);
@@ -108,7 +109,7 @@ export function RecruitmentEmailResumesPage({ canManage }: RecruitmentPageProps)
           />
         }
       >
-        {loading ? <RegionalLoading /> : <MailList mailbox={mailbox} canManage={canManage} />}
+        <RecordBody record={record}>{() => <MailList mailbox={mailbox} canManage={canManage} />}</RecordBody>
       </SidePanelLayout>
     </ModulePage>
   );

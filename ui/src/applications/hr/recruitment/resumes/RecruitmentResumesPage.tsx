@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import type { HrRecruitmentCandidate, HrRecruitmentCandidateDetail } from '../../../../../../common/api/hr';
 import { enterpriseApi } from '../../../../api';
 import {
+  AddIcon,
   Box,
   Button,
   ChoiceFilter,
@@ -47,7 +48,7 @@ export function RecruitmentResumesPage({ canManage }: RecruitmentPageProps) {
       title="简历列表"
       description={`集中查看当前团队收到的候选人简历与招聘进度 · ${ledger.loading ? '加载中' : `共 ${ledger.total} 份简历`}`}
       actions={
-        <Button variant="contained" disabled={!canManage} onClick={() => setOverlay({ kind: 'add' })}>
+        <Button variant="contained" startIcon={<AddIcon />} disabled={!canManage} onClick={() => setOverlay({ kind: 'add' })}>
           添加简历
         </Button>
       }
@@ -94,7 +95,7 @@ export function RecruitmentResumesPage({ canManage }: RecruitmentPageProps) {
 }
 
 function useCandidateCommands(canManage: boolean, show: (overlay: Overlay) => void, reloadList: () => Promise<void>) {
-  // Replaced rather than emptied, so that a detail which is still on its way during a change is not kept.
+  // The map is replaced, not cleared, so that a request still in flight can't cache an outdated detail.
   const details = useRef(new Map<string, HrRecruitmentCandidateDetail>());
   const forgetDetails = () => {
     details.current = new Map();
@@ -129,7 +130,7 @@ function useCandidateCommands(canManage: boolean, show: (overlay: Overlay) => vo
       {
         label: '重新解析',
         disabled: !canManage || reparse.busy,
-        // A failed reading may have changed the parse status.
+        // A failed parse may still have changed the parse status.
         onClick: async () => ((await reparse.run(id)).ok ? undefined : reloadList()),
       },
       { label: '编辑', disabled: !canManage || resumeStatus === 'passed', onClick: () => show({ kind: 'profile', candidate }) },

@@ -55,7 +55,7 @@ const providerColumns: Column<(typeof providers)[number]>[] = [
   { title: 'IMAP Port', cell: () => '993' },
 ];
 
-/** The server checks the fields. A blank code of a stored mailbox stands for the stored one. */
+/** The server validates the fields. For an existing mailbox, a blank authorisation code keeps the stored one. */
 export function RecruitmentMailboxEditor({ mailbox, onClose }: { mailbox?: HrRecruitmentMailbox; onClose(): void }) {
   const [result, setResult] = useState<HrMailboxTest>();
   const test = useSave(

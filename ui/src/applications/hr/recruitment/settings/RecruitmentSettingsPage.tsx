@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { HrMailboxTest, HrOfferTemplate, HrRecruitmentMailbox } from '../../../../../../common/api/hr';
 import { enterpriseApi } from '../../../../api';
 import {
+  AddIcon,
   Box,
   Button,
   type Command,
@@ -50,7 +51,7 @@ export function RecruitmentSettingsPage({ canManage }: RecruitmentPageProps) {
       description="配置当前团队用于招聘沟通的邮箱和 Offer 模板"
       actions={
         canManage && (
-          <Button variant="contained" onClick={() => setEditor({})}>
+          <Button variant="contained" startIcon={<AddIcon />} onClick={() => setEditor({})}>
             {showsMailboxes ? '添加邮箱' : '新建模板'}
           </Button>
         )
@@ -62,7 +63,7 @@ export function RecruitmentSettingsPage({ canManage }: RecruitmentPageProps) {
         </PersonnelTabs>
       }
     >
-      {/* Only hidden, so that test results outlast a look at the templates. */}
+      {/* Hidden, not unmounted, so that test results survive a tab change. */}
       <div hidden={!showsMailboxes}>
         <MailboxList ledger={mailboxes} canManage={canManage} onEdit={mailbox => setEditor({ mailbox })} />
       </div>
@@ -185,7 +186,16 @@ function TemplatePreview({ template, onClose }: { template: HrOfferTemplate; onC
     for (const link of body.querySelectorAll('a')) Object.assign(link, outsideLink(link.href) ?? { target: '_blank' });
   };
   return (
-    <OverlayFrame title={template.title} closeLabel="关闭模板预览" footer={<Button onClick={onClose}>关闭</Button>} onClose={onClose}>
+    <OverlayFrame
+      title={template.title}
+      closeLabel="关闭模板预览"
+      footer={
+        <Button color="inherit" onClick={onClose}>
+          关闭
+        </Button>
+      }
+      onClose={onClose}
+    >
       <Box ref={draw} sx={{ overflowWrap: 'anywhere', '& a': { color: 'primary.main' } }} />
     </OverlayFrame>
   );

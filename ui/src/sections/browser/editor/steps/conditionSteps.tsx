@@ -13,7 +13,7 @@ import type { StepContext } from '../stepContext';
 import { type StepEditorProps, StepNumber } from './stepEditor';
 
 const types: Record<ConditionType, string> = { variable: '变量比较', exists: '元素状态', text: '页面文字', url: '网址' };
-/** The usual operator first, then its opposite. */
+/** The default operator first, then its opposite. */
 const judgements = {
   exists: { exists: '元素出现', notExists: '元素未出现' },
   text: { contains: '页面包含文字', notContains: '页面不包含文字' },
@@ -73,7 +73,7 @@ export function ConditionEditor({ step, variables, pickerUrl, onChange }: StepEd
         condition={conditionOf(step)}
         variables={variables}
         pickerUrl={pickerUrl}
-        // An older step's own locator would go on deciding; the condition has taken it over.
+        // Remove an older step's own locator: it would override the condition, which now holds it.
         onChange={condition => onChange({ condition, locator: undefined })}
       />
       {step.action === 'if' && <Note>在右侧可分别向“条件成立”和“否则”分支添加步骤。</Note>}

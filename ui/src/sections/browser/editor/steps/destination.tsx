@@ -10,7 +10,7 @@ type Destination = Record<string, unknown>;
 const places = { downloads: '临时存储文件夹', fixed: '固定文件夹', parameter: '运行参数', prompt: '每次运行时选择' };
 const collisions = { rename: '自动编号', overwrite: '覆盖', skip: '跳过' };
 
-/** The change of a destination whose save location is switched. A fixed one starts at the system's download folder. */
+/** The patch for switching a destination's mode. A fixed destination starts at the system's download folder. */
 async function switchDestinationMode(destination: Destination, mode: string): Promise<Destination> {
   if (mode !== 'fixed' || destination.directory) return { mode };
   const directory = await qiwu?.getDownloadsPath().catch(() => ''); // the user then chooses the folder
@@ -33,7 +33,7 @@ export function FolderButton({ children, onFolder }: { children: string; onFolde
   );
 }
 
-/** A record within the step, and a function that lays a change over what it is by then: a file dialog takes its time. */
+/** A record within the step, and a function that patches its latest value, which may change while a file dialog is open. */
 export function useStepRecord({ step, onChange }: StepEditorProps, field: string, usual: Record<string, unknown> = {}) {
   const record = { ...usual, ...recordOf(step[field]) };
   const latest = useLatest(record);

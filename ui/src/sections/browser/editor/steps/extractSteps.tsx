@@ -192,7 +192,7 @@ export function ExtractRecordEditor(editor: StepEditorProps) {
 
 interface CollectionOutputProps {
   editor: StepEditorProps;
-  /** The first is the usual one. Without them the file is JSON. */
+  /** The first is the default. Without any, the file is JSON. */
   formats?: Record<string, string>;
   usualFileName: string;
   fileNameHint: string;

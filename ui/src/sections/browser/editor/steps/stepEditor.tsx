@@ -6,7 +6,7 @@ import type { StepContext } from '../stepContext';
 
 export interface StepEditorProps extends StepContext {
   step: BrowserSkillStep;
-  /** Laid over the step: a record such as `source` is always given whole. */
+  /** Shallowly merged into the step: a record such as `source` must be given whole. */
   onChange(patch: Partial<BrowserSkillStep>): void;
   onRequestListIteration?(listIteration: ListIterationConfig): void;
 }
@@ -31,7 +31,7 @@ interface StepFieldProps {
   hint?: string;
 }
 
-/** A time or a count of the step. `usual` is what a run takes when it is missing. */
+/** A duration or count field of the step. `usual` is the runner's default. */
 export function StepNumber({
   editor,
   field,

@@ -6,10 +6,10 @@ import { teamBrands } from '../brands';
 import { type Books, emptyBooks } from './books';
 import { seedBooks } from './seed';
 
-type Asker = Pick<Call, 'token'>;
+type Request = Pick<Call, 'token'>;
 
-/** The way from a request to the books of the caller's team. Without menus, everybody who may use the application passes. */
-export function createDesk(kit: ServerKit) {
+/** Gives a request access to its team's books. When no menu is named, any user of the application is allowed. */
+export function createBooksStore(kit: ServerKit) {
   const menuKeys = supplyChainMenus.map(menu => menu.key);
   const access = applicationAccess(kit, 'supply-chain', '供应链', menuKeys, { openUntilFirstMember: true });
   const brands = teamBrands(kit);
@@ -26,10 +26,10 @@ export function createDesk(kit: ServerKit) {
 
   return {
     access,
-    read: (call: Asker, ...menus: SupplyChainMenuKey[]): Books => booksOf(access.enter(call, ...menus).team),
+    read: (call: Request, ...menus: SupplyChainMenuKey[]): Books => booksOf(access.enter(call, ...menus).team),
 
-    /** Works on a copy, which takes the place of the books only when the whole change succeeds. */
-    change<Result>(call: Asker, menus: SupplyChainMenuKey[], work: (books: Books) => Result): Result {
+    /** Works on a copy, which replaces the books only if the whole change succeeds. */
+    change<Result>(call: Request, menus: SupplyChainMenuKey[], work: (books: Books) => Result): Result {
       const { team } = access.enter(call, ...menus);
       const books = structuredClone(booksOf(team));
       const result = work(books);
@@ -40,4 +40,4 @@ export function createDesk(kit: ServerKit) {
     },
   };
 }
-export type Desk = ReturnType<typeof createDesk>;
+export type BooksStore = ReturnType<typeof createBooksStore>;

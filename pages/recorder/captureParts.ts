@@ -1,0 +1,22 @@
+import type { Layers } from '../overlay/layers';
+import type { Annotations } from './annotations';
+import type { Duplicates } from './duplicates';
+import type { Hovers } from './hovers';
+import type { Inputs } from './inputs';
+import type { RecorderSession } from './session';
+
+/** The parts of the recorder that the event listeners work with. */
+export interface CaptureParts {
+  session: RecorderSession;
+  layers: Layers;
+  hovers: Hovers;
+  inputs: Inputs;
+  duplicates: Duplicates;
+  annotations: Annotations;
+}
+
+/** Keeps an event from the page. */
+export function swallow(event: Event) {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}

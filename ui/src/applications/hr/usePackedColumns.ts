@@ -1,0 +1,16 @@
+import { type Column, useMediaQuery } from '../../kit';
+
+/** What a window of 1280 px leaves of a table beside its pinned columns. */
+const visibleWidth = 660;
+
+/**
+ * For a table whose minimum width exceeds a laptop window. There the columns share the visible width and the rest goes to the last
+ * one that scrolls, so that the part out of sight is mostly empty.
+ */
+export function usePackedColumns<Row>(columns: Column<Row>[]): Column<Row>[] {
+  const hasRoom = useMediaQuery(theme => theme.breakpoints.up('xl'));
+  // The table pins a final status column to its right edge.
+  const last = columns.findLast(({ title }) => title !== '状态');
+  const width = Math.floor(visibleWidth / columns.length);
+  return hasRoom ? columns : columns.map(column => (column === last ? column : { width, ...column }));
+}
