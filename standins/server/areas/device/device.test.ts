@@ -114,7 +114,7 @@ test('without a model several wishes are carried out one after the other, then t
   }
 });
 
-/** What the in-page agent does, step by step, on pages that each show this. A later page starts with an empty history. */
+/** The actions that the in-page agent takes on the given pages, in order. Each page starts with an empty history. */
 async function actOnPages(task: string, pages: [title: string, content: string, steps: number][]) {
   const actions = [];
   for (const [number, [title, content, steps]] of pages.entries()) {
