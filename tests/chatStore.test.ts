@@ -105,6 +105,26 @@ test('the first message makes one session, however often Enter is pressed, and t
   expect([sessions.length, sessions[0].title, chat.drafts.of(viewedId).text]).toEqual([listed + 1, '你好', '你好，还有']);
 });
 
+test('the draft and a running upload follow the conversation into the session where it continues', async () => {
+  await openWorld();
+  const { chat } = await openPage();
+  const switchedTo = 'chat-autumn-launch';
+  chat.client = {
+    ...client,
+    async streamAssistantMessage(sessionId, _request, { onEvent }) {
+      chat.drafts.change(sessionId, { text: '还没写完' });
+      onEvent({ type: 'session_switched', sessionId: switchedTo });
+    },
+  };
+  const attachments = [{ type: 'image' as const, url: '/api/files/1.png' }];
+  const sent = sendChatMessage(chat, { text: '你好' });
+  await chat.drafts.addUploaded(
+    '__new__',
+    sent.then(() => attachments),
+  );
+  expect([chat.get().viewedId, chat.drafts.get().drafts]).toEqual([switchedTo, { [switchedTo]: { text: '还没写完', attachments } }]);
+});
+
 test('queued messages wait for the plan, one guides, and each is sent once although the confirmations are lost', async () => {
   const world = await openWorld();
   const { chat, told } = await openPage();

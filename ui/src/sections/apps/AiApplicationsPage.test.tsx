@@ -101,6 +101,22 @@ test('a single application fills the page; with one or two there are launcher ca
   await expect.element(page.getByRole('navigation', { name: '应用位置' })).toHaveTextContent('AI应用/财务管理');
 });
 
+test('the dialog of a failed deployment can be closed from a menu entry and from the only application', async () => {
+  await signInAs('owner');
+  const all = await enterpriseApi.listApplications();
+  const installed = all.applications.find(({ source }) => source === 'saas')!;
+  vi.spyOn(enterpriseApi, 'getSaasDeploymentState').mockResolvedValue({ deployment: { status: 'failed', deploymentUrl: '' } });
+  const direct = await renderSignedIn(<ApplicationsSection />, { directApplicationKey: installed.appKey });
+  await button('返回AI应用').click();
+  await expect.element(button('打开财务管理')).toBeVisible();
+  direct.unmount();
+
+  vi.spyOn(enterpriseApi, 'listApplications').mockResolvedValue({ ...all, applications: [installed] });
+  await renderSignedIn(<ApplicationsSection />);
+  await button('返回AI应用').click();
+  await expect.element(page.getByText('应用部署失败，请联系应用提供商。')).not.toBeInTheDocument();
+});
+
 test('a further page that failed waits for the user', async () => {
   await signInAs('owner');
   const all = await enterpriseApi.listApplications();

@@ -78,6 +78,12 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await userEvent.type(composer, '@袁');
   await page.getByRole('option', { name: '袁梦' }).click();
   await expect.element(composer).toHaveValue('@袁梦 ');
+  await composer.fill('@周');
+  await expect.element(page.getByRole('option', { name: '周远' })).toBeVisible();
+  await composer.fill('@周某');
+  await expect.element(page.getByRole('option', { name: '周远' })).not.toBeInTheDocument();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(composer).toHaveValue('@周某\n');
 
   await chooseFromMenu('群成员');
   await button('转让').first().click();

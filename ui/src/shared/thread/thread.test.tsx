@@ -30,6 +30,7 @@ test('a hostile reply runs nothing and breaks nothing', async () => {
     expect([...box.querySelectorAll('button:disabled')].map(each => each.textContent)).toEqual(Array(4).fill('不支持打开')),
   );
   expect(box.querySelectorAll('script, img, b')).toHaveLength(0);
+  expect(box.textContent).toContain('<b>粗</b>');
   expect([...box.querySelectorAll('a')].map(link => [link.href, link.target, link.rel])).toEqual([
     ['https://law.example/1', '_blank', 'noopener noreferrer'],
   ]);

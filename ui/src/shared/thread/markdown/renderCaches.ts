@@ -11,8 +11,15 @@ const messageRenderCacheLimit = 400;
 const expandedStorageKey = 'qiwu-expanded-long-messages-v1';
 const maxExpandedKeys = 500;
 
-// HTML inside the text is left out, so nothing of it can become part of the page.
-const processor = unified().use(remarkParse).use(remarkGfm).use(remarkRehype);
+/** HTML never becomes an element. It stays text, so that `List<String>` can be read; line-break tags and comments become a blank. */
+const htmlAsText = (_state: unknown, { value }: { value: string }) => ({
+  type: 'text' as const,
+  value: value.replace(/<br\s*\/?>|<!--[\s\S]*?-->/gi, ' '),
+});
+const processor = unified()
+  .use(remarkParse)
+  .use(remarkGfm)
+  .use(remarkRehype, { handlers: { html: htmlAsText } });
 
 function parse(text: string) {
   const syntax = processor.parse(text);
