@@ -21,6 +21,7 @@ import {
   found,
   type Inspection,
   invalid,
+  keepDraft,
   newId,
   now,
   price,
@@ -37,13 +38,14 @@ const running = [...awaitingGoods, 'RECEIVED', 'PART_PAID', 'PAID'];
 
 export const purchaseOrder = (books: Books, id: string) => found(books.purchaseOrders, id, '采购订单');
 
-export function createPurchaseOrder(books: Books, sent: PurchaseOrderPayload): PurchaseOrder {
+/** With `draft`, the order replaces that draft and keeps its id and number. */
+export function createPurchaseOrder(books: Books, sent: PurchaseOrderPayload, draft?: PurchaseOrder): PurchaseOrder {
   const supplier = activeRecord(books, 'suppliers', sent.supplierId);
   const warehouse = activeRecord(books, 'warehouses', sent.receiptWarehouseId);
   const orderDate = day(sent.orderDate) || today();
   const order: PurchaseOrder = {
-    id: newId(),
-    purchaseOrderNo: documentNumber(books, 'CG', orderDate),
+    id: draft?.id ?? newId(),
+    purchaseOrderNo: draft?.purchaseOrderNo ?? documentNumber(books, 'CG', orderDate),
     status: 'DRAFT',
     supplierId: supplier.id,
     supplierName: supplier.supplierName,
@@ -62,8 +64,7 @@ export function createPurchaseOrder(books: Books, sent: PurchaseOrderPayload): P
     payments: [],
     createdAt: now(),
   };
-  books.purchaseOrders.unshift(order);
-  return recount(order);
+  return recount(keepDraft(books.purchaseOrders, order));
 }
 
 export function submitPurchaseOrder(books: Books, id: string): PurchaseOrder {

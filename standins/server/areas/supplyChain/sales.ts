@@ -21,6 +21,7 @@ import {
   documentNumber,
   found,
   invalid,
+  keepDraft,
   masterRecord,
   newId,
   price,
@@ -41,14 +42,15 @@ export const salesOrder = (books: Books, id: string) => found(books.salesOrders,
 export const allShipments = (books: Books) =>
   books.salesOrders.flatMap(order => order.shipments).sort((one, other) => other.shipmentNo.localeCompare(one.shipmentNo));
 
-export function createSalesOrder(books: Books, sent: SalesOrderPayload): Order {
+/** With `draft`, the order replaces that draft and keeps its id and number. */
+export function createSalesOrder(books: Books, sent: SalesOrderPayload, draft?: Order): Order {
   const customer = activeRecord(books, 'customers', sent.customerId);
   const warehouse = activeRecord(books, 'warehouses', sent.shipWarehouseId);
   const orderDate = day(sent.orderDate) || today();
   const lines = someLines(sent.lines).map(line => toLine(books, line));
   const order: Order = {
-    id: newId(),
-    salesOrderNo: documentNumber(books, 'XS', orderDate),
+    id: draft?.id ?? newId(),
+    salesOrderNo: draft?.salesOrderNo ?? documentNumber(books, 'XS', orderDate),
     status: 'DRAFT',
     customerId: customer.id,
     customerName: customer.customerName,
@@ -68,8 +70,7 @@ export function createSalesOrder(books: Books, sent: SalesOrderPayload): Order {
     reservations: [],
     shipments: [],
   };
-  books.salesOrders.unshift(order);
-  return order;
+  return keepDraft(books.salesOrders, order);
 }
 
 export function actOnOrder(books: Books, id: string, action: string, reason = ''): Order {

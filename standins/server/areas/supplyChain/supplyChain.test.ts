@@ -74,6 +74,7 @@ test('materials are bought, inspected and made into a product, which is sold, sh
   const lines = [{ itemId: leaf, orderedQty: 10, unitPrice: 100, taxRate: 13 }];
   const { item: purchase } = await api.createPurchaseOrder({ supplierId, receiptWarehouseId: warehouseId, lines });
   await api.submitPurchaseOrder(purchase.id);
+  await expect(api.updatePurchaseOrder(purchase.id, { supplierId, receiptWarehouseId: warehouseId, lines })).rejects.toThrow('不能修改');
   const arrive = (receivedQty: number, key?: string) =>
     api.createPurchaseReceipt(
       purchase.id,
@@ -213,6 +214,8 @@ test('everybody may work until the first member is listed; then only the granted
   await api.saveSupplyChainMemberMenus(userId, ['movements']);
   await expect(designer.loadSupplyChainOptions()).rejects.toThrow('暂未开通');
   await expect(keeper.listSalesOrders()).rejects.toThrow('暂未开通');
+  await expect(keeper.listSupplyChainRecords('suppliers')).rejects.toThrow('暂未开通');
+  expect((await keeper.listSupplyChainRecords('items')).total).toBeGreaterThan(0);
   await expect(keeper.createSupplyChainRecordByName('customers', '新客户')).rejects.toThrow('暂未开通');
   expect((await keeper.createSupplyChainRecordByName('warehouses', '二号仓')).item.created).toBe(true);
   await api.removeSupplyChainMember(userId);

@@ -66,7 +66,11 @@ export function PurchaseOrderDialog({ onCreated, onClose }: { onCreated(id: stri
         receiptWarehouseId: warehouse!.value,
         lines: lines.map(({ item, key: _local, ...line }) => ({ ...line, itemId: item!.value })),
       };
-      const { item } = await supplyChainApi.createPurchaseOrder(order, call.requestKey);
+      const { item } = await call.store(
+        undefined,
+        key => supplyChainApi.createPurchaseOrder(order, key),
+        draft => supplyChainApi.updatePurchaseOrder(draft.item.id, order),
+      );
       onCreated(item.id);
     },
     { success: '采购订单草稿创建成功', failure: '采购订单创建失败' },

@@ -96,13 +96,19 @@ export function ProductionOrderDialog({ onCreated, onClose }: { onCreated(id: st
   const save = useSave(
     supplyData,
     async ({ version, item, issueWarehouse, receiptWarehouse, ...plan }: Form, call) => {
-      const ids = {
+      const order = {
+        ...plan,
         bomVersionId: version!.value,
         itemId: item!.value,
         issueWarehouseId: issueWarehouse?.value,
         receiptWarehouseId: receiptWarehouse!.value,
       };
-      onCreated((await supplyChainApi.createProductionOrder({ ...plan, ...ids }, call.requestKey)).item.id);
+      const stored = await call.store(
+        undefined,
+        key => supplyChainApi.createProductionOrder(order, key),
+        draft => supplyChainApi.updateProductionOrder(draft.item.id, order),
+      );
+      onCreated(stored.item.id);
     },
     { success: '生产工单草稿已创建', failure: '生产工单创建失败' },
   );
