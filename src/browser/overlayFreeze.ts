@@ -15,8 +15,8 @@ const captureMs = 800;
 const paintMs = 600;
 const closingAnimationMs = 220;
 const withdrawMs = 90;
-/** Overlays that are shown immediately, without waiting for a screenshot of the page. */
-const isImmediate = (reason: string) => /^(host-dom-overlay|shell|browser-dialog(:.*)?)$/.test(reason);
+/** Overlays for which the view is removed even if no screenshot of the page could be taken. */
+const mustCoverPage = (reason: string) => /^(host-dom-overlay|shell|browser-dialog(:.*)?)$/.test(reason);
 
 /** Native views cover all HTML, so a screenshot of the page replaces the view while a dialog is open. */
 export function createOverlayFreeze({ shown, arrange, focusHost, push }: Options) {
@@ -64,7 +64,7 @@ export function createOverlayFreeze({ shown, arrange, focusHost, push }: Options
       if (!isPainted) push({ frozen: false });
     } else if (detached)
       push({ frozen: false }); // the screenshot shows a different page
-    else if (page && ![...reasons].some(isImmediate)) return;
+    else if (page && ![...reasons].some(mustCoverPage)) return;
     detached = true;
     arrange();
     focusHost();

@@ -1,39 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { isRecord, trimmed } from '../../common/looseValues';
+import { isRecord } from '../../common/looseValues';
 import { isSameSecret } from '../isSameSecret';
+import { createPendingInteractions } from './pendingInteractions';
+import { reply } from './reply';
+import { createSubagentControls } from './subagentControls';
 
 export type BridgeRecord = Record<string, unknown>;
 /** A thrown error is returned to the model as a message, with the error's `statusCode` or 500. */
 type BridgeHandler = (request: BridgeRecord) => unknown;
 
-interface SubagentControl {
-  action: 'pause';
-  subagentId: string;
-  requestedAt: number;
-  instruction: string;
-}
-
-interface PendingInteraction {
-  response: ServerResponse;
-  timer: NodeJS.Timeout;
-  sessionId: string;
-  executionId: string;
-}
-
-const defaultWaitMs = 600_000;
 const maxBodyLength = 256 * 1024;
 const unauthorised = '本地编程能力鉴权失败';
-
-const text = (value: unknown) => String(value ?? '');
-
-/** The answer that leaves the decision to the model. */
-const autonomousAnswer = {
-  decision: 'delegate',
-  reason: 'timeout',
-  instruction: '请根据当前上下文自行判断并继续执行，不再等待用户选择。',
-};
 
 export type CodeInteractionBridge = ReturnType<typeof createCodeInteractionBridge>;
 
@@ -47,8 +26,8 @@ export function createCodeInteractionBridge() {
   let url = '';
   let secret = '';
   let notify: (notice: BridgeRecord) => void = () => {};
-  const pending = new Map<string, PendingInteraction>();
-  const controls = new Map<string, SubagentControl[]>();
+  const pending = createPendingInteractions(notice => notify(notice));
+  const controls = createSubagentControls();
   const handlers: Partial<Record<'publish' | 'repository' | 'previewDiagnostics' | 'previewControl', BridgeHandler>> = {};
   const routes = {
     '/publish': { handler: () => handlers.publish, missing: '当前客户端未启用正式发布工具', failed: '正式发布失败' },
@@ -56,79 +35,21 @@ export function createCodeInteractionBridge() {
     '/preview-control': { handler: () => handlers.previewControl, missing: '当前客户端未启用预览控制能力', failed: '预览控制失败' },
   };
 
-  function reply(response: ServerResponse, status: number, value: unknown) {
-    if (response.writableEnded || response.destroyed) return;
-    response.writeHead(status, { 'content-type': 'application/json; charset=utf-8' }).end(JSON.stringify(value ?? {}));
-  }
-
   function isAuthorised({ headers }: IncomingMessage) {
     return !!secret && isSameSecret(headers.authorization ?? '', `Bearer ${secret}`);
   }
 
-  async function answerWith(
-    response: ServerResponse,
-    handler: BridgeHandler | undefined,
-    request: BridgeRecord,
-    { missing, failed }: { missing: string; failed: string },
-  ) {
-    if (!handler) return reply(response, 503, { error: missing });
-    try {
-      reply(response, 200, await handler(request));
-    } catch (error) {
-      const { statusCode, message } = (error ?? {}) as { statusCode?: number; message?: string };
-      reply(response, Number(statusCode) || 500, { error: message || failed });
-    }
-  }
-
-  /** Removes a pending request from the list; the caller must respond to it. */
-  function take(requestId: string) {
-    const held = pending.get(requestId);
-    if (!held) return undefined;
-    clearTimeout(held.timer);
-    pending.delete(requestId);
-    return held;
-  }
-
-  function hold(response: ServerResponse, body: BridgeRecord) {
-    const requestId = text(body.requestId) || randomUUID();
-    const request = { ...body, requestId };
-    const configuredMs = Number(process.env.QIWU_CODE_INTERACTION_TIMEOUT_MS || Number.NaN);
-    const waitMs = Number.isFinite(configuredMs) && configuredMs >= 20 ? configuredMs : defaultWaitMs;
-    const timer = setTimeout(() => {
-      take(requestId);
-      reply(response, 200, { answer: autonomousAnswer });
-      notify({ ...request, lifecycle: 'resolved', resolution: 'timeout' });
-    }, waitMs).unref();
-    const held = { response, timer, sessionId: text(body.sessionId), executionId: text(body.executionId) };
-    pending.set(requestId, held);
-    response.on('close', () => {
-      if (pending.get(requestId) === held) take(requestId);
-    });
-    notify(request);
-  }
-
-  /** Returns undefined if the body is too long, after destroying the connection. */
-  async function readBody(request: IncomingMessage) {
-    request.setEncoding('utf8');
-    let body = '';
-    for await (const piece of request) {
-      body += piece;
-      if (body.length > maxBodyLength) return void request.destroy();
-    }
-    return body;
-  }
-
-  async function answer(request: IncomingMessage, response: ServerResponse) {
+  async function handleRequest(request: IncomingMessage, response: ServerResponse) {
     const { method, url: path = '' } = request;
     const query = new URLSearchParams(path.split('?')[1]);
     if (method === 'GET' && path.startsWith('/subagent-controls')) {
       if (!isAuthorised(request)) return reply(response, 401, { error: unauthorised });
-      return reply(response, 200, { controls: consumeSubagentControls(query.get('sessionId')) });
+      return reply(response, 200, { controls: controls.consume(query.get('sessionId')) });
     }
     if (method === 'GET' && path.startsWith('/preview-diagnostics')) {
       if (!isAuthorised(request)) return reply(response, 401, { error: '预览诊断工具鉴权失败' });
       const asked = { sessionId: query.get('sessionId') ?? '', executionId: query.get('executionId') ?? '' };
-      return answerWith(response, handlers.previewDiagnostics, asked, {
+      return respondWith(response, handlers.previewDiagnostics, asked, {
         missing: '当前客户端未启用预览诊断',
         failed: '读取预览诊断失败',
       });
@@ -145,13 +66,13 @@ export function createCodeInteractionBridge() {
     }
     if (!isAuthorised(request)) return reply(response, 401, { error: unauthorised });
     if (!isRecord(record)) return reply(response, 400, { error: 'invalid_json' });
-    if (route) return answerWith(response, route.handler(), record, route);
-    hold(response, record);
+    if (route) return respondWith(response, route.handler(), record, route);
+    pending.hold(response, record);
   }
 
   async function listen() {
     const own = createServer((request, response) => {
-      answer(request, response).catch(() => response.destroy()); // the client disconnected mid-request
+      handleRequest(request, response).catch(() => response.destroy()); // the client disconnected mid-request
     });
     // A question may wait longer than the server's default request timeout.
     own.requestTimeout = 0;
@@ -161,12 +82,6 @@ export function createCodeInteractionBridge() {
     secret = randomUUID();
     url = `http://127.0.0.1:${(own.address() as AddressInfo).port}`;
     return url;
-  }
-
-  function consumeSubagentControls(sessionId: unknown): SubagentControl[] {
-    const waiting = controls.get(trimmed(sessionId)) ?? [];
-    controls.delete(trimmed(sessionId));
-    return waiting;
   }
 
   const setHandler = (name: keyof typeof handlers) => (handler?: BridgeHandler) => {
@@ -188,42 +103,21 @@ export function createCodeInteractionBridge() {
       const running = server;
       [server, starting, url, secret] = [undefined, undefined, '', ''];
       controls.clear();
-      for (const requestId of [...pending.keys()]) reply(take(requestId)!.response, 503, { error: '客户端已关闭' });
+      pending.cancelAll();
       if (running)
         await new Promise<void>(done => {
           running.close(() => done());
           running.closeIdleConnections();
         });
     },
-    /** Answers a pending plan or question; returns undefined if it is no longer pending. */
-    resolveInteraction({ requestId: id, answer: given }: { requestId?: unknown; answer?: unknown }) {
-      const requestId = text(id);
-      const held = take(requestId);
-      if (!held) return undefined;
-      reply(held.response, 200, { answer: given });
-      return { requestId, sessionId: held.sessionId, executionId: held.executionId };
-    },
+    resolveInteraction: pending.resolve,
     /** Ends the pending tool calls of a stopped session. */
     cancelSession(sessionId: string) {
-      controls.delete(sessionId);
-      for (const [requestId, held] of [...pending])
-        if (held.sessionId === sessionId) reply(take(requestId)!.response, 409, { error: '会话已停止' });
+      controls.clearSession(sessionId);
+      pending.cancelSession(sessionId);
     },
-    requestSubagentCancel(request: { sessionId?: unknown; subagentId?: unknown }) {
-      const [sessionId, subagentId] = [trimmed(request.sessionId), trimmed(request.subagentId)];
-      if (!sessionId || !subagentId) return { queued: false };
-      const waiting = controls.get(sessionId) ?? [];
-      controls.set(sessionId, waiting);
-      if (!waiting.some(control => control.subagentId === subagentId))
-        waiting.push({
-          action: 'pause',
-          subagentId,
-          requestedAt: Date.now(),
-          instruction: `用户已手动暂停 subagent ${subagentId}。请立即调用 kill_command_or_subagent 停止该子任务，不再等待它，然后继续主任务。`,
-        });
-      return { queued: true };
-    },
-    consumeSubagentControls,
+    requestSubagentCancel: controls.requestCancel,
+    consumeSubagentControls: controls.consume,
     setPublishHandler: setHandler('publish'),
     setRepositoryHandler: setHandler('repository'),
     setPreviewDiagnosticsHandler: setHandler('previewDiagnostics'),
@@ -231,4 +125,30 @@ export function createCodeInteractionBridge() {
     getPublishSecret: () => secret,
     getUrl: () => url,
   };
+}
+
+async function respondWith(
+  response: ServerResponse,
+  handler: BridgeHandler | undefined,
+  request: BridgeRecord,
+  { missing, failed }: { missing: string; failed: string },
+) {
+  if (!handler) return reply(response, 503, { error: missing });
+  try {
+    reply(response, 200, await handler(request));
+  } catch (error) {
+    const { statusCode, message } = (error ?? {}) as { statusCode?: number; message?: string };
+    reply(response, Number(statusCode) || 500, { error: message || failed });
+  }
+}
+
+/** Returns undefined if the body is too long, after destroying the connection. */
+async function readBody(request: IncomingMessage) {
+  request.setEncoding('utf8');
+  let body = '';
+  for await (const piece of request) {
+    body += piece;
+    if (body.length > maxBodyLength) return void request.destroy();
+  }
+  return body;
 }

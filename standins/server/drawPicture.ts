@@ -40,6 +40,6 @@ export function drawPicture({ width, height, caption, variant = 0, moment = 0.6,
   paper.font = `${Math.max(1, Math.round(short / 16))}px "Noto Sans CJK SC", sans-serif`;
   paper.textAlign = 'center';
   // Above the bottom edge, where screens lay their own labels and buttons over a picture.
-  paper.fillText(caption.slice(0, 14), width / 2, height * 0.78);
+  paper.fillText(caption.slice(0, 14), width / 2, height * 0.72);
   return canvas;
 }

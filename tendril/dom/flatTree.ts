@@ -171,7 +171,7 @@ function isLeftOut(element: Element, names: string[]): boolean {
   return false;
 }
 
-/** Outside full-page mode: takes no space of its own and lies beyond the expanded viewport. */
+/** Outside full-page mode: has no size of its own and is outside the expanded viewport. */
 function isOutOfReach(element: HTMLElement, layout: Layout): boolean {
   if (layout.isWhole || element.shadowRoot) return false;
   if (element.offsetWidth || element.offsetHeight) return false;

@@ -74,7 +74,8 @@ const conflictIssue = (message: string): PublishIssue => ({
 });
 
 /** What the assistant of a running task may do with its application: publish it, offer it as a template, sync its code. */
-export function createCodePublishing({ activeCodeTasks, progress, repository, apiJson, getToken }: CodePublishingDeps) {
+export function createCodePublishing(deps: CodePublishingDeps) {
+  const { activeCodeTasks, repository, apiJson, getToken } = deps;
   /** Projects that are being published. */
   const activeCodePublishRequests = new Set<string>();
 
@@ -91,89 +92,6 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
     if (!token) throw new Error('当前桌面端尚未完成设备绑定');
     return token;
   }
-  const post = (projectId: string, resource: string, body: object, token: string) =>
-    apiJson(`/api/desktop-agent/code/projects/${encodeURIComponent(projectId)}/${resource}`, token, {
-      method: 'POST',
-      body: JSON.stringify(body),
-    });
-  const describe = ({ runtime, applicationType, sourceSubdir, dockerfilePath, port }: ReleaseBundle) => ({
-    runtime,
-    applicationType,
-    sourceSubdir,
-    dockerfilePath,
-    port,
-  });
-
-  async function uploadReleaseBundle(
-    { fileName, contentType, size, base64 }: ReleaseBundle,
-    projectId: string,
-    token: string,
-  ): Promise<string> {
-    const answer = await post(projectId, 'release-upload-credential', { fileName, contentType, size }, token);
-    const credential = readCredential(answer, '平台未返回有效的发布包上传凭证');
-    if (size > (Number(credential.maxSize) || 0)) throw new Error('应用压缩包超过平台上传限制');
-    return uploadFile(credential, new File([Buffer.from(base64, 'base64')], fileName, { type: contentType }), '应用发布包上传失败');
-  }
-
-  /** Returns the cloud copy's new head, or why the code can't be pushed. If the cloud copy is ahead, pulls once and retries. */
-  async function syncCode({ cwd, projectId }: ActiveCodeTask, commitMessage: string, token: string): Promise<string | PublishIssue> {
-    const cloud = repository.withToken(token);
-    const push = async () => {
-      const answer = await cloud.push({ cwd, projectId, commitMessage });
-      return String(answer.repository?.headCommitSha || answer.push?.afterCommitSha || '');
-    };
-    try {
-      return await push();
-    } catch (error) {
-      if (codeOf(error) === CONFLICT) return conflictIssue(messageOf(error));
-      if (!['CODE_REPOSITORY_OUT_OF_DATE', 'REPOSITORY_OUT_OF_DATE'].includes(codeOf(error))) throw error;
-    }
-    const pulled = await cloud.pull({ cwd, projectId });
-    return pulled.conflict ? conflictIssue(`${pulled.message}：${(pulled.conflicts ?? []).join('、')}`) : push();
-  }
-
-  async function publish(task: ActiveCodeTask, releaseNote: string, token: string): Promise<CodePublishResult> {
-    const { cwd, projectId, executionId } = task;
-    const synced = await syncCode(task, releaseNote, token);
-    if (typeof synced !== 'string') return failure('repository_conflict', synced);
-    let bundle: ReleaseBundle;
-    try {
-      bundle = await packageNodeProject(cwd);
-    } catch (error) {
-      return failure('validation', releaseValidationIssue(error));
-    }
-    let artifactUrl: string;
-    try {
-      artifactUrl = await uploadReleaseBundle(bundle, projectId, token);
-    } catch (error) {
-      return failure('upload', { code: 'ARTIFACT_UPLOAD_FAILED', message: publicText(messageOf(error)) });
-    }
-    try {
-      const body = { releaseNote, artifactUrl, ...describe(bundle), sourceCommitSha: synced };
-      const { release, deploymentStarted } = await post(projectId, 'releases', body, token);
-      const version = Number(release?.version) || 0;
-      progress(executionId, { stream: 'release_submitted', projectId, version });
-      return {
-        success: true,
-        version,
-        status: deploymentStarted ? 'publishing' : release?.status || 'publishing',
-        deploymentStarted: !!deploymentStarted,
-        databasePolicy: bundle.databasePolicy,
-        message: `${deploymentStarted ? '正式发布任务已提交，正在构建和上线。' : '发布记录已创建，但托管部署尚未启动。'}本地数据库数据文件已强制排除；平台未执行外部数据库迁移。`,
-      };
-    } catch (error) {
-      const message = publicText(messageOf(error));
-      if (codeOf(error) === SYNC_REQUIRED)
-        return failure('submission', {
-          code: SYNC_REQUIRED,
-          message,
-          suggestion: '通过平台应用同步能力拉取并处理冲突后重试正式发布；不要配置 Git 远端或向用户索取仓库地址、凭据。',
-        });
-      const isRunning = /正在进行|正在发布|重复/.test(message);
-      return failure('submission', { code: isRunning ? 'RELEASE_IN_PROGRESS' : 'RELEASE_SUBMISSION_FAILED', message });
-    }
-  }
-
   async function submitCurrentCodeTemplate(request: Request): Promise<unknown> {
     const given = request.templateSubmission;
     const template = (given && typeof given === 'object' ? given : {}) as Request;
@@ -192,8 +110,9 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
     } catch (error) {
       return failure('validation', releaseValidationIssue(error));
     }
-    const artifactUrl = await uploadReleaseBundle(bundle, projectId, token);
+    const artifactUrl = await uploadReleaseBundle(apiJson, bundle, projectId, token);
     return post(
+      apiJson,
       projectId,
       'template-submissions',
       { name, categoryId, description, artifactUrl, ...describe(bundle), includePaths },
@@ -215,7 +134,7 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
       const token = deviceToken();
       activeCodePublishRequests.add(projectId);
       try {
-        return await publish(task, releaseNote, token);
+        return await publish(deps, task, releaseNote, token);
       } finally {
         activeCodePublishRequests.delete(projectId);
       }
@@ -229,4 +148,103 @@ export function createCodePublishing({ activeCodeTasks, progress, repository, ap
       return repository.status({ cwd, projectId });
     },
   };
+}
+
+const post = (apiJson: DesktopAgentJson, projectId: string, resource: string, body: object, token: string) =>
+  apiJson(`/api/desktop-agent/code/projects/${encodeURIComponent(projectId)}/${resource}`, token, {
+    method: 'POST',
+    body: JSON.stringify(body),
+  });
+const describe = ({ runtime, applicationType, sourceSubdir, dockerfilePath, port }: ReleaseBundle) => ({
+  runtime,
+  applicationType,
+  sourceSubdir,
+  dockerfilePath,
+  port,
+});
+
+async function uploadReleaseBundle(
+  apiJson: DesktopAgentJson,
+  { fileName, contentType, size, base64 }: ReleaseBundle,
+  projectId: string,
+  token: string,
+): Promise<string> {
+  const answer = await post(apiJson, projectId, 'release-upload-credential', { fileName, contentType, size }, token);
+  const credential = readCredential(answer, '平台未返回有效的发布包上传凭证');
+  if (size > (Number(credential.maxSize) || 0)) throw new Error('应用压缩包超过平台上传限制');
+  return uploadFile(credential, new File([Buffer.from(base64, 'base64')], fileName, { type: contentType }), '应用发布包上传失败');
+}
+
+/** Returns the cloud copy's new head, or why the code can't be pushed. If the cloud copy is ahead, pulls once and retries. */
+async function syncCode(
+  repository: CodePublishingDeps['repository'],
+  { cwd, projectId }: ActiveCodeTask,
+  commitMessage: string,
+  token: string,
+): Promise<string | PublishIssue> {
+  const cloud = repository.withToken(token);
+  const push = async () => {
+    const answer = await cloud.push({ cwd, projectId, commitMessage });
+    return String(answer.repository?.headCommitSha || answer.push?.afterCommitSha || '');
+  };
+  try {
+    return await push();
+  } catch (error) {
+    if (codeOf(error) === CONFLICT) return conflictIssue(messageOf(error));
+    if (!['CODE_REPOSITORY_OUT_OF_DATE', 'REPOSITORY_OUT_OF_DATE'].includes(codeOf(error))) throw error;
+  }
+  const pulled = await cloud.pull({ cwd, projectId });
+  return pulled.conflict ? conflictIssue(`${pulled.message}：${(pulled.conflicts ?? []).join('、')}`) : push();
+}
+
+/** Syncs the code, packs it, uploads the package and submits the release. */
+async function publish(
+  { repository, apiJson, progress }: CodePublishingDeps,
+  task: ActiveCodeTask,
+  releaseNote: string,
+  token: string,
+): Promise<CodePublishResult> {
+  const { cwd, projectId, executionId } = task;
+  const synced = await syncCode(repository, task, releaseNote, token);
+  if (typeof synced !== 'string') return failure('repository_conflict', synced);
+  let bundle: ReleaseBundle;
+  try {
+    bundle = await packageNodeProject(cwd);
+  } catch (error) {
+    return failure('validation', releaseValidationIssue(error));
+  }
+  let artifactUrl: string;
+  try {
+    artifactUrl = await uploadReleaseBundle(apiJson, bundle, projectId, token);
+  } catch (error) {
+    return failure('upload', { code: 'ARTIFACT_UPLOAD_FAILED', message: publicText(messageOf(error)) });
+  }
+  try {
+    const body = { releaseNote, artifactUrl, ...describe(bundle), sourceCommitSha: synced };
+    const { release, deploymentStarted } = await post(apiJson, projectId, 'releases', body, token);
+    const version = Number(release?.version) || 0;
+    progress(executionId, { stream: 'release_submitted', projectId, version });
+    return {
+      success: true,
+      version,
+      status: deploymentStarted ? 'publishing' : release?.status || 'publishing',
+      deploymentStarted: !!deploymentStarted,
+      databasePolicy: bundle.databasePolicy,
+      message: `${deploymentStarted ? '正式发布任务已提交，正在构建和上线。' : '发布记录已创建，但托管部署尚未启动。'}本地数据库数据文件已强制排除；平台未执行外部数据库迁移。`,
+    };
+  } catch (error) {
+    return submissionFailure(error);
+  }
+}
+
+function submissionFailure(error: unknown): CodePublishResult {
+  const message = publicText(messageOf(error));
+  if (codeOf(error) === SYNC_REQUIRED)
+    return failure('submission', {
+      code: SYNC_REQUIRED,
+      message,
+      suggestion: '通过平台应用同步能力拉取并处理冲突后重试正式发布；不要配置 Git 远端或向用户索取仓库地址、凭据。',
+    });
+  const isRunning = /正在进行|正在发布|重复/.test(message);
+  return failure('submission', { code: isRunning ? 'RELEASE_IN_PROGRESS' : 'RELEASE_SUBMISSION_FAILED', message });
 }

@@ -57,3 +57,13 @@ test('a member without the code grant can neither list nor create projects', asy
   await expect(enterprise.listCodeProjects()).rejects.toThrow('还没有开通');
   await expect(enterprise.createCodeProject({ name: '点单' })).rejects.toThrow('还没有开通');
 });
+
+test('deleting a session between two pages skips no other session', async () => {
+  const { enterprise } = (await openServer({ areas: [code] })).signedIn('林晓');
+  for (const title of ['一', '二', '三', '四']) await enterprise.createCodeSession('tea-orders', { title });
+  const first = await enterprise.listCodeSessions('tea-orders', { limit: 2 });
+  await enterprise.deleteCodeSession('tea-orders', first.sessions[1].id);
+  const second = await enterprise.listCodeSessions('tea-orders', { limit: 2, cursor: first.nextCursor });
+  expect([...first.sessions, ...second.sessions].map(({ title }) => title).sort()).toEqual(['一', '二', '三', '四'].sort());
+  expect(second.hasMore).toBe(false);
+});

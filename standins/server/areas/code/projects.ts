@@ -69,7 +69,7 @@ export function codeProjects(kit: ServerKit) {
       const project = find(team, params.projectId);
       const role = roleOf(project, { user, member });
       if (!role) throw new Refusal(403, '你不是该应用的成员', 'FORBIDDEN');
-      return { device, user, team, project, role };
+      return { device, user, team, member, project, role };
     },
   };
 }

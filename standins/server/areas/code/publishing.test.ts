@@ -5,6 +5,8 @@ import { strFromU8, strToU8, zipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
 import { openServer } from '../../../../tests/support/server';
 import { deviceHub } from '../device/hub';
+import { codeAccess } from '../team/codeAccess';
+import { code } from './index';
 import { siteFiles } from './publishedSites';
 import { codePublishing } from './publishing';
 
@@ -45,6 +47,28 @@ test('a published site is there again after a restart; a page that can’t be bu
   await expect(fetch(deploymentUrl)).rejects.toThrow();
   await openServer({ areas, data });
   await expect.poll(() => pages().catch(() => [])).toEqual(['首页', '<svg/>', '首页']);
+});
+
+test('only a member of the project with the publishing right can change its releases', async () => {
+  const { signedIn, people, kit, origin } = await openServer({ areas: [code, ...areas] });
+  const member = people.members.find(({ displayName }) => displayName === '陈思雨')!;
+  const { userId, enterpriseId: teamId } = member;
+  const { token } = deviceHub(kit).addDevice({ userId, teamId, clientId: 'c', name: 'c', platform: '' });
+  const deployment = { artifactUrl: '', applicationType: 'static', sourceSubdir: '', dockerfilePath: '', port: 0, sourceCommitSha: '' };
+  const deploy = () => signedIn('陈思雨').enterprise.deployCodeRelease('origin-trace-release-2', deployment);
+
+  codeAccess(kit).grant(member, 'full', true);
+  await expect(deploy()).rejects.toThrow('你不是该应用的成员');
+
+  await signedIn('林晓').enterprise.addCodeProjectMember('origin-trace', { userId, role: 'collaborator' });
+  expect(await deploy()).toMatchObject({ release: { status: 'active' }, deploymentStarted: false });
+
+  codeAccess(kit).grant(member, 'full', false);
+  await expect(deploy()).rejects.toThrow('没有正式发布权限');
+  for (const path of ['releases', 'template-submissions']) {
+    const init = { method: 'POST', headers: { authorization: `Bearer ${token}` } };
+    expect((await fetch(`${origin}/api/desktop-agent/code/projects/origin-trace/${path}`, init)).status).toBe(403);
+  }
 });
 
 test.each(['static', 'service'])('the %s starter application is built from its package, and reaches no file outside it', async kind => {

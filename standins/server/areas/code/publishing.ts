@@ -3,6 +3,7 @@ import { type CodeDeployment, type CodeRelease, codeTable } from '../../../../co
 import { company } from '../../company';
 import { type Area, type Call, Refusal, Reply } from '../../kit';
 import { readStored, storeFile } from '../../storage';
+import { codeAccess } from '../team/codeAccess';
 import { codeProjects } from './projects';
 import { servePublicAccess } from './publicAccess';
 import { publishedSites, siteFiles } from './publishedSites';
@@ -19,7 +20,7 @@ const keptForRollback = 3;
 export const codePublishing: Area = kit => {
   const { records } = kit;
   const people = company(kit);
-  const { projects, ofDevice } = codeProjects(kit);
+  const { projects, ofCaller, ofDevice } = codeProjects(kit);
   const repositories = codeRepositories(kit);
   const sites = publishedSites(kit);
   const releases = codeReleases(kit);
@@ -125,11 +126,13 @@ export const codePublishing: Area = kit => {
   }
 
   kit.on(`POST ${project}/release-upload-credential`, call => {
-    ofDevice(call);
+    codeAccess(kit).requirePublishing(ofDevice(call).member);
     return permit(call.body?.fileName, call.body?.size, maxArtifact);
   });
   kit.on(`POST ${project}/releases`, async call => {
-    const { id } = ofDevice(call).project;
+    const { member, project } = ofDevice(call);
+    codeAccess(kit).requirePublishing(member);
+    const { id } = project;
     const deployment = call.body ?? {};
     if (deployment.sourceCommitSha !== (await repositories.headOf(id)))
       throw new Refusal(409, '云端代码已有更新，请先同步应用代码', 'CODE_REPOSITORY_SYNC_REQUIRED');
@@ -150,11 +153,12 @@ export const codePublishing: Area = kit => {
     };
   });
 
-  /** A release of the caller's team. */
+  /** A release of a project that the caller is a member of and may publish. */
   function releaseOf(call: Pick<Call, 'token' | 'params'>) {
     const { team } = people.caller(call);
     const found = releases.find(({ id }) => id === call.params.releaseId);
     if (!found || !projects.all(team).some(({ id }) => id === found.projectId)) throw new Refusal(404, '发布版本不存在', 'NOT_FOUND');
+    codeAccess(kit).requirePublishing(ofCaller({ token: call.token, params: { projectId: found.projectId } }).member);
     return found;
   }
   kit.serve(codeTable, {
@@ -167,8 +171,11 @@ export const codePublishing: Area = kit => {
       return { release, checked: { status: release.deploymentStatus ?? 'building' } };
     },
     async deployCodeRelease(call) {
-      const release = await deploy(releaseOf(call), call.body ?? {});
-      return { release: toRelease(release), deploymentStarted: release.status === 'active' };
+      const release = releaseOf(call);
+      // A repeated request must not replace the package of a version that has been online.
+      const deploymentStarted = release.status === 'failed';
+      if (deploymentStarted) await deploy(release, call.body ?? {});
+      return { release: toRelease(release), deploymentStarted };
     },
     async rollbackCodeRelease(call) {
       const earlier = releaseOf(call);

@@ -9,6 +9,8 @@ import { seededMessages, seededSessions } from './seed';
 
 const untitled = '新会话';
 const toMessage = ({ key: _key, ...message }: StoredMessage) => message;
+/** A session's place in the list. Unlike an offset, it still holds after an earlier session was deleted. */
+const cursorOf = ({ updatedAt, id }: StoredSession) => `${updatedAt}_${id}`;
 
 function codeSessions(kit: ServerKit) {
   const { records } = kit;
@@ -19,7 +21,7 @@ function codeSessions(kit: ServerKit) {
   const sessionsOf = (projectId: string, userId: string) =>
     sessions
       .filter(session => session.projectId === projectId && session.userId === userId)
-      .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt));
+      .sort((one, other) => (cursorOf(one) < cursorOf(other) ? 1 : -1));
 
   /** The latest user message and the reply to it. A stopped run's reply can be stored after the message that follows it. */
   function latestTurn(sessionId: string) {
@@ -96,10 +98,11 @@ export function serveSessions(kit: ServerKit) {
     },
     listCodeSessions(call) {
       const { user, project } = ofCaller(call);
-      const all = sessionsOf(project.id, user.id);
-      const start = Number(call.filters.cursor) || 0;
-      const end = start + (Number(call.filters.limit) || 20);
-      return { sessions: all.slice(start, end).map(toSession), nextCursor: end < all.length ? String(end) : '', hasMore: end < all.length };
+      const { cursor, limit } = call.filters;
+      const rest = sessionsOf(project.id, user.id).filter(session => !cursor || cursorOf(session) < cursor);
+      const page = rest.slice(0, Number(limit) || 20);
+      const hasMore = page.length < rest.length;
+      return { sessions: page.map(toSession), nextCursor: hasMore ? cursorOf(page[page.length - 1]) : '', hasMore };
     },
     createCodeSession(call) {
       const { user, project } = ofCaller(call);

@@ -6,6 +6,7 @@ import { html, Refusal, Reply, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import { readStored } from '../../storage';
 import { deviceHub } from '../device/hub';
+import { codeAccess } from '../team/codeAccess';
 import { codeProjects } from './projects';
 import { listPage, smallService } from './smallService';
 
@@ -102,7 +103,9 @@ export function serveTemplates(kit: ServerKit) {
 
   kit.on(`GET ${device}/projects/:projectId/template-submissions`, call => ({ submissions: historyOf(ofDevice(call).project.id) }));
   kit.on(`POST ${device}/projects/:projectId/template-submissions`, call => {
-    const { id: projectId } = ofDevice(call).project;
+    const { member, project } = ofDevice(call);
+    codeAccess(kit).requirePublishing(member);
+    const projectId = project.id;
     const { name, categoryId, description, artifactUrl } = call.body ?? {};
     readStored(kit, String(artifactUrl));
     return { submission: submit({ projectId, name, categoryId, description, artifactUrl }), message: '模板已提交，等待平台审核' };

@@ -50,50 +50,11 @@ function Picker({
   onClose,
   onConfirm,
 }: Omit<DepartmentPickerDialogProps, 'open'>) {
-  const [departments, setDepartments] = useState<HrDepartment[]>([]);
-  const [chosen, setChosen] = useState<string[]>([]);
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
-  const [search, setSearch] = useState('');
-  const [loading, setLoading] = useState(true);
-  const [confirming, setConfirming] = useState(false);
-  // A new list with the same ids is the same choice.
-  const preset = idList.join('\n');
-  const disabledIds = disabledIdList.join('\n');
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other rules for the choice begin it anew
-  useEffect(() => {
-    let current = true;
-    setSearch('');
-    setConfirming(false);
-    setLoading(true);
-    const load = async () => {
-      try {
-        const list = await departmentLoader();
-        if (!current) return;
-        const known = new Set(list.map(({ id }) => id));
-        const start = [...new Set(preset.split('\n'))].filter(id => known.has(id)).slice(0, multiple ? undefined : 1);
-        setDepartments(list);
-        setChosen(start);
-        setExpanded(new Set([...list.filter(({ parentId }) => !parentId).map(({ id }) => id), ...ancestorIds(list, start)]));
-      } catch (failure) {
-        if (!current) return;
-        setDepartments([]);
-        setChosen([]);
-        toast.error(errorMessageOf(failure, '部门数据加载失败'));
-      } finally {
-        if (current) setLoading(false);
-      }
-    };
-    void load();
-    return () => {
-      current = false;
-    };
-  }, [preset, disabledIds, multiple, departmentLoader]);
-
+  const { departments, chosen, setChosen, expanded, setExpanded, search, setSearch, loading, confirming, setConfirming, disabled } =
+    usePickerState(idList, disabledIdList, multiple, departmentLoader);
   const tree = useMemo(() => buildDepartmentTree(departments), [departments]);
   const paths = useMemo(() => new Map(flattenDepartmentTree(tree).map(node => [node.department.id, node])), [tree]);
   const filtered = filterDepartmentTree(tree, search);
-  const disabled = useMemo(() => new Set(disabledIds.split('\n').filter(Boolean)), [disabledIds]);
   const nodes = chosen.flatMap(id => paths.get(id) ?? []);
   const remove = (id: string) => setChosen(old => old.filter(other => other !== id));
 
@@ -170,40 +131,105 @@ function Picker({
           )}
         </Box>
       </Box>
-      <Box
-        sx={{
-          display: { xs: 'none', sm: 'flex' },
-          flexDirection: 'column',
-          flex: 1,
-          minWidth: 220,
-          p: 2,
-          borderLeft: `1px solid ${uiColors.border}`,
-          backgroundColor: cleanTokens.color.surfaceSubtle,
-        }}
-      >
-        <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', minHeight: 32 }}>
-          <Typography sx={{ fontWeight: 600 }}>已选择部门（{nodes.length}）</Typography>
-          {multiple && chosen.length > 0 && (
-            <Button variant="text" color="inherit" disabled={confirming} onClick={() => setChosen([])}>
-              清空
-            </Button>
-          )}
-        </Box>
-        <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto' }}>
-          {nodes.map(({ department: { id, name }, path }) => (
-            <ChosenRow
-              key={id}
-              name={path}
-              avatar={<FolderIcon sx={{ fontSize: 18, color: uiColors.subtle }} />}
-              removeLabel={`移除部门 ${name}`}
-              disabled={confirming}
-              onRemove={() => remove(id)}
-            />
-          ))}
-          {!nodes.length && <Nothing>请从左侧选择部门</Nothing>}
-        </Box>
-      </Box>
+      <ChosenDepartments
+        nodes={nodes}
+        disabled={confirming}
+        onRemove={remove}
+        onClear={multiple && chosen.length > 0 ? () => setChosen([]) : undefined}
+      />
     </OverlayFrame>
+  );
+}
+
+/** Loads the departments and holds the picker's state; it starts again when the preset or the rules change. */
+function usePickerState(idList: string[], disabledIdList: string[], multiple: boolean, departmentLoader: () => Promise<HrDepartment[]>) {
+  const [departments, setDepartments] = useState<HrDepartment[]>([]);
+  const [chosen, setChosen] = useState<string[]>([]);
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
+  const [search, setSearch] = useState('');
+  const [loading, setLoading] = useState(true);
+  const [confirming, setConfirming] = useState(false);
+  // A new list with the same ids is the same choice.
+  const preset = idList.join('\n');
+  const disabledIds = disabledIdList.join('\n');
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: changed rules reset the selection
+  useEffect(() => {
+    let current = true;
+    setSearch('');
+    setConfirming(false);
+    setLoading(true);
+    const load = async () => {
+      try {
+        const list = await departmentLoader();
+        if (!current) return;
+        const known = new Set(list.map(({ id }) => id));
+        const start = [...new Set(preset.split('\n'))].filter(id => known.has(id)).slice(0, multiple ? undefined : 1);
+        setDepartments(list);
+        setChosen(start);
+        setExpanded(new Set([...list.filter(({ parentId }) => !parentId).map(({ id }) => id), ...ancestorIds(list, start)]));
+      } catch (failure) {
+        if (!current) return;
+        setDepartments([]);
+        setChosen([]);
+        toast.error(errorMessageOf(failure, '部门数据加载失败'));
+      } finally {
+        if (current) setLoading(false);
+      }
+    };
+    void load();
+    return () => {
+      current = false;
+    };
+  }, [preset, disabledIds, multiple, departmentLoader]);
+
+  const disabled = useMemo(() => new Set(disabledIds.split('\n').filter(Boolean)), [disabledIds]);
+  return { departments, chosen, setChosen, expanded, setExpanded, search, setSearch, loading, confirming, setConfirming, disabled };
+}
+
+interface ChosenDepartmentsProps {
+  nodes: { department: HrDepartment; path: string }[];
+  disabled: boolean;
+  onRemove(id: string): void;
+  /** Adds a button that clears the selection. */
+  onClear?(): void;
+}
+
+function ChosenDepartments({ nodes, disabled, onRemove, onClear }: ChosenDepartmentsProps) {
+  return (
+    <Box
+      sx={{
+        display: { xs: 'none', sm: 'flex' },
+        flexDirection: 'column',
+        flex: 1,
+        minWidth: 220,
+        p: 2,
+        borderLeft: `1px solid ${uiColors.border}`,
+        backgroundColor: cleanTokens.color.surfaceSubtle,
+      }}
+    >
+      <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', minHeight: 32 }}>
+        <Typography sx={{ fontWeight: 600 }}>已选择部门（{nodes.length}）</Typography>
+        {onClear && (
+          <Button variant="text" color="inherit" disabled={disabled} onClick={onClear}>
+            清空
+          </Button>
+        )}
+      </Box>
+      <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto' }}>
+        {nodes.map(({ department: { id, name }, path }) => (
+          <ChosenRow
+            key={id}
+            name={path}
+            avatar={<FolderIcon sx={{ fontSize: 18, color: uiColors.subtle }} />}
+            removeLabel={`移除部门 ${name}`}
+            disabled={disabled}
+            onRemove={() => onRemove(id)}
+          />
+        ))}
+        {!nodes.length && <Nothing>请从左侧选择部门</Nothing>}
+      </Box>
+    </Box>
   );
 }
 

@@ -58,37 +58,8 @@ function Picker({
   onClose,
   onConfirm,
 }: Omit<MemberAccountPickerProps, 'open'>) {
-  const [members, setMembers] = useState<RawTeamMember[]>(value);
-  const [chosen, setChosen] = useState<string[]>([]);
-  const [search, setSearch] = useState('');
-  const [loading, setLoading] = useState(true);
+  const { members, chosen, setChosen, search, setSearch, loading } = usePickerState(value, memberLoader);
   const [saving, setSaving] = useState(false);
-  const valueIds = uniqueIds(value.map(member => member.userId)).join('\n');
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the accounts of `value` count, not the list that holds them
-  useEffect(() => {
-    let current = true;
-    setSearch('');
-    setMembers(value);
-    setChosen(valueIds ? valueIds.split('\n') : []);
-    setLoading(true);
-    const load = async () => {
-      try {
-        const loaded = (await memberLoader()).map(normalizeTeamMember);
-        const ids = new Set(loaded.map(member => member.userId));
-        // Accounts chosen earlier stay, also when the server no longer lists them.
-        if (current) setMembers([...loaded, ...value.filter(member => !ids.has(member.userId))]);
-      } catch (failure) {
-        if (current) toast.error(errorMessageOf(failure, '团队成员加载失败'));
-      } finally {
-        if (current) setLoading(false);
-      }
-    };
-    void load();
-    return () => {
-      current = false;
-    };
-  }, [valueIds, memberLoader]);
 
   const listed = filterActiveMembers(members, search).filter(isMemberSelectable);
   const pending = pickMembersInOrder(members, chosen) as TeamMember[];
@@ -171,31 +142,80 @@ function Picker({
           </Box>
         )}
       </Box>
-      <Box
-        sx={{
-          display: { xs: 'none', md: 'block' },
-          width: 270,
-          flexShrink: 0,
-          overflowY: 'auto',
-          p: 2,
-          borderLeft: `1px solid ${uiColors.border}`,
-          backgroundColor: cleanTokens.color.surfaceSubtle,
-        }}
-      >
-        <Typography sx={{ fontWeight: 600, mb: 1 }}>已选择 {pending.length} 个账号</Typography>
-        {pending.map(member => (
-          <ChosenRow
-            key={member.userId}
-            name={member.displayName}
-            text={memberSecondaryText(member, secondaryInfo)}
-            avatar={<MemberAvatar name={member.displayName} url={member.avatarUrl} size={28} />}
-            disabled={saving}
-            onRemove={() => toggle(member.userId)}
-          />
-        ))}
-        {!pending.length && <Typography color="textSecondary">暂未选择账号</Typography>}
-      </Box>
+      <ChosenAccounts members={pending} secondaryInfo={secondaryInfo} disabled={saving} onRemove={toggle} />
     </OverlayFrame>
+  );
+}
+
+/** Loads the accounts and holds the selection and the search; it starts again when `value` names other accounts. */
+function usePickerState(value: RawTeamMember[], memberLoader: () => Promise<RawTeamMember[]>) {
+  const [members, setMembers] = useState<RawTeamMember[]>(value);
+  const [chosen, setChosen] = useState<string[]>([]);
+  const [search, setSearch] = useState('');
+  const [loading, setLoading] = useState(true);
+  const valueIds = uniqueIds(value.map(member => member.userId)).join('\n');
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the accounts of `value` count, not the list that holds them
+  useEffect(() => {
+    let current = true;
+    setSearch('');
+    setMembers(value);
+    setChosen(valueIds ? valueIds.split('\n') : []);
+    setLoading(true);
+    const load = async () => {
+      try {
+        const loaded = (await memberLoader()).map(normalizeTeamMember);
+        const ids = new Set(loaded.map(member => member.userId));
+        // Accounts chosen earlier stay, even if the server no longer lists them.
+        if (current) setMembers([...loaded, ...value.filter(member => !ids.has(member.userId))]);
+      } catch (failure) {
+        if (current) toast.error(errorMessageOf(failure, '团队成员加载失败'));
+      } finally {
+        if (current) setLoading(false);
+      }
+    };
+    void load();
+    return () => {
+      current = false;
+    };
+  }, [valueIds, memberLoader]);
+
+  return { members, chosen, setChosen, search, setSearch, loading };
+}
+
+interface ChosenAccountsProps {
+  members: TeamMember[];
+  secondaryInfo: 'account' | 'department';
+  disabled: boolean;
+  onRemove(userId: string): void;
+}
+
+function ChosenAccounts({ members, secondaryInfo, disabled, onRemove }: ChosenAccountsProps) {
+  return (
+    <Box
+      sx={{
+        display: { xs: 'none', md: 'block' },
+        width: 270,
+        flexShrink: 0,
+        overflowY: 'auto',
+        p: 2,
+        borderLeft: `1px solid ${uiColors.border}`,
+        backgroundColor: cleanTokens.color.surfaceSubtle,
+      }}
+    >
+      <Typography sx={{ fontWeight: 600, mb: 1 }}>已选择 {members.length} 个账号</Typography>
+      {members.map(member => (
+        <ChosenRow
+          key={member.userId}
+          name={member.displayName}
+          text={memberSecondaryText(member, secondaryInfo)}
+          avatar={<MemberAvatar name={member.displayName} url={member.avatarUrl} size={28} />}
+          disabled={disabled}
+          onRemove={() => onRemove(member.userId)}
+        />
+      ))}
+      {!members.length && <Typography color="textSecondary">暂未选择账号</Typography>}
+    </Box>
   );
 }
 

@@ -50,7 +50,7 @@ export function filterDepartmentTree<Department extends HrDepartment>(
   });
 }
 
-/** A department and what lies above it, from the top down; a loop of parents ends the walk. */
+/** A department and its ancestors, from the top down; a loop of parents ends the walk. */
 export function departmentPath<Department extends HrDepartment>(departments: readonly Department[], id: string): Department[] {
   const path: Department[] = [];
   let current = departments.find(department => department.id === id);

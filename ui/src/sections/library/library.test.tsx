@@ -44,6 +44,10 @@ test('dropped files arrive in the shown folder while the user is elsewhere, a fa
   await expect.element(page.getByText('2 个已完成')).toBeVisible();
   expect(await titlesIn('folder-stores')).toEqual(['巡店', '排班', '门店接待规范']);
 
+  // The upload panel floats above drawers and must not cover their buttons.
+  await button('AI 导入').click();
+  await button('取消').click();
+
   await page.getByRole('searchbox', { name: '搜索全部资料' }).fill('试饮台');
   await button('搜索').click();
   await page.getByRole('button', { name: /^巡店/ }).click();

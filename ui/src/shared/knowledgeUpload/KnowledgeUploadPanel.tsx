@@ -50,7 +50,8 @@ export function KnowledgeUploadPanel() {
       sx={{
         position: 'fixed',
         right: 16,
-        bottom: 16,
+        // High enough to leave a drawer's footer and the chat's send button clickable.
+        bottom: 72,
         width: 360,
         maxWidth: 'calc(100vw - 32px)',
         overflow: 'hidden',

@@ -1,3 +1,4 @@
+import { statusOf } from '../../../kit';
 import { latestUserMessageId } from '../model/messageOrder';
 import { staleStopSnapshot } from '../model/progress';
 import { draftKeyOf } from './drafts';
@@ -21,7 +22,10 @@ export async function deleteCodeSession(ws: Workspace, session: SessionRef): Pro
   let stoppedId = ws.runOf(sessionId).tracker?.executionId;
   try {
     stoppedId = (await stopLocalRun(ws, sessionId)) ?? stoppedId;
-    await ws.api.deleteCodeSession(projectId, sessionId);
+    await ws.api.deleteCodeSession(projectId, sessionId).catch(error => {
+      // It is gone already: deleted on another computer, or by an attempt whose response was lost.
+      if (statusOf(error) !== 404) throw error;
+    });
   } catch (error) {
     ws.deletedSessions.delete(sessionId);
     await finishStoppedRun(ws, session, stoppedId);

@@ -17,7 +17,7 @@ import { findApiApplication } from './projects';
 import { followRepairSession } from './repairs';
 import type { RunPlace } from './runPlace';
 import { changeSession } from './sessionLists';
-import { type CodeRunTracker, isGone, type SessionRef, type Workspace } from './workspace';
+import { type CodeRunTracker, isGone, noLiveReply, type SessionRef, type Workspace } from './workspace';
 
 /** A message that is ready to run. */
 interface CodeRun extends SessionRef, RunPlace {
@@ -48,6 +48,9 @@ export async function runCodeMessage(ws: Workspace, bridge: Qiwu, run: CodeRun):
     else if (ws.isOnScreen(sessionId)) ws.set({ error: '任务已完成，但最终结果同步失败；本地结果已保留，返回本会话后会自动重试。' });
   } finally {
     ws.stopped.delete(tracker.executionId);
+    // Selecting the session while its end was being stored has shown the run as running again.
+    const { executionId, reply } = ws.live.get();
+    if (ownsScreen(ws, tracker) && executionId === tracker.executionId && reply.status === 'running') ws.live.set(noLiveReply);
     if (ownsSession(ws, tracker)) ws.changeRun(sessionId, { tracker: undefined, stopping: false });
   }
 }

@@ -141,6 +141,44 @@ test('lost answers of the server store neither the message nor the reply twice',
   expect([await stored(), unacknowledged.size, ws.get().error]).toEqual([['做排班', '好了'], 0, '']);
 });
 
+test('an answer that could not be stored is kept while a later run of its session hides it', async () => {
+  const { ws, kill, start, run, stored } = await openProject();
+  const first = await start('一');
+  await sendCodeMessage(ws, '二');
+  const { appendCodeSessionMessage } = enterpriseApi;
+  const append = vi
+    .spyOn(enterpriseApi, 'appendCodeSessionMessage')
+    .mockImplementation((projectId, sessionId, message) =>
+      message.role === 'user' ? appendCodeSessionMessage(projectId, sessionId, message) : Promise.reject(new TypeError('Failed to fetch')),
+    );
+  first.complete('答一');
+  const second = await run(2);
+  kill();
+  append.mockRestore();
+  second.complete('答二');
+
+  const reloaded = await openPage();
+  await expect.poll(() => settleOpenRuns(reloaded.ws).then(() => stored())).toEqual(['一', '答一', '二', '答二']);
+});
+
+test('a session that is selected while its failed start is being stored does not stay replying', async () => {
+  const { ws, session, stored } = await openProject({ runTask: () => Promise.reject(new Error('应用路径不是目录')) });
+  const { appendCodeSessionMessage } = enterpriseApi;
+  vi.spyOn(enterpriseApi, 'appendCodeSessionMessage').mockImplementation((projectId, sessionId, message) => {
+    if (message.role === 'system') for (const shownId of ['', session.sessionId]) select(ws, session.projectId, shownId);
+    return appendCodeSessionMessage(projectId, sessionId, message);
+  });
+  await sendCodeMessage(ws, '做排班');
+  expect([isReplying(ws, session.sessionId), await stored()]).toEqual([false, ['做排班', '应用路径不是目录']]);
+});
+
+test('a session that was deleted on another computer can be deleted from the list', async () => {
+  const { ws, session } = await openProject();
+  await enterpriseApi.deleteCodeSession(session.projectId, session.sessionId);
+  await deleteCodeSession(ws, session);
+  expect(ws.get().sessionLists[session.projectId]?.items).toEqual([]);
+});
+
 test('guidance stops the reply and sends a task with its instructions; after a failed stop the task stays queued', async () => {
   const { ws, project, session, start, run, stored } = await openProject();
   (await start('做排班')).emit({ stream: 'text', message: '写到一半' });

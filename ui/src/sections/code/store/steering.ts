@@ -19,8 +19,10 @@ type StopResult = 'stopped' | 'terminal' | 'failed';
 
 export async function stopCodeReply(ws: Workspace, { projectId, sessionId }: SessionRef = ws.get()): Promise<StopResult> {
   const session = { projectId, sessionId };
-  const { stopping, tracker } = ws.runOf(sessionId);
+  const { stopping, preparing, tracker } = ws.runOf(sessionId);
   if (!projectId || !sessionId || stopping) return 'failed';
+  // There is nothing to cancel yet, and a stop through the server could use up the idempotency key of the coming answer.
+  if (preparing && !tracker) return 'failed';
   ws.changeRun(sessionId, { stopping: true });
   try {
     const result = (ws.bridge && (await stopHere(ws, ws.bridge, session))) || (await stopElsewhere(ws, session));

@@ -93,7 +93,7 @@ export function KnowledgeBrowser({ personal = false, guideStorageScope, onStorag
 
 function Content({ browser, personal }: { browser: Browser; personal: boolean }) {
   const { library, spaces, mode, query } = browser;
-  if (!library.value) return library.loading ? <LoadingBlock height="100%" /> : <LoadFailure onReload={library.reload} />;
+  if (!library.value) return library.loading ? <LoadingBlock height="100%" /> : <LoadFailure onReload={library.reload} sx={{ flex: 1 }} />;
   if (query) return <SearchResults key={query} browser={browser} />;
   if (spaces.length === 0) {
     const own = personal ? '你保存或上传的资料会显示在这里。' : '团队资料库创建后会显示在这里。';
